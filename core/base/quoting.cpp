@@ -1,0 +1,150 @@
+#include "core/base/quoting.h"
+
+#include <charconv>
+
+#include "core/base/json.h"
+#include "core/base/text.h"
+
+namespace {
+
+constexpr char kHexDigits[] = "0123456789abcdef";
+
+std::string escape_xml(std::string_view text, bool attribute) {
+  std::string out;
+  out.reserve(text.size());
+  for (const char c : text) {
+    switch (c) {
+      case '&': out += "&amp;"; break;
+      case '<': out += "&lt;"; break;
+      case '>': out += "&gt;"; break;
+      case '"': out += "&quot;"; break;
+      case '\'': out += "&apos;"; break;
+      case '\n': out += attribute ? "&#10;" : "\n"; break;
+      case '\r': out += attribute ? "&#13;" : "\r"; break;
+      case '\t': out += attribute ? "&#9;" : "\t"; break;
+      default: out += c;
+    }
+  }
+  return out;
+}
+
+/// 'text' with the quotes inside doubled; control characters can't stay, since
+/// a line break would start a new command.
+std::string doubled_quotes(std::string_view text) {
+  std::string out = "'";
+  for (const char c : text) {
+    if (c == '\'') out += '\'';
+    out += static_cast<unsigned char>(c) < 32 ? ' ' : c;
+  }
+  return out + "'";
+}
+
+}  // namespace
+
+std::string py_str_literal(std::string_view text) {
+  const char quote = contains(text, "'") && !contains(text, "\"") ? '"' : '\'';
+  std::string out(1, quote);
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (c == '\\' || c == quote) {
+      (out += '\\') += c;
+    } else if (c == '\t') {
+      out += "\\t";
+    } else if (c == '\n') {
+      out += "\\n";
+    } else if (c == '\r') {
+      out += "\\r";
+    } else if (byte < 32 || byte == 127) {
+      ((out += "\\x") += kHexDigits[byte >> 4]) += kHexDigits[byte & 15];
+    } else {
+      out += c;
+    }
+  }
+  return out += quote;
+}
+
+std::string py_literal(const Json& value) {
+  if (value.is_null()) return "None";
+  if (value.is_bool()) return value.as_bool() ? "True" : "False";
+  if (value.is_text()) return py_str_literal(value.as_text());
+  if (value.is_array()) {
+    std::vector<std::string> items;
+    for (const Json& item : value.items()) items.push_back(py_literal(item));
+    return "[" + join(items, ", ") + "]";
+  }
+  if (value.is_object()) {
+    std::vector<std::string> members;
+    for (const auto& [key, member] : value.members())
+      members.push_back(py_str_literal(key) + ": " + py_literal(member));
+    return "{" + join(members, ", ") + "}";
+  }
+  return json_text(value);
+}
+
+std::string xml_escape(std::string_view text) { return escape_xml(text, false); }
+std::string xml_attribute_escape(std::string_view text) { return escape_xml(text, true); }
+
+std::string xml_unescape(std::string_view text) {
+  std::string out;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t end = text[at] == '&' ? text.find(';', at) : std::string_view::npos;
+    if (end == std::string_view::npos) {
+      out += text[at++];
+      continue;
+    }
+    const std::string_view name = text.substr(at + 1, end - at - 1);
+    std::string value;
+    if (name == "amp") value = "&";
+    if (name == "lt") value = "<";
+    if (name == "gt") value = ">";
+    if (name == "quot") value = "\"";
+    if (name == "apos") value = "'";
+    if (name.starts_with('#')) {
+      const bool hex = name.starts_with("#x") || name.starts_with("#X");
+      const std::string_view digits = name.substr(hex ? 2 : 1);
+      unsigned code = 0;
+      const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), code, hex ? 16 : 10);
+      if (!digits.empty() && read.ec == std::errc() && read.ptr == digits.data() + digits.size() && code > 0 &&
+          code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF))
+        append_utf8(value, code);
+    }
+    if (value.empty()) {
+      out += text[at++];
+    } else {
+      out += value;
+      at = end + 1;
+    }
+  }
+  return out;
+}
+
+std::string eagle_word(std::string_view text) { return doubled_quotes(text); }
+std::string powershell_literal(std::string_view text) { return doubled_quotes(text); }
+
+std::string url_component(std::string_view text) {
+  std::string out;
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if ((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || contains("-._~", {&c, 1})) {
+      out += c;
+    } else {
+      ((out += '%') += ascii_upper({&kHexDigits[byte >> 4], 1})) += ascii_upper({&kHexDigits[byte & 15], 1});
+    }
+  }
+  return out;
+}
+
+std::string url_decode(std::string_view text) {
+  std::string out;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    unsigned byte = 0;
+    if (text[at] == '%' && at + 2 < text.size() &&
+        std::from_chars(text.data() + at + 1, text.data() + at + 3, byte, 16).ptr == text.data() + at + 3) {
+      out += static_cast<char>(byte);
+      at += 2;
+    } else {
+      out += text[at] == '+' ? ' ' : text[at];
+    }
+  }
+  return out;
+}
