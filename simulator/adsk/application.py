@@ -1,0 +1,138 @@
+"""adsk.core.Application and the user it belongs to."""
+
+from adsk.base import Base, session, wrap
+from adsk.documents import Document, Documents, Product
+from adsk.events import CustomEvent, CustomEventArgs, Event
+from adsk.interface import UserInterface
+
+import textcommands
+
+
+class User(Base):
+    @property
+    def userName(self):
+        return self._entity.user_name
+
+    @property
+    def userId(self):
+        return self._entity.user_id
+
+    @property
+    def displayName(self):
+        return self._entity.display_name
+
+    @property
+    def email(self):
+        return self._entity.email
+
+
+class Application(Base):
+    _only = None
+
+    def __init__(self, entity):
+        super().__init__(entity)
+        self._custom_events = {}
+        self.startupCompleted = Event("startupCompleted", self)
+        self.documentOpened = Event("documentOpened", self)
+        self.documentActivated = Event("documentActivated", self)
+        self.documentSaved = Event("documentSaved", self)
+        self.documentClosed = Event("documentClosed", self)
+        self._last_error = ""
+
+    @staticmethod
+    def get():
+        if Application._only is None or Application._only._entity is not session():
+            Application._only = wrap(Application, session())
+        return Application._only
+
+    @property
+    def version(self):
+        return self._entity.version
+
+    @property
+    def processId(self):
+        return self._entity.process_id
+
+    @property
+    def isStartupComplete(self):
+        return self._entity.started
+
+    @property
+    def isOffLine(self):
+        return self._entity.offline
+
+    @isOffLine.setter
+    def isOffLine(self, offline):
+        self._entity.offline = offline
+
+    @property
+    def hasActiveJobs(self):
+        return self._entity.uploading()
+
+    @property
+    def userInterface(self):
+        return UserInterface.of(self._entity)
+
+    @property
+    def documents(self):
+        return Documents(self._entity)
+
+    @property
+    def activeDocument(self):
+        return wrap(Document, self._entity.active)
+
+    @property
+    def activeProduct(self):
+        return wrap(Product, self._entity.active)
+
+    @property
+    def currentUser(self):
+        return wrap(User, self._entity.user)
+
+    @property
+    def userName(self):
+        return self._entity.user.user_name if self._entity.user else ""
+
+    @property
+    def userId(self):
+        return self._entity.user.user_id if self._entity.user else ""
+
+    def getLastError(self):
+        """The text and a number, as Fusion answers them; an empty text when nothing went wrong."""
+        return (self._last_error, 0 if not self._last_error else 1)
+
+    def executeTextCommand(self, command):
+        """What the command prints. Raises RuntimeError for a command that fails or that Fusion doesn't know."""
+        try:
+            self._last_error = ""
+            return textcommands.run(self._entity, command)
+        except textcommands.CommandError as error:
+            self._last_error = str(error)
+            raise RuntimeError(f"3 : {error}") from None
+
+    def log(self, message, level=0, type=1):
+        self._entity.log(message)
+        return True
+
+    def registerCustomEvent(self, eventId):
+        """None when an event of that name is already there."""
+        if eventId in self._custom_events:
+            return None
+        event = self._custom_events[eventId] = CustomEvent(eventId, self)
+        return event
+
+    def unregisterCustomEvent(self, eventId):
+        return self._custom_events.pop(eventId, None) is not None
+
+    def fireCustomEvent(self, eventId, additionalInfo=""):
+        """May be called from any thread; the handlers run on the main thread, when it is free."""
+        if eventId not in self._custom_events:
+            return False
+
+        def tell():
+            event = self._custom_events.get(eventId)
+            if event:
+                event.fire(CustomEventArgs(additionalInfo=additionalInfo))
+
+        self._entity.main_thread.post(tell)
+        return True

@@ -1,0 +1,76 @@
+"""What every object of Fusion's Python interface can do."""
+
+_session = None
+
+
+def session():
+    return _session
+
+
+def use_session(current):
+    """Binds the interface to the running Fusion; called once, by Fusion's start."""
+    global _session
+    _session = current
+
+
+class Base:
+    """An object that stands for `entity`, something of the session."""
+
+    def __init__(self, entity):
+        self._entity = entity
+
+    def __eq__(self, other):
+        return type(self) is type(other) and self._entity is other._entity
+
+    def __hash__(self):
+        return hash((type(self), id(self._entity)))
+
+    @property
+    def isValid(self):
+        return True
+
+    @property
+    def objectType(self):
+        return self.classType()
+
+    @classmethod
+    def classType(cls):
+        package = "fusion" if cls.__module__ == "adsk.design" else "core"
+        return f"adsk::{package}::{cls.__name__}"
+
+    @classmethod
+    def cast(cls, thing):
+        return thing if isinstance(thing, cls) else None
+
+
+class Collection(Base):
+    """`count` and `item(index)`, and Python's own ways to walk a list."""
+
+    def _items(self):
+        """A fresh list of the interface's objects."""
+        raise NotImplementedError
+
+    @property
+    def count(self):
+        return len(self._items())
+
+    def item(self, index):
+        items = self._items()
+        return items[index] if 0 <= index < len(items) else None
+
+    def asArray(self):
+        return self._items()
+
+    def __len__(self):
+        return self.count
+
+    def __iter__(self):
+        return iter(self._items())
+
+    def __getitem__(self, index):
+        return self._items()[index]
+
+
+def wrap(kind, entity):
+    """None stays None, as everywhere in Fusion's interface."""
+    return None if entity is None else kind(entity)

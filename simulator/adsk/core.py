@@ -1,0 +1,7 @@
+"""adsk.core: the names that add-ins import."""
+
+from adsk.application import Application, User
+from adsk.base import Base
+from adsk.documents import Document, Documents, Product, Products
+from adsk.events import *
+from adsk.interface import *

@@ -1,0 +1,1 @@
+"""adsk.fusion: designs."""

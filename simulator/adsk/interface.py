@@ -1,0 +1,77 @@
+"""Fusion's user interface: workspaces, message boxes, palettes."""
+
+from adsk.base import Base, Collection, session, wrap
+
+
+class DialogResults:
+    DialogError, DialogOK, DialogCancel, DialogYes, DialogNo = -1, 0, 1, 2, 3
+
+
+class MessageBoxButtonTypes:
+    OKButtonType, OKCancelButtonType, RetryCancelButtonType, YesNoButtonType, YesNoCancelButtonType = range(5)
+
+
+class MessageBoxIconTypes:
+    NoIconIconType, QuestionIconType, InformationIconType, WarningIconType, CriticalIconType = range(5)
+
+
+_BUTTONS = {0: ["OK"], 1: ["OK", "Cancel"], 2: ["Retry", "Cancel"], 3: ["Yes", "No"], 4: ["Yes", "No", "Cancel"]}
+_RESULTS = {
+    "OK": DialogResults.DialogOK,
+    "Retry": DialogResults.DialogOK,
+    "Cancel": DialogResults.DialogCancel,
+    "Yes": DialogResults.DialogYes,
+    "No": DialogResults.DialogNo,
+}
+
+
+class Workspace(Base):
+    @property
+    def id(self):
+        return self._entity.id
+
+    @property
+    def name(self):
+        return self._entity.name
+
+    @property
+    def productType(self):
+        return self._entity.product_type
+
+    @property
+    def isActive(self):
+        return self._entity is session().workspace
+
+    def activate(self):
+        return session().activate_workspace(self._entity)
+
+
+class Workspaces(Collection):
+    def _items(self):
+        return [Workspace(workspace) for workspace in self._entity.workspaces]
+
+    def itemById(self, id):
+        return next((workspace for workspace in self if workspace.id == id), None)
+
+
+class UserInterface(Base):
+    _only = None
+
+    @staticmethod
+    def of(entity):
+        if UserInterface._only is None or UserInterface._only._entity is not entity:
+            UserInterface._only = UserInterface(entity)
+        return UserInterface._only
+
+    @property
+    def activeWorkspace(self):
+        return wrap(Workspace, self._entity.workspace)
+
+    @property
+    def workspaces(self):
+        return Workspaces(self._entity)
+
+    def messageBox(self, text, title="", buttons=0, icon=0):
+        """Stays up, and holds the main thread, until somebody answers."""
+        answer = self._entity.windows.ask(title or "Autodesk Fusion", text, _BUTTONS[buttons])
+        return _RESULTS[answer]

@@ -1,0 +1,52 @@
+"""The simulated Fusion: a process that runs the add-ins and owns the documents."""
+
+import os
+import signal
+import sys
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).resolve().parent))
+
+import addins
+import clock
+from adsk.base import use_session
+from adsk.core import Application
+from adsk.events import EventArgs
+from link import DesktopLink
+from main_thread import MainThread
+from session import Session, UserInfo
+from windows import Windows
+
+
+def connect_desktop():
+    """None when Fusion runs on its own."""
+    return DesktopLink() if os.environ.get("ZURN_SIMULATED_DESKTOP") else None
+
+
+def start_up(session):
+    """On the main thread, as in Fusion: it answers nothing until its add-ins run."""
+    clock.sleep(float(os.environ.get("ZURN_SIM_FUSION_START_SECONDS") or 8))
+    session.new_design()
+    running = addins.start_addins()
+    session.started = True
+    Application.get().startupCompleted.fire(EventArgs())
+    return running
+
+
+def main():
+    windows = Windows(connect_desktop())
+    main_thread = MainThread(windows.wait_while_blocked)
+    signed_out = os.environ.get("ZURN_SIM_FUSION_SIGNED_OUT") == "1"
+    session = Session(main_thread, windows, None if signed_out else UserInfo())
+    use_session(session)
+    signal.signal(signal.SIGTERM, lambda *_: main_thread.end())
+    running = start_up(session)
+    main_thread.run_until_ended()
+    addins.stop_addins(running)
+    # An add-in may have left threads behind; Fusion ends all the same.
+    sys.stdout.flush()
+    os._exit(0)
+
+
+if __name__ == "__main__":
+    main()
