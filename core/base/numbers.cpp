@@ -4,6 +4,9 @@
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
+
+#include "core/base/text.h"
 
 namespace {
 
@@ -42,6 +45,19 @@ std::string positional(const Decimal& decimal) {
 }
 
 const char* non_finite_text(double value) { return std::isnan(value) ? "NaN" : value < 0 ? "-inf" : "inf"; }
+
+/// Infinity for what is out of range.
+std::optional<double> parse_decimal(std::string_view text) {
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  const std::size_t first = text.starts_with('-') ? 1 : 0;
+  // from_chars also reads "inf" and "nan".
+  if (first >= text.size() || (text[first] != '.' && (text[first] < '0' || text[first] > '9'))) return std::nullopt;
+  double value = 0;
+  const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (result.ptr != text.data() + text.size()) return std::nullopt;
+  if (result.ec != std::errc()) value = std::strtod(std::string(text).c_str(), nullptr);
+  return value;
+}
 
 }  // namespace
 
@@ -86,18 +102,20 @@ double round_half_even(double value) {
 }
 
 std::optional<double> parse_number(std::string_view text, bool allow_plus) {
-  if (allow_plus && text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  const std::size_t first = text.starts_with('-') ? 1 : 0;
-  // from_chars also reads "inf" and "nan".
-  if (first >= text.size() || (text[first] != '.' && (text[first] < '0' || text[first] > '9'))) return std::nullopt;
-  double value = 0;
-  const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (result.ptr != text.data() + text.size()) return std::nullopt;
-  if (result.ec != std::errc()) {
-    value = std::strtod(std::string(text).c_str(), nullptr);
-    if (!std::isfinite(value)) return std::nullopt;
+  if (!allow_plus && text.starts_with('+')) return std::nullopt;
+  const std::optional<double> value = parse_decimal(text);
+  return value && std::isfinite(*value) ? value : std::nullopt;
+}
+
+std::optional<double> parse_float(std::string_view text) {
+  const bool negative = text.starts_with('-');
+  const std::string_view word = negative || text.starts_with('+') ? text.substr(1) : text;
+  for (const char* name : {"inf", "infinity", "nan"}) {
+    if (!ascii_iequals(word, name)) continue;
+    const double value = *name == 'n' ? std::numeric_limits<double>::quiet_NaN() : HUGE_VAL;
+    return negative ? -value : value;
   }
-  return value;
+  return parse_decimal(text);
 }
 
 std::optional<long long> parse_integer(std::string_view text) {

@@ -24,5 +24,8 @@ double round_half_even(double value);
 /// The whole text as a plain decimal number, such as -1.5, 2. or 1e3. Nothing for "+3"
 /// with `allow_plus` off, for "nan", "inf", hexadecimal and out of range.
 std::optional<double> parse_number(std::string_view text, bool allow_plus = false);
+/// As `parse_number` with a plus sign allowed, and besides: "inf", "infinity" and "nan"
+/// in any letter case, and infinity for what is out of range.
+std::optional<double> parse_float(std::string_view text);
 /// The whole text as digits with an optional minus sign.
 std::optional<long long> parse_integer(std::string_view text);

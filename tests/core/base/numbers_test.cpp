@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 struct NumberCase {
   double value;
   const char* json;
@@ -51,4 +53,14 @@ TEST(parse_number, TakesPlainDecimalNumbersOnly) {
   EXPECT_EQ(parse_number("2."), 2.0);
   EXPECT_EQ(parse_number("+3", true), 3.0);
   EXPECT_EQ(parse_number("1e-999"), 0.0);
+}
+
+TEST(parse_float, TakesWordsAndHugeNumbersToo) {
+  for (const char* text : {"", "-", "+-3", "nan(abc)", "0x10", "1 ", "infinit"})
+    EXPECT_FALSE(parse_float(text)) << text;
+  EXPECT_EQ(parse_float("+3"), 3.0);
+  EXPECT_EQ(parse_float("-1e999"), -HUGE_VAL);
+  EXPECT_EQ(parse_float("1e-999"), 0.0);
+  EXPECT_EQ(parse_float("-Infinity"), -HUGE_VAL);
+  EXPECT_TRUE(std::isnan(*parse_float("NaN")));
 }

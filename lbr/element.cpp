@@ -1,0 +1,141 @@
+#include "lbr/element.h"
+
+#include <algorithm>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "lbr/error.h"
+
+namespace lbr {
+
+namespace {
+
+// Each search exists for const and for mutable trees; these are their common bodies.
+
+template <typename Elements>
+auto* find_child(Elements& elements, std::string_view tag) {
+  const auto found = std::ranges::find(elements, tag, &LbrElement::tag);
+  return found == elements.end() ? nullptr : &*found;
+}
+
+template <typename Elements>
+auto* find_named(Elements& elements, std::string_view tag, std::string_view name) {
+  const auto found = std::ranges::find_if(elements, [&](const LbrElement& element) {
+    const std::string* own = element.tag == tag ? lbr_attr(element.attributes, "name") : nullptr;
+    return own && *own == name;
+  });
+  return found == elements.end() ? nullptr : &*found;
+}
+
+template <typename Element>
+Element* find_deep(Element& element, std::string_view tag) {
+  if (element.tag == tag) return &element;
+  for (auto& child : element.children)
+    if (Element* found = find_deep(child, tag)) return found;
+  return nullptr;
+}
+
+template <typename Element>
+Element& library_elem(Element& root) {
+  if (Element* library = find_deep(root, "library")) return *library;
+  throw LbrError::refused("not a library: no <library>");
+}
+
+int container_order(std::string_view tag) {
+  constexpr std::string_view kOrder[] = {"description", "packages", "packages3d", "symbols", "devicesets"};
+  const auto found = std::ranges::find(kOrder, tag);
+  return found == std::end(kOrder) ? 9 : static_cast<int>(found - kOrder);
+}
+
+}  // namespace
+
+const std::string* lbr_attr(const LbrAttributes& attributes, std::string_view key) {
+  for (const auto& [own_key, value] : attributes)
+    if (own_key == key) return &value;
+  return nullptr;
+}
+
+const std::string& lbr_attr_text(const LbrAttributes& attributes, std::string_view key) {
+  static const std::string kEmpty;
+  const std::string* value = lbr_attr(attributes, key);
+  return value ? *value : kEmpty;
+}
+
+double lbr_attr_f64(const LbrAttributes& attributes, std::string_view key) {
+  const std::string* value = lbr_attr(attributes, key);
+  return value ? parse_float(*value).value_or(0) : 0;
+}
+
+void lbr_element_set(LbrElement& element, std::string_view key, std::string_view value) {
+  for (auto& [own_key, own_value] : element.attributes) {
+    if (own_key != key) continue;
+    own_value = value;
+    return;
+  }
+  element.attributes.emplace_back(key, value);
+}
+
+const LbrElement* lbr_find_child(const LbrElements& elements, std::string_view tag) {
+  return find_child(elements, tag);
+}
+LbrElement* lbr_find_child(LbrElements& elements, std::string_view tag) { return find_child(elements, tag); }
+bool lbr_has_child(const LbrElements& elements, std::string_view tag) { return find_child(elements, tag) != nullptr; }
+
+const LbrElement* lbr_find_named(const LbrElements& elements, std::string_view tag, std::string_view name) {
+  return find_named(elements, tag, name);
+}
+LbrElement* lbr_find_named(LbrElements& elements, std::string_view tag, std::string_view name) {
+  return find_named(elements, tag, name);
+}
+
+std::vector<std::string> lbr_find_all_named(const LbrElements& elements, std::string_view tag) {
+  std::vector<std::string> names;
+  for (const LbrElement& element : elements) {
+    if (element.tag != tag) continue;
+    if (const std::string* name = lbr_attr(element.attributes, "name")) names.push_back(*name);
+  }
+  return names;
+}
+
+void lbr_visit(const LbrElement& element, const std::function<void(const LbrElement&)>& visit) {
+  visit(element);
+  for (const LbrElement& child : element.children) lbr_visit(child, visit);
+}
+
+const LbrElement* lbr_find_deep(const LbrElement& element, std::string_view tag) { return find_deep(element, tag); }
+LbrElement* lbr_find_deep(LbrElement& element, std::string_view tag) { return find_deep(element, tag); }
+
+std::vector<const LbrElement*> lbr_find_all_deep(const LbrElement& element, std::string_view tag) {
+  std::vector<const LbrElement*> found;
+  lbr_visit(element, [&](const LbrElement& each) {
+    if (each.tag == tag) found.push_back(&each);
+  });
+  return found;
+}
+
+const std::string* str_list_find_ci(const std::vector<std::string>& list, std::string_view text) {
+  auto found = std::ranges::find(list, text);
+  if (found == list.end())
+    found = std::ranges::find_if(list, [&](const std::string& entry) { return ascii_iequals(entry, text); });
+  return found == list.end() ? nullptr : &*found;
+}
+
+const LbrElement& lbr_library_elem(const LbrElement& root) { return library_elem(root); }
+LbrElement& lbr_library_elem(LbrElement& root) { return library_elem(root); }
+
+LbrElement& lbr_container_elem(LbrElement& library, std::string_view tag) {
+  if (LbrElement* existing = lbr_find_child(library.children, tag)) return *existing;
+  const int order = container_order(tag);
+  const auto next = std::ranges::find_if(
+      library.children, [order](const LbrElement& child) { return container_order(child.tag) > order; });
+  return *library.children.insert(next, lbr_element_new(tag));
+}
+
+std::string lbr_fmt_num(double value) {
+  std::string text = fixed_text(value, 4);
+  text.erase(text.find_last_not_of('0') + 1);
+  if (text.ends_with('.')) text.pop_back();
+  return text == "-0" ? "0" : text;
+}
+
+}  // namespace lbr

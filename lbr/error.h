@@ -1,0 +1,24 @@
+// What the library model throws.
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+namespace lbr {
+
+/// what() is the whole sentence for the caller of a verb.
+class LbrError : public std::runtime_error {
+ public:
+  /// The text is no EAGLE XML; `detail` says why.
+  static LbrError not_a_library(std::string_view detail);
+  /// `feature` exists in EAGLE libraries, but this model doesn't carry it.
+  static LbrError not_carried(std::string_view feature);
+  /// An operation that can't be done on this library: "no footprint SOT23".
+  static LbrError refused(const std::string& reason) { return LbrError(reason); }
+
+ private:
+  using std::runtime_error::runtime_error;
+};
+
+}  // namespace lbr
