@@ -62,7 +62,7 @@ class DesktopLink:
         """Takes the window away, with the dialogs that it owns."""
         self._request("close_window", hwnd=hwnd)
 
-    def ask(self, title, texts, buttons, class_name="Qt5152QWindowIcon", owner=None, rect=None):
+    def ask(self, title, texts, buttons, class_name="Qt683QWindowIcon", owner=None, rect=None):
         """Shows a modal dialog and waits; returns the pressed button, or None when the dialog was closed."""
         pressed = queue.Queue()
         controls = [{"name": name, "role": "Button"} for name in buttons]

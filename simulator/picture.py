@@ -1,0 +1,121 @@
+"""Draws pictures and writes them as PNG files."""
+
+import base64
+import functools
+import struct
+import zlib
+from pathlib import Path
+
+GLYPH_WIDTH, GLYPH_HEIGHT = 5, 7
+_FIRST, _LAST = 32, 126  # The font has the printable ASCII characters.
+_TYPOGRAPHIC = str.maketrans("‘’“”–—…", "''\"\"--.")
+
+
+class Canvas:
+    """A picture of at most 256 colours, each given as (red, green, blue). What lies outside is cut off."""
+
+    def __init__(self, width, height, background=(255, 255, 255)):
+        self.width = max(int(width), 1)
+        self.height = max(int(height), 1)
+        self._colours = {}
+        self._pixels = bytearray([self._index(background)]) * (self.width * self.height)
+
+    def box(self, left, top, width, height, colour):
+        """A filled rectangle."""
+        left, right = max(int(left), 0), min(int(left + width), self.width)
+        if right <= left:
+            return
+        row = bytes([self._index(colour)]) * (right - left)
+        for y in range(max(int(top), 0), min(int(top + height), self.height)):
+            start = y * self.width + left
+            self._pixels[start : start + len(row)] = row
+
+    def frame(self, left, top, width, height, colour):
+        """The outline of a rectangle, one pixel wide."""
+        self.box(left, top, width, 1, colour)
+        self.box(left, top + height - 1, width, 1, colour)
+        self.box(left, top, 1, height, colour)
+        self.box(left + width - 1, top, 1, height, colour)
+
+    def line(self, x1, y1, x2, y2, colour, width=1):
+        steps = int(max(abs(x2 - x1), abs(y2 - y1), 1))
+        for step in range(steps + 1):
+            x = x1 + (x2 - x1) * step / steps
+            y = y1 + (y2 - y1) * step / steps
+            self.box(x - (width - 1) / 2, y - (width - 1) / 2, width, width, colour)
+
+    def text(self, left, top, text, colour=(0, 0, 0), scale=1):
+        """One line of text; a character that the font lacks shows as "?"."""
+        for number, character in enumerate(text.translate(_TYPOGRAPHIC)):
+            x = left + number * (GLYPH_WIDTH + 1) * scale
+            if x >= self.width:
+                return
+            for column, row in _glyph(character):
+                self.box(x + column * scale, top + row * scale, scale, scale, colour)
+
+    def paste(self, other, left, top):
+        """Draws another canvas onto this one."""
+        indexes = bytes(self._index(colour) for colour in other._colours).ljust(256, b"\0")
+        pixels = other._pixels.translate(indexes)
+        skipped = max(-left, 0)
+        count = min(other.width - skipped, self.width - max(left, 0))
+        if count <= 0:
+            return
+        for y in range(max(-top, 0), min(other.height, self.height - top)):
+            source = y * other.width + skipped
+            target = (top + y) * self.width + max(left, 0)
+            self._pixels[target : target + count] = pixels[source : source + count]
+
+    def png(self):
+        """The picture as the bytes of a PNG file, eight bits for each of red, green and blue."""
+        colours = list(self._colours)
+        rgb = bytearray(3 * len(self._pixels))
+        for channel in range(3):
+            rgb[channel::3] = self._pixels.translate(bytes(c[channel] for c in colours).ljust(256, b"\0"))
+        stride = 3 * self.width
+        rows = b"".join(b"\0" + rgb[y * stride : (y + 1) * stride] for y in range(self.height))
+        header = struct.pack(">IIBBBBB", self.width, self.height, 8, 2, 0, 0, 0)
+        chunks = [(b"IHDR", header), (b"IDAT", zlib.compress(rows, 1)), (b"IEND", b"")]
+        return b"\x89PNG\r\n\x1a\n" + b"".join(_chunk(kind, data) for kind, data in chunks)
+
+    def pack(self):
+        """The canvas as a JSON object, for unpack() in another process."""
+        pixels = base64.b64encode(zlib.compress(self._pixels, 1)).decode()
+        return {"width": self.width, "height": self.height, "colours": list(self._colours), "pixels": pixels}
+
+    @staticmethod
+    def unpack(packed):
+        canvas = Canvas(packed["width"], packed["height"])
+        canvas._colours = {tuple(colour): index for index, colour in enumerate(packed["colours"])}
+        canvas._pixels = bytearray(zlib.decompress(base64.b64decode(packed["pixels"])))
+        return canvas
+
+    def _index(self, colour):
+        if len(self._colours) < 256:
+            return self._colours.setdefault(tuple(colour), len(self._colours))
+        nearest = min(self._colours, key=lambda known: sum((a - b) ** 2 for a, b in zip(known, colour)))
+        return self._colours[nearest]
+
+
+def text_width(text, scale=1):
+    return len(text) * (GLYPH_WIDTH + 1) * scale
+
+
+def _chunk(kind, data):
+    return struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))
+
+
+@functools.cache
+def _glyph(character):
+    """The set pixels of a character, as (column, row)."""
+    return _font()[ord(character) - _FIRST if _FIRST <= ord(character) <= _LAST else ord("?") - _FIRST]
+
+
+@functools.cache
+def _font():
+    """font.txt draws the characters in the order of their codes, in bands of seven lines."""
+    glyphs = []
+    for band in Path(__file__).with_name("font.txt").read_text("ascii").split("\n\n"):
+        for glyph in zip(*(line.split() for line in band.splitlines())):
+            glyphs.append([(x, y) for y, row in enumerate(glyph) for x, dot in enumerate(row) if dot == "#"])
+    return glyphs
