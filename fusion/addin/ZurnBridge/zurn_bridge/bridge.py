@@ -1,0 +1,89 @@
+"""The add-in from its start to its end."""
+
+import json
+import os
+import uuid
+
+import adsk.core
+
+from . import commands, folders
+from .main_thread import MainThread
+from .server import Server
+
+EVENT = "zurn-bridge-command"
+
+
+class Bridge:
+    def __init__(self, folder):
+        self._app = adsk.core.Application.get()
+        self._port = int(os.environ.get("ZURN_ADDIN_PORT") or 8774)
+        # The program may replace the files while Fusion runs; this stays the version of the code that was loaded.
+        self._version = manifest_version(folder)
+        self._main_thread = MainThread(lambda: self._app.fireCustomEvent(EVENT))
+        self._server = None
+        self._event = None
+        self._handler = TakeUp(self._main_thread)  # Fusion keeps no reference to handlers.
+
+    def start(self):
+        self._server = Server(self._port, self._run_command, self._status, self._health)
+        self._app.unregisterCustomEvent(EVENT)  # one that a stopped copy left behind
+        self._event = self._app.registerCustomEvent(EVENT)
+        self._event.add(self._handler)
+        announce_session()
+        self._server.start()
+
+    def stop(self):
+        self._server.stop()
+        self._event.remove(self._handler)
+        self._app.unregisterCustomEvent(EVENT)
+        self._main_thread.stop()
+
+    def _run_command(self, name, args, caller_waits):
+        return commands.run(self._app, self._main_thread, name, args, caller_waits)
+
+    def _status(self):
+        running = self._main_thread.running()
+        name, elapsed = running or (None, None)
+        return {
+            "success": True,
+            "addinReady": True,
+            "version": self._version,
+            "port": self._port,
+            "pid": os.getpid(),
+            "busy": running is not None,
+            "busyCommand": name,
+            "elapsedSeconds": elapsed,
+        }
+
+    def _health(self):
+        return {
+            "status": "ok",
+            "version": self._version,
+            "main_thread": self._main_thread.state(),
+            "pending_commands": self._main_thread.pending(),
+        }
+
+
+class TakeUp(adsk.core.CustomEventHandler):
+    def __init__(self, main_thread):
+        super().__init__()
+        self._main_thread = main_thread
+
+    def notify(self, args):
+        self._main_thread.take_up()
+
+
+def manifest_version(folder):
+    with open(os.path.join(folder, "ZurnBridge.manifest"), encoding="utf-8-sig") as file:
+        return json.load(file)["version"]
+
+
+def announce_session():
+    """Tells the program which Fusion process typed mechanical operations would run in."""
+    session = {
+        "protocol": "exe-journal-1",
+        "pid": os.getpid(),
+        "sessionId": uuid.uuid4().hex,
+        "transactions": None,
+    }
+    folders.write_json(os.path.join(folders.journal_folder(), "session.json"), session)

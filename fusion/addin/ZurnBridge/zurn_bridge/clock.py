@@ -1,0 +1,24 @@
+"""Time, on the clock that the program and the add-in share. Nobody else here sleeps or asks what time it is.
+
+ZURN_CLOCK_SPEED lets everybody's waits run many times faster; ZURN_CLOCK_START is the moment from which that counts.
+"""
+
+import os
+import time
+
+SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)
+START = float(os.environ.get("ZURN_CLOCK_START") or time.time())
+
+
+def now():
+    """Seconds since 1970."""
+    return START + (time.time() - START) * SPEED
+
+
+def sleep(seconds):
+    time.sleep(real(seconds))
+
+
+def real(seconds):
+    """How long `seconds` of this clock last for the operating system's own time-outs."""
+    return max(seconds, 0) / SPEED

@@ -1,0 +1,34 @@
+"""The add-in's commands: one module for each subject, each with a table COMMANDS of name and function.
+
+A command is a function (app, args) that runs on Fusion's main thread. It returns success(...), or raises CommandFailed.
+Each module's description lists its commands with what they take and what their `data` holds.
+"""
+
+import traceback
+
+from ..replies import CommandFailed
+from . import application, scripts
+
+COMMANDS = {**application.COMMANDS, **scripts.COMMANDS}
+
+
+def run(app, main_thread, name, args, caller_waits):
+    """The answer of the command `name`; a failure is an answer too."""
+    command = COMMANDS.get(name)
+    try:
+        if not command:
+            raise CommandFailed(f"Unknown command '{name}'.", "unknown_command")
+        return main_thread.run(name, lambda: answer(command, app, args), caller_waits)
+    except CommandFailed as failed:
+        return failed.answer
+
+
+def answer(command, app, args):
+    try:
+        return command(app, args)
+    except CommandFailed as failed:
+        return failed.answer
+    except RuntimeError as error:  # Fusion refuses
+        return {"success": False, "error": str(error)}
+    except Exception as error:
+        return {"success": False, "error": f"{type(error).__name__}: {error}", "traceback": traceback.format_exc()}

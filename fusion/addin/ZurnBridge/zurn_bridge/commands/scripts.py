@@ -1,0 +1,63 @@
+"""Scripts and Fusion's text commands.
+
+    run_modeling_script   script -> result: what the script left in its variable `result`; beside data: output, the
+                          text that it printed. An exception: error, traceback, output
+    execute_text_command  command -> output: the text that Fusion answered
+    list_text_commands    filter? (text to look for) -> commands [text], count
+"""
+
+import contextlib
+import io
+import linecache
+import traceback
+
+import adsk
+
+from .. import arguments
+from ..replies import success
+
+SCRIPT_NAME = "<script>"
+
+
+def run_modeling_script(app, args):
+    script = arguments.text(args, "script")
+    names = {"__name__": "zurn_script", "app": app, "ui": app.userInterface, "adsk": adsk}
+    linecache.cache[SCRIPT_NAME] = (len(script), None, script.splitlines(True), SCRIPT_NAME)  # for its traceback
+    printed = io.StringIO()
+    try:
+        with contextlib.redirect_stdout(printed):
+            exec(compile(script, SCRIPT_NAME, "exec"), names)
+    except BaseException as error:  # sys.exit() in a script must not end Fusion
+        return {
+            "success": False,
+            "error": str(error) or type(error).__name__,
+            "traceback": script_traceback(error),
+            "output": printed.getvalue(),
+        }
+    return success({"result": names.get("result")}, output=printed.getvalue())
+
+
+def script_traceback(error):
+    """The traceback from the script's own first line on."""
+    frames = error.__traceback__
+    while frames and frames.tb_frame.f_code.co_filename != SCRIPT_NAME:
+        frames = frames.tb_next
+    return "".join(traceback.format_exception(type(error), error, frames))
+
+
+def execute_text_command(app, args):
+    return success({"output": app.executeTextCommand(arguments.text(args, "command")) or ""})
+
+
+def list_text_commands(app, args):
+    wanted = arguments.text(args, "filter", "").lower()
+    listed = app.executeTextCommand("TextCommands.List").splitlines()
+    found = [line.strip() for line in listed if line.strip() and wanted in line.lower()]
+    return success({"commands": found, "count": len(found)})
+
+
+COMMANDS = {
+    "run_modeling_script": run_modeling_script,
+    "execute_text_command": execute_text_command,
+    "list_text_commands": list_text_commands,
+}

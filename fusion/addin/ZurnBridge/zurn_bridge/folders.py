@@ -1,0 +1,31 @@
+"""Folders and files that the add-in shares with the program."""
+
+import json
+import os
+import tempfile
+import uuid
+
+
+def temp_folder():
+    return os.environ.get("TEMP") or tempfile.gettempdir()
+
+
+def journal_folder():
+    """Where the program keeps the journal of mechanical operations."""
+    home = os.environ.get("USERPROFILE") or os.environ.get("HOME") or os.path.expanduser("~")
+    local = os.environ.get("LOCALAPPDATA") or os.path.join(home, "AppData", "Local")
+    return os.path.join(local, "Zurn", "Velquin", "mechanical")
+
+
+def write_json(path, value):
+    """Replaces the file in one step, so that a reader never sees half of it."""
+    os.makedirs(os.path.dirname(path), exist_ok=True)
+    temporary = f"{path}.{uuid.uuid4().hex}.tmp"
+    try:
+        with open(temporary, "w", encoding="utf-8") as file:
+            json.dump(value, file)
+        os.replace(temporary, path)
+    except OSError:
+        if os.path.exists(temporary):
+            os.remove(temporary)
+        raise

@@ -1,0 +1,126 @@
+"""The add-in's HTTP server.
+
+    POST /command   {"command": name, "args": {...}} -> the command's answer, see commands/
+    GET  /status    what the add-in does now; answers while the main thread works
+    GET  /health    {"status": "ok", "main_thread": "free" | "busy" | "blocked", "pending_commands": number}
+"""
+
+import json
+import socket
+import socketserver
+import threading
+from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+
+from . import callers
+from .main_thread import CallerGone
+from .replies import to_json
+
+LARGEST_BODY = 64 * 1024 * 1024
+
+
+class Server(ThreadingHTTPServer):
+    daemon_threads = True
+    request_queue_size = 512
+    allow_reuse_address = not hasattr(socket, "SO_EXCLUSIVEADDRUSE")  # on Windows it would let two servers share a port
+
+    def __init__(self, port, run_command, status, health):
+        """run_command(name, args, caller_waits) -> answer; status() and health() -> answer."""
+        super().__init__(("127.0.0.1", port), Request)
+        self.run_command = run_command
+        self.answers = {"/status": status, "/health": health}
+
+    def server_bind(self):
+        socketserver.TCPServer.server_bind(self)  # HTTPServer would also ask the network for this machine's name
+
+    def start(self):
+        threading.Thread(target=self.serve_forever, name="zurn-bridge-server", daemon=True).start()
+
+    def stop(self):
+        self.shutdown()
+        self.server_close()
+
+
+class Request(BaseHTTPRequestHandler):
+    timeout = 60  # for a caller that stops sending in the middle; a command may take as long as it takes
+
+    def do_GET(self):
+        answer = self.server.answers.get(self.path)
+        if refusal := self.refusal():
+            self.reply(403, refusal)
+        elif answer:
+            self.reply(200, answer())
+        else:
+            self.reply(404, failure("not found"))
+
+    def do_POST(self):
+        body = self.read_body()  # also of a refused request: its answer would get lost otherwise
+        if refusal := self.refusal():
+            self.reply(403, refusal)
+        elif self.path != "/command":
+            self.reply(404, failure("not found"))
+        else:
+            self.run_command(body)
+
+    def run_command(self, body):
+        try:
+            command, args = read_command(body)
+            self.reply(200, self.server.run_command(command, args, self.caller_waits))
+        except ValueError as error:
+            self.reply(400, failure(str(error)))
+        except CallerGone:
+            self.close_connection = True
+
+    def refusal(self):
+        why = callers.refusal(self.client_address[0], self.headers)
+        return why and failure(why)
+
+    def read_body(self):
+        """None when it is too large."""
+        length = self.headers.get("Content-Length") or "0"
+        return self.rfile.read(int(length)) if length.isdigit() and int(length) <= LARGEST_BODY else None
+
+    def caller_waits(self):
+        """False once the caller has hung up."""
+        timeout = self.connection.gettimeout()
+        self.connection.settimeout(0)
+        try:
+            return self.connection.recv(1, socket.MSG_PEEK) != b""
+        except BlockingIOError:
+            return True
+        except OSError:
+            return False
+        finally:
+            self.connection.settimeout(timeout)
+
+    def reply(self, status, answer):
+        body = to_json(answer).encode()
+        try:
+            self.send_response(status)
+            self.send_header("Content-Type", "application/json")
+            self.send_header("Content-Length", str(len(body)))
+            self.end_headers()
+            self.wfile.write(body)
+        except OSError:
+            self.close_connection = True  # The caller gave up; what it asked for is done all the same.
+
+    def log_message(self, format, *args):
+        pass
+
+
+def read_command(body):
+    """The name and the arguments in a request's body; raises ValueError with a sentence for the caller."""
+    if body is None:
+        raise ValueError("The request is too large.")
+    try:
+        request = json.loads(body)
+    except (ValueError, RecursionError):
+        raise ValueError("The request is not readable JSON.") from None
+    command = request.get("command") if isinstance(request, dict) else None
+    args = (request.get("args") or {}) if isinstance(request, dict) else None
+    if not isinstance(command, str) or not isinstance(args, dict):
+        raise ValueError('Post {"command": name, "args": {...}}.')
+    return command, args
+
+
+def failure(error):
+    return {"success": False, "error": error}
