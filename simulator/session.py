@@ -2,6 +2,12 @@
 
 import os
 from dataclasses import dataclass
+from pathlib import Path
+
+import clock
+from cloud import cloud_from_env
+from documents import OpenDocument
+from editor.drawing import UnreadableDrawing
 
 
 @dataclass(frozen=True)
@@ -28,16 +34,6 @@ class UserInfo:
     user_id: str = "SIM0ALEX0001"
 
 
-class OpenDocument:
-    """One tab of Fusion."""
-
-    def __init__(self, name, product_type):
-        self.name = name
-        self.product_type = product_type
-        self.modified = False
-        self.cloud_file = None
-
-
 class Session:
     version = "2704.1.23"
 
@@ -53,20 +49,72 @@ class Session:
         self.workspaces = WORKSPACES
         self.workspace = None
         self.text_commands_output = []
+        self.uploads_until = 0
+        self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
+        self._cloud = cloud_from_env()
+        self.active_project = self._cloud.places()[0].places()[0]
 
     def log(self, message):
         self.text_commands_output.append(message)
 
+    # The cloud
+
+    def reach_cloud(self):
+        if self.user is None or self.offline:
+            raise RuntimeError("3 : Fusion is offline or nobody is signed in.")
+        return self._cloud
+
     def uploading(self):
-        return False
+        return clock.now() < self.uploads_until
+
+    def upload(self, path, folder):
+        self.reach_cloud()
+        path = Path(path)
+        return folder.save(path.stem, path.suffix[1:], path.read_bytes())
+
+    # Documents: their order is that of Fusion's tabs
 
     def new_design(self):
+        return self.add(OpenDocument(self.untitled(), "DesignProductType"))
+
+    def untitled(self):
         taken = {document.name for document in self.documents}
-        name = next(name for name in _untitled_names() if name not in taken)
-        return self.add(OpenDocument(name, "DesignProductType"))
+        return next(name for name in _untitled_names() if name not in taken)
+
+    def open_file(self, path):
+        """A local EAGLE file as a new document that isn't saved yet.
+
+        Fusion reports success even for a file that it can't read: it shows an error and leaves an empty design.
+        """
+        path = Path(path)
+        try:
+            document = OpenDocument.from_data(path.stem, path.read_bytes())
+        except UnreadableDrawing:
+            self.new_design()
+            text = f"{path.name} has errors and cannot be opened. Close the empty design file without saving."
+            self.windows.ask("Error", text, ["OK"])
+            return self.active
+        document.modified = True
+        return self.add(document)
+
+    def open_cloud_file(self, file):
+        """An electronics design brings its schematic and its board along; a file that is open comes to the front."""
+        for document in self.documents:
+            if document.cloud_file == file:
+                self.activate(document)
+                return document
+        opened = self.add(OpenDocument.from_cloud(file))
+        if file.extension == "fprj":
+            for extension in ("fsch", "fbrd"):
+                part = file.parent.file(file.name, extension)
+                if part:
+                    self.add(OpenDocument.from_cloud(part))
+            self.activate(opened)
+        return opened
 
     def add(self, document):
         self.documents.append(document)
+        self.tell("opened", document)
         self.activate(document)
         return document
 
@@ -74,6 +122,7 @@ class Session:
         self.active = document
         self.workspace = next(w for w in self.workspaces if w.product_type == document.product_type)
         self.show_title()
+        self.tell("activated", document)
 
     def activate_workspace(self, workspace):
         """A workspace only opens on a document that it can edit."""
@@ -82,19 +131,67 @@ class Session:
         self.workspace = workspace
         return True
 
-    def close(self, document, save_changes):
+    def save(self, document, description=""):
+        """In place, as the next version."""
+        if document.cloud_file is None:
+            raise RuntimeError("3 : The document was never saved: it needs a name and a folder.")
+        self.save_as(document, document.name, document.cloud_file.parent, description)
+
+    def save_as(self, document, name, folder, description=""):
+        self.reach_cloud()
+        if self.uploading():
+            self.windows.ask("Save", "Save was cancelled. The design cannot be saved while packages upload.", ["OK"])
+            raise RuntimeError("2 : InternalValidationError : saved")
+        document.save(name, folder, description)
+        self.show_title()
+        self.tell("saved", document)
+
+    def close(self, document):
+        """Without asking anybody."""
         index = self.documents.index(document)
         self.documents.remove(document)
+        self.tell("closed", document)
         if not self.documents:
             # Fusion never stands without a document.
             self.new_design()
         elif document is self.active:
             self.activate(self.documents[max(index - 1, 0)])
+
+    def close_as_user(self, document):
+        """Asks about unsaved changes; False when the answer is to keep the document open."""
+        if document.modified:
+            text = f"Do you want to save changes to '{document.name}' before closing?"
+            answer = self.windows.ask("Save changes?", text, ["Yes", "No", "Cancel"])
+            if answer == "Cancel":
+                return False
+            if answer == "Yes":
+                self.save_or_place(document)
+        self.close(document)
         return True
 
+    def save_or_place(self, document):
+        """What the user's own save does with a document that has no place yet: it goes to the active project."""
+        folder = document.cloud_file.parent if document.cloud_file else self.active_project
+        self.save_as(document, document.name, folder)
+
+    def quit(self):
+        """What closing the main window does: every document with unsaved changes is asked about first."""
+        for document in [document for document in self.documents if document.modified]:
+            if not self.close_as_user(document):
+                return
+        self.main_thread.end()
+
+    def mark_modified(self, document):
+        if not document.modified:
+            document.modified = True
+            self.show_title()
+
     def show_title(self):
-        changed = "*" if self.active.modified else ""
-        self.windows.show_main(f"{self.active.name}{changed} - Autodesk Fusion")
+        self.windows.show_main(f"{self.active.title()} - Autodesk Fusion")
+
+    def tell(self, event, document):
+        for listener in self.listeners:
+            listener(event, document)
 
 
 def _untitled_names():

@@ -1,5 +1,7 @@
 """The commands of Fusion's text-commands window, as far as the simulator knows them."""
 
+from pathlib import Path
+
 
 class CommandError(Exception):
     """A command that Fusion refuses; the text is what its window prints."""
@@ -8,10 +10,10 @@ class CommandError(Exception):
 def run(session, command):
     """What the command prints; raises CommandError."""
     name, _, argument = command.strip().partition(" ")
-    handler = _COMMANDS.get(name.lower())
-    if handler is None:
+    known = next((known for known in _COMMANDS if known.lower() == name.lower()), None)
+    if known is None:
         raise CommandError(f"There is no command {name}")
-    return handler(session, argument.strip()) or ""
+    return _COMMANDS[known](session, argument.strip()) or ""
 
 
 def _active_workspace(session, argument):
@@ -24,8 +26,29 @@ def _switch_to_tab(session, argument):
     session.activate(session.documents[int(argument)])
 
 
-# Fusion doesn't mind the case of a command's name.
+def _new_design_from_local(session, argument):
+    path = _path(argument)
+    if not path.is_file():
+        raise CommandError(f"File not found: {path}")
+    session.open_file(path)
+
+
+def _copy_to_desktop(session, argument):
+    """Writes the document in front as a file of Fusion's own format, whatever the extension asked for."""
+    document = session.active
+    if document.drawing is None:
+        raise CommandError(f"{document.name} can't be copied to the desktop")
+    _path(argument).write_bytes(document.drawing.packed(document.name))
+
+
+def _path(argument):
+    """Text commands take blanks for the end of an argument, so a path with a blank is cut short there."""
+    return Path(argument.split(" ")[0])
+
+
 _COMMANDS = {
-    "debugcommands.activeworkspace": _active_workspace,
-    "ui.switchtotab": _switch_to_tab,
+    "DebugCommands.ActiveWorkspace": _active_workspace,
+    "Document.CopyToDesktop": _copy_to_desktop,
+    "Document.newDesignFromLocal": _new_design_from_local,
+    "UI.SwitchToTab": _switch_to_tab,
 }

@@ -1,8 +1,9 @@
 """adsk.core.Application and the user it belongs to."""
 
 from adsk.base import Base, session, wrap
+from adsk.data import Data
 from adsk.documents import Document, Documents, Product
-from adsk.events import CustomEvent, CustomEventArgs, Event
+from adsk.events import CustomEvent, CustomEventArgs, DocumentEventArgs, Event
 from adsk.interface import UserInterface
 
 import textcommands
@@ -38,6 +39,7 @@ class Application(Base):
         self.documentSaved = Event("documentSaved", self)
         self.documentClosed = Event("documentClosed", self)
         self._last_error = ""
+        entity.listeners.append(self._tell_of_document)
 
     @staticmethod
     def get():
@@ -72,6 +74,10 @@ class Application(Base):
     @property
     def userInterface(self):
         return UserInterface.of(self._entity)
+
+    @property
+    def data(self):
+        return Data(self._entity)
 
     @property
     def documents(self):
@@ -136,3 +142,12 @@ class Application(Base):
 
         self._entity.main_thread.post(tell)
         return True
+
+    def _tell_of_document(self, event, document):
+        events = {
+            "opened": self.documentOpened,
+            "activated": self.documentActivated,
+            "saved": self.documentSaved,
+            "closed": self.documentClosed,
+        }
+        events[event].fire(DocumentEventArgs(document=Document(document)))

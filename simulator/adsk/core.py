@@ -2,6 +2,7 @@
 
 from adsk.application import Application, User
 from adsk.base import Base
-from adsk.documents import Document, Documents, Product, Products
+from adsk.data import *
+from adsk.documents import Document, Documents, DocumentTypes, Product, Products
 from adsk.events import *
 from adsk.interface import *

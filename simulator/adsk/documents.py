@@ -1,6 +1,11 @@
 """Documents and the products in them."""
 
 from adsk.base import Base, Collection, session, wrap
+from adsk.data import DataFile
+
+
+class DocumentTypes:
+    FusionDesignDocumentType = 0
 
 
 class Product(Base):
@@ -52,12 +57,30 @@ class Document(Base):
     def products(self):
         return Products(self._entity)
 
+    @property
+    def dataFile(self):
+        """The version that is open; None when the document was never saved."""
+        file = self._entity.cloud_file
+        return file and DataFile(file, self._entity.version)
+
     def activate(self):
         session().activate(self._entity)
         return True
 
+    def save(self, description):
+        session().save(self._entity, description)
+        return True
+
+    def saveAs(self, name, dataFolder, description, tag):
+        session().save_as(self._entity, name, dataFolder._entity, description)
+        return True
+
     def close(self, saveChanges):
-        return session().close(self._entity, saveChanges)
+        """Never asks about the changes, unless they should be saved and the document has no place yet."""
+        if saveChanges and self._entity.modified:
+            session().save_or_place(self._entity)
+        session().close(self._entity)
+        return True
 
 
 class Documents(Collection):
@@ -66,3 +89,6 @@ class Documents(Collection):
 
     def add(self, documentType, visible=True, options=None):
         return wrap(Document, self._entity.new_design())
+
+    def open(self, dataFile, visible=True):
+        return Document(self._entity.open_cloud_file(dataFile._entity))

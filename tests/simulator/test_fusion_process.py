@@ -59,6 +59,7 @@ class FusionProcess(unittest.TestCase):
         self.report = self.home / "report"
         self.env = dict(
             os.environ,
+            USERPROFILE=str(self.home),
             APPDATA=str(self.home / "Roaming"),
             LOCALAPPDATA=str(self.home / "Local"),
             REPORT=str(self.report),

@@ -1,0 +1,59 @@
+"""Open documents: what one of Fusion's tabs holds, and how it is kept in the cloud."""
+
+from editor.drawing import Drawing
+
+_PRODUCT_TYPES = {
+    "fprj": "EcadDesignProductType",
+    "fsch": "SchematicProductType",
+    "fbrd": "BoardProductType",
+    "flbr": "ElectronLibraryProductType",
+    "f3d": "DesignProductType",
+}
+_EXTENSIONS = {product_type: extension for extension, product_type in _PRODUCT_TYPES.items()}
+
+
+class OpenDocument:
+    """`drawing` is there for electronics documents only; `cloud_file` is None until the document is saved."""
+
+    def __init__(self, name, product_type, drawing=None):
+        self.name = name
+        self.product_type = product_type
+        self.drawing = drawing
+        self.modified = False
+        self.cloud_file = None
+        self.version = None
+
+    @classmethod
+    def from_data(cls, name, data):
+        """From an EAGLE file or Fusion's archive of one; raises UnreadableDrawing."""
+        drawing = Drawing(data)
+        return cls(name, _PRODUCT_TYPES["f" + drawing.kind], drawing)
+
+    @classmethod
+    def from_cloud(cls, file):
+        if file.extension in ("fsch", "fbrd", "flbr"):
+            document = cls.from_data(file.name, file.read())
+        elif file.extension in _PRODUCT_TYPES:
+            document = cls(file.name, _PRODUCT_TYPES[file.extension])
+        else:
+            raise RuntimeError(f"3 : Fusion can't open a .{file.extension} file.")
+        document.cloud_file = file
+        document.version = file.version
+        return document
+
+    @property
+    def extension(self):
+        return _EXTENSIONS[self.product_type]
+
+    def save(self, name, folder, description):
+        """As a new file, or as the next version of the one of that name."""
+        data = self.drawing.packed(name) if self.drawing else b"{}"
+        self.cloud_file = folder.save(name, self.extension, data, description)
+        self.name = name
+        self.version = self.cloud_file.version
+        self.modified = False
+
+    def title(self):
+        """As the window and the tab show it."""
+        version = f" v{self.version}" if self.version else ""
+        return self.name + version + ("*" if self.modified else "")

@@ -1,0 +1,1 @@
+"""The electronics editor: EAGLE drawings, and the commands that change them."""
