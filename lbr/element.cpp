@@ -27,6 +27,16 @@ auto* find_named(Elements& elements, std::string_view tag, std::string_view name
   return found == elements.end() ? nullptr : &*found;
 }
 
+template <typename Elements>
+auto* find_named_ci(Elements& elements, std::string_view tag, std::string_view name) {
+  if (auto* exact = find_named(elements, tag, name)) return exact;
+  const auto found = std::ranges::find_if(elements, [&](const LbrElement& element) {
+    const std::string* own = element.tag == tag ? lbr_attr(element.attributes, "name") : nullptr;
+    return own && ascii_iequals(*own, name);
+  });
+  return found == elements.end() ? nullptr : &*found;
+}
+
 template <typename Element>
 Element* find_deep(Element& element, std::string_view tag) {
   if (element.tag == tag) return &element;
@@ -81,11 +91,30 @@ const LbrElement* lbr_find_child(const LbrElements& elements, std::string_view t
 LbrElement* lbr_find_child(LbrElements& elements, std::string_view tag) { return find_child(elements, tag); }
 bool lbr_has_child(const LbrElements& elements, std::string_view tag) { return find_child(elements, tag) != nullptr; }
 
+const LbrElements& lbr_contents(const LbrElement& parent, std::string_view tag) {
+  static const LbrElements kNothing;
+  const LbrElement* container = lbr_find_child(parent.children, tag);
+  return container ? container->children : kNothing;
+}
+
 const LbrElement* lbr_find_named(const LbrElements& elements, std::string_view tag, std::string_view name) {
   return find_named(elements, tag, name);
 }
 LbrElement* lbr_find_named(LbrElements& elements, std::string_view tag, std::string_view name) {
   return find_named(elements, tag, name);
+}
+
+const LbrElement* lbr_find_named_ci(const LbrElements& elements, std::string_view tag, std::string_view name) {
+  return find_named_ci(elements, tag, name);
+}
+LbrElement* lbr_find_named_ci(LbrElements& elements, std::string_view tag, std::string_view name) {
+  return find_named_ci(elements, tag, name);
+}
+
+std::string lbr_free_name(const LbrElements& elements, std::string_view tag, std::string_view name) {
+  std::string free(name);
+  for (int i = 2; lbr_find_named_ci(elements, tag, free); ++i) free = fill("{}_{}", {name, std::to_string(i)});
+  return free;
 }
 
 std::vector<std::string> lbr_find_all_named(const LbrElements& elements, std::string_view tag) {

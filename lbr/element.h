@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <list>
+#include <ranges>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -49,9 +50,23 @@ void lbr_element_set(LbrElement& element, std::string_view key, std::string_view
 const LbrElement* lbr_find_child(const LbrElements& elements, std::string_view tag);
 LbrElement* lbr_find_child(LbrElements& elements, std::string_view tag);
 bool lbr_has_child(const LbrElements& elements, std::string_view tag);
+/// The children with that tag: for (LbrElement& pin : lbr_children(symbol, "pin")).
+template <typename Element>
+auto lbr_children(Element& parent, std::string_view tag) {
+  return parent.children | std::views::filter([tag](const LbrElement& child) { return child.tag == tag; });
+}
+/// What the first child with that tag holds, such as a component's "gates"; nothing when it is missing.
+const LbrElements& lbr_contents(const LbrElement& parent, std::string_view tag);
 /// The first with that tag whose `name` attribute is exactly `name`. Null when there is none.
 const LbrElement* lbr_find_named(const LbrElements& elements, std::string_view tag, std::string_view name);
 LbrElement* lbr_find_named(LbrElements& elements, std::string_view tag, std::string_view name);
+/// The one that a caller means by `name`: the exact name first, else the first that
+/// differs in ASCII case only. Null when there is neither.
+const LbrElement* lbr_find_named_ci(const LbrElements& elements, std::string_view tag, std::string_view name);
+LbrElement* lbr_find_named_ci(LbrElements& elements, std::string_view tag, std::string_view name);
+/// `name`, or the first of name_2, name_3 and so on that none of the elements with
+/// that tag has in any ASCII case.
+std::string lbr_free_name(const LbrElements& elements, std::string_view tag, std::string_view name);
 /// The names of all elements with that tag; those without a name are left out.
 std::vector<std::string> lbr_find_all_named(const LbrElements& elements, std::string_view tag);
 

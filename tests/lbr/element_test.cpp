@@ -55,6 +55,25 @@ TEST(lbr_find, SearchesChildrenOrTheWholeTree) {
   EXPECT_EQ(lbr_find_all_deep(root, "c").size(), 4u);
 }
 
+TEST(lbr_find_named_ci, PrefersTheExactName) {
+  const LbrElement symbols = lbr_parse("<s><symbol name='lm358'/><symbol name='LM358'/><text name='A'/><symbol/></s>");
+  EXPECT_EQ(lbr_find_named_ci(symbols.children, "symbol", "LM358"), &*std::next(symbols.children.begin()));
+  EXPECT_EQ(lbr_find_named_ci(symbols.children, "symbol", "Lm358"), &symbols.children.front());
+  EXPECT_EQ(lbr_find_named_ci(symbols.children, "symbol", "A"), nullptr);
+}
+
+TEST(lbr_free_name, IsFreeInAnyLetterCase) {
+  const LbrElement symbols = lbr_parse("<s><symbol name='R'/><symbol name='r_2'/><text name='C'/></s>");
+  EXPECT_EQ(lbr_free_name(symbols.children, "symbol", "C"), "C");
+  EXPECT_EQ(lbr_free_name(symbols.children, "symbol", "R"), "R_3");
+}
+
+TEST(lbr_contents, IsEmptyWithoutTheContainer) {
+  const LbrElement part = lbr_parse("<deviceset><gates><gate/><gate/></gates><gates/></deviceset>");
+  EXPECT_EQ(lbr_contents(part, "gates").size(), 2u);
+  EXPECT_TRUE(lbr_contents(part, "devices").empty());
+}
+
 TEST(str_list_find_ci, PrefersTheExactName) {
   const std::vector<std::string> names = {"R0603", "r0603", "Cap"};
   EXPECT_EQ(str_list_find_ci(names, "r0603"), &names[1]);
