@@ -1,0 +1,181 @@
+#include "eda-checks/base/board_model.h"
+
+#include <algorithm>
+#include <charconv>
+#include <set>
+
+#include "eda-checks/base/outline.h"
+#include "eda-checks/base/records.h"
+
+namespace eda {
+namespace {
+
+// A stack-up with more copper layers than any board has is a mistake in the data.
+constexpr std::int64_t kMostCopperLayers = 256;
+
+void read_pad(const Json& record, BoardModel& board, Pad& pad) {
+  pad.ref = board.refs.add_value(record["ref"]);
+  pad.net = board.nets.add(record_net(record));
+  pad.layer = board.layers.add_value(record["layer"]);
+  pad.at = record_point(record);
+  pad.size_x = pad.number("sizeX");
+  pad.size_y = pad.number("sizeY");
+  pad.rotation = pad.number("rotation");
+  pad.drill = pad.number("drill");
+  pad.round = pad.text("shape") == "round" || pad.text("shape") == "circle";
+  const std::string& layer = pad.text("layer");
+  pad.on_top = layer == "*.Cu" || layer == "F.Cu";
+  pad.on_bottom = layer == "*.Cu" || layer == "B.Cu";
+  pad.copper_points = json_point_list(record["copperPoints"]);
+}
+
+void read_component(const Json& record, BoardModel& board, Component& component) {
+  component.ref = board.refs.add_value(record["ref"]);
+  component.at = record_point(record);
+  component.rotation = component.number("rotation");
+  component.bottom = component.text("side") == "bottom";
+}
+
+void read_track(const Json& record, BoardModel& board, Track& track) {
+  track.net = board.nets.add(record_net(record));
+  track.layer = board.layers.add_value(record["layer"]);
+  track.start = record_point(record["start"]);
+  track.end = record_point(record["end"]);
+  track.width = track.number("width");
+}
+
+void read_arc(const Json& record, BoardModel& board, Arc& arc) {
+  arc.net = board.nets.add(record_net(record));
+  arc.layer = board.layers.add_value(record["layer"]);
+  arc.center = record_point(record["center"]);
+  arc.radius = arc.number("radius");
+  arc.start_angle = arc.number("startAngle");
+  arc.end_angle = arc.number("endAngle");
+  arc.width = arc.number("width");
+}
+
+void read_via(const Json& record, BoardModel& board, Via& via) {
+  via.net = board.nets.add(record_net(record));
+  via.at = record_point(record["position"]);
+  via.size = via.number("size");
+  via.drill = via.number("drill");
+}
+
+void read_polygon(const Json& record, BoardModel& board, Polygon& polygon) {
+  polygon.net = board.nets.add(record_net(record));
+  polygon.layer = board.layers.add_value(record["layer"]);
+  polygon.points = json_point_list(record["points"]);
+}
+
+template <typename Item>
+void read_all(const Json& records, BoardModel& board, std::vector<Item>& items,
+              void (*read)(const Json&, BoardModel&, Item&)) {
+  items.resize(records.items().size());
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    items[i].json = &records[i];
+    read(records[i], board, items[i]);
+  }
+}
+
+/// The k of "In<k>.Cu", or nothing.
+std::optional<std::uint32_t> inner_layer_number(std::string_view layer) {
+  if (!layer.starts_with("In") || !layer.ends_with(".Cu") || layer.size() < 6) return std::nullopt;
+  std::string_view digits = layer.substr(2, layer.size() - 5);
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  std::uint32_t number = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+  return number;
+}
+
+}  // namespace
+
+BoardModel read_board(const Json& board) {
+  BoardModel model;
+  model.json = &board;
+  model.outline = board_outline_polygon(board);
+  model.outline_box = board_outline_bbox(board);
+  read_all(board["pads"], model, model.pads, read_pad);
+  read_all(board["components"], model, model.components, read_component);
+  read_all(board["tracks"], model, model.tracks, read_track);
+  read_all(board["arcs"], model, model.arcs, read_arc);
+  read_all(board["vias"], model, model.vias, read_via);
+  read_all(board["polygons"], model, model.polygons, read_polygon);
+  return model;
+}
+
+CopperShape pad_copper_shape(const Pad& pad) {
+  if (pad.copper_points.size() > 2) return CopperShape::polygon(pad.copper_points);
+  const double c = std::cos(radians(pad.rotation)), s = std::sin(radians(pad.rotation));
+  const auto [x, y] = pad.at;
+  if (pad.round) {
+    const double half_width = std::min(pad.size_x, pad.size_y) / 2;
+    const double w = std::abs(pad.size_x - pad.size_y) / 2;
+    if (pad.size_x >= pad.size_y) {
+      return CopperShape::stadium({x - w * c, y - w * s}, {x + w * c, y + w * s}, half_width);
+    }
+    return CopperShape::stadium({x + w * s, y - w * c}, {x - w * s, y + w * c}, half_width);
+  }
+  const double hx = pad.size_x / 2, hy = pad.size_y / 2;
+  Ring ring;
+  for (const Point corner : {Point{-hx, -hy}, Point{hx, -hy}, Point{hx, hy}, Point{-hx, hy}}) {
+    ring.push_back({x + corner.x * c - corner.y * s, y + corner.x * s + corner.y * c});
+  }
+  return CopperShape::polygon(std::move(ring));
+}
+
+Box pad_rect_bounds(const Pad& pad) { return turned_rect_bounds(pad.at, pad.size_x, pad.size_y, pad.rotation); }
+
+bool is_through_pad(const Pad& pad) { return (pad.on_top && pad.on_bottom) || pad.drill > 0; }
+
+std::string pad_label(const BoardModel& board, const Pad& pad) { return board.ref(pad) + "." + pad.name(); }
+
+const Pad* find_pad_by_label(const BoardModel& board, std::string_view label) {
+  for (const Pad& pad : board.pads) {
+    // Cheap tests first: planners look up every pad of a part in turn.
+    const std::string& ref = board.ref(pad);
+    if (label.size() <= ref.size() || label[ref.size()] != '.' || !label.starts_with(ref)) continue;
+    if (label.substr(ref.size() + 1) == pad.name()) return &pad;
+  }
+  return nullptr;
+}
+
+std::vector<std::string> copper_layer_names(const BoardModel& board, const Json& stack) {
+  std::set<std::uint32_t> inner;
+  const std::int64_t count = stack["copperLayers"].as_int();
+  if (count >= 2 && count <= kMostCopperLayers) {
+    for (std::uint32_t k = 1; k + 1 < count; ++k) inner.insert(k);
+  } else {
+    for (int id = 1; id < board.layers.size(); ++id) {
+      if (const auto number = inner_layer_number(board.layers.text(id))) inner.insert(*number);
+    }
+  }
+  std::vector<std::string> names{"F.Cu"};
+  for (const std::uint32_t k : inner) names.push_back("In" + std::to_string(k) + ".Cu");
+  names.push_back("B.Cu");
+  return names;
+}
+
+std::vector<std::string> pad_copper_layers(const BoardModel& board, const Pad& pad,
+                                           const std::vector<std::string>& copper_layers) {
+  if (is_through_pad(pad)) return copper_layers;
+  return {board.layer(pad)};
+}
+
+std::vector<MountingHole> mounting_holes(const BoardModel& board) {
+  std::vector<MountingHole> holes;
+  for (const Pad& pad : board.pads) {
+    if (pad.drill > 0 && pad.ref <= 0) holes.push_back({pad.at, max_number(pad.size_x, pad.drill) / 2});
+  }
+  return holes;
+}
+
+std::vector<std::vector<int>> pads_by_ref(const BoardModel& board) {
+  std::vector<std::vector<int>> groups(static_cast<std::size_t>(board.refs.size()));
+  for (std::size_t i = 0; i < board.pads.size(); ++i) {
+    if (board.pads[i].ref >= 0) groups[static_cast<std::size_t>(board.pads[i].ref)].push_back(static_cast<int>(i));
+  }
+  return groups;
+}
+
+}  // namespace eda

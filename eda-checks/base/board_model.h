@@ -1,0 +1,127 @@
+// The board as the checks see it: the JSON model read once into typed records,
+// with designators, nets and layers as numbers of a name table.
+//
+// Records keep a reference to their JSON record for members that only one check
+// reads, so the JSON model must outlive the board model.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+#include "eda-checks/base/geometry.h"
+#include "eda-checks/base/names.h"
+
+namespace eda {
+
+struct BoardRecord {
+  const Json* json = nullptr;  // never null in a board that was read
+
+  const std::string& text(std::string_view key) const { return (*json)[key].as_text(); }
+  double number(std::string_view key) const { return (*json)[key].as_double(); }
+};
+
+struct Pad : BoardRecord {
+  NameId ref = 0, net = 0, layer = 0;
+  Point at;
+  double size_x = 0, size_y = 0, rotation = 0, drill = 0;
+  bool round = false;
+  bool on_top = false, on_bottom = false;  // both for "*.Cu", neither for an inner layer
+  Ring copper_points;                      // the drawn copper of a pad with its own shape
+
+  const std::string& name() const { return text("name"); }
+};
+
+struct Component : BoardRecord {
+  NameId ref = 0;
+  Point at;
+  double rotation = 0;
+  bool bottom = false;
+};
+
+struct Track : BoardRecord {
+  NameId net = 0, layer = 0;
+  Point start, end;
+  double width = 0;
+};
+
+struct Arc : BoardRecord {
+  NameId net = 0, layer = 0;
+  Point center;
+  double radius = 0, start_angle = 0, end_angle = 0, width = 0;
+};
+
+struct Via : BoardRecord {
+  NameId net = 0;
+  Point at;
+  double size = 0, drill = 0;
+};
+
+/// A drawn polygon; `points` is its edge as drawn, not the poured copper.
+struct Polygon : BoardRecord {
+  NameId net = 0, layer = 0;
+  Ring points;
+};
+
+struct BoardModel : BoardRecord {
+  // A net is 0 when the record has none or no text; a designator or a layer
+  // below 0 is no text (see names.h).
+  NameTable refs, nets, layers;
+
+  Ring outline;                    // fewer than 3 points: none
+  std::optional<Box> outline_box;  // with the outline's arcs
+  std::vector<Pad> pads;
+  std::vector<Component> components;
+  std::vector<Track> tracks;
+  std::vector<Arc> arcs;
+  std::vector<Via> vias;
+  std::vector<Polygon> polygons;
+
+  const std::string& ref(const Pad& pad) const { return refs.text(pad.ref); }
+  const std::string& ref(const Component& component) const { return refs.text(component.ref); }
+  template <typename Copper>
+  const std::string& net(const Copper& copper) const {
+    return nets.text(copper.net);
+  }
+  template <typename Copper>
+  const std::string& layer(const Copper& copper) const {
+    return layers.text(copper.layer);
+  }
+  /// Copied into every plan, so that it is applied to this state of the board only.
+  const Json& revision() const { return (*json)["revision"]; }
+};
+
+/// `board` must outlive the result.
+BoardModel read_board(const Json& board);
+
+CopperShape pad_copper_shape(const Pad& pad);
+/// The bounds of the pad's turned sizeX x sizeY rectangle, whatever its shape.
+Box pad_rect_bounds(const Pad& pad);
+/// Drilled, or on "*.Cu": copper on every copper layer.
+bool is_through_pad(const Pad& pad);
+inline bool pad_on_side(const Pad& pad, bool bottom) { return bottom ? pad.on_bottom : pad.on_top; }
+/// "U1.12"
+std::string pad_label(const BoardModel& board, const Pad& pad);
+/// The first pad with exactly this label, or null.
+const Pad* find_pad_by_label(const BoardModel& board, std::string_view label);
+
+/// "F.Cu", "In1.Cu" ... "B.Cu": as many as the stack-up says, else the layers in use.
+std::vector<std::string> copper_layer_names(const BoardModel& board, const Json& stack);
+/// The copper layers that the pad's copper is on.
+std::vector<std::string> pad_copper_layers(const BoardModel& board, const Pad& pad,
+                                           const std::vector<std::string>& copper_layers);
+
+struct MountingHole {
+  Point at;
+  double radius;
+};
+/// Drilled pads that belong to no part.
+std::vector<MountingHole> mounting_holes(const BoardModel& board);
+
+/// For each designator number, the numbers of its pads in board order.
+/// Designators without pads, and those below 0, have none.
+std::vector<std::vector<int>> pads_by_ref(const BoardModel& board);
+
+}  // namespace eda

@@ -1,0 +1,95 @@
+#include "eda-checks/base/bodies.h"
+
+#include <utility>
+
+#include "eda-checks/base/records.h"
+
+namespace eda {
+namespace {
+
+Ring box_corners(const Box& box) { return {{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}; }
+
+/// Four drawn corners, or those of a turned rectangle; none when the record gives neither.
+Ring read_corners(const Json& record) {
+  if (record["corners"].items().size() == 4) return json_point_list(record["corners"]);
+  if (!record["cx"].is_number() || !record["w"].is_number() || !record["h"].is_number()) return {};
+  const Point center{record["cx"].as_double(), record["cy"].as_double()};
+  const double w = record["w"].as_double(), h = record["h"].as_double();
+  Ring corners = box_corners({-w / 2, -h / 2, w / 2, h / 2});
+  for (Point& corner : corners) {
+    corner = turned(corner, record["rotation"].as_double());
+    corner = {corner.x + center.x, corner.y + center.y};
+  }
+  return corners;
+}
+
+Box read_box(const Json& record) {
+  const Point a{record["x0"].as_double(), record["y0"].as_double()};
+  const Point b{record["x1"].as_double(), record["y1"].as_double()};
+  return joined(Box{a.x, a.y, a.x, a.y}, b);
+}
+
+Ring footprint(const PartBody& body) { return body.corners.empty() ? box_corners(body.box) : body.corners; }
+
+std::pair<double, double> span_along(const Ring& ring, Point axis) {
+  double least = kFarAway, most = -kFarAway;
+  for (const Point p : ring) {
+    least = min_number(least, p.x * axis.x + p.y * axis.y);
+    most = max_number(most, p.x * axis.x + p.y * axis.y);
+  }
+  return {least, most};
+}
+
+/// The widest gap between the rings along a normal of one of the edges of `edges_of`.
+double separation(const Ring& edges_of, const Ring& a, const Ring& b) {
+  double widest = -kFarAway;
+  for (std::size_t i = 0; i < edges_of.size(); ++i) {
+    const Point from = edges_of[i], to = edges_of[(i + 1) % edges_of.size()];
+    const double length = distance(from, to);
+    if (length < 1e-12) continue;
+    const Point axis{(from.y - to.y) / length, (to.x - from.x) / length};
+    const auto [a0, a1] = span_along(a, axis);
+    const auto [b0, b1] = span_along(b, axis);
+    widest = max_number(widest, max_number(b0 - a1, a0 - b1));
+  }
+  return widest;
+}
+
+PlanRelation relation_of_boxes(const Box& a, const Box& b) {
+  const double gap_x = max_number(b.x0 - a.x1, a.x0 - b.x1);
+  const double gap_y = max_number(b.y0 - a.y1, a.y0 - b.y1);
+  if (gap_x < 0 && gap_y < 0) return {true, -max_number(gap_x, gap_y)};
+  return {false, rect_gap(a, b)};
+}
+
+}  // namespace
+
+std::optional<std::vector<PartBody>> read_bodies(const CheckInput& input) {
+  const Json& companion = engine_companion(input, "bodies");
+  const Json* inner = companion.find("bodies");
+  const Json& records = inner ? *inner : companion;
+  if (!records.is_array()) return std::nullopt;
+  std::vector<PartBody> bodies;
+  bodies.reserve(records.size());
+  for (const Json& record : records.items()) {
+    if (record["ref"].as_text().empty()) continue;
+    PartBody body{record["ref"].as_text(),  read_corners(record),     {},
+                  record["z0"].as_double(), record["z1"].as_double(), record["side"].as_text() == "bottom"};
+    body.box = body.corners.empty() ? read_box(record) : ring_bounds(body.corners);
+    bodies.push_back(std::move(body));
+  }
+  return bodies;
+}
+
+PlanRelation body_plan_relation(const PartBody& a, const PartBody& b) {
+  if (a.corners.empty() && b.corners.empty()) return relation_of_boxes(a.box, b.box);
+  const Ring ring_a = footprint(a), ring_b = footprint(b);
+  const double widest = max_number(separation(ring_a, ring_a, ring_b), separation(ring_b, ring_a, ring_b));
+  if (widest < 0) return {true, -widest};
+  double least = kFarAway;
+  for (const Point p : ring_a) least = min_number(least, ring_distance(p, ring_b));
+  for (const Point p : ring_b) least = min_number(least, ring_distance(p, ring_a));
+  return {false, least};
+}
+
+}  // namespace eda

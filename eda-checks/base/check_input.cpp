@@ -1,0 +1,56 @@
+#include "eda-checks/base/check_input.h"
+
+namespace eda {
+namespace {
+
+/// The list under `inner`, or the companion itself when it has no such member.
+const Json& list_of(const CheckInput& input, std::string_view companion, std::string_view inner) {
+  const Json& value = engine_companion(input, companion);
+  const Json* list = value.find(inner);
+  return list ? *list : value;
+}
+
+}  // namespace
+
+CheckInput::CheckInput(const Json& input, std::chrono::sys_seconds now)
+    : input_(&input), args_(&input["args"]), now_(now), board_(std::make_shared<std::optional<BoardModel>>()) {}
+
+CheckInput CheckInput::with_args(const Json& args) const {
+  CheckInput other = *this;
+  other.args_ = &args;
+  return other;
+}
+
+const Json& engine_companion(const CheckInput& input, std::string_view name) {
+  const Json& value = input[name];
+  const Json& data = value["data"];
+  return data.is_object() ? data : value;
+}
+
+const BoardModel* engine_board(const CheckInput& input) {
+  const Json& board = engine_companion(input, "board");
+  if (board.is_null() || board["success"].is_false()) return nullptr;
+  if (!*input.board_) *input.board_ = read_board(board);
+  return &**input.board_;
+}
+
+Json no_board(const CheckInput& input) {
+  const Json& failed_read = engine_companion(input, "board");
+  if (!failed_read.is_null()) return failed_read;
+  return engine_fail("bad_args", "the input has no board: pass the board model (routing_state) as board");
+}
+
+const Json::Array& engine_rules(const CheckInput& input) { return list_of(input, "rules", "rules").items(); }
+
+const Json::Array& engine_pours(const CheckInput& input) { return list_of(input, "pours", "zones").items(); }
+
+const Json::Array* engine_sheet_parts(const CheckInput& input) {
+  const Json& parts = list_of(input, "sheetParts", "components");
+  return parts.is_array() ? &parts.items() : nullptr;
+}
+
+Json engine_fail(std::string_view code, std::string_view message) {
+  return Json::object({{"success", false}, {"errorCode", code}, {"error", message}});
+}
+
+}  // namespace eda

@@ -1,0 +1,144 @@
+#include "eda-checks/base/design_rules.h"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/geometry.h"
+
+namespace eda {
+namespace {
+
+// A rule that speaks of one of these is no clearance between copper and copper.
+constexpr std::array<std::string_view, 17> kOtherClearances{
+    "dimension", "edge",      "board",     "mask", "silk",  "paste",    "hole",    "restrict", "keepout",
+    "keep-out",  "courtyard", "component", "body", "plane", "same net", "samenet", "same-net"};
+constexpr double kMmPerMil = 0.0254;
+
+bool is_enabled(const Json& rule) { return !rule["enabled"].is_false(); }
+
+bool is_clearance_rule(const Json& rule) {
+  const std::string kind = lower(rule["kind"].as_text()), name = lower(rule["name"].as_text());
+  const std::string& kind_name = rule["kindName"].as_text();
+  if (rule["kind"].as_int(-1) != 0 && !contains(kind, "clearance") && kind_name != "Clearance" &&
+      !contains(name, "clearance")) {
+    return false;
+  }
+  return std::none_of(kOtherClearances.begin(), kOtherClearances.end(), [&](std::string_view word) {
+    return contains(kind, word) || contains(name, word) || contains(lower(kind_name), word);
+  });
+}
+
+/// The digits and points that a text starts with.
+std::string_view leading_number(std::string_view text) {
+  return text.substr(0, std::min(text.find_first_not_of("0123456789."), text.size()));
+}
+
+/// "8mil", "0.2 mm". A number without a unit says nothing.
+std::optional<double> value_mm(std::string_view text) {
+  text = trim(text);
+  const std::string_view digits = leading_number(text);
+  const std::string unit = lower(trim(text.substr(digits.size())));
+  const std::optional<double> number = parse_number(digits);
+  if (!number) return std::nullopt;
+  if (unit == "mm") return number;
+  if (unit == "mil" || unit == "mils" || unit == "th") return *number * kMmPerMil;
+  if (unit == "in" || unit == "inch") return *number * 25.4;
+  if (unit == "um" || unit == "µm") return *number / 1000;
+  return std::nullopt;
+}
+
+/// "... Gap=8mil ..."
+std::optional<double> gap_mm(std::string_view descriptor) {
+  constexpr std::string_view kGap = "Gap=";
+  const std::size_t at = descriptor.find(kGap);
+  if (at == std::string_view::npos) return std::nullopt;
+  const std::string_view value = descriptor.substr(at + kGap.size());
+  const std::string_view digits = leading_number(value);
+  const std::optional<double> number = parse_number(digits);
+  if (!number) return std::nullopt;
+  return value.substr(digits.size()).starts_with("mil") ? *number * kMmPerMil : *number;
+}
+
+std::optional<double> clearance_mm(const Json& rule) {
+  for (const char* key : {"clearanceMm", "gapMm", "minMm"}) {
+    if (rule[key].is_number()) return rule[key].as_double();
+  }
+  if (const auto value = value_mm(rule["value"].as_text())) return value;
+  return gap_mm(rule["descriptor"].as_text());
+}
+
+bool covers_whole_board(const Json& rule) {
+  for (const char* key : {"scope1", "scope2", "scope"}) {
+    const std::string& scope = rule[key].as_text();
+    if (!scope.empty() && !ascii_iequals(scope, "all")) return false;
+  }
+  return true;
+}
+
+std::int64_t priority(const Json& rule) { return rule["priority"].as_int(99); }
+
+}  // namespace
+
+std::vector<RuleClearance> rules_clearances(const Json::Array& rules) {
+  std::vector<RuleClearance> clearances;
+  for (const Json& rule : rules) {
+    if (!is_enabled(rule) || !is_clearance_rule(rule)) continue;
+    if (const auto mm = clearance_mm(rule)) clearances.push_back({*mm, covers_whole_board(rule)});
+  }
+  return clearances;
+}
+
+std::optional<double> rules_clearance_mm(const Json::Array& rules) {
+  std::optional<double> largest_of_board, smallest;
+  for (const RuleClearance& clearance : rules_clearances(rules)) {
+    if (clearance.whole_board) largest_of_board = max_number(clearance.mm, largest_of_board.value_or(clearance.mm));
+    smallest = min_number(clearance.mm, smallest.value_or(clearance.mm));
+  }
+  const std::optional<double> mm = largest_of_board ? largest_of_board : smallest;
+  if (!mm) return std::nullopt;
+  return round_mm(*mm);
+}
+
+std::optional<ViaSize> rules_via_size(const Json::Array& rules) {
+  const Json* routing_via = nullptr;
+  for (const Json& rule : rules) {
+    if (!is_enabled(rule)) continue;
+    if (ascii_iequals(rule["kind"].as_text(), "via") && rule["sizeMm"].is_number() && rule["drillMm"].is_number()) {
+      return ViaSize{rule["sizeMm"].as_double(), rule["drillMm"].as_double()};
+    }
+    if (!rule["descriptor"].as_text().starts_with("Routing Via")) continue;
+    if (!routing_via || rule_order(rule, *routing_via)) routing_via = &rule;
+  }
+  if (!routing_via) return std::nullopt;
+  const std::string& descriptor = (*routing_via)["descriptor"].as_text();
+  auto size = descriptor_dimension(descriptor, "PreferedWidth");  // as one tool spells it
+  if (!size) size = descriptor_dimension(descriptor, "PreferredWidth");
+  const auto drill = descriptor_dimension(descriptor, "PreferredHoleWidth");
+  if (!size || !drill) return std::nullopt;
+  return ViaSize{*size, *drill};
+}
+
+std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key) {
+  const std::string opening = "(" + std::string(key) + "=";
+  const std::size_t at = descriptor.find(opening);
+  if (at == std::string_view::npos) return std::nullopt;
+  const std::string_view rest = descriptor.substr(at + opening.size());
+  const std::size_t closing = rest.find(')');
+  if (closing == std::string_view::npos) return std::nullopt;
+  const std::string_view value = rest.substr(0, closing);
+  std::size_t digits = value.size();
+  while (digits > 0 && std::isalpha(static_cast<unsigned char>(value[digits - 1]))) --digits;
+  const std::optional<double> number = parse_number(value.substr(0, digits), true);
+  if (!number) return std::nullopt;
+  return ascii_iequals(value.substr(digits), "mil") ? *number * kMmPerMil : *number;
+}
+
+bool rule_order(const Json& a, const Json& b) {
+  const auto key = [](const Json& rule) { return std::pair(rule["scope1"].as_text() != "All", priority(rule)); };
+  return key(a) < key(b);
+}
+
+}  // namespace eda

@@ -1,0 +1,36 @@
+// The two numbers that planners take from the board's design rules. The rules
+// come from different tools: some name kind and value, others write descriptors.
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "core/base/json.h"
+
+namespace eda {
+
+struct RuleClearance {
+  double mm;
+  bool whole_board;
+};
+/// Copper clearances of the enabled rules, in rule order.
+std::vector<RuleClearance> rules_clearances(const Json::Array& rules);
+
+/// The largest clearance that covers the whole board, else the smallest of all.
+/// Nothing when no rule tells one: the caller has its own default.
+std::optional<double> rules_clearance_mm(const Json::Array& rules);
+
+struct ViaSize {
+  double size, drill;  // mm
+};
+std::optional<ViaSize> rules_via_size(const Json::Array& rules);
+
+/// "(PreferredWidth=0.5mm)" under the key PreferredWidth is 0.5.
+std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key);
+
+/// Rules for the whole board first, then by priority. For a stable sort.
+bool rule_order(const Json& a, const Json& b);
+
+}  // namespace eda

@@ -1,0 +1,46 @@
+// Texts as integers, so that checks compare numbers.
+#pragma once
+
+#include <climits>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/base/json.h"
+
+namespace eda {
+
+/// Above 0: a text with at least one character. 0: the empty text. Below 0: no
+/// text at all, that is a missing member or another JSON value.
+using NameId = int;
+
+/// Equal numbers stand for equal JSON values ("R1" and "r1", 1 and 1.0 differ).
+class NameTable {
+ public:
+  /// What `find` answers for a text that the table lacks; no record has it.
+  static constexpr NameId kUnknown = INT_MIN;
+
+  NameTable() { add(std::string_view()); }
+  NameId add(std::string_view text);
+  /// For members that may hold any JSON value.
+  NameId add_value(const Json& value);
+  NameId find(std::string_view text) const;
+  /// The empty text for numbers below 1.
+  const std::string& text(NameId id) const { return texts_[id > 0 ? id : 0]; }
+  /// Numbers of texts are below this.
+  int size() const { return static_cast<int>(texts_.size()); }
+
+ private:
+  struct Hash {
+    using is_transparent = void;
+    std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+  };
+  using Index = std::unordered_map<std::string, NameId, Hash, std::equal_to<>>;
+
+  std::vector<std::string> texts_;
+  Index ids_;
+  Index other_values_;  // by their JSON text
+};
+
+}  // namespace eda

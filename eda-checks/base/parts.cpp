@@ -1,0 +1,148 @@
+#include "eda-checks/base/parts.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "eda-checks/base/designators.h"
+
+namespace eda {
+
+PartMap build_part_map(const BoardModel& board, const CheckInput& input) {
+  PartMap parts;
+  for (const Component& component : board.components) {
+    if (component.ref <= 0) continue;
+    parts[board.ref(component)] =
+        PlacedPart{component.ref, {component.at.x, component.at.y, component.rotation}, component.bottom, {}, {}};
+  }
+  std::vector<PlacedPart*> by_ref(static_cast<std::size_t>(board.refs.size()));
+  for (auto& [ref, part] : parts) by_ref[static_cast<std::size_t>(part.ref)] = &part;
+  for (const Pad& pad : board.pads) {
+    if (pad.ref > 0 && by_ref[static_cast<std::size_t>(pad.ref)]) {
+      by_ref[static_cast<std::size_t>(pad.ref)]->pads.push_back(&pad);
+    }
+  }
+  for (const PartBody& body : read_bodies(input).value_or(std::vector<PartBody>())) {
+    if (const auto part = parts.find(body.ref); part != parts.end()) part->second.bodies.push_back(body.box);
+  }
+  return parts;
+}
+
+PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref) {
+  return std::find_if(parts.begin(), parts.end(), [&](const auto& part) { return ascii_iequals(part.first, ref); });
+}
+
+Point move_with_part(const PlacedPart& part, Point p, const Pose& pose) {
+  const Point offset = turned({p.x - part.pose.x, p.y - part.pose.y}, pose.rotation - part.pose.rotation);
+  return {offset.x + pose.x, offset.y + pose.y};
+}
+
+Pad moved_pad(const PlacedPart& part, const Pad& pad, const Pose& pose) {
+  Pad moved = pad;
+  moved.at = move_with_part(part, pad.at, pose);
+  moved.rotation = pose.rotation - part.pose.rotation + pad.rotation;
+  moved.copper_points.clear();
+  return moved;
+}
+
+Point pad_offset_at(const PlacedPart& part, const Pad& pad, double rotation) {
+  return move_with_part(part, pad.at, {0, 0, rotation});
+}
+
+std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose) {
+  if (part.pads.empty() && part.bodies.empty()) return std::nullopt;
+  Box box = kNoBox;
+  for (const Pad* pad : part.pads) {
+    const double rotation = pose.rotation - part.pose.rotation + pad->rotation;
+    box = joined(box, turned_rect_bounds(move_with_part(part, pad->at, pose), pad->size_x, pad->size_y, rotation));
+  }
+  for (const Box& body : part.bodies) {
+    for (const Point corner :
+         {Point{body.x0, body.y0}, Point{body.x1, body.y0}, Point{body.x1, body.y1}, Point{body.x0, body.y1}}) {
+      box = joined(box, move_with_part(part, corner, pose));
+    }
+  }
+  return box;
+}
+
+std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartBody>& bodies) {
+  std::vector<PartBox> by_ref(static_cast<std::size_t>(board.refs.size()), PartBox{0, false, kNoBox});
+  for (const Component& component : board.components) {
+    if (component.ref > 0) by_ref[static_cast<std::size_t>(component.ref)].bottom = component.bottom;
+  }
+  for (const Pad& pad : board.pads) {
+    if (pad.ref <= 0) continue;
+    PartBox& part = by_ref[static_cast<std::size_t>(pad.ref)];
+    part.ref = pad.ref;
+    part.box = joined(part.box, pad_rect_bounds(pad));
+  }
+  for (const PartBody& body : bodies) {
+    const NameId ref = board.refs.find(body.ref);
+    if (ref > 0)
+      by_ref[static_cast<std::size_t>(ref)].box = joined(by_ref[static_cast<std::size_t>(ref)].box, body.box);
+  }
+  std::erase_if(by_ref, [](const PartBox& part) { return part.ref == 0; });  // no pads
+  std::sort(by_ref.begin(), by_ref.end(),
+            [&](const PartBox& a, const PartBox& b) { return board.refs.text(a.ref) < board.refs.text(b.ref); });
+  return by_ref;
+}
+
+namespace {
+
+bool heights_meet(const PartBody& a, const PartBody& b) {
+  return std::min(a.z1, b.z1) > std::max(a.z0, b.z0) || (a.z0 == a.z1 && b.z0 <= a.z0) ||
+         (b.z0 == b.z1 && b.z0 >= a.z0);
+}
+
+}  // namespace
+
+StackedParts::StackedParts(const BoardModel& board, const std::vector<PartBody>& bodies)
+    : parts_(static_cast<std::size_t>(board.refs.size())) {
+  std::vector<bool> drilled(parts_.size());
+  for (const Pad& pad : board.pads) {
+    if (pad.ref <= 0) continue;
+    parts_[static_cast<std::size_t>(pad.ref)].pads.push_back(pad_rect_bounds(pad));
+    if (pad.drill > 0) drilled[static_cast<std::size_t>(pad.ref)] = true;
+  }
+  for (const PartBody& body : bodies) {
+    if (const NameId ref = board.refs.find(body.ref); ref > 0)
+      parts_[static_cast<std::size_t>(ref)].bodies.push_back(&body);
+  }
+  for (std::size_t ref = 1; ref < parts_.size(); ++ref) {
+    Part& part = parts_[ref];
+    const std::string& name = board.refs.text(static_cast<NameId>(ref));
+    if (!part.bodies.empty() || part.pads.empty() || drilled[ref] || designator_prefix(name) != "TP") continue;
+    Box box = kNoBox;
+    for (const Box& pad : part.pads) box = joined(box, pad);
+    part.flat = PartBody{name, {}, box, 0, 0, false};
+  }
+}
+
+const StackedParts::Part* StackedParts::find(NameId ref) const {
+  return ref > 0 && static_cast<std::size_t>(ref) < parts_.size() ? &parts_[static_cast<std::size_t>(ref)] : nullptr;
+}
+
+bool StackedParts::is_stacked_pair(NameId a, NameId b, double margin) const {
+  const Part *part_a = find(a), *part_b = find(b);
+  if (!part_a || !part_b || part_a->pads.empty() || part_b->pads.empty()) return false;
+  for (const Box& pad_a : part_a->pads) {
+    for (const Box& pad_b : part_b->pads) {
+      if (rects_overlap(pad_a.grown(margin), pad_b.grown(margin))) return false;
+    }
+  }
+  const auto bodies_of = [](const Part& part) {
+    std::vector<const PartBody*> bodies = part.bodies;
+    if (part.flat) bodies.push_back(&*part.flat);
+    return bodies;
+  };
+  const std::vector<const PartBody*> bodies_a = bodies_of(*part_a), bodies_b = bodies_of(*part_b);
+  for (const PartBody* body_a : bodies_a) {
+    for (const PartBody* body_b : bodies_b) {
+      if (!heights_meet(*body_a, *body_b)) continue;
+      const PlanRelation plan = body_plan_relation(*body_a, *body_b);
+      if (plan.overlap || plan.mm < 2 * margin) return false;
+    }
+  }
+  return !bodies_a.empty() && !bodies_b.empty();
+}
+
+}  // namespace eda

@@ -1,0 +1,77 @@
+// Parts as the placement checks see them: pads and bodies that move together.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "eda-checks/base/board_model.h"
+#include "eda-checks/base/bodies.h"
+#include "eda-checks/base/check_input.h"
+
+namespace eda {
+
+struct Pose {
+  double x = 0, y = 0, rotation = 0;
+};
+
+struct PlacedPart {
+  NameId ref = 0;  // in the board's `refs`
+  Pose pose;
+  bool bottom = false;
+  std::vector<const Pad*> pads;  // in board order; the board must outlive them
+  std::vector<Box> bodies;
+};
+
+/// By designator, in byte order: C10 comes before C2.
+using PartMap = std::map<std::string, PlacedPart, std::less<>>;
+
+/// One part for each designator among the board's components; the last one wins.
+PartMap build_part_map(const BoardModel& board, const CheckInput& input);
+/// The first part with this designator, ASCII case ignored; `end()` when there is none.
+PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref);
+
+/// Where a point of the part goes when the part moves to `pose`.
+Point move_with_part(const PlacedPart& part, Point p, const Pose& pose);
+/// The pad after that move, as a plain shape without drawn copper.
+Pad moved_pad(const PlacedPart& part, const Pad& pad, const Pose& pose);
+/// From the part's origin to the pad, with the part turned to `rotation`.
+Point pad_offset_at(const PlacedPart& part, const Pad& pad, double rotation);
+/// The box of the part's pads and bodies as if it stood at `pose`; nothing for a
+/// part that has neither.
+std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose);
+inline std::optional<Box> part_box(const PlacedPart& part) { return part_box_at(part, part.pose); }
+
+/// A part reduced to one box: its pads, and its bodies when they are given.
+struct PartBox {
+  NameId ref;
+  bool bottom;
+  Box box;
+};
+/// For each designator that has pads, in byte order of the designators.
+std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartBody>& bodies);
+
+/// Tells parts that are stacked on purpose (a test point under a raised module)
+/// from parts that collide. Groups pads and bodies once, for many pairs.
+class StackedParts {
+ public:
+  /// Both must outlive this.
+  StackedParts(const BoardModel& board, const std::vector<PartBody>& bodies);
+
+  /// For two parts whose boxes come close: true when their pads keep twice the
+  /// margin and their bodies do not meet in height. A part without a body only
+  /// counts when it is a test point.
+  bool is_stacked_pair(NameId a, NameId b, double margin) const;
+
+ private:
+  struct Part {
+    std::vector<Box> pads;
+    std::vector<const PartBody*> bodies;
+    std::optional<PartBody> flat;  // a test point without a body of its own
+  };
+  const Part* find(NameId ref) const;
+
+  std::vector<Part> parts_;  // by designator number
+};
+
+}  // namespace eda

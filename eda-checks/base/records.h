@@ -1,0 +1,33 @@
+// Reading the records of a board and its companions, leniently: what is missing
+// or has another type reads as 0, "" or nothing.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+#include "eda-checks/base/geometry.h"
+
+namespace eda {
+
+/// The `net` of a record, "" for copper on no net.
+const std::string& record_net(const Json& record);
+/// [x, y]
+Point json_xy(const Json& value);
+/// [[x, y], ...]
+Ring json_point_list(const Json& value);
+/// {x, y}
+Point record_point(const Json& value);
+/// Two opposite corners [xa, ya, xb, yb]; nothing for any other value.
+std::optional<Box> silk_box(const Json& value);
+
+/// The first record whose `ref` is exactly this text, or null.
+const Json* find_by_ref(const Json::Array& records, std::string_view ref);
+
+std::optional<std::string> opt_text_member(const Json& record, std::string_view key);
+std::optional<double> arg_number_opt(const Json& args, std::string_view key);
+/// A whole number from 0 up; `fallback` for anything else, 5.0 and -1 included.
+std::size_t arg_count(const Json& args, std::string_view key, std::size_t fallback);
+
+}  // namespace eda

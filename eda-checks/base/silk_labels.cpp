@@ -1,0 +1,60 @@
+#include "eda-checks/base/silk_labels.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "eda-checks/base/records.h"
+
+namespace eda {
+
+SilkParts read_silk_parts(const Json& silk, const BoardModel& board) {
+  std::unordered_map<NameId, Box> pads;
+  for (const Pad& pad : board.pads) {
+    // Pads without a designator belong to the parts without one.
+    const auto [box, first] = pads.try_emplace(std::max(pad.ref, -1), kNoBox);
+    box->second = joined(box->second, pad_rect_bounds(pad));
+  }
+  SilkParts silk_parts{board.refs, {}};
+  for (const Json& record : silk["components"].items()) {
+    SilkPart part;
+    part.json = &record;
+    part.ref = silk_parts.refs.add_value(record["ref"]);
+    part.bottom = part.text("side") == "bottom";
+    part.box = silk_box(record["body"]);
+    if (const auto box = pads.find(std::max(part.ref, -1)); box != pads.end()) {
+      part.box = joined(part.box.value_or(kNoBox), box->second);
+    }
+    part.label_shown = !record["name"]["shown"].is_false();
+    part.label = silk_box(record["name"]["box"]);
+    silk_parts.parts.push_back(std::move(part));
+  }
+  return silk_parts;
+}
+
+std::vector<int> larger_box_first(const std::vector<SilkPart>& parts, std::vector<int> selection) {
+  const auto area = [&](int i) { return parts[static_cast<std::size_t>(i)].area(); };
+  std::stable_sort(selection.begin(), selection.end(), [&](int a, int b) { return area(a) > area(b); });
+  return selection;
+}
+
+Json designators_on_pads(const std::vector<SilkPart>& parts, const std::vector<int>& selection, const BoardModel& board,
+                         double clearance) {
+  std::vector<Box> pads;
+  pads.reserve(board.pads.size());
+  for (const Pad& pad : board.pads) pads.push_back(pad_rect_bounds(pad).grown(clearance - 0.01));
+
+  Json found = Json::array();
+  for (const int i : selection) {
+    const SilkPart& part = parts[static_cast<std::size_t>(i)];
+    const std::optional<Box> label = part.designator_box();
+    if (!label) continue;
+    for (std::size_t k = 0; k < pads.size(); ++k) {
+      if (!pad_on_side(board.pads[k], part.bottom) || !rects_overlap(*label, pads[k])) continue;
+      found.push_back(Json::object({{"ref", (*part.json)["ref"]}, {"pad", pad_label(board, board.pads[k])}}));
+      break;
+    }
+  }
+  return found;
+}
+
+}  // namespace eda

@@ -1,0 +1,7 @@
+// The checks that the engine answers, one function each. `engine.cpp` names them.
+#pragma once
+
+#include "core/base/json.h"
+#include "eda-checks/base/check_input.h"
+
+namespace eda {}  // namespace eda

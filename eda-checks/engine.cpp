@@ -1,0 +1,105 @@
+#include "eda-checks/engine.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <vector>
+
+#include "core/base/text.h"
+#include "eda-checks/checks.h"
+
+namespace eda {
+namespace {
+
+struct EngineName {
+  std::string_view name;
+  Json (*run)(const CheckInput&);  // null: not built yet, answered like an unknown name
+};
+
+constexpr EngineName kChecks[] = {
+    {"assembly_check", nullptr},
+    {"auto_classes", nullptr},
+    {"board_report", nullptr},
+    {"bom", nullptr},
+    {"check_clearance", nullptr},
+    {"check_orientation", nullptr},
+    {"copper_balance", nullptr},
+    {"cross_check", nullptr},
+    {"current_capacity", nullptr},
+    {"estimate_cost", nullptr},
+    {"fab_check", nullptr},
+    {"find_space", nullptr},
+    {"footprint_from_land_pattern", nullptr},
+    {"height_check", nullptr},
+    {"impedance", nullptr},
+    {"length_tune", nullptr},
+    {"lint_library", nullptr},
+    {"net_lengths", nullptr},
+    {"panelize", nullptr},
+    {"pin_pad_check", nullptr},
+    {"place_decoupling", nullptr},
+    {"placement_check", nullptr},
+    {"plan_fanout", nullptr},
+    {"plan_route", nullptr},
+    {"return_path", nullptr},
+    {"review_board", nullptr},
+    {"route_pair", nullptr},
+    {"schematic_review", nullptr},
+    {"silk_designators", nullptr},
+    {"teardrops", nullptr},
+    {"thermal_vias", nullptr},
+    {"via_fence", nullptr},
+};
+
+constexpr EngineName kWriters[] = {
+    {"export_dxf", nullptr},    {"export_gencad", nullptr}, {"export_ipc2581", nullptr},
+    {"generate_body", nullptr}, {"import_svg", nullptr},
+};
+
+template <std::size_t N>
+std::string names_of(const EngineName (&rows)[N]) {
+  std::vector<std::string> names;
+  for (const EngineName& row : rows) names.emplace_back(row.name);
+  return join(names, ", ");
+}
+
+Json not_supported(std::string_view name) {
+  return engine_fail("not_supported", fill("{} is not a verb this engine answers (checks: {}; writers: {})",
+                                           {name, names_of(kChecks), names_of(kWriters)}));
+}
+
+template <std::size_t N>
+const EngineName* find_name(const EngineName (&rows)[N], std::string_view name) {
+  const auto* row = std::find_if(std::begin(rows), std::end(rows), [&](const EngineName& r) { return r.name == name; });
+  return row == std::end(rows) || !row->run ? nullptr : row;
+}
+
+}  // namespace
+
+Json engine_run(std::string_view name, const Json& input, std::chrono::sys_seconds now) {
+  return run_check(name, CheckInput(input, now));
+}
+
+Json run_check(std::string_view name, const CheckInput& input) {
+  const EngineName* row = find_name(kWriters, name);
+  if (!row) row = find_name(kChecks, name);
+  Json answer = row ? row->run(input) : not_supported(name);
+  if (answer.is_object()) answer.set("engine", kEngineStamp);
+  return answer;
+}
+
+std::string report_utc_date(std::chrono::sys_seconds time) {
+  using namespace std::chrono;
+  time = std::max(time, sys_seconds());
+  const sys_days day = floor<days>(time);
+  const year_month_day date(day);
+  const hh_mm_ss clock(time - day);
+  std::array<char, 64> text{};
+  std::snprintf(text.data(), text.size(), "%04d-%02u-%02uT%02d:%02d:%02dZ", static_cast<int>(date.year()),
+                static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()),
+                static_cast<int>(clock.hours().count()), static_cast<int>(clock.minutes().count()),
+                static_cast<int>(clock.seconds().count()));
+  return text.data();
+}
+
+}  // namespace eda

@@ -1,0 +1,72 @@
+#include "eda-checks/base/net_names.h"
+
+#include <gtest/gtest.h>
+
+namespace eda {
+
+struct NetCase {
+  const char* net;
+  bool ground_net, ground_name, power_net, supply_name;
+};
+
+// The four tests look alike; this is where they differ.
+const NetCase kNets[] = {
+    {"GND", true, true, false, false},       {"gnd", true, true, false, false},
+    {"0V", true, true, true, true},          {"GNDA", true, true, false, false},
+    {"GND_ISO", true, true, false, false},   {"MOTOR_GND", true, true, false, false},
+    {"GND2", false, true, false, false},     {"DGND_1", false, true, false, false},
+    {"/GND", false, true, false, false},     {"PWR/GND", false, true, false, true},
+    {"VSSA", false, true, false, true},      {"CORE_VSS", false, true, false, false},
+    {"0V5", false, false, true, true},       {"+3V3", false, false, true, true},
+    {"+", false, false, true, true},         {"-5V", false, false, true, true},
+    {"vdd_core", false, false, true, true},  {"SHEET1/VCC", false, false, true, true},
+    {"3V3", false, false, true, true},       {"VV5V", false, false, true, true},
+    {"-VEE", false, false, false, false},    {"3.3V", false, false, false, true},
+    {"P3V3", false, false, false, true},     {"PWR_EN", false, false, false, true},
+    {"SHEET1/", false, false, false, false}, {"CLK", false, false, false, false},
+    {"", false, false, false, false},
+};
+
+TEST(net_names, EachTestHasItsOwnIdeaOfGroundAndSupply) {
+  for (const NetCase& c : kNets) {
+    SCOPED_TRACE(c.net);
+    EXPECT_EQ(is_ground_net(c.net), c.ground_net);
+    EXPECT_EQ(is_ground_name(c.net), c.ground_name);
+    EXPECT_EQ(is_power_net(c.net), c.power_net);
+    EXPECT_EQ(is_supply_name(c.net, 1), c.supply_name);
+  }
+  EXPECT_TRUE(is_supply_name("CLK", 2)) << "two decoupling capacitors make any net a supply";
+}
+
+struct CapacitanceCase {
+  const char* text;
+  std::optional<double> farads;
+};
+
+const CapacitanceCase kCapacitances[] = {
+    {"100n", 1e-7},        {"0.1uF/50V", 0.1e-6},    {"4u7", 4.7e-6},        {"10µF", 10e-6},
+    {"10μF", 10e-6},       {"22pF 5%", 22e-12},      {"1m", 1e-3},           {"u1", 0.1e-6},
+    {" 4.7uF ", 4.7e-6},   {"4.7 uF", std::nullopt}, {"10uu", std::nullopt}, {"10k", std::nullopt},
+    {"10", std::nullopt},  {"1F", std::nullopt},     {"n", std::nullopt},    {"1.0.1u", std::nullopt},
+    {"-1u", std::nullopt}, {"", std::nullopt},
+};
+
+TEST(parse_capacitance, ReadsValuesAsPeopleWriteThem) {
+  for (const CapacitanceCase& c : kCapacitances) {
+    const std::optional<double> farads = parse_capacitance(c.text);
+    ASSERT_EQ(farads.has_value(), c.farads.has_value()) << c.text;
+    if (farads) {
+      EXPECT_DOUBLE_EQ(*farads, *c.farads) << c.text;
+    }
+  }
+}
+
+TEST(format_capacitance, PicksTheUnit) {
+  EXPECT_EQ(format_capacitance(4.7e-6), "4.7u");
+  EXPECT_EQ(format_capacitance(9.9e-7), "990n");
+  EXPECT_EQ(format_capacitance(1e-7), "100n");
+  EXPECT_EQ(format_capacitance(2.2e-11), "22p");
+  EXPECT_EQ(format_capacitance(0), "0p");
+}
+
+}  // namespace eda
