@@ -9,9 +9,11 @@ sys.path.insert(0, str(Path(__file__).resolve().parent))
 
 import addins
 import clock
+from addin_port import stand_before_addin
 from adsk.base import use_session
 from adsk.core import Application
 from adsk.events import EventArgs
+from desktop_requests import DesktopRequests
 from link import DesktopLink
 from main_thread import MainThread
 from session import Session, UserInfo
@@ -25,7 +27,9 @@ def connect_desktop():
 
 def start_up(session):
     """On the main thread, as in Fusion: it answers nothing until its add-ins run."""
+    session.windows.show_main("Autodesk Fusion")
     clock.sleep(float(os.environ.get("ZURN_SIM_FUSION_START_SECONDS") or 8))
+    session.wait_for_sign_in()
     session.new_design()
     running = addins.start_addins()
     session.started = True
@@ -34,11 +38,17 @@ def start_up(session):
 
 
 def main():
-    windows = Windows(connect_desktop())
+    link = connect_desktop()
+    windows = Windows(link)
     main_thread = MainThread(windows.wait_while_blocked)
     signed_out = os.environ.get("ZURN_SIM_FUSION_SIGNED_OUT") == "1"
     session = Session(main_thread, windows, None if signed_out else UserInfo())
     use_session(session)
+    if link:
+        requests = DesktopRequests(session)
+        link.on_request(requests.answer)
+        link.on_input(requests.input)
+        stand_before_addin(link)
     signal.signal(signal.SIGTERM, lambda *_: main_thread.end())
     running = start_up(session)
     main_thread.run_until_ended()

@@ -1,10 +1,12 @@
 """What the running Fusion knows: its user, its open documents and the workspace that is shown."""
 
 import os
+import threading
 from dataclasses import dataclass
 from pathlib import Path
 
 import clock
+from app_log import AppLog
 from cloud import cloud_from_env
 from documents import OpenDocument
 from editor.drawing import UnreadableDrawing
@@ -41,6 +43,7 @@ class Session:
         self.main_thread = main_thread
         self.windows = windows
         self.user = user
+        self._signed_in = threading.Event()
         self.process_id = os.getpid()
         self.started = False
         self.offline = False
@@ -48,14 +51,23 @@ class Session:
         self.active = None
         self.workspaces = WORKSPACES
         self.workspace = None
-        self.text_commands_output = []
+        self.app_log = AppLog(user and user.user_id)
         self.uploads_until = 0
         self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
         self._cloud = cloud_from_env()
         self.active_project = self._cloud.places()[0].places()[0]
 
-    def log(self, message):
-        self.text_commands_output.append(message)
+    def wait_for_sign_in(self):
+        """Signed out, Fusion shows nothing but its welcome, and loads no add-in."""
+        if self.user is None:
+            self.windows.show_main("Welcome to Fusion", controls=[{"name": "Sign In", "role": "Button"}])
+            self._signed_in.wait()
+            self.windows.show_main("Autodesk Fusion", controls=[])
+
+    def sign_in(self, user):
+        """Called from any thread, when the user is done in the browser."""
+        self.user = user
+        self._signed_in.set()
 
     # The cloud
 

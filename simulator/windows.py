@@ -8,19 +8,19 @@ class Windows:
 
     def __init__(self, link):
         self._link = link
-        self._main = None
+        self.main = None
 
-    def show_main(self, title):
+    def show_main(self, title, **more):
         if not self._link:
             return
-        if self._main is None:
-            self._main = self._link.open_window(title, CLASS_NAME)
+        if self.main is None:
+            self.main = self._link.open_window(title, CLASS_NAME, **more)
         else:
-            self._link.change_window(self._main, title=title)
+            self._link.change_window(self.main, title=title, **more)
 
     def ask(self, title, text, buttons):
         """Shows a dialog and waits for one of its buttons. Closing the window counts as its last one."""
-        answer = self._link and self._link.ask(title, [text], buttons, CLASS_NAME, self._main)
+        answer = self._link and self._link.ask(title, [text], buttons, CLASS_NAME, self.main)
         return answer or buttons[-1]
 
     def wait_while_blocked(self):

@@ -117,7 +117,7 @@ class Application(Base):
             raise RuntimeError(f"3 : {error}") from None
 
     def log(self, message, level=0, type=1):
-        self._entity.log(message)
+        self._entity.app_log.write(message)
         return True
 
     def registerCustomEvent(self, eventId):

@@ -85,6 +85,7 @@ class FusionTest(unittest.TestCase):
         self.addCleanup(folder.cleanup)
         self.home = Path(folder.name)
         os.environ["ZURN_SIM_CLOUD"] = str(self.home / "cloud")
+        os.environ["LOCALAPPDATA"] = str(self.home / "local")
         self.desk = Desk()
         self.session = Session(MainThread(lambda: None), self.desk, UserInfo())
         use_session(self.session)
