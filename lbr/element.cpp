@@ -126,11 +126,6 @@ std::vector<std::string> lbr_find_all_named(const LbrElements& elements, std::st
   return names;
 }
 
-void lbr_visit(const LbrElement& element, const std::function<void(const LbrElement&)>& visit) {
-  visit(element);
-  for (const LbrElement& child : element.children) lbr_visit(child, visit);
-}
-
 const LbrElement* lbr_find_deep(const LbrElement& element, std::string_view tag) { return find_deep(element, tag); }
 LbrElement* lbr_find_deep(LbrElement& element, std::string_view tag) { return find_deep(element, tag); }
 

@@ -4,7 +4,6 @@
 // Lengths in attributes are millimetres, keys and tags compare byte for byte.
 #pragma once
 
-#include <functional>
 #include <list>
 #include <ranges>
 #include <string>
@@ -70,8 +69,12 @@ std::string lbr_free_name(const LbrElements& elements, std::string_view tag, std
 /// The names of all elements with that tag; those without a name are left out.
 std::vector<std::string> lbr_find_all_named(const LbrElements& elements, std::string_view tag);
 
-/// Visits `element` and everything below it in document order.
-void lbr_visit(const LbrElement& element, const std::function<void(const LbrElement&)>& visit);
+/// Calls `visitor` with `element` and everything below it, in document order.
+template <typename Visitor>
+void lbr_visit(const LbrElement& element, const Visitor& visitor) {
+  visitor(element);
+  for (const LbrElement& child : element.children) lbr_visit(child, visitor);
+}
 /// The first with that tag, `element` itself included, in document order. Null when there is none.
 const LbrElement* lbr_find_deep(const LbrElement& element, std::string_view tag);
 LbrElement* lbr_find_deep(LbrElement& element, std::string_view tag);

@@ -5,11 +5,11 @@
 namespace lbr {
 
 LbrError LbrError::not_a_library(std::string_view detail) {
-  return LbrError(fill("not an EAGLE library: {}", {detail}));
+  return {fill("not an EAGLE library: {}", {detail}), detail};
 }
 
 LbrError LbrError::not_carried(std::string_view feature) {
-  return LbrError(fill("the native library engine does not carry this yet: {}", {feature}));
+  return {fill("the native library engine does not carry this yet: {}", {feature}), feature};
 }
 
 }  // namespace lbr

@@ -15,10 +15,16 @@ class LbrError : public std::runtime_error {
   /// `feature` exists in EAGLE libraries, but this model doesn't carry it.
   static LbrError not_carried(std::string_view feature);
   /// An operation that can't be done on this library: "no footprint SOT23".
-  static LbrError refused(const std::string& reason) { return LbrError(reason); }
+  static LbrError refused(std::string_view reason) { return {reason, reason}; }
+
+  /// What the sentence was made from.
+  const std::string& detail() const { return detail_; }
 
  private:
-  using std::runtime_error::runtime_error;
+  LbrError(std::string_view message, std::string_view detail)
+      : std::runtime_error(std::string(message)), detail_(detail) {}
+
+  std::string detail_;
 };
 
 }  // namespace lbr

@@ -1,0 +1,183 @@
+// The part of the lint that looks at drawings and names.
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "core/base/numbers.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "lbr/lint.h"
+
+namespace lbr {
+
+namespace {
+
+constexpr double kMinPadGapMm = 0.2;
+/// Connectors and the like may well be drawn as pins alone; small parts may not.
+constexpr int kMaxPinsWithoutBody = 4;
+
+struct PinPoint {
+  double x, y;
+  std::string name;
+};
+
+struct PadBox {
+  std::string name;
+  std::string base_name;  // B4 for B4@1 and b4@2
+  double min_x, min_y, max_x, max_y;
+};
+
+Json name_or_null(const LbrElement& element) {
+  const std::string* name = lbr_attr(element.attributes, "name");
+  return name ? Json(*name) : Json();
+}
+
+LbrFinding finding(std::string_view code, std::string_view subject, const Json& name, std::string_view detail) {
+  return Json::object({{"code", code}, {std::string(subject), name}, {"detail", detail}});
+}
+
+/// 2.0 and 2.54; never an exponent.
+std::string lbr_float_text(double value) {
+  const bool is_whole = std::trunc(value) == value && std::abs(value) < 1e16;
+  return plain_number_text(value) + (is_whole ? ".0" : "");
+}
+
+void check_stacked_pins(const LbrElement& symbol, std::vector<LbrFinding>& findings) {
+  std::map<std::pair<double, double>, std::string> names;  // the latest pin of each point
+  for (const LbrElement& pin : symbol.children) {
+    if (pin.tag != "pin") continue;
+    const double x = round_to(lbr_attr_f64(pin.attributes, "x"), 3);
+    const double y = round_to(lbr_attr_f64(pin.attributes, "y"), 3);
+    if (std::isnan(x) || std::isnan(y)) continue;
+    const std::string& name = lbr_attr_text(pin.attributes, "name");
+    const auto [place, is_free] = names.try_emplace({x, y}, name);
+    if (is_free) continue;
+    findings.push_back(
+        finding("symbol_pins_stacked", "symbol", name_or_null(symbol),
+                fill("pins {} and {} sit at the same point ({}, {}); one hides the other",
+                     {py_str_literal(place->second), py_str_literal(name), lbr_float_text(x), lbr_float_text(y)})));
+    place->second = name;
+  }
+}
+
+void check_body(const LbrElement& symbol, std::vector<LbrFinding>& findings) {
+  const auto is_body = [](const LbrElement& child) {
+    return child.tag == "wire" || child.tag == "rectangle" || child.tag == "circle" || child.tag == "polygon";
+  };
+  if (std::ranges::any_of(symbol.children, is_body)) return;
+  if (std::ranges::count(symbol.children, "pin", &LbrElement::tag) > kMaxPinsWithoutBody) return;
+  findings.push_back(finding("symbol_no_body", "symbol", name_or_null(symbol),
+                             "symbol has pins but no body graphics (the converter dropped them)"));
+}
+
+PadBox pad_box(const LbrElement& pad) {
+  const auto number = [&](std::string_view key) { return lbr_attr_f64(pad.attributes, key); };
+  double width = number("dx");
+  double height = number("dy");
+  if (pad.tag == "pad") {
+    height = number("diameter") != 0 ? number("diameter") : number("drill") * 1.5;
+    width = lower(lbr_attr_text(pad.attributes, "shape")) == "long" ? 2 * height : height;
+  }
+  const std::string& rotation = lbr_attr_text(pad.attributes, "rot");
+  if (contains(rotation, "R90") || contains(rotation, "R270")) std::swap(width, height);
+
+  const std::string& name = lbr_attr_text(pad.attributes, "name");
+  const double x = number("x");
+  const double y = number("y");
+  return {name,          ascii_upper(trim(name.substr(0, name.find('@')))),
+          x - width / 2, y - height / 2,
+          x + width / 2, y + height / 2};
+}
+
+/// Below 0 when the copper overlaps.
+double gap_between(const PadBox& a, const PadBox& b) {
+  return std::max({a.min_x - b.max_x, b.min_x - a.max_x, a.min_y - b.max_y, b.min_y - a.max_y});
+}
+
+void check_pads(const LbrElement& package, std::vector<LbrFinding>& findings) {
+  std::vector<PadBox> pads;
+  for (const char* tag : {"smd", "pad"})
+    for (const LbrElement& child : package.children)
+      if (child.tag == tag) pads.push_back(pad_box(child));
+
+  const Json package_name = name_or_null(package);
+  std::map<std::string, int> joins;  // of pads on one net, by base name
+  for (auto a = pads.begin(); a != pads.end(); ++a) {
+    for (auto b = a + 1; b != pads.end(); ++b) {
+      const double gap = gap_between(*a, *b);
+      if (!(gap < kMinPadGapMm)) continue;  // nor when a coordinate is "nan"
+      if (!a->name.empty() && a->base_name == b->base_name) {
+        ++joins[a->base_name];
+      } else if (gap < 0) {
+        findings.push_back(finding("pad_overlap", "package", package_name,
+                                   fill("pads {} and {} overlap (copper intersects): a short on the board",
+                                        {py_str_literal(a->name), py_str_literal(b->name)})));
+      } else {
+        findings.push_back(finding("pad_clearance", "package", package_name,
+                                   fill("pads {} and {} are only {} mm apart",
+                                        {py_str_literal(a->name), py_str_literal(b->name), fixed_text(gap, 2)})));
+      }
+    }
+  }
+  for (const auto& [name, count] : joins) {
+    findings.push_back(Json::object(
+        {{"code", "heatsink_vias"},
+         {"level", "info"},
+         {"package", package_name},
+         {"detail", fill("{} same-net pad join(s) under {}: heatsink vias (B4@n) on the exposed pad's own net, the "
+                         "intended thermal connection",
+                         {std::to_string(count), py_str_literal(name)})}}));
+  }
+}
+
+void check_names(const LbrElement& deviceset, std::vector<LbrFinding>& findings) {
+  // RE2's \d and \w know ASCII only.
+  static const RE2 kClassName(
+      R"((?i)^(L|R|C|D|LED|Q|Y|X|F|FB|J|Conn_\p{Nd}+x\p{Nd}+.*|Crystal(_[\pL\pM\p{Nd}\p{Pc}]+)?|Resistor|Capacitor|Inductor)$)");
+  static const RE2 kClassDescription(
+      "(?i)^(inductor|resistor|capacitor|unpolarized capacitor|polarized capacitor|light emitting diode|led|diode|"
+      "generic connector.*|four pin crystal.*|crystal)$");
+
+  const std::string& name = lbr_attr_text(deviceset.attributes, "name");
+  if (RE2::FullMatch(name, kClassName)) {
+    findings.push_back(
+        finding("generic_deviceset_name", "deviceset", name,
+                fill("deviceset is named {}, a class name, not a part; the MPN belongs here", {py_str_literal(name)})));
+  }
+  const LbrElement* description = lbr_find_child(deviceset.children, "description");
+  if (!description) return;
+  const std::string text(trim(description->text));
+  if (RE2::FullMatch(text, kClassDescription)) {
+    findings.push_back(
+        finding("generic_description", "deviceset", name,
+                fill("description {} says the class, not the part (value, package, maker)", {py_str_literal(text)})));
+  }
+}
+
+/// Calls `check` for each `tag` in the library's `container`.
+template <typename Check>
+void check_each(const LbrElement& library, std::string_view container, std::string_view tag, const Check& check) {
+  const LbrElement* elements = lbr_find_child(library.children, container);
+  if (!elements) return;
+  for (const LbrElement& element : elements->children)
+    if (element.tag == tag) check(element);
+}
+
+}  // namespace
+
+std::vector<LbrFinding> lbr_geometry_findings(const LbrElement& root) {
+  std::vector<LbrFinding> findings;
+  const LbrElement* library = lbr_find_deep(root, "library");
+  if (!library) return findings;
+  check_each(*library, "symbols", "symbol", [&](const LbrElement& symbol) {
+    check_stacked_pins(symbol, findings);
+    check_body(symbol, findings);
+  });
+  check_each(*library, "packages", "package", [&](const LbrElement& package) { check_pads(package, findings); });
+  check_each(*library, "devicesets", "deviceset", [&](const LbrElement& each) { check_names(each, findings); });
+  return findings;
+}
+
+}  // namespace lbr
