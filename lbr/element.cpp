@@ -155,10 +155,15 @@ LbrElement& lbr_container_elem(LbrElement& library, std::string_view tag) {
   return *library.children.insert(next, lbr_element_new(tag));
 }
 
-std::string lbr_fmt_num(double value) {
+std::string lbr_edit_fmt_num(double value) {
   std::string text = fixed_text(value, 4);
   text.erase(text.find_last_not_of('0') + 1);
   if (text.ends_with('.')) text.pop_back();
+  return text;
+}
+
+std::string lbr_fmt_num(double value) {
+  const std::string text = lbr_edit_fmt_num(value);
   return text == "-0" ? "0" : text;
 }
 

@@ -29,6 +29,11 @@ TEST(lbr_fmt_num, WritesAtMostFourDecimals) {
   for (const auto& [value, text] : cases) EXPECT_EQ(lbr_fmt_num(value), text);
 }
 
+TEST(lbr_edit_fmt_num, KeepsTheSignOfZero) {
+  const std::pair<double, const char*> cases[] = {{1.5, "1.5"}, {0.123456, "0.1235"}, {0.00004, "0"}, {-0.00004, "-0"}};
+  for (const auto& [value, text] : cases) EXPECT_EQ(lbr_edit_fmt_num(value), text);
+}
+
 TEST(lbr_attr_f64, ReadsWhatIsNoNumberAsZero) {
   const std::pair<const char*, double> cases[] = {
       {"1.27", 1.27}, {"-0.5", -0.5}, {"1e2", 100}, {"+3", 3}, {".5", 0.5}, {"5.", 5},       {"1e999", HUGE_VAL},

@@ -1,0 +1,316 @@
+#include "lbr/footprint_editor.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+
+#include "core/base/text.h"
+#include "lbr/error.h"
+#include "lbr/footprint_graphics.h"
+#include "lbr/json_pad.h"
+
+namespace lbr {
+
+namespace {
+
+const std::string& number_of(const LbrElement& pad) { return lbr_attr_text(pad.attributes, "name"); }
+
+std::vector<LbrElement*> pads_of(LbrElement& package) {
+  std::vector<LbrElement*> pads;
+  for (LbrElement& child : package.children)
+    if (lbr_is_pad_tag(child.tag)) pads.push_back(&child);
+  return pads;
+}
+
+/// The first pad with that number. Null when there is none.
+LbrElement* find_pad(LbrElement& package, std::string_view number) {
+  for (LbrElement* pad : pads_of(package))
+    if (number_of(*pad) == number) return pad;
+  return nullptr;
+}
+
+/// Where the pads went that the footprint had before the edit. Connects follow the pad
+/// itself: a number may change twice, or go to another pad meanwhile.
+class PadTrail {
+ public:
+  explicit PadTrail(LbrElement& package) {
+    std::set<std::string> seen;
+    for (const LbrElement* pad : pads_of(package))
+      if (seen.insert(number_of(*pad)).second) pads_.push_back({number_of(*pad), pad});
+  }
+  void forget(const LbrElement* deleted) {
+    for (Pad& pad : pads_)
+      if (pad.element == deleted) pad.element = nullptr;
+  }
+  std::vector<std::string> deleted() const {
+    std::vector<std::string> numbers;
+    for (const Pad& pad : pads_)
+      if (!pad.element) numbers.push_back(pad.old_number);
+    return numbers;
+  }
+  LbrRenames renames() const {
+    LbrRenames renames;
+    for (const Pad& pad : pads_)
+      if (pad.element && number_of(*pad.element) != pad.old_number)
+        renames.emplace_back(pad.old_number, number_of(*pad.element));
+    return renames;
+  }
+
+ private:
+  struct Pad {
+    std::string old_number;
+    const LbrElement* element;  // null once the pad is deleted
+  };
+  std::vector<Pad> pads_;
+};
+
+/// The changes that one entry of "pads" makes to its pad.
+class PadEdit {
+ public:
+  PadEdit(LbrElement& pad, const std::string& number, Json& changes) : pad_(pad), number_(number), changes_(changes) {}
+
+  /// The keys of `set` in this order, whatever theirs is: a new kind decides how the rest is written.
+  void apply(const Json& set) {
+    set_type(set);
+    if (set["at"].is_array()) {
+      set_two("at", set["at"], "x", "y");
+      record("at");
+    }
+    if (set["sizeMm"].is_array()) set_size(set["sizeMm"]);
+    if (set["drillMm"].is_number()) set_drill(set["drillMm"].as_double());
+    if (set["rotation"].is_number()) {
+      lbr_element_set(pad_, "rot", "R" + lbr_edit_fmt_num(set["rotation"].as_double()));
+      record("rotation");
+    }
+    if (set["shape"].is_text()) set_shape(set["shape"].as_text());
+    if (set["layers"].is_array() && is_smd()) set_side(set["layers"]);
+  }
+
+  void record(const std::string& what) { changes_.push_back(Json::object({{"pad", number_}, {"what", what}})); }
+
+ private:
+  bool is_smd() const { return pad_.tag == "smd"; }
+
+  void set_type(const Json& set) {
+    const Json& type = set["type"];
+    if (!type.is_text() || lbr_is_through_type(type.as_text()) != is_smd()) return;
+    Json described = set;
+    if (described["at"].is_null())
+      described.set("at", Json::array({lbr_attr_f64(pad_.attributes, "x"), lbr_attr_f64(pad_.attributes, "y")}));
+    LbrElement replacement = new_pad(described, number_);
+    replacement.tail = pad_.tail;
+    pad_ = std::move(replacement);
+    record("type " + type.as_text());
+  }
+
+  void set_two(const char* what, const Json& values, const char* first_key, const char* second_key) {
+    if (values.size() < 2) throw LbrError::refused(fill("pad {}: {} needs two numbers", {number_, what}));
+    lbr_element_set(pad_, first_key, lbr_edit_fmt_num(values[0].as_double()));
+    lbr_element_set(pad_, second_key, lbr_edit_fmt_num(values[1].as_double()));
+  }
+
+  void set_size(const Json& size) {
+    if (is_smd()) {
+      set_two("sizeMm", size, "dx", "dy");
+    } else {
+      if (size.empty()) throw LbrError::refused(fill("pad {}: sizeMm needs the diameter", {number_}));
+      lbr_element_set(pad_, "diameter", lbr_edit_fmt_num(size[0].as_double()));
+    }
+    record("size");
+  }
+
+  void set_drill(double drill) {
+    if (is_smd()) throw LbrError::refused(fill("pad {} is SMD: drillMm needs type thru", {number_}));
+    lbr_element_set(pad_, "drill", lbr_edit_fmt_num(drill));
+    record("drill");
+  }
+
+  void set_shape(const std::string& shape) {
+    if (is_smd())
+      lbr_element_set(pad_, "roundness", lbr_smd_roundness(shape));
+    else
+      lbr_element_set(pad_, "shape", lbr_through_pad_shape(shape));
+    record("shape");
+  }
+
+  void set_side(const Json& layers) {
+    const bool bottom =
+        std::ranges::any_of(layers.items(), [](const Json& layer) { return layer.as_text().starts_with("B."); });
+    lbr_element_set(pad_, "layer", bottom ? "16" : "1");
+    record("layer");
+  }
+
+  LbrElement& pad_;
+  const std::string& number_;
+  Json& changes_;
+};
+
+/// The pads of one footprint while they are edited.
+class PadEditor {
+ public:
+  PadEditor(LbrElement& package, std::string_view footprint, Json& changes)
+      : package_(package), footprint_(footprint), changes_(changes), trail_(package) {}
+
+  void edit(const Json& edits) {
+    for (const Json& edit : edits.items()) edit_pad(edit);
+  }
+
+  void add(const Json& pads) {
+    for (const Json& pad : pads.items()) {
+      const std::optional<std::string> number = lbr_pad_number(pad["number"]);
+      if (!number) throw LbrError::refused("a new pad needs number");
+      if (find_pad(package_, *number))
+        throw LbrError::refused(fill("pad {} already exists in {}", {*number, footprint_}));
+      LbrElement element = new_pad(pad, *number);
+      LbrElements& children = package_.children;
+      const auto last = std::find_if(children.rbegin(), children.rend(),
+                                     [](const LbrElement& child) { return lbr_is_pad_tag(child.tag); });
+      children.insert(last == children.rend() ? children.end() : last.base(), std::move(element));
+      changes_.push_back(Json::object({{"pad", *number}, {"what", "added"}}));
+    }
+  }
+
+  void renumber(const Json& order) {
+    const LbrRenames pairs = read_renumbering(order);
+    if (pairs.empty()) return;
+    for (const auto& [from, to] : pairs)
+      if (!find_pad(package_, from)) throw LbrError::refused("renumber: no pad " + from);
+
+    const std::vector<LbrElement*> pads = pads_of(package_);
+    std::vector<std::string> numbers;  // worked out before the first is set: they may swap
+    std::set<std::string> seen;
+    for (const LbrElement* pad : pads) {
+      const auto pair = std::ranges::find(pairs, number_of(*pad), &LbrRenames::value_type::first);
+      numbers.push_back(pair == pairs.end() ? number_of(*pad) : pair->second);
+      if (!seen.insert(numbers.back()).second)
+        throw LbrError::refused("renumber gives two pads the number " + numbers.back());
+    }
+    for (std::size_t i = 0; i < pads.size(); ++i)
+      if (numbers[i] != number_of(*pads[i])) rename(*pads[i], numbers[i]);
+    changes_.push_back(Json::object({{"what", fill("renumbered {} pads", {std::to_string(pairs.size())})}}));
+  }
+
+  const PadTrail& trail() const { return trail_; }
+  /// Every change of a number, as it was asked for.
+  const Json& renamed() const { return renamed_; }
+
+ private:
+  void edit_pad(const Json& edit) {
+    const std::optional<std::string> number = lbr_pad_number(edit["number"]);
+    if (!number) throw LbrError::refused("each pad edit needs number");
+    LbrElement* pad = find_pad(package_, *number);
+    if (!pad) throw LbrError::refused(fill("no pad {} in {}", {*number, footprint_}));
+
+    PadEdit pad_edit(*pad, *number, changes_);
+    if (edit["delete"].is_true()) {
+      pad_edit.record("deleted");
+      trail_.forget(pad);
+      package_.children.remove_if([pad](const LbrElement& child) { return &child == pad; });
+      return;
+    }
+    pad_edit.apply(edit["set"]);
+    if (const auto new_number = lbr_pad_number(edit["set"]["newNumber"])) {
+      rename(*pad, *new_number);
+      pad_edit.record("renumbered " + *new_number);
+    }
+  }
+
+  LbrRenames read_renumbering(const Json& order) {
+    LbrRenames pairs;
+    if (order["map"].is_object()) {
+      for (const auto& [from, to] : order["map"].members())
+        pairs.emplace_back(from, to.is_text() ? to.as_text() : json_text(to));
+    } else if (order["sequential"].is_true()) {
+      const std::int64_t start = order["start"].as_int(1);
+      auto next = static_cast<std::uint64_t>(start < 0 ? 1 : start);
+      for (const LbrElement* pad : pads_of(package_)) pairs.emplace_back(number_of(*pad), std::to_string(next++));
+    }
+    return pairs;
+  }
+
+  void rename(LbrElement& pad, const std::string& number) {
+    renamed_.push_back(Json::object({{"from", number_of(pad)}, {"to", number}}));
+    lbr_element_set(pad, "name", number);
+  }
+
+  LbrElement& package_;
+  const std::string_view footprint_;
+  Json& changes_;
+  PadTrail trail_;
+  Json renamed_ = Json::array();
+};
+
+LbrElement& find_package(LbrElement& root, std::string_view name) {
+  LbrElement* library = lbr_find_deep(root, "library");
+  if (!library) throw LbrError::refused("no <library>");
+  LbrElement* packages = lbr_find_child(library->children, "packages");
+  if (!packages) throw LbrError::refused("no <packages>");
+  LbrElement* package = lbr_find_named(packages->children, "package", name);
+  if (!package) throw LbrError::refused(fill("no footprint {}", {name}));
+  return *package;
+}
+
+Json attr_or_null(const LbrElement& element, std::string_view key) {
+  const std::string* value = lbr_attr(element.attributes, key);
+  return value ? Json(*value) : Json();
+}
+
+void follow_in_connects(LbrElement& connects, const LbrRenames& renames, const std::vector<std::string>& deleted,
+                        Json& dropped) {
+  const auto pads_of_connect = [](const LbrElement& connect) {
+    return split(lbr_attr_text(connect.attributes, "pad"), " ");
+  };
+  connects.children.remove_if([&](const LbrElement& connect) {
+    const bool drop = lbr_attr(connect.attributes, "pad") &&
+                      std::ranges::any_of(pads_of_connect(connect), [&](const std::string& pad) {
+                        return std::ranges::find(deleted, pad) != deleted.end();
+                      });
+    if (drop)
+      dropped.push_back(Json::object({{"pin", attr_or_null(connect, "pin")}, {"pad", attr_or_null(connect, "pad")}}));
+    return drop;
+  });
+  for (LbrElement& connect : connects.children) {
+    if (!lbr_attr(connect.attributes, "pad")) continue;
+    std::vector<std::string> pads = pads_of_connect(connect);
+    for (std::string& pad : pads) {
+      const auto rename = std::ranges::find(renames, pad, &LbrRenames::value_type::first);
+      if (rename != renames.end()) pad = rename->second;
+    }
+    lbr_element_set(connect, "pad", join(pads, " "));
+  }
+}
+
+}  // namespace
+
+void lbr_follow_pad_renames(LbrElement& root, std::string_view footprint, const LbrRenames& renames,
+                            const std::vector<std::string>& deleted, Json& dropped) {
+  const std::string* package = root.tag == "device" ? lbr_attr(root.attributes, "package") : nullptr;
+  if (package && *package == footprint)
+    if (LbrElement* connects = lbr_find_child(root.children, "connects"))
+      follow_in_connects(*connects, renames, deleted, dropped);
+  for (LbrElement& child : root.children) lbr_follow_pad_renames(child, footprint, renames, deleted, dropped);
+}
+
+Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& request) {
+  const LbrLayerPairs file_layers = lbr_layer_pairs(root);
+  if (!request["models"].is_null())
+    throw LbrError::refused(
+        "models: Fusion links a package to its 3D model by cloud URN (package3d); edit it in Fusion's 3D package "
+        "editor (fusion_show_3d_package)");
+  LbrElement& package = find_package(root, name);
+
+  Json changes = Json::array();
+  PadEditor pads(package, name, changes);
+  pads.edit(request["pads"]);
+  pads.add(request["addPads"]);
+  pads.renumber(request["renumber"]);
+  lbr_edit_graphics(package, request["graphics"], file_layers, changes);
+  lbr_edit_description(package, request["metadata"], changes);
+  lbr_element_set(package, "locally_modified", "yes");
+
+  Json dropped = Json::array();
+  lbr_follow_pad_renames(root, name, pads.trail().renames(), pads.trail().deleted(), dropped);
+  return Json::object({{"changed", changes}, {"connectsDropped", dropped}, {"renamed", pads.renamed()}});
+}
+
+}  // namespace lbr
