@@ -1,0 +1,71 @@
+// Verbs that are add-in commands of the same name.
+
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/numbers.h"
+
+namespace {
+
+constexpr const char* kTimingScope =
+    "one exe pass-through of this verb only: excludes the relay hop, kelo's queue, and any earlier "
+    "pass-through a composite verb (routing, tour) made before this one, so the caller's wall clock can "
+    "be longer";
+
+/// Three numbers; anything but an array of exactly three elements is [0, 0, 0].
+Json arg_vec3(const Json& args, std::string_view key) {
+  const Json& value = args[key];
+  Json::Array numbers;
+  for (std::size_t i = 0; i < 3; ++i) numbers.push_back(value.size() == 3 && value[i].is_number() ? value[i] : Json(0));
+  return numbers;
+}
+
+Json send(const Json& args, HandlerContext& context) {
+  Json answer = context.addin(context.verb, args);
+  if (!answer.is_object()) return failure("addin_answer_unreadable", "The add-in answered no JSON object.");
+  const AddinTiming& timing = context.addin_timing;
+  const auto seconds = [](double value) { return Json(round_to(value, 3)); };
+  answer.set("_timing",
+             Json::object({{"totalSec", seconds(timing.before + timing.addin + timing.dialogs + timing.after)},
+                           {"preSec", seconds(timing.before)},
+                           {"addinSec", seconds(timing.addin)},
+                           {"dialogsSec", seconds(timing.dialogs)},
+                           {"postSec", seconds(timing.after)},
+                           {"scope", kTimingScope}}));
+  return answer;
+}
+
+Json import_step(const Json& args, HandlerContext& context) {
+  Json placed = args;
+  for (const char* key : {"at", "rotation"})
+    if (args.contains(key)) placed.set(key, arg_vec3(args, key));
+  return send(placed, context);
+}
+
+}  // namespace
+
+VerbTable addin_verbs() {
+  return {
+      {.name = "activate_document", .handler = send},
+      {.name = "board_info", .handler = send},
+      {.name = "cleanup_cloud_files", .handler = send},
+      {.name = "close_document", .handler = send},
+      {.name = "electron_run", .handler = send},
+      {.name = "electron_select", .handler = send},
+      {.name = "execute_text_command", .handler = send},
+      {.name = "export_dxf", .handler = send},
+      {.name = "export_eagle_source", .handler = send},
+      {.name = "export_gerbers", .handler = send},
+      {.name = "get_app_state", .handler = send},
+      {.name = "import_step", .handler = import_step},
+      {.name = "inspect_bodies", .handler = send},
+      {.name = "list_cloud_projects", .handler = send},
+      {.name = "list_installed_libraries", .handler = send},
+      {.name = "list_text_commands", .handler = send},
+      {.name = "open_board", .handler = send},
+      {.name = "open_by_urn", .handler = send},
+      {.name = "open_design", .handler = send},
+      {.name = "run_modeling_script", .handler = send},
+      {.name = "save_to_cloud", .handler = send},
+      {.name = "take_screenshot", .handler = send},
+  };
+}

@@ -1,0 +1,28 @@
+#include "bridge/catalog.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "bridge/catalog_files.h"
+
+Catalog::Catalog() {
+  for (const EmbeddedFile& file : catalog_files()) {
+    std::string problem;
+    const std::optional<Json> parsed = parse_json(file.text, &problem);
+    if (!parsed) throw std::runtime_error("frozen verb catalog: " + std::string(file.name) + ": " + problem);
+    if (file.name == "catalog.json") {
+      contract = text_arg(*parsed, "contract");
+      frozen = text_arg(*parsed, "frozen");
+    }
+    for (const Json& verb : (*parsed)["verbs"].items()) verbs.push_back(verb);
+  }
+  std::sort(verbs.begin(), verbs.end(),
+            [](const Json& a, const Json& b) { return a["name"].as_text() < b["name"].as_text(); });
+}
+
+const VerbSpec* Catalog::find(std::string_view name) const {
+  const auto found = std::lower_bound(verbs.begin(), verbs.end(), name, [](const Json& verb, std::string_view wanted) {
+    return verb["name"].as_text() < wanted;
+  });
+  return found != verbs.end() && (*found)["name"].as_text() == name ? &*found : nullptr;
+}

@@ -1,0 +1,90 @@
+// zurn-velquin: command line, environment and start-up.
+
+#include <csignal>
+#include <cstdlib>
+#include <iostream>
+#include <stdexcept>
+
+#include "bridge/catalog.h"
+#include "bridge/router.h"
+#include "bridge/server.h"
+#include "core/addin_files.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/ledger.h"
+#include "core/log.h"
+#include "core/sidecar.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr int kDefaultPort = 8773;
+
+struct Options {
+  int port = kDefaultPort;
+  bool version = false;
+};
+
+Options read_command_line(int count, char** arguments) {
+  Options options;
+  for (int i = 1; i < count; ++i) {
+    const std::string_view argument = arguments[i];
+    if (argument == "--version") options.version = true;
+    if (argument != "--port" || i + 1 == count) continue;
+    const auto port = parse_integer(arguments[++i]);
+    if (port && *port >= 0 && *port <= 65535) options.port = static_cast<int>(*port);
+  }
+  return options;
+}
+
+std::string bind_host() {
+  const char* host = std::getenv("ZURN_BIND_HOST");
+  return host && *host ? host : "127.0.0.1";
+}
+
+void decide_on_sidecar(const std::shared_ptr<Program>& program) {
+  if (sidecar_wanted(program->settings_dir))
+    sidecar_start(program);
+  else
+    log_line("every surface is owned by this program; the sidecar stays absent");
+}
+
+void synchronise_addin(OsHost& host) {
+  const AddinSync sync = sync_addin(host);
+  for (const auto& folder : sync.updated) log_line("add-in updated in " + folder.string());
+  for (const std::string& problem : sync.problems) log_line("add-in not synchronised: " + problem);
+}
+
+int serve(const Options& options) {
+  const std::shared_ptr<Program> program = make_program();
+  program->catalog = std::make_shared<const Catalog>();
+  decide_on_sidecar(program);
+  ledger_append(program->settings_dir, "bridge_started", Json::object({{"orphanedRunsFailed", 0}, {"shell", kShell}}));
+  synchronise_addin(*program->host);
+
+  Server server(program, std::make_shared<const Router>(program));
+  const std::string host = bind_host();
+  const int port = server.bind(host, options.port);
+  log_line(fill("zurn-velquin v{} listens on {}:{} (catalogue frozen {}, sidecar {})",
+                {kVersion, host, std::to_string(port), program->catalog->frozen, program->sidecar->state}));
+  server.run();
+  return 0;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  const Options options = read_command_line(count, arguments);
+  if (options.version) {
+    std::cout << "zurn-velquin v" << kVersion << "\n";
+    return 0;
+  }
+  std::signal(SIGPIPE, SIG_IGN);
+  try {
+    return serve(options);
+  } catch (const std::exception& error) {
+    log_line(error.what());
+    return 1;
+  }
+}

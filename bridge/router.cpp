@@ -1,0 +1,93 @@
+#include "bridge/router.h"
+
+#include <exception>
+#include <stdexcept>
+
+#include "bridge/reply.h"
+#include "bridge/standard_names.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "core/busy.h"
+#include "core/log.h"
+#include "core/settings.h"
+#include "core/sidecar.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "core/timings.h"
+
+namespace {
+
+Json unknown_verb(std::string_view name) {
+  return failure("unknown_verb", fill("No verb is called {}.", {name}),
+                 "fusion_describe lists every verb with its arguments.");
+}
+
+/// A verb that no handler owns goes to the sidecar when one runs.
+Json hand_to_sidecar(std::string_view name, const Json& args, HandlerContext& context) {
+  if (!sidecar_is_running(context.program())) return unknown_verb(name);
+  return sidecar_forward_long(context.program(), name, args, context.caller());
+}
+
+Json handler_failed(std::string_view verb, std::string_view why) {
+  log_line(fill("a handler failed on {}: {}", {verb, why}));
+  return failure("internal_error", fill("{} failed inside the program: {}", {verb, why}),
+                 "This is a fault of the program, not of your arguments. Other verbs go on working.");
+}
+
+void record_duration(const Verb& verb, double seconds, const Json& reply, const HandlerContext& context) {
+  if (verb.timed) verb_time_record(context.settings_dir(), verb.name, seconds, !reply["success"].is_false());
+  if (!verb.estimate.empty()) timing_record(context.settings_dir(), verb.estimate, seconds);
+}
+
+}  // namespace
+
+Router::Router(std::shared_ptr<Program> program) : program_(std::move(program)), table_(all_verbs()) {
+  for (const Verb& verb : table_)
+    if (!verbs_.emplace(verb.name, &verb).second)
+      throw std::logic_error("two verbs are called " + std::string(verb.name));
+}
+
+std::string Router::answer(std::string_view body, const CallerContext& caller) const {
+  std::string problem;
+  const std::optional<Json> request = parse_json(without_byte_order_mark(body), &problem);
+  if (!request)
+    return json_text(failure("bad_request", "The request is no readable JSON: " + problem,
+                             "Post {\"command\": \"fusion_readiness\", \"args\": {}}."));
+  if (!(*request)["command"].is_text())
+    return json_text(failure("bad_request", "The request names no command.",
+                             "Post {\"command\": \"fusion_readiness\", \"args\": {}}."));
+  return json_text(run((*request)["command"].as_text(), (*request)["args"], caller));
+}
+
+Json Router::run(std::string_view command, const Json& args, const CallerContext& caller) const {
+  const ResolvedVerb resolved = resolve_verb(command, args);
+  HandlerContext context(program_, caller);
+  context.verb = without_prefix(resolved.name);
+  Json reply;
+  try {
+    const auto found = verbs_.find(context.verb);
+    reply = found == verbs_.end() ? hand_to_sidecar(resolved.name, resolved.args, context)
+                                  : dispatch(*found->second, resolved.args, context);
+  } catch (const std::exception& error) {
+    reply = handler_failed(resolved.name, error.what());
+  } catch (...) {
+    reply = handler_failed(resolved.name, "unknown exception");
+  }
+  finish_reply(reply, command, resolved.name);
+  return reply;
+}
+
+Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& context) const {
+  if (!verb.owner.empty() && owned_by_sidecar(context.settings_dir(), verb.owner))
+    return sidecar_forward_long(*program_, "fusion_" + std::string(verb.name), args, context.caller());
+  const double started = now_secs();
+  Json reply;
+  {
+    std::optional<LongOperation> operation;
+    if (verb.long_operation) operation.emplace("fusion_" + std::string(verb.name));
+    reply = verb.handler(args, context);
+  }
+  record_duration(verb, now_secs() - started, reply, context);
+  if (verb.adds_shell && reply.is_object() && !reply.contains("shell")) reply.set("shell", kShell);
+  return reply;
+}

@@ -1,0 +1,209 @@
+#include "bridge/server.h"
+
+#include <httplib.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "bridge/catalog.h"
+#include "bridge/router.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/log.h"
+#include "core/sidecar.h"
+
+namespace {
+
+constexpr std::size_t kMaxBody = std::size_t{64} << 20;
+constexpr int kBacklog = 1024;
+constexpr const char* kJson = "application/json";
+
+/// Gives every connection a thread: verbs wait for Fusion for minutes, so a
+/// pool of fixed size would run dry. Threads that are done serve the next one.
+class ThreadPerConnection : public httplib::TaskQueue {
+ public:
+  void enqueue(std::function<void()> task) override {
+    std::unique_lock lock(mutex_);
+    tasks_.push_back(std::move(task));
+    if (idle_ >= tasks_.size()) {
+      ready_.notify_one();
+    } else {
+      ++threads_;
+      std::thread([this] { serve(); }).detach();
+    }
+  }
+
+  void shutdown() override {
+    std::unique_lock lock(mutex_);
+    closing_ = true;
+    ready_.notify_all();
+    finished_.wait(lock, [this] { return threads_ == 0; });
+  }
+
+ private:
+  static constexpr std::chrono::seconds kIdleTime{10};
+
+  void serve() {
+    std::unique_lock lock(mutex_);
+    while (true) {
+      ++idle_;
+      const bool woken = ready_.wait_for(lock, kIdleTime, [this] { return closing_ || !tasks_.empty(); });
+      --idle_;
+      if (!woken || tasks_.empty()) break;
+      const std::function<void()> task = std::move(tasks_.front());
+      tasks_.pop_front();
+      lock.unlock();
+      task();
+      lock.lock();
+    }
+    --threads_;
+    finished_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable ready_, finished_;
+  std::deque<std::function<void()>> tasks_;
+  std::size_t idle_ = 0, threads_ = 0;
+  bool closing_ = false;
+};
+
+/// The host of "host:port" or "[::1]:port".
+std::string host_name(std::string_view host) {
+  if (host.starts_with('[')) return ascii_lower(host.substr(1, host.find(']') - 1));
+  return ascii_lower(host.substr(0, host.find(':')));
+}
+
+bool is_ip_address(const std::string& host) {
+  unsigned char buffer[16];
+  return ::inet_pton(AF_INET, host.c_str(), buffer) == 1 || ::inet_pton(AF_INET6, host.c_str(), buffer) == 1;
+}
+
+bool is_this_machine(const std::string& host) {
+  char own[256] = "";
+  ::gethostname(own, sizeof own - 1);
+  return host.empty() || host == "localhost" || is_ip_address(host) || host == ascii_lower(own);
+}
+
+/// Any web page that the user visits can post to a loopback port. Such a request
+/// names the page's origin, or reached this machine under a name of the page's.
+bool comes_from_a_web_page(const httplib::Request& request) {
+  if (!is_this_machine(host_name(request.get_header_value("Host")))) return true;
+  if (!request.has_header("Origin")) return false;
+  const std::string origin = request.get_header_value("Origin");
+  const std::size_t scheme = origin.find("://");
+  if (scheme == std::string::npos) return true;
+  const std::string host = host_name(std::string_view(origin).substr(scheme + 3));
+  return host != "localhost" && host != "::1" && !(host.starts_with("127.") && is_ip_address(host));
+}
+
+CallerContext caller_of(const httplib::Request& request) {
+  return {request.get_header_value("x-zurn-caller-thread"), request.get_header_value("x-zurn-caller-container"),
+          request.get_header_value("x-zurn-caller-reason")};
+}
+
+Json status_answer(Program& program) {
+  std::string sidecar;
+  sidecar_is_running(program);
+  {
+    const std::lock_guard lock(program.sidecar->mutex);
+    sidecar = program.sidecar->state;
+  }
+  return Json::object({{"success", true},
+                       {"name", "zurn-velquin"},
+                       {"version", kVersion},
+                       {"pid", static_cast<std::int64_t>(::getpid())},
+                       {"catalog", Json::object({{"contract", program.catalog->contract},
+                                                 {"frozen", program.catalog->frozen},
+                                                 {"verbs", program.catalog->verbs.size()}})},
+                       {"sidecar", sidecar},
+                       {"settingsFolder", program.settings_dir.string()},
+                       {"shell", kShell}});
+}
+
+}  // namespace
+
+struct Server::Listeners {
+  std::shared_ptr<Program> program;
+  std::shared_ptr<const Router> router;
+  std::vector<std::unique_ptr<httplib::Server>> servers;
+
+  int listen_on(const std::string& host, int port) {
+    auto server = std::make_unique<httplib::Server>();
+    socket_t listening = INVALID_SOCKET;
+    server->set_socket_options([&](socket_t socket) {
+      listening = socket;
+      const int yes = 1;
+      ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    });
+    server->new_task_queue = [] { return new ThreadPerConnection; };
+    server->set_tcp_nodelay(true);
+    server->set_payload_max_length(kMaxBody);
+    server->set_keep_alive_max_count(1000);
+    add_routes(*server);
+    const bool bound =
+        port == 0 ? (port = server->bind_to_any_port(host.c_str())) > 0 : server->bind_to_port(host.c_str(), port);
+    if (!bound) throw std::runtime_error(fill("cannot listen on {}:{}", {host, std::to_string(port)}));
+    ::listen(listening, kBacklog);  // the library's own queue holds five
+    servers.push_back(std::move(server));
+    return port;
+  }
+
+  void add_routes(httplib::Server& server) {
+    server.set_pre_routing_handler([](const httplib::Request& request, httplib::Response& response) {
+      if (!comes_from_a_web_page(request)) return httplib::Server::HandlerResponse::Unhandled;
+      response.status = 403;
+      response.set_content(R"({"error":"requests from web pages are not served"})", kJson);
+      return httplib::Server::HandlerResponse::Handled;
+    });
+    server.Post("/command", [this](const httplib::Request& request, httplib::Response& response) {
+      response.set_content(router->answer(request.body, caller_of(request)), kJson);
+    });
+    server.Get("/status", [this](const httplib::Request&, httplib::Response& response) {
+      response.set_content(json_text(status_answer(*program)), kJson);
+    });
+    server.Get("/health", [](const httplib::Request&, httplib::Response& response) {
+      response.set_content(json_text(Json::object({{"status", "ok"}, {"version", kVersion}})), kJson);
+    });
+    server.set_exception_handler([](const httplib::Request& request, httplib::Response& response, std::exception_ptr) {
+      log_line("a handler panicked on " + request.path);
+      response.status = 500;
+      response.set_content(R"({"success":false,"errorCode":"internal_error","error":"the handler failed"})", kJson);
+    });
+    server.set_error_handler([](const httplib::Request&, httplib::Response& response) {
+      if (!response.body.empty()) return;
+      const bool too_large = response.status == 413;
+      response.set_content(
+          too_large
+              ? R"({"success":false,"errorCode":"request_too_large","error":"the request's body is larger than 64 MiB"})"
+              : R"({"error":"not found"})",
+          kJson);
+    });
+  }
+};
+
+Server::Server(std::shared_ptr<Program> program, std::shared_ptr<const Router> router)
+    : listeners_(new Listeners{std::move(program), std::move(router), {}}) {}
+
+Server::~Server() { stop(); }
+
+int Server::bind(const std::string& host, int port) {
+  port = listeners_->listen_on(host, port);
+  const bool includes_loopback = host == "127.0.0.1" || host == "0.0.0.0" || host == "localhost";
+  if (!includes_loopback) listeners_->listen_on("127.0.0.1", port);
+  listeners_->program->addresses.own_command = fill("http://127.0.0.1:{}/command", {std::to_string(port)});
+  return port;
+}
+
+void Server::run() {
+  std::vector<std::thread> threads;
+  for (const auto& server : listeners_->servers) threads.emplace_back([&] { server->listen_after_bind(); });
+  for (std::thread& thread : threads) thread.join();
+}
+
+void Server::stop() {
+  for (const auto& server : listeners_->servers) server->stop();
+}

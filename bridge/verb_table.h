@@ -1,0 +1,36 @@
+// A verb is one row of its area's table. The router joins the tables and does
+// around each verb what its row says; it has no branch for a single verb.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+#include "core/context.h"
+
+using VerbHandler = Json (*)(const Json& args, HandlerContext& context);
+
+/// What the router does about Fusion's dialogs once the verb has answered.
+enum class DialogCheck {
+  none,
+  errors,  // an error dialog of Fusion turns the answer into a failure
+  report,  // modal dialogs are listed on the answer as well
+};
+
+struct Verb {
+  std::string_view name;  // without "fusion_"
+  VerbHandler handler;
+  /// The preference that hands the verb to the sidecar when it is "sidecar".
+  std::string_view owner = {};
+  /// While it runs, Fusion counts as busy with it.
+  bool long_operation = false;
+  DialogCheck dialogs = DialogCheck::none;
+  /// The duration goes into verb-times.jsonl. Off for verbs that answer at once.
+  bool timed = true;
+  /// The duration also counts as a sample of this estimate.
+  std::string_view estimate = {};
+  /// The router adds `shell` as the last key unless the handler set it.
+  bool adds_shell = true;
+};
+
+using VerbTable = std::vector<Verb>;

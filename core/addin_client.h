@@ -1,0 +1,59 @@
+// The client of the add-in inside Fusion.
+//
+// Three ways to send a command: `addin_post` is the bare request; `addin_call`
+// adds the command's own time-out, evidence of life and the gates; verbs use
+// `context.addin(...)`, which is `addin_call_compat`.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// POSTs {command, args}. The add-in's answer, or `success` false with an
+/// `error` beginning "Add-in request failed". No gates, no time-out table.
+Json addin_post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds);
+/// The same for probes that tell whether Fusion answers: they never count as a request in flight.
+Json addin_probe(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds);
+/// GETs the add-in's /status; nothing unless it answers a JSON object.
+std::optional<Json> addin_status_get(HandlerContext& context, double timeout_seconds);
+/// Whether the add-in's /health answers.
+bool addin_health(HandlerContext& context, double timeout_seconds);
+
+/// Seconds that a command may take.
+double addin_timeout(std::string_view command);
+/// Whether an answer is the client's report that time ran out.
+bool addin_timed_out(const Json& answer);
+
+/// The whole call: gates before, the post, a diagnosis when it timed out, a
+/// note when the add-in is too old for the command.
+Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds);
+/// What verbs use: the command's own time-out and fallbacks for older add-ins.
+Json addin_call_compat(HandlerContext& context, std::string_view command, const Json& args);
+
+/// Notes that the add-in answered in the Fusion now running ("addin-answered.json").
+void addin_answered_in_this_fusion(HandlerContext& context);
+/// Why the add-in counts as loaded in these Fusion processes although it is silent:
+/// its last answer, its open port, requests in flight. Nothing when there is no evidence.
+std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vector<std::uint32_t>& fusion_pids);
+
+struct AddinRequest {
+  std::uint64_t id;
+  std::string command;
+  double started_at;
+};
+
+/// What the client remembers between requests.
+struct AddinState {
+  std::mutex mutex;
+  std::vector<AddinRequest> in_flight;
+  std::uint64_t next_id = 1;
+  std::vector<std::uint32_t> answered_in;  // Fusion's processes at the last answer that was noted
+  double answered_at = 0;
+};

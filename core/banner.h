@@ -1,0 +1,21 @@
+// The activity banner that the add-in shows in Fusion's palette.
+#pragma once
+
+#include <optional>
+#include <string>
+
+class HandlerContext;
+
+struct Banner {
+  std::string action;
+  std::string title;
+  bool accepted = false;
+  std::string error;  // the first 120 characters
+  double at = 0;
+};
+
+/// Shows or replaces the banner. What becomes of it changes nothing for the caller.
+void palette_banner_show(HandlerContext& context, const std::string& title, const std::string& detail,
+                         std::optional<double> percent = {}, std::optional<double> eta_seconds = {});
+void palette_banner_hide(HandlerContext& context);
+std::optional<Banner> palette_last_banner();

@@ -1,0 +1,55 @@
+#include "core/busy.h"
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+#include "core/addin_client.h"
+#include "core/context.h"
+#include "core/system/clock.h"
+
+namespace {
+
+/// An add-in request that has been in flight for less than this holds nobody up.
+constexpr double kNoticeableSeconds = 5;
+
+struct Operation {
+  std::uint64_t id;
+  BusyMarker marker;
+};
+
+std::mutex operations_mutex;
+std::vector<Operation> operations;
+
+}  // namespace
+
+Json BusyMarker::to_json() const { return Json::object({{"command", command}, {"startedAt", started_at}}); }
+
+LongOperation::LongOperation(std::string label) {
+  static std::atomic<std::uint64_t> next{1};
+  id_ = next++;
+  const std::lock_guard lock(operations_mutex);
+  operations.push_back({id_, {std::move(label), now_secs()}});
+}
+
+LongOperation::~LongOperation() {
+  const std::lock_guard lock(operations_mutex);
+  std::erase_if(operations, [&](const Operation& operation) { return operation.id == id_; });
+}
+
+std::optional<BusyMarker> long_operation_in_progress() {
+  const std::lock_guard lock(operations_mutex);
+  return operations.empty() ? std::nullopt : std::optional(operations.back().marker);
+}
+
+std::optional<BusyMarker> addin_busy_command(HandlerContext& context) {
+  if (auto own = long_operation_in_progress()) return own;
+  const double now = now_secs();
+  if (const auto status = addin_status_get(context, 1.5); status && (*status)["busy"].is_true())
+    return BusyMarker{text_arg(*status, "busyCommand", "unknown"), now - number_arg(*status, "elapsedSeconds")};
+  AddinState& state = *context.program().addin;
+  const std::lock_guard lock(state.mutex);
+  for (const AddinRequest& request : state.in_flight)
+    if (now - request.started_at >= kNoticeableSeconds) return BusyMarker{request.command, request.started_at};
+  return std::nullopt;
+}

@@ -1,0 +1,39 @@
+#include "core/context.h"
+
+#include <cstdlib>
+
+#include "core/addin_client.h"
+#include "core/sidecar.h"
+#include "os-win/os_host.h"
+
+Program::Program() : addin(std::make_unique<AddinState>()), sidecar(std::make_unique<SidecarState>()) {}
+Program::~Program() = default;
+
+std::shared_ptr<Program> make_program() {
+  auto program = std::make_shared<Program>();
+  program->host = os_host_new();
+  program->settings_dir = program->host->bridge_state_dir();
+  if (const char* port = std::getenv("ZURN_ADDIN_PORT"))
+    program->addresses.addin = "http://127.0.0.1:" + std::string(port);
+  if (const char* port = std::getenv("ZURN_FUSION_MCP_PORT"))
+    program->addresses.fusion_mcp = "http://127.0.0.1:" + std::string(port) + "/mcp";
+  return program;
+}
+
+HandlerContext::HandlerContext(std::shared_ptr<Program> program, CallerContext caller)
+    : program_(std::move(program)), caller_(std::move(caller)) {}
+
+const std::vector<std::uint32_t>& HandlerContext::fusion_pids() {
+  if (!fusion_pids_) fusion_pids_ = host().fusion_pids();
+  return *fusion_pids_;
+}
+
+std::optional<std::filesystem::path> HandlerContext::launcher() { return host().fusion_launcher_path(); }
+
+Json HandlerContext::addin(std::string_view command, const Json& args) {
+  return addin_call_ ? addin_call_(command, args) : addin_call_compat(*this, command, args);
+}
+
+AddinCall HandlerContext::addin_call() {
+  return [this](std::string_view command, const Json& args) { return addin(command, args); };
+}

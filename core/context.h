@@ -1,0 +1,117 @@
+// The surroundings of a verb, a background task or a test, in one record.
+//
+// `Program` lives as long as the process: folders, addresses, host and channels.
+// `HandlerContext` adds what belongs to one request. Handlers pass it on
+// unchanged; a thread that outlives the request takes a copy.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+class OsHost;
+class HandlerContext;
+class Catalog;
+
+inline constexpr const char* kVersion = "1.13.54";
+/// Tells an answer made by this program from one made by the sidecar.
+inline constexpr const char* kShell = "native";
+
+/// Who asks: texts from the request's caller headers, empty when absent.
+struct CallerContext {
+  std::string thread;
+  std::string container;
+  std::string reason;
+};
+
+/// Where everybody outside is. Tests pick their own.
+struct Addresses {
+  std::string addin = "http://127.0.0.1:8774";
+  std::string fusion_mcp = "http://127.0.0.1:27182/mcp";
+  /// The program's own "/command"; empty until it listens.
+  std::string own_command;
+};
+
+/// Sends an add-in command and answers what the add-in answered; a failure is an
+/// answer with `success` false and an `error`, never an exception.
+using AddinCall = std::function<Json(std::string_view command, const Json& args)>;
+
+/// What stands around every add-in command that a verb sends. Each may be empty.
+struct AddinGates {
+  /// Before a command: an answer stops it and is returned instead.
+  std::function<std::optional<Json>(HandlerContext&, const std::string& command, const Json& args)> before;
+  /// When a command timed out: the diagnosis that is answered in place of the time-out.
+  std::function<Json(HandlerContext&, const std::string& command, const Json& timed_out)> on_timeout;
+  /// Around a command that may change windows: calls `send` and may change its answer.
+  std::function<Json(HandlerContext&, const std::string& command, const Json& args, const std::function<Json()>& send)>
+      around;
+};
+
+/// Where the time of a request's add-in commands went, in seconds.
+struct AddinTiming {
+  double before = 0;   // the gates before the command
+  double addin = 0;    // the command itself
+  double dialogs = 0;  // looking for dialogs afterwards
+  double after = 0;    // tidying the desktop afterwards
+};
+
+struct AddinState;    // core/addin_client.h
+struct SidecarState;  // core/sidecar.h
+
+struct Program {
+  Program();
+  ~Program();
+
+  std::filesystem::path settings_dir;
+  Addresses addresses;
+  std::shared_ptr<OsHost> host;
+  std::shared_ptr<const Catalog> catalog;
+  AddinGates gates;
+  std::unique_ptr<AddinState> addin;
+  std::unique_ptr<SidecarState> sidecar;
+};
+
+/// The record as the real program uses it: folders and addresses from the
+/// environment, the real host, no gates yet.
+std::shared_ptr<Program> make_program();
+
+class HandlerContext {
+ public:
+  explicit HandlerContext(std::shared_ptr<Program> program, CallerContext caller = {});
+
+  Program& program() const { return *program_; }
+  const std::shared_ptr<Program>& program_pointer() const { return program_; }
+  const std::filesystem::path& settings_dir() const { return program_->settings_dir; }
+  const Addresses& addresses() const { return program_->addresses; }
+  OsHost& host() const { return *program_->host; }
+  const CallerContext& caller() const { return caller_; }
+
+  /// The ids of Fusion's processes as this request found them when it first asked.
+  const std::vector<std::uint32_t>& fusion_pids();
+  /// Fusion's launcher, or nothing when Fusion is not installed.
+  std::optional<std::filesystem::path> launcher();
+
+  /// Sends an add-in command through all gates, with the command's own time-out.
+  Json addin(std::string_view command, const Json& args = Json::object());
+  /// The same as a value, for functions that take one.
+  AddinCall addin_call();
+  /// Replaces the way add-in commands are sent, for a task with rules of its own.
+  void send_addin_commands_with(AddinCall call) { addin_call_ = std::move(call); }
+
+  /// The verb being served, without its prefix; empty in background tasks.
+  std::string verb;
+  AddinTiming addin_timing;
+
+ private:
+  std::shared_ptr<Program> program_;
+  CallerContext caller_;
+  std::optional<std::vector<std::uint32_t>> fusion_pids_;
+  AddinCall addin_call_;
+};

@@ -1,0 +1,15 @@
+// The client of the MCP server that Fusion itself can run.
+#pragma once
+
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Whether its port accepts a connection.
+bool mcp_is_on(HandlerContext& context, double timeout_seconds = 0.4);
+/// {"success", "tools": [{"name", …}]}, or a failure with a hint.
+Json handle_mcp_tools(HandlerContext& context, bool aps_configured, bool aps_signed_in);
+/// Calls one tool and answers what it gave.
+Json mcp_call_tool(HandlerContext& context, std::string_view tool, const Json& args, double timeout_seconds);

@@ -1,0 +1,20 @@
+// Python that runs inside Fusion. The sources are the files in fusion/, built
+// into the program; they travel whole through the add-in's run_modeling_script.
+#pragma once
+
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The text of an embedded file, such as "documents/save_document.py". Throws
+/// for a name that the build doesn't know.
+std::string_view embedded_script(std::string_view name);
+
+/// Runs `script` and answers what the add-in answered: {"success", "data": {"result"}}.
+Json run_script(HandlerContext& context, std::string_view script, const Json& more_args = Json::object());
+/// Runs `function(app, args, action)` of an embedded module and answers its result;
+/// the add-in's failure as it is. A module that gives no object answers
+/// `success` false with `errorCode` "invalid_…_response".
+Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args);

@@ -1,0 +1,23 @@
+// prefs.json, the settings that stay. Reading never fails; writing changes one
+// key under the file's lock and never replaces a file that can't be read.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+
+/// The key's value; nothing when the file or the key is missing or unreadable.
+std::optional<Json> prefs_get(const std::filesystem::path& settings_dir, std::string_view key);
+/// The whole object; {} when there is none.
+Json prefs_all(const std::filesystem::path& settings_dir);
+/// Null is stored as null. Empty on success, else what went wrong.
+std::string prefs_set(const std::filesystem::path& settings_dir, std::string_view key, const Json& value);
+/// Missing and null give the fallback; 0 and "" are false, other values true.
+bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback);
+/// For switches that are on unless somebody turned them off: false only for the JSON value false.
+bool pref_default_on(const std::filesystem::path& settings_dir, std::string_view key);
+/// Whether an owner preference hands its verbs to the sidecar.
+bool owned_by_sidecar(const std::filesystem::path& settings_dir, std::string_view owner_key);

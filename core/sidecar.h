@@ -1,0 +1,39 @@
+// The optional Python sidecar: a process of its own that serves what owner
+// preferences hand to it, and verbs that the program doesn't know.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+struct CallerContext;
+struct Program;
+
+struct SidecarState {
+  std::mutex mutex;
+  std::string state = "absent";  // absent, starting, running, exited
+  std::uint32_t pid = 0;
+  int port = 0;
+  /// The sidecar's "/command"; set once a verb was handed to it.
+  std::optional<std::string> command_url;
+};
+
+/// Whether a preference or ZURN_FUSION_SIDECAR asks for it.
+bool sidecar_wanted(const std::filesystem::path& settings_dir);
+/// Finds an interpreter, starts the sidecar and ties it to this program.
+void sidecar_start(const std::shared_ptr<Program>& program);
+bool sidecar_is_running(Program& program);
+
+/// Posts {command, args}; the sidecar's answer, or a failure with "sidecar_absent",
+/// "sidecar_exited" or "sidecar_unreachable".
+Json sidecar_forward(Program& program, std::string_view command, const Json& args, const CallerContext& caller,
+                     double timeout_seconds);
+/// The same with 600 seconds.
+Json sidecar_forward_long(Program& program, std::string_view command, const Json& args, const CallerContext& caller);

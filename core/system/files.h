@@ -1,0 +1,63 @@
+// Files: one way to read, one way to write, and locks for read-modify-write.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class Json;
+
+enum class ReadStatus { ok, missing, unreadable };
+
+struct FileText {
+  ReadStatus status = ReadStatus::missing;
+  std::string text;
+  std::string problem;  // the system's words, when unreadable
+
+  explicit operator bool() const { return status == ReadStatus::ok; }
+};
+
+/// The whole file as bytes.
+FileText read_file(const std::filesystem::path& path);
+/// The last `bytes` bytes at most, from the start of a line.
+FileText read_file_tail(const std::filesystem::path& path, std::size_t bytes);
+/// The file as JSON, a leading byte-order mark skipped; nothing when it is missing, unreadable or no JSON.
+std::optional<Json> read_json_file(const std::filesystem::path& path);
+std::string_view without_byte_order_mark(std::string_view text);
+
+/// Replaces the file in one step: a reader, and a program killed at any moment,
+/// finds the old text or the new one. The folder is made when missing; the
+/// file's mode and a link to it are kept. Empty on success, else what went wrong.
+[[nodiscard]] std::string write_file(const std::filesystem::path& path, std::string_view bytes);
+/// Appends one line in one write, so that lines of several writers don't mix.
+[[nodiscard]] std::string append_line(const std::filesystem::path& path, std::string_view line);
+/// `stem.ext`, `stem-2.ext`, `stem-3.ext` …: the first that doesn't exist.
+std::filesystem::path free_path(const std::filesystem::path& wanted);
+
+/// Holds a file's lock against other threads and other processes, from reading
+/// to writing. The lock belongs to the file's canonical path.
+class FileLock {
+ public:
+  explicit FileLock(const std::filesystem::path& path);
+  ~FileLock();
+  FileLock(const FileLock&) = delete;
+  FileLock& operator=(const FileLock&) = delete;
+
+ private:
+  struct Held;
+  std::unique_ptr<Held> held_;
+};
+
+/// Reads a JSON object, lets `change` edit it and writes it back, under the
+/// file's lock. A missing file starts as {}; one that doesn't parse is copied
+/// aside first ("prefs.json.damaged-…"); one that exists but can't be read is
+/// left alone. Empty on success, else what went wrong.
+[[nodiscard]] std::string update_json_file(const std::filesystem::path& path, const std::function<void(Json&)>& change,
+                                           bool pretty = false);
+
+/// Plain UTF-8 with "/" between folders, as answers and Fusion want it.
+std::string path_text(const std::filesystem::path& path);

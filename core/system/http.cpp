@@ -1,0 +1,161 @@
+#include "core/system/http.h"
+
+#include <arpa/inet.h>
+#include <curl/curl.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "core/base/text.h"
+#include "core/system/clock.h"
+
+namespace {
+
+struct Receiver {
+  HttpAnswer& answer;
+  std::size_t max_bytes;
+};
+
+std::size_t receive_body(char* data, std::size_t size, std::size_t count, void* user) {
+  Receiver& receiver = *static_cast<Receiver*>(user);
+  if (receiver.answer.body.size() + size * count > receiver.max_bytes) return 0;
+  receiver.answer.body.append(data, size * count);
+  return size * count;
+}
+
+std::size_t receive_header(char* data, std::size_t size, std::size_t count, void* user) {
+  HttpAnswer& answer = static_cast<Receiver*>(user)->answer;
+  const std::string_view line = trim({data, size * count});
+  if (line.starts_with("HTTP/")) answer.headers.clear();  // a redirect's headers don't count
+  if (const std::size_t colon = line.find(':'); colon != std::string_view::npos)
+    answer.headers.emplace_back(line.substr(0, colon), trim(line.substr(colon + 1)));
+  return size * count;
+}
+
+/// One connection cache for each thread: a second request to the same peer is quick.
+CURL* thread_handle() {
+  static const bool ready = curl_global_init(CURL_GLOBAL_ALL) == CURLE_OK;
+  thread_local const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> handle(ready ? curl_easy_init() : nullptr,
+                                                                                &curl_easy_cleanup);
+  if (handle) curl_easy_reset(handle.get());
+  return handle.get();
+}
+
+}  // namespace
+
+std::string HttpAnswer::header(std::string_view name) const {
+  const auto found =
+      std::find_if(headers.begin(), headers.end(), [&](const auto& h) { return ascii_iequals(h.first, name); });
+  return found == headers.end() ? std::string() : found->second;
+}
+
+HttpAnswer http_request(const HttpRequest& request) {
+  HttpAnswer answer;
+  CURL* const curl = thread_handle();
+  if (!curl) {
+    answer.problem = "the HTTP client could not start";
+    return answer;
+  }
+  Receiver receiver{answer, request.max_bytes};
+  const auto timeout_ms = std::max(1L, static_cast<long>(real_seconds(request.timeout_seconds) * 1000));
+  char message[CURL_ERROR_SIZE] = "";
+  curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
+  curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+  curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, timeout_ms);
+  curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, timeout_ms);
+  curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(curl, CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
+  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);
+  curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 10L);
+  curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, message);
+  curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, receive_body);
+  curl_easy_setopt(curl, CURLOPT_WRITEDATA, &receiver);
+  curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, receive_header);
+  curl_easy_setopt(curl, CURLOPT_HEADERDATA, &receiver);
+  if (request.method == "GET") {
+    curl_easy_setopt(curl, CURLOPT_HTTPGET, 1L);
+  } else {
+    curl_easy_setopt(curl, CURLOPT_POST, 1L);
+    curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    curl_easy_setopt(curl, CURLOPT_POSTFIELDS, request.body.data());
+    curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+  }
+  curl_slist* headers = curl_slist_append(nullptr, "Expect:");  // no waiting for "100 Continue"
+  for (const auto& [name, value] : request.headers) {
+    // A line break would start a header of the value's own.
+    std::string line = name + ": " + value;
+    std::replace_if(
+        line.begin(), line.end(), [](char c) { return static_cast<unsigned char>(c) < 32; }, ' ');
+    headers = curl_slist_append(headers, line.c_str());
+  }
+  curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers);
+
+  const CURLcode code = curl_easy_perform(curl);
+  curl_slist_free_all(headers);
+  if (code == CURLE_OK) {
+    long status = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+    answer.status = static_cast<int>(status);
+    return answer;
+  }
+  answer.body.clear();
+  answer.timed_out = code == CURLE_OPERATION_TIMEDOUT;
+  answer.problem = message[0] ? message : curl_easy_strerror(code);
+  if (answer.timed_out && !contains(answer.problem, "timed out"))
+    answer.problem = "operation timed out: " + answer.problem;
+  return answer;
+}
+
+HttpAnswer http_get(const std::string& url, double timeout_seconds) {
+  HttpRequest request;
+  request.url = url;
+  request.timeout_seconds = timeout_seconds;
+  return http_request(request);
+}
+
+HttpAnswer http_post_json(const std::string& url, const std::string& json, double timeout_seconds,
+                          std::vector<std::pair<std::string, std::string>> headers) {
+  HttpRequest request;
+  request.url = url;
+  request.method = "POST";
+  request.body = json;
+  request.timeout_seconds = timeout_seconds;
+  request.headers = std::move(headers);
+  request.headers.emplace_back("Content-Type", "application/json");
+  return http_request(request);
+}
+
+bool port_answers(int port, double timeout_seconds) {
+  const int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  if (fd < 0) return false;
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  bool open = ::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+  if (!open && errno == EINPROGRESS) {
+    pollfd waiting{fd, POLLOUT, 0};
+    int error = 0;
+    socklen_t size = sizeof error;
+    open = ::poll(&waiting, 1, static_cast<int>(real_seconds(timeout_seconds) * 1000)) == 1 &&
+           ::getsockopt(fd, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+  }
+  ::close(fd);
+  return open;
+}
+
+int free_port() {
+  const int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  const bool bound = ::bind(fd, reinterpret_cast<sockaddr*>(&address), size) == 0 &&
+                     ::getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size) == 0;
+  ::close(fd);
+  return bound ? ntohs(address.sin_port) : 0;
+}

@@ -1,0 +1,81 @@
+// What the program asks of the operating system, behind one interface.
+//
+// On Windows these are Windows calls; here Fusion's processes are this
+// machine's processes and its windows are the simulated desktop's. A new
+// platform is one more file with one more implementation.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+struct WorkArea {
+  int left = 0, top = 0, width = 0, height = 0;
+};
+
+/// A program that could not be launched: the kind ("NotInstalled", "Launch") and the system's words.
+struct HostError {
+  std::string kind;
+  std::string message;
+};
+
+class OsHost {
+ public:
+  virtual ~OsHost() = default;
+
+  // Fusion's processes
+  /// The ids of the running Fusion360.exe processes; empty when none runs.
+  virtual std::vector<std::uint32_t> fusion_pids() = 0;
+  /// Kernel and user time of all Fusion processes together, in units of 100 nanoseconds.
+  virtual std::uint64_t fusion_process_time() = 0;
+  /// Starts Fusion minimised and waits a few seconds for its process. Nothing on
+  /// success, whether or not the process is visible yet.
+  virtual std::optional<HostError> launch_fusion() = 0;
+  /// Returns at once; for that long Fusion's windows don't take the foreground
+  /// from the user: they go behind the others, or are minimised without activation.
+  virtual void keep_fusion_in_background(double seconds, bool minimise) = 0;
+  /// Whether the user brought Fusion to the front while it was kept in the background.
+  virtual bool user_chose_fusion() = 0;
+  virtual bool is_administrator() = 0;
+  /// The process ends when this program does.
+  virtual void tie_to_this_program(std::uint32_t pid) = 0;
+
+  // Windows on the desktop
+  virtual bool window_is_hung(std::int64_t hwnd) = 0;
+  virtual bool window_is_maximised(std::int64_t hwnd) = 0;
+  /// The window's DPI divided by 96; 1 when unknown.
+  virtual double window_dpi_scale(std::int64_t hwnd) = 0;
+  /// Screen coordinates of the client area's corner; (0, 0) for no window.
+  virtual std::pair<int, int> client_origin(std::int64_t hwnd) = 0;
+  virtual std::optional<WorkArea> monitor_work_area(std::int64_t hwnd) = 0;
+
+  // Fusion's installation
+  /// The newest complete launcher, else Fusion360.exe; nothing when Fusion is not installed.
+  virtual std::optional<std::filesystem::path> fusion_launcher_path() = 0;
+  /// Whether a complete installation holds Fusion360.exe.
+  virtual bool fusion_installed() = 0;
+  /// Removes what an interrupted installation left; the removed folders.
+  virtual std::vector<std::filesystem::path> clean_partial_webdeploy_dirs() = 0;
+
+  // Folders
+  /// Every folder in which Fusion looks for add-ins.
+  virtual std::vector<std::filesystem::path> addin_dirs() = 0;
+  /// Folders with Fusion's application logs, newest first.
+  virtual std::vector<std::filesystem::path> fusion_log_dirs() = 0;
+  virtual std::filesystem::path home_dir() = 0;
+  /// ~/.zurn/velquin
+  virtual std::filesystem::path bridge_state_dir() = 0;
+  virtual std::filesystem::path temp_dir() = 0;
+  virtual std::filesystem::path mech_journal_dir() = 0;
+  /// The path's short 8.3 form, or the path itself where there is none.
+  virtual std::string short_path(const std::string& path) = 0;
+  /// %APPDATA% and %LOCALAPPDATA%.
+  virtual std::filesystem::path roaming_dir() = 0;
+  virtual std::filesystem::path local_dir() = 0;
+};
+
+std::unique_ptr<OsHost> os_host_new();

@@ -1,0 +1,46 @@
+// Starting other programs. Arguments are passed as they are: no command line is
+// put together from them, so nothing in them can start something else.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+struct ProgramStart {
+  std::vector<std::string> command;                              // the program, then its arguments
+  std::vector<std::pair<std::string, std::string>> environment;  // on top of this program's own
+  std::filesystem::path folder;                                  // "" for this program's
+  std::filesystem::path output;                                  // appended to; "" drops it
+  bool ends_with_this_program = false;
+};
+
+struct StartedProgram {
+  std::uint32_t pid = 0;  // 0 when it could not be started
+  std::string problem;
+};
+
+/// Starts a program and goes on at once.
+StartedProgram start_program(const ProgramStart& start);
+
+struct ProgramResult {
+  int exit_code = -1;  // -1 when it could not be started, was killed or ran out of time
+  std::string output;  // what it printed, errors too
+  std::string problem;
+  bool timed_out = false;
+};
+
+/// Runs a program to its end, feeding it `input`; kills it when the time is up.
+ProgramResult run_program(const std::vector<std::string>& command, double timeout_seconds,
+                          const std::string& input = {});
+
+bool process_is_running(std::uint32_t pid);
+/// Ends the process at once; true when it is gone.
+bool end_process(std::uint32_t pid);
+
+/// The first program of that name on the PATH.
+std::optional<std::filesystem::path> find_program(const std::string& name);
+/// The folder that holds the running executable.
+std::filesystem::path program_folder();
