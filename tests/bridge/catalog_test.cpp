@@ -1,0 +1,54 @@
+// The catalogue promises, the tables keep: each names what the other has.
+
+#include "bridge/catalog.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "bridge/standard_names.h"
+#include "bridge/verbs.h"
+
+namespace {
+
+// Served for other programs of the house, but promised to nobody.
+const std::set<std::string> kUnlisted = {"fusion_check_3d_thumbnail", "fusion_prove_library"};
+
+std::set<std::string> served_verbs() {
+  std::set<std::string> names;
+  for (const Verb& verb : all_verbs()) names.insert("fusion_" + std::string(verb.name));
+  return names;
+}
+
+}  // namespace
+
+TEST(catalog, ListsEveryVerbAndNoOther) {
+  const Catalog catalog;
+  const std::set<std::string> served = served_verbs();
+  for (const std::string& name : served)
+    if (!kUnlisted.contains(name)) EXPECT_TRUE(catalog.find(name)) << name << " is missing in the catalogue";
+  std::set<std::string> listed;
+  for (const VerbSpec& verb : catalog.verbs) {
+    const std::string& name = verb["name"].as_text();
+    EXPECT_TRUE(listed.insert(name).second) << name << " stands there twice";
+    EXPECT_TRUE(served.contains(resolve_verb(name, verb["example"]["args"]).name)) << name << " is served by nobody";
+    if (const auto target = verb_alias(name)) EXPECT_TRUE(verb["summary"].as_text().find(*target) != std::string::npos) << name;
+  }
+}
+
+TEST(catalog, DescribesEveryVerbInFull) {
+  const Catalog catalog;
+  EXPECT_EQ(catalog.contract, "velquin verb catalog");
+  for (const VerbSpec& verb : catalog.verbs) {
+    SCOPED_TRACE(verb["name"].as_text());
+    EXPECT_FALSE(verb["summary"].as_text().empty());
+    EXPECT_TRUE(verb["input"].is_object());
+    EXPECT_TRUE(verb["output"].is_text());
+    EXPECT_EQ(verb["example"]["command"], verb["name"]);
+    EXPECT_TRUE(verb["longRunning"].is_bool());
+    EXPECT_GT(verb["timeoutSeconds"].as_int(), 0);
+    if (verb["statusVerb"].is_text()) EXPECT_TRUE(catalog.find(verb["statusVerb"].as_text())) << "no such status verb";
+    for (const auto& [argument, value] : verb["example"]["args"].members())
+      EXPECT_TRUE(verb["input"].contains(argument)) << argument << " is in the example only";
+  }
+}

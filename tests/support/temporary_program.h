@@ -1,0 +1,28 @@
+// The program without its server: a settings folder of its own, nobody listening
+// at any outside address, and the router to post verbs to.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string_view>
+
+#include "bridge/router.h"
+#include "core/context.h"
+#include "tests/support/temporary_folder.h"
+
+class TemporaryProgram {
+ public:
+  TemporaryProgram();
+
+  Json run(std::string_view verb, const Json& args = Json::object()) const { return router_->run(verb, args); }
+  const Router& router() const { return *router_; }
+  const std::shared_ptr<Program>& program() const { return program_; }
+  /// The record that handlers get.
+  HandlerContext context() const { return HandlerContext(program_); }
+  const std::filesystem::path& settings_dir() const { return program_->settings_dir; }
+
+ private:
+  TemporaryFolder folder_;
+  std::shared_ptr<Program> program_;
+  std::unique_ptr<Router> router_;
+};
