@@ -76,9 +76,9 @@ class Document(Base):
         return True
 
     def close(self, saveChanges):
-        """Never asks about the changes, unless they should be saved and the document has no place yet."""
-        if saveChanges and self._entity.modified:
-            session().save_or_place(self._entity)
+        """With `saveChanges` the user is asked about changes, as when he closes the document; else they are lost."""
+        if saveChanges:
+            return session().close_as_user(self._entity)
         session().close(self._entity)
         return True
 

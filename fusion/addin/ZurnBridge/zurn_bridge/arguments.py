@@ -1,18 +1,66 @@
 """Reading a command's arguments. A value of another type counts as missing."""
 
+import os
+
+from . import folders
 from .replies import CommandFailed
 
 REQUIRED = object()
 
 
-def text(args, key, default=REQUIRED):
-    value = args.get(key)
-    if isinstance(value, str) and (value or default is not REQUIRED):
-        return value
-    return missing(key, default)
-
-
-def missing(key, default):
+def text(args, *keys, default=REQUIRED):
+    """The first of the keys that holds a text which isn't empty."""
+    for key in keys:
+        if isinstance(args.get(key), str) and args[key].strip():
+            return args[key]
     if default is REQUIRED:
-        raise CommandFailed(f"{key} is required.", "bad_args")
+        raise CommandFailed(f"{keys[0]} is required.", "bad_args")
     return default
+
+
+def texts(args, *keys):
+    """The texts of a list, or one text as a list; at least one."""
+    for key in keys:
+        given = args.get(key)
+        found = [one for one in (given if isinstance(given, list) else [given]) if isinstance(one, str) and one.strip()]
+        if found:
+            return found
+    raise CommandFailed(f"{keys[0]} is required: a list of texts.", "bad_args")
+
+
+def number(args, key, default):
+    value = args.get(key)
+    return value if isinstance(value, (int, float)) and not isinstance(value, bool) else default
+
+
+def existing_file(args, *keys):
+    """Path of a file that Fusion is to open, with forward slashes."""
+    path = plain_path(text(args, *keys))
+    if not os.path.isfile(path):
+        raise CommandFailed(f"No file at {path} on the Fusion machine.", "file_not_found")
+    return path
+
+
+def output_path(args, default=None):
+    """`outputPath` with forward slashes; its folder exists afterwards, and no file of that name does.
+
+    So a file that is there afterwards is the new one, and Fusion never asks whether to replace it. `default` is the name
+    of a file in the temporary folder.
+    """
+    path = text(args, "outputPath", default=None if default else REQUIRED)
+    path = plain_path(path or os.path.join(folders.temp_folder(), "zurn-fusion", default))
+    folders.make(os.path.dirname(path))
+    if os.path.exists(path):
+        os.remove(path)
+    return path
+
+
+def output_folder(args):
+    return folders.make(plain_path(text(args, "outputDir")))
+
+
+def plain_path(path):
+    """A path that can't end the text command it is written into."""
+    if any(ord(letter) < 32 for letter in path):
+        raise CommandFailed("A path can't hold control characters.", "bad_args")
+    return path.strip().replace("\\", "/")

@@ -6,7 +6,7 @@ import uuid
 
 import adsk.core
 
-from . import commands, folders
+from . import cloud, commands, folders
 from .main_thread import MainThread
 from .server import Server
 
@@ -37,6 +37,7 @@ class Bridge:
         self._event.remove(self._handler)
         self._app.unregisterCustomEvent(EVENT)
         self._main_thread.stop()
+        commands.banner.remove(self._app)
 
     def _run_command(self, name, args, caller_waits):
         return commands.run(self._app, self._main_thread, name, args, caller_waits)
@@ -53,6 +54,7 @@ class Bridge:
             "busy": running is not None,
             "busyCommand": name,
             "elapsedSeconds": elapsed,
+            "walkProgress": cloud.walk_progress,
         }
 
     def _health(self):

@@ -1,9 +1,17 @@
-"""Open documents: what they are, and bringing one forward."""
+"""Open documents: what they are, finding one, and bringing one forward."""
+
+import contextlib
+import re
+
+import adsk
+
+from . import clock
+from .replies import CommandFailed
 
 SCHEMATIC = "SchematicProductType"
 BOARD = "BoardProductType"
 PROJECT = "EcadDesignProductType"
-DESIGN = "DesignProductType"
+MODEL = "DesignProductType"
 LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
 ELECTRONICS = (SCHEMATIC, BOARD, PROJECT)
 
@@ -39,3 +47,79 @@ def workspace(app):
         return app.executeTextCommand("DebugCommands.ActiveWorkspace").strip()
     except RuntimeError:
         return None
+
+
+def active(app):
+    document = app.activeDocument
+    if not document:
+        raise CommandFailed("No document is open.", "no_document")
+    return document
+
+
+def state(app):
+    """What commands that open or show something answer."""
+    document = app.activeDocument
+    return {
+        "activeDocument": document.name if document else None,
+        "activeWorkspace": workspace(app),
+        "productType": product_type(document),
+    }
+
+
+def named(app, name):
+    """The open documents of that name.
+
+    Callers write names as they saw them: with the "*" of unsaved changes, in other letter case, or without the version
+    that Fusion puts behind a saved name. The strictest reading that finds anything counts.
+    """
+    wanted = name.strip().rstrip("*").strip()
+    for reading in (str, str.casefold, without_version):
+        found = [document for document in app.documents if reading(document.name) == reading(wanted)]
+        if found:
+            return found
+    return []
+
+
+def without_version(name):
+    return re.sub(r"\s+v\d+$", "", name.casefold())
+
+
+def find(app, name):
+    """The open document of that name, the active one first."""
+    found = named(app, name)
+    if not found:
+        names = [document.name for document in app.documents]
+        raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)
+    return next((document for document in found if document == app.activeDocument), found[0])
+
+
+def bring_forward(app, document):
+    """Through the document's tab: activate() alone can leave another tab on the screen."""
+    tabs = list(app.documents)
+    app.executeTextCommand(f"UI.SwitchToTab {tabs.index(document)}")
+
+
+@contextlib.contextmanager
+def in_front(app, document):
+    """`document` is in front for the length of the block; then the one that was there comes back."""
+    before = app.activeDocument
+    if document == before:
+        yield
+        return
+    bring_forward(app, document)
+    try:
+        yield
+    finally:
+        if before:
+            bring_forward(app, before)
+
+
+def wait_until(condition, seconds):
+    """Lets Fusion work until the condition holds; False when it never did."""
+    deadline = clock.now() + seconds
+    while not condition():
+        if clock.now() > deadline:
+            return False
+        adsk.doEvents()
+        clock.sleep(0.2)
+    return True

@@ -10,6 +10,12 @@ def temp_folder():
     return os.environ.get("TEMP") or tempfile.gettempdir()
 
 
+def make(folder):
+    """The folder, made with all its parents when it is missing."""
+    os.makedirs(folder or ".", exist_ok=True)
+    return folder
+
+
 def journal_folder():
     """Where the program keeps the journal of mechanical operations."""
     home = os.environ.get("USERPROFILE") or os.environ.get("HOME") or os.path.expanduser("~")
@@ -19,7 +25,7 @@ def journal_folder():
 
 def write_json(path, value):
     """Replaces the file in one step, so that a reader never sees half of it."""
-    os.makedirs(os.path.dirname(path), exist_ok=True)
+    make(os.path.dirname(path))
     temporary = f"{path}.{uuid.uuid4().hex}.tmp"
     try:
         with open(temporary, "w", encoding="utf-8") as file:

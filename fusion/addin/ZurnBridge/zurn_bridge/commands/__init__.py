@@ -7,9 +7,19 @@ Each module's description lists its commands with what they take and what their 
 import traceback
 
 from ..replies import CommandFailed
-from . import application, scripts
+from . import application, banner, board, cloud_files, electronics, models, opening, scripts, sources
 
-COMMANDS = {**application.COMMANDS, **scripts.COMMANDS}
+COMMANDS = {
+    **application.COMMANDS,
+    **banner.COMMANDS,
+    **board.COMMANDS,
+    **cloud_files.COMMANDS,
+    **electronics.COMMANDS,
+    **models.COMMANDS,
+    **opening.COMMANDS,
+    **scripts.COMMANDS,
+    **sources.COMMANDS,
+}
 
 
 def run(app, main_thread, name, args, caller_waits):

@@ -50,7 +50,7 @@ def execute_text_command(app, args):
 
 
 def list_text_commands(app, args):
-    wanted = arguments.text(args, "filter", "").lower()
+    wanted = arguments.text(args, "filter", default="").lower()
     listed = app.executeTextCommand("TextCommands.List").splitlines()
     found = [line.strip() for line in listed if line.strip() and wanted in line.lower()]
     return success({"commands": found, "count": len(found)})

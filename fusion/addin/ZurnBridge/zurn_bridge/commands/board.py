@@ -1,0 +1,220 @@
+"""The board of the design in front, or of the one that documentName or expectDocument names.
+
+    board_info     summary {name, componentCount, components [{name, value, package, x, y, rotation, side}], netCount,
+                   copperLayers}
+    detect_layers  layerCount: copper layers
+    set_design_rules
+                   action "apply" (default): druPath? (a .edru or .dru file; else the JLCPCB rules for the board's layers)
+                   action "show": the rules in force; action "export": outputPath, a .dru file
+                   -> activeWorkspace, description, rules {name: value} (show), path (apply, export)
+    export_board_image
+                   outputPath, preset ("all") or layers [number], dpi (300), monochrome?, mirror?
+                   -> path, dpi (also beside data; coarser than asked when the picture gets too large)
+                   listPresets true -> presets {name: layers}
+    take_silkscreen_screenshot
+                   outputPath, layer "top" or "bottom" -> path, dpi
+    export_gerbers outputDir -> zipPath, fileCount, files [name], camJob
+    export_cpl     outputPath, side "all", "top" or "bottom" -> path, topCount, bottomCount
+"""
+
+import json
+import os
+import re
+import tempfile
+import zipfile
+
+from .. import arguments, designs, documents, eagle, editor, folders, png
+from ..replies import CommandFailed, success
+
+JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
+
+PRESETS = {
+    "all": "ALL",
+    "top": [1, 17, 18, 20, 21, 25],
+    "bottom": [16, 17, 18, 20, 22, 26],
+    "copper": [*range(1, 19), 20],
+    "silkscreen_top": [20, 21, 25],
+    "silkscreen_bottom": [20, 22, 26],
+    "soldermask_top": [20, 29],
+    "soldermask_bottom": [20, 30],
+    "paste_top": [20, 31],
+    "paste_bottom": [20, 32],
+    "board_outline": [20],
+}
+
+
+def board_document(app, args):
+    return designs.view(app, args, documents.BOARD)
+
+
+def read(app, args):
+    document = board_document(app, args)
+    return document, eagle.Board(eagle.source(app, document))
+
+
+def board_info(app, args):
+    document, board = read(app, args)
+    parts = board.parts()
+    summary = {
+        "name": document.name,
+        "componentCount": len(parts),
+        "components": [part.row() for part in parts],
+        "netCount": board.net_count(),
+        "copperLayers": len(board.copper_layers()),
+    }
+    return success({"summary": summary})
+
+
+def detect_layers(app, args):
+    return success({"layerCount": len(read(app, args)[1].copper_layers())})
+
+
+def bundled(layers, extension):
+    """The file that the add-in carries for JLCPCB boards with these copper layers."""
+    if len(layers) > 4:
+        raise CommandFailed(f"The JLCPCB files are for up to 4 copper layers, not {len(layers)}.", "too_many_layers")
+    return os.path.join(JLCPCB, f"jlcpcb-{2 if len(layers) <= 2 else 4}layers.{extension}").replace("\\", "/")
+
+
+def set_design_rules(app, args):
+    action = arguments.text(args, "action", default="apply")
+    if action not in ("apply", "show", "export"):
+        raise CommandFailed("action is apply, show or export.", "bad_args")
+    more = apply_rules(app, args) if action == "apply" else {}
+    rules = read(app, args)[1].rules()
+    if action == "show":
+        more = {"rules": rule_values(rules)}
+    elif action == "export":
+        more = {"path": write_rules(rules, arguments.output_path(args))}
+    return success({"activeWorkspace": documents.workspace(app), "description": rules_description(rules), **more})
+
+
+def apply_rules(app, args):
+    if arguments.text(args, "druPath", default=None):
+        path = arguments.existing_file(args, "druPath")
+    else:
+        path = bundled(read(app, args)[1].copper_layers(), "dru")
+    with documents.in_front(app, board_document(app, args)):
+        editor.run(app, f"DRC LOAD {editor.word(path)};")
+    return {"path": path}
+
+
+def write_rules(rules, path):
+    lines = [f'description[en] = "{rules_description(rules)}"']
+    lines += [f"{name} = {value}" for name, value in rule_values(rules).items()]
+    with open(path, "w", encoding="utf-8") as file:
+        file.write("\n".join(lines) + "\n")
+    return path
+
+
+def rule_values(rules):
+    return {} if rules is None else {param.get("name"): param.get("value") for param in rules.findall("param")}
+
+
+def rules_description(rules):
+    """The rules' own text about themselves, on one line."""
+    if rules is None:
+        return ""
+    text = re.sub(r"<[^>]*>", " ", rules.findtext("description") or rules.get("name", ""))
+    return " ".join(text.replace('"', "'").split())
+
+
+def export_board_image(app, args):
+    if args.get("listPresets") is True:
+        return success({"presets": {name: f"layers {layers}" for name, layers in PRESETS.items()}})
+    answer = export_layers(app, args, chosen_layers(args), args.get("monochrome") is True)
+    if args.get("mirror") is True:
+        png.mirror(answer["data"]["path"])
+    return answer
+
+
+def chosen_layers(args):
+    layers = args.get("layers")
+    if isinstance(layers, list) and layers:
+        if not all(isinstance(layer, int) and 0 < layer < 256 for layer in layers):
+            raise CommandFailed("layers are layer numbers.", "bad_args")
+        return layers
+    preset = arguments.text(args, "preset", default="all")
+    if preset not in PRESETS:
+        raise CommandFailed(f"No preset '{preset}': {', '.join(PRESETS)}.", "bad_args")
+    return PRESETS[preset]
+
+
+def export_layers(app, args, layers, monochrome=False):
+    path = arguments.output_path(args)
+    with documents.in_front(app, board_document(app, args)):
+        dpi = editor.export_image(app, path, layers, int(arguments.number(args, "dpi", 300)), monochrome)
+    return success({"path": path, "dpi": dpi}, dpi=dpi)
+
+
+def take_silkscreen_screenshot(app, args):
+    side = arguments.text(args, "layer", default="top")
+    if side not in ("top", "bottom"):
+        raise CommandFailed('layer is "top" or "bottom".', "bad_args")
+    return export_layers(app, args, PRESETS[f"silkscreen_{side}"])
+
+
+def export_gerbers(app, args):
+    folder = arguments.output_folder(args)
+    document, board = read(app, args)
+    layers = board.copper_layers()
+    name = bundled(layers, "cam")
+    zip_path = f"{folder}/{re.sub(r'[^A-Za-z0-9_.-]+', '_', document.name)}-gerbers.zip"
+    with tempfile.TemporaryDirectory(prefix="zurn-cam-", ignore_cleanup_errors=True) as work:
+        written = folders.make(f"{work}/out".replace("\\", "/"))
+        job = f"{work}/{os.path.basename(name)}".replace("\\", "/")
+        folders.write_json(job, cam_job(name, layers))
+        with documents.in_front(app, document):
+            editor.run(app, f"CAM {editor.word(job)} {editor.word(written)};")
+        files = pack(written, zip_path)
+    return success({"zipPath": zip_path, "fileCount": len(files), "files": files, "camJob": os.path.basename(name)})
+
+
+def cam_job(path, layers):
+    """The CAM job with the board's own inner layers: a four-layer board may have them on any numbers."""
+    with open(path, encoding="utf-8") as file:
+        job = json.load(file)
+    gerbers = job["outputs"][0]["outputs"]
+    inner = [output for output in gerbers if output["name"].startswith("Inner Copper")]
+    for output, layer in zip(inner, layers[1:]):
+        output["layers"][0] = layer
+    return job
+
+
+def pack(folder, zip_path):
+    """Packs the folder's files; returns their names."""
+    files = sorted(os.listdir(folder))
+    if not files:
+        raise CommandFailed("The CAM job wrote no files.", "export_failed")
+    with zipfile.ZipFile(zip_path, "w", zipfile.ZIP_DEFLATED) as archive:
+        for name in files:
+            archive.write(os.path.join(folder, name), name)
+    return files
+
+
+def export_cpl(app, args):
+    side = arguments.text(args, "side", default="all")
+    if side not in ("all", "top", "bottom"):
+        raise CommandFailed("side is all, top or bottom.", "bad_args")
+    board = read(app, args)[1]
+    placeable = board.packages_with_pads()
+    parts = [part for part in board.parts() if part.populated and (part.library, part.package) in placeable]
+    parts = sorted((part for part in parts if side in ("all", part.side)), key=lambda part: part.name)
+    path = arguments.output_path(args)
+    with open(path, "w", encoding="utf-8", newline="\n") as file:
+        file.write("Designator,Mid X,Mid Y,Layer,Rotation\n")
+        for part in parts:
+            file.write(f"{part.name},{part.x:.4f}mm,{part.y:.4f}mm,{part.side.capitalize()},{part.rotation:.0f}\n")
+    counts = {f"{one}Count": sum(part.side == one for part in parts) for one in ("top", "bottom")}
+    return success({"path": path, **counts})
+
+
+COMMANDS = {
+    "board_info": board_info,
+    "detect_layers": detect_layers,
+    "set_design_rules": set_design_rules,
+    "export_board_image": export_board_image,
+    "take_silkscreen_screenshot": take_silkscreen_screenshot,
+    "export_gerbers": export_gerbers,
+    "export_cpl": export_cpl,
+}

@@ -1,0 +1,167 @@
+"""Files in the user's Autodesk hub.
+
+projectName is a project's exact name (else the active project), folderPath a path such as "Boards/2026" in it.
+
+    list_cloud_projects       hubs [{id, name, projects [{id, name}]}], projects [{id, name}] of all hubs
+    list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
+    create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
+    save_to_cloud             name?, projectName?, folderPath?, description?, documentName? (else the active one)
+                              -> project, folder, fileId, fileName, versionId, versionNumber
+    walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
+    search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
+                              complete
+    list_installed_libraries  projectName? (else all) -> libraries [file with folder, project], count, complete
+    cleanup_cloud_files       fileIds: files to delete; without them it only lists -> deleted [file], kept [{id, why}],
+                              candidates [file]
+
+A file: name, id, fileExtension, versionNumber. A walk that takes too long ends early, with complete false.
+"""
+
+import re
+
+from .. import arguments, cloud, documents
+from ..replies import CommandFailed, success
+
+SAVED_BY_US = "Saved by Zurn"
+MADE_BY_US = re.compile(r"\bzurn\b|\bvelquin\b", re.IGNORECASE)
+UPLOAD_SECONDS = 60
+
+
+def list_cloud_projects(app, args):
+    hubs = [
+        {"id": hub.id, "name": hub.name, "projects": [{"id": one.id, "name": one.name} for one in hub.dataProjects]}
+        for hub in cloud.hubs(app)
+    ]
+    return success({"hubs": hubs, "projects": [project for hub in hubs for project in hub["projects"]]})
+
+
+def place(app, args):
+    """Project and folder that the arguments name."""
+    project = cloud.project(app, arguments.text(args, "projectName", default=None))
+    return project, cloud.folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
+
+
+def list_cloud_files(app, args):
+    project, folder = place(app, args)
+    return success(
+        {
+            "files": [cloud.row(file) for file in folder.dataFiles],
+            "folders": [below.name for below in folder.dataFolders],
+            "project": project.name,
+            "folder": folder.name,
+        }
+    )
+
+
+def create_cloud_folder(app, args):
+    project = cloud.project(app, arguments.text(args, "projectName", default=None))
+    folder, existed = cloud.make_folder(project.rootFolder, arguments.text(args, "folderName"))
+    return success({"existed": existed, "id": folder.id, "folder": folder.name, "project": project.name})
+
+
+def save_to_cloud(app, args):
+    named = arguments.text(args, "documentName", default=None)
+    document = documents.find(app, named) if named else documents.active(app)
+    name = arguments.text(args, "name", default=document.name).strip().rstrip("*")
+    project = cloud.project(app, arguments.text(args, "projectName", default=None))
+    folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
+    description = arguments.text(args, "description", default=SAVED_BY_US)
+
+    file = documents.data_file(document)
+    if file and file.name == name and file.parentFolder.id == folder.id:
+        saved = document.save(description)
+    else:
+        saved = document.saveAs(name, folder, description, "")
+    if not saved:
+        raise CommandFailed(f"Fusion did not save '{name}'.", "save_failed")
+    return success({"project": project.name, "folder": folder.name, **saved_file(document)})
+
+
+def saved_file(document):
+    """Fusion uploads after it has answered, and only then knows the file."""
+
+    def uploaded():
+        try:
+            return document.dataFile and document.dataFile.id
+        except RuntimeError:
+            return False
+
+    if not documents.wait_until(uploaded, UPLOAD_SECONDS):
+        return {"fileId": None, "uploading": True}
+    file = document.dataFile
+    return {
+        "fileId": file.id,
+        "fileName": f"{file.name}.{file.fileExtension}",
+        "versionId": file.versionId,
+        "versionNumber": file.versionNumber,
+    }
+
+
+def walk_cloud_tree(app, args):
+    _, folder = place(app, args)
+    return found_files([folder], lambda file: True, arguments.number(args, "limit", 500))
+
+
+def search_cloud_files(app, args):
+    query = arguments.text(args, "query").strip().casefold()
+    return found_files(roots(app, args), lambda file: query in file.name.casefold(), arguments.number(args, "limit", 50))
+
+
+def list_installed_libraries(app, args):
+    answer = found_files(roots(app, args), lambda file: file.fileExtension == "flbr", 1000)
+    answer["data"]["libraries"] = answer["data"].pop("files")
+    return answer
+
+
+def roots(app, args):
+    """The root folder of the project that is named, else of every project."""
+    name = arguments.text(args, "projectName", default=None)
+    return [project.rootFolder for project in ([cloud.project(app, name)] if name else cloud.projects(app))]
+
+
+def found_files(folders, wanted, limit):
+    walk = cloud.Walk()
+    found = []
+    for path, file in walk.files(folders):
+        if wanted(file):
+            found.append({**cloud.row(file), "folder": path, "project": file.parentProject.name})
+            if len(found) >= limit:
+                break
+    return success({"files": found, "count": len(found), "complete": walk.complete})
+
+
+def cleanup_cloud_files(app, args):
+    if "fileIds" not in args:
+        walk = cloud.Walk()
+        files = [cloud.row(file) for _, file in walk.files(roots(app, args)) if made_by_us(file)]
+        return success({"deleted": [], "kept": [], "candidates": files, "complete": walk.complete})
+    deleted, kept = [], []
+    open_ids = {file.id for file in map(documents.data_file, app.documents) if file}
+    for id in arguments.texts(args, "fileIds"):
+        file = cloud.file_by_id(app, id)
+        if not made_by_us(file):
+            kept.append({"id": id, "why": "somebody else saved a version of it"})
+        elif file.id in open_ids:
+            kept.append({"id": id, "why": "it is open"})
+        else:
+            deleted.append(cloud.row(file))
+            file.deleteMe()
+    return success({"deleted": deleted, "kept": kept, "candidates": []})
+
+
+def made_by_us(file):
+    """Whether every version was saved by this system: a file that a person touched is that person's."""
+    versions = list(file.versions)
+    return bool(versions) and all(MADE_BY_US.search(version.description or "") for version in versions)
+
+
+COMMANDS = {
+    "list_cloud_projects": list_cloud_projects,
+    "list_cloud_files": list_cloud_files,
+    "create_cloud_folder": create_cloud_folder,
+    "save_to_cloud": save_to_cloud,
+    "walk_cloud_tree": walk_cloud_tree,
+    "search_cloud_files": search_cloud_files,
+    "list_installed_libraries": list_installed_libraries,
+    "cleanup_cloud_files": cleanup_cloud_files,
+}

@@ -1,0 +1,77 @@
+"""Fusion's electronics editors: their command line, and what they show.
+
+    show_schematic, show_2d_board, show_3d_board
+                     documentName? (else the design in front) -> activeDocument, activeWorkspace, productType
+    electron_run     command: one editor command line, confirm? "yes" or "no" -> output
+    electron_select  names: parts or nets to point out to the user -> selected
+    electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14) -> frames
+"""
+
+from .. import arguments, clock, designs, documents, editor
+from ..replies import CommandFailed, success
+
+FRAME_SECONDS = 0.03
+
+
+def show_schematic(app, args):
+    return show(app, args, documents.SCHEMATIC)
+
+
+def show_2d_board(app, args):
+    return show(app, args, documents.BOARD)
+
+
+def show_3d_board(app, args):
+    return show(app, args, documents.MODEL)
+
+
+def show(app, args, kind):
+    designs.show(app, args, kind)
+    return success(documents.state(app))
+
+
+def electron_run(app, args):
+    line = arguments.text(args, "command")
+    confirm = arguments.text(args, "confirm", default="").lower()
+    if confirm not in ("", "yes", "no"):
+        raise CommandFailed('confirm is "yes" or "no".', "bad_args")
+    waiting = editor.waits_for_mouse(line)
+    if waiting:
+        raise CommandFailed(
+            f"'{waiting}' would wait for a mouse click.",
+            "interactive_command",
+            "Give the position in the command, as in MOVE 'R1' (10 20);",
+        )
+    editor.require_editor(app)
+    return success({"output": editor.run(app, line, confirm) or ""})
+
+
+def electron_select(app, args):
+    names = arguments.texts(args, "names", "name", "refs", "ref")
+    editor.require_editor(app)
+    editor.run(app, f"SHOW {' '.join(map(editor.word, names))};")
+    return success({"selected": names})
+
+
+def electron_zoom(app, args):
+    editor.require_editor(app)
+    if args.get("fit") is True:
+        editor.run(app, "WINDOW FIT;")
+        return success({"frames": 1})
+    factor = max(arguments.number(args, "factor", 1.6), 0.01)
+    frames = min(max(int(arguments.number(args, "steps", 14)), 1), 100)
+    for _ in range(frames):
+        editor.run(app, f"WINDOW {factor ** (1 / frames):.5f};")
+        app.executeTextCommand("Electron.ImmediateRepaint /full")
+        clock.sleep(FRAME_SECONDS)
+    return success({"frames": frames})
+
+
+COMMANDS = {
+    "show_schematic": show_schematic,
+    "show_2d_board": show_2d_board,
+    "show_3d_board": show_3d_board,
+    "electron_run": electron_run,
+    "electron_select": electron_select,
+    "electron_zoom": electron_zoom,
+}

@@ -1,0 +1,135 @@
+"""3D designs: models in and out, their bodies, and pictures of the viewport.
+
+    import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees -> activeDocument, ...: a new design. With a
+                     place or a turn, the model is one component that stands so
+    export_step      outputPath -> path, fileSize
+    export_stl       outputPath -> path, fileSize
+    export_dxf       outputPath, sketch? (else the first) -> path, sketch. Board layers as DXF are another verb's work
+    inspect_bodies   limit (200) -> bodies (how many), items [{name, component, sizeMm, minMm, maxMm, volumeMm3, faces,
+                     visible}]
+    take_screenshot  outputPath?, width (1600), height (1000) -> path. Of an electronics editor: what it shows
+"""
+
+import math
+import os
+
+import adsk.core
+import adsk.fusion
+
+from .. import arguments, clock, documents, editor
+from ..replies import CommandFailed, success
+
+MM = 10  # millimetres in the centimetre that Fusion counts in
+
+
+def design(app):
+    found = adsk.fusion.Design.cast(app.activeProduct)
+    if not found:
+        raise CommandFailed("The document in front is no 3D design.", "no_3d_design", "fusion_show_3d_board shows one.")
+    return found
+
+
+def import_step(app, args):
+    options = app.importManager.createSTEPImportOptions(arguments.existing_file(args, "filePath", "path"))
+    at, rotation = vector(args, "at"), vector(args, "rotation")
+    if any(at) or any(rotation):
+        app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
+        holder = design(app).rootComponent.occurrences.addNewComponent(placement(at, rotation))
+        done = app.importManager.importToTarget(options, holder.component)
+    else:
+        done = app.importManager.importToNewDocument(options)
+    if not done:
+        raise CommandFailed("Fusion did not import the model.", "import_failed")
+    return success(documents.state(app))
+
+
+def vector(args, key):
+    """Three numbers; zeros when there are not three, and for each that is no number."""
+    given = args.get(key)
+    if not isinstance(given, list) or len(given) != 3:
+        return [0, 0, 0]
+    return [arguments.number({"n": one}, "n", 0) for one in given]
+
+
+def placement(at, rotation):
+    """Turned about x, then y, then z, then moved."""
+    origin = adsk.core.Point3D.create(0, 0, 0)
+    matrix = adsk.core.Matrix3D.create()
+    for axis, degrees in zip([(1, 0, 0), (0, 1, 0), (0, 0, 1)], rotation):
+        turn = adsk.core.Matrix3D.create()
+        turn.setToRotation(math.radians(degrees), adsk.core.Vector3D.create(*axis), origin)
+        matrix.transformBy(turn)
+    matrix.translation = adsk.core.Vector3D.create(*[value / MM for value in at])
+    return matrix
+
+
+def export_step(app, args):
+    path = arguments.output_path(args)
+    manager = design(app).exportManager
+    return exported(path, manager.execute(manager.createSTEPExportOptions(path)))
+
+
+def export_stl(app, args):
+    path = arguments.output_path(args)
+    manager = design(app).exportManager
+    return exported(path, manager.execute(manager.createSTLExportOptions(design(app).rootComponent, path)))
+
+
+def export_dxf(app, args):
+    if documents.product_type(app.activeDocument) in documents.ELECTRONICS:
+        raise CommandFailed("Name the board's layers to export them.", "bad_args", 'For example layers ["F.Cu", "B.Cu"].')
+    name = arguments.text(args, "sketch", default=None)
+    sketch = next((one for one in design(app).rootComponent.sketches if name in (None, one.name)), None)
+    if not sketch:
+        raise CommandFailed(f"The design has no sketch{f' named {name}' if name else ''}.", "sketch_not_found")
+    path = arguments.output_path(args)
+    return exported(path, sketch.saveAsDXF(path), sketch=sketch.name)
+
+
+def exported(path, done, **more):
+    if not done or not os.path.exists(path):
+        raise CommandFailed(f"Fusion did not write {path}.", "export_failed")
+    return success({"path": path, "fileSize": os.path.getsize(path), **more})
+
+
+def inspect_bodies(app, args):
+    root = design(app).rootComponent
+    found = [(root.name, body) for body in root.bRepBodies]
+    found += [(occurrence.name, body) for occurrence in root.allOccurrences for body in occurrence.bRepBodies]
+    rows = [body_row(component, body) for component, body in found[: int(arguments.number(args, "limit", 200))]]
+    return success({"bodies": len(found), "items": rows})
+
+
+def body_row(component, body):
+    box = body.boundingBox
+    low, high = ([round(value * MM, 3) for value in (point.x, point.y, point.z)] for point in (box.minPoint, box.maxPoint))
+    return {
+        "name": body.name,
+        "component": component,
+        "sizeMm": [round(to - start, 3) for start, to in zip(low, high)],
+        "minMm": low,
+        "maxMm": high,
+        "volumeMm3": round(body.volume * MM**3, 3),
+        "faces": body.faces.count,
+        "visible": body.isVisible,
+    }
+
+
+def take_screenshot(app, args):
+    path = arguments.output_path(args, f"viewport-{int(clock.now() * 1000)}.png")
+    if documents.product_type(app.activeDocument) == documents.MODEL:
+        width, height = (int(arguments.number(args, key, default)) for key, default in (("width", 1600), ("height", 1000)))
+        return exported(path, app.activeViewport.saveAsImageFile(path, width, height))
+    editor.require_editor(app)
+    editor.run(app, f"EXPORT IMAGE {editor.word(path)} WINDOW 150;")
+    return exported(path, True)
+
+
+COMMANDS = {
+    "import_step": import_step,
+    "export_step": export_step,
+    "export_stl": export_stl,
+    "export_dxf": export_dxf,
+    "inspect_bodies": inspect_bodies,
+    "take_screenshot": take_screenshot,
+}

@@ -1,0 +1,51 @@
+"""Open designs and libraries as files of their own.
+
+    export_eagle_source  outputPath: a .sch, .brd or .lbr, which says what of the design is written; documentName?
+                         -> path, fileSize
+    export_lbr           outputPath -> path, fileSize, preview: the library in front as an editor script. The preview
+                         begins with the script's EDIT lines, which name every symbol, footprint and component
+"""
+
+import os
+import re
+
+from .. import arguments, designs, documents, eagle, editor
+from ..replies import CommandFailed, success
+
+PREVIEW_LETTERS = 20000
+
+
+def export_eagle_source(app, args):
+    path = arguments.output_path(args)
+    xml = eagle.source(app, source_document(app, args, os.path.splitext(path)[1].lower()))
+    with open(path, "wb") as file:
+        file.write(xml)
+    return success({"path": path, "fileSize": len(xml)})
+
+
+def source_document(app, args, extension):
+    """The schematic or the board, as the file's extension says, else what is in front."""
+    if extension in (".sch", ".brd"):
+        return designs.view(app, args, documents.SCHEMATIC if extension == ".sch" else documents.BOARD)
+    name = arguments.text(args, "documentName", "expectDocument", default=None)
+    document = documents.find(app, name) if name else documents.active(app)
+    if documents.product_type(document) not in eagle.FORMS:
+        raise CommandFailed(f"'{document.name}' has no EAGLE source: show a schematic, board or library.", "no_eagle_source")
+    return document
+
+
+def export_lbr(app, args):
+    if documents.product_type(app.activeDocument) not in documents.LIBRARIES:
+        raise CommandFailed("The document in front is no library.", "no_library", "fusion_open_lbr opens one.")
+    path = arguments.output_path(args)
+    editor.run(app, f"EXPORT SCRIPT {editor.word(path)};")
+    if not os.path.exists(path):
+        raise CommandFailed(f"Fusion did not write {path}.", "export_failed")
+    with open(path, encoding="utf-8", errors="replace") as file:
+        script = file.read()
+    named = re.findall(r"^\s*(edit .*)$", script, re.IGNORECASE | re.MULTILINE)
+    preview = "\n".join([*named, script])[:PREVIEW_LETTERS]
+    return success({"path": path, "fileSize": os.path.getsize(path), "preview": preview})
+
+
+COMMANDS = {"export_eagle_source": export_eagle_source, "export_lbr": export_lbr}

@@ -1,0 +1,84 @@
+"""An electronics design: a project whose schematic, board and 3D board are documents of their own in Fusion."""
+
+import re
+
+from . import arguments, documents
+from .documents import BOARD, ELECTRONICS, MODEL, PROJECT, SCHEMATIC
+from .replies import CommandFailed
+
+SWITCH_COMMANDS = {SCHEMATIC: "SwitchSchDocCmd", BOARD: "SwitchPcbDocCmd"}
+NAMES = {SCHEMATIC: "schematic", BOARD: "2D board", MODEL: "3D board"}
+
+
+def anchor(app, args):
+    """A document of the design that the arguments name, else of the one in front."""
+    name = arguments.text(args, "documentName", "expectDocument", "name", default=None)
+    candidates = (documents.named(app, name) or [documents.find(app, name)]) if name else [app.activeDocument]
+    for document in candidates:
+        if any(member(app, document, kind) for kind in ELECTRONICS):
+            return document
+    raise CommandFailed(
+        "No electronics design is in front: open or create an electronics design first.",
+        "no_electronics_design",
+        documentHygiene={"documents": [documents.row(document) for document in app.documents]},
+    )
+
+
+def member(app, document, kind):
+    """The open document of that kind in the same design as `document`, or None."""
+    if documents.product_type(document) == kind:
+        return document
+    if not document:
+        return None
+    tabs = [tab for tab in app.documents if documents.product_type(tab) == kind]
+    file = documents.data_file(document)
+    if file:
+        return next((tab for tab in tabs if same_place(file, documents.data_file(tab))), None)
+    group = unsaved_group(app, document)
+    return next((tab for tab in tabs if tab in group and tab.name == document.name and not tab.isSaved), None)
+
+
+def same_place(file, other):
+    return other is not None and file.name == other.name and file.parentFolder.id == other.parentFolder.id
+
+
+def unsaved_group(app, document):
+    """The tabs of an unsaved design: from its project's tab to the next project's."""
+    tabs = list(app.documents)
+    first = last = tabs.index(document)
+    while first > 0 and documents.product_type(tabs[first]) != PROJECT:
+        first -= 1
+    while last + 1 < len(tabs) and documents.product_type(tabs[last + 1]) != PROJECT:
+        last += 1
+    return tabs[first : last + 1]
+
+
+def view(app, args, kind):
+    """The document of that kind in the design that the arguments name, else in the one in front."""
+    found = member(app, anchor(app, args), kind)
+    if not found:
+        raise CommandFailed(f"The design has no {NAMES[kind]} open.", "view_not_open")
+    return found
+
+
+def show(app, args, kind):
+    """Brings one view of the design forward, and has Fusion make it when the design has none yet."""
+    start = anchor(app, args)
+    view = member(app, start, kind)
+    if view and kind != MODEL:
+        return documents.bring_forward(app, view)
+    # The 3D board is an image of the board: Fusion's own switch brings it up to date as well.
+    documents.bring_forward(app, member(app, start, BOARD) or start)
+    app.executeTextCommand(f"Commands.Start {switch_command(app, kind)}")
+    if not documents.wait_until(lambda: documents.product_type(app.activeDocument) == kind, 60):
+        raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within 60 seconds.", "view_not_shown")
+
+
+def switch_command(app, kind):
+    if kind in SWITCH_COMMANDS:
+        return SWITCH_COMMANDS[kind]
+    # Its two sisters have names that are known; this one is looked up.
+    for definition in app.userInterface.commandDefinitions:
+        if re.fullmatch(r"Switch\w*3D\w*Cmd", definition.id):
+            return definition.id
+    raise CommandFailed("This Fusion has no command that shows the 3D board.", "view_not_shown")

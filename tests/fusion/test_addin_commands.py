@@ -1,0 +1,192 @@
+"""The add-in's commands, carried out in a simulated Fusion within the test's own process."""
+
+import os
+import sys
+import unittest
+from pathlib import Path
+
+TOP = Path(__file__).resolve().parents[2]
+sys.path.insert(0, str(TOP / "tests/simulator"))
+sys.path.insert(0, str(TOP / "fusion/addin/ZurnBridge"))
+os.environ["ZURN_CLOCK_SPEED"] = "50"
+
+from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
+
+from zurn_bridge import commands
+from zurn_bridge.replies import AnswerFirst
+
+# R1 lies on top, R2 at the bottom, J1 is not populated, LOGO has nothing to solder. Four copper layers.
+BOARD_FILE = """<eagle version="9.6.2"><drawing><layers><layer number="1" name="Top" color="4" fill="1"/></layers>
+<board>
+<libraries><library name="parts"><packages>
+<package name="0603"><smd name="1" x="-0.85" y="0" dx="1" dy="1.1" layer="1"/></package><package name="LOGO"/>
+</packages></library></libraries>
+<designrules name="mine"><description language="en">&lt;b&gt;My "rules"&lt;/b&gt;</description>
+<param name="layerSetup" value="(1*2+3*16)"/><param name="msWidth" value="0.15mm"/></designrules>
+<elements>
+<element name="R2" library="parts" package="0603" value="22k" x="20" y="5.5" rot="MR90.5"/>
+<element name="R1" library="parts" package="0603" value="10k" x="10" y="5"/>
+<element name="J1" library="parts" package="0603" value="" x="0" y="0" populate="no"/>
+<element name="LOGO" library="parts" package="LOGO" value="" x="0" y="0"/>
+</elements>
+<signals><signal name="GND"/></signals>
+</board></drawing></eagle>
+"""
+
+
+class CommandsTest(FusionTest):
+    def run_command(self, command, /, **args):
+        """The answer; what the command does after it has answered is done too."""
+        answer = commands.answer(commands.COMMANDS[command], self.app, args)
+        if isinstance(answer, AnswerFirst):
+            answer.afterwards()
+            answer = answer.answer
+        return answer
+
+    def ask(self, command, /, **args):
+        answer = self.run_command(command, **args)
+        self.assertTrue(answer["success"], answer)
+        return answer["data"]
+
+    def refused(self, command, /, **args):
+        answer = self.run_command(command, **args)
+        self.assertFalse(answer["success"])
+        return answer
+
+    def names(self):
+        return [document.name for document in self.app.documents]
+
+
+class Documents(CommandsTest):
+    def test_state_and_rows(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        state = self.ask("get_app_state")
+        self.assertEqual((state["activeDocument"], state["isElectronics"]), ("amp", True))
+        self.assertIn("Schematic", state["activeWorkspace"])
+        row = self.ask("document_info")["openDocuments"][1]
+        self.assertEqual((row["name"], row["isSaved"], row["isModified"]), ("amp", False, True))
+
+    def test_a_document_is_found_as_callers_write_its_name(self):
+        self.open("Amp.sch", SCHEMATIC_FILE)
+        self.open("Other.sch", SCHEMATIC_FILE)
+        for name in ["Amp", "amp*", " AMP v3"]:
+            self.ask("activate_document", name="Other")
+            self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp")
+        self.assertEqual(self.refused("activate_document", name="Am")["errorCode"], "document_not_open")
+
+    def test_closing_loses_nothing_that_was_not_given_up(self):
+        cases = [
+            ({}, "unsaved_changes", True),
+            ({"save": True}, "not_saved_yet", True),
+            ({"save": False}, None, False),
+        ]
+        for flags, code, stays_open in cases:
+            with self.subTest(flags):
+                self.open("amp.sch", SCHEMATIC_FILE)
+                answer = self.run_command("close_document", name="amp", **flags)
+                self.assertEqual((answer.get("errorCode"), "amp" in self.names()), (code, stays_open))
+                self.assertEqual(self.desk.asked, [])
+                self.run_command("close_document", name="amp", save=False)
+
+    def test_fusion_asks_about_changes_when_the_program_may_not_decide(self):
+        for button, stays_open in [("Cancel", True), ("No", False)]:
+            self.open("amp.sch", SCHEMATIC_FILE)
+            self.desk.answers = [button]
+            answer = self.refused("close_document", name="amp", save=False, saveToClose=True)
+            self.assertEqual(answer["errorCode"], "save_prompt_shown")
+            self.assertEqual("amp" in self.names(), stays_open)
+            self.run_command("close_document", name="amp", save=False)
+        self.assertEqual(len(self.desk.asked), 2)
+
+    def test_closing_all_saves_what_has_a_place(self):
+        self.open("kept.sch", SCHEMATIC_FILE)
+        self.ask("save_to_cloud", name="kept")
+        self.session.mark_modified(self.session.active)
+        self.open("scratch.sch", SCHEMATIC_FILE)
+        closed = self.ask("close_all_documents", save=True)
+        self.assertEqual((closed["saved"], closed["wouldPrompt"]), (["kept"], ["scratch"]))
+        self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], 2)
+        self.assertIn("scratch", self.names())
+
+
+class Cloud(CommandsTest):
+    def test_a_saved_design_is_found_and_opened_again(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        saved = self.ask("save_to_cloud", name="Amplifier", folderPath="Audio/2026", description="made")
+        self.assertEqual((saved["fileName"], saved["versionNumber"]), ("Amplifier.fsch", 1))
+        self.assertEqual(self.ask("save_to_cloud", name="Amplifier", folderPath="Audio/2026")["versionNumber"], 2)
+        self.ask("close_document")
+        cases = [
+            ("open_by_urn", {"urn": saved["fileId"]}),
+            ("open_by_urn", {"urn": saved["versionId"]}),
+            ("open_cloud_file", {"fileName": "amplifier"}),
+            ("open_cloud_file", {"fileName": "Amplifier", "folderPath": "audio/2026", "fileExtension": "fsch"}),
+            ("open_cloud_file", {"fileName": "Amplifier", "wait": False}),
+            ("open_design", {"name": "Amplifier"}),
+        ]
+        for command, args in cases:
+            with self.subTest(args):
+                self.ask(command, **args)
+                self.assertEqual(self.app.activeDocument.name, "Amplifier")
+                self.ask("close_document", name="Amplifier")
+        missing = self.refused("open_cloud_file", fileName="Amplifier", fileExtension="fprj")
+        self.assertIn("not found", missing["error"])
+        self.assertEqual(self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")["errorCode"], "file_not_found")
+
+    def test_folders_and_searches(self):
+        self.assertFalse(self.ask("create_cloud_folder", folderName="A/B")["existed"])
+        self.assertTrue(self.ask("create_cloud_folder", folderName="a/b")["existed"])
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.ask("save_to_cloud", folderPath="A/B")
+        found = self.ask("search_cloud_files", query="AM")
+        self.assertEqual([(file["name"], file["folder"]) for file in found["files"]], [("amp", "A/B")])
+        self.assertTrue(found["complete"])
+        self.assertEqual(self.ask("walk_cloud_tree", folderPath="A")["count"], 1)
+        self.assertEqual(self.ask("list_installed_libraries")["libraries"], [])
+        self.assertEqual(self.refused("save_to_cloud", projectName="Nowhere")["errorCode"], "project_not_found")
+
+    def test_clean_up_deletes_only_what_the_program_made(self):
+        files = {}
+        for name, descriptions in [("ours", ["Saved by Zurn"]), ("edited", ["Imported by Zurn", "my fix"]), ("open", ["Zurn"])]:
+            self.open(f"{name}.sch", SCHEMATIC_FILE)
+            for description in descriptions:
+                files[name] = self.ask("save_to_cloud", description=description)["fileId"]
+        self.ask("close_document", name="ours")
+        self.ask("close_document", name="edited")
+        self.assertEqual({file["name"] for file in self.ask("cleanup_cloud_files")["candidates"]}, {"ours", "open"})
+        cleaned = self.ask("cleanup_cloud_files", fileIds=list(files.values()))
+        self.assertEqual([file["name"] for file in cleaned["deleted"]], ["ours"])
+        self.assertEqual({kept["id"] for kept in cleaned["kept"]}, {files["edited"], files["open"]})
+
+
+class Sources(CommandsTest):
+    def test_the_source_of_what_the_extension_says(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        path = self.ask("export_eagle_source", outputPath=str(self.home / "new/copy.sch"))["path"]
+        self.assertIn(b'<part name="R1"', Path(path).read_bytes())
+        self.assertEqual(self.refused("export_eagle_source", outputPath=f"{self.home}/x.brd")["errorCode"], "view_not_open")
+
+    def test_board_facts(self):
+        self.open("amp.brd", BOARD_FILE)
+        summary = self.ask("board_info")["summary"]
+        self.assertEqual((summary["componentCount"], summary["copperLayers"]), (4, 4))
+        placed = self.ask("export_cpl", outputPath=f"{self.home}/cpl.csv")
+        self.assertEqual((placed["topCount"], placed["bottomCount"]), (1, 1))
+        self.assertEqual(
+            Path(placed["path"]).read_text(),
+            "Designator,Mid X,Mid Y,Layer,Rotation\nR1,10.0000mm,5.0000mm,Top,0\nR2,20.0000mm,5.5000mm,Bottom,90\n",
+        )
+        rules = self.ask("set_design_rules", action="show")
+        self.assertEqual((rules["description"], rules["rules"]["msWidth"]), ("My 'rules'", "0.15mm"))
+        exported = Path(self.ask("set_design_rules", action="export", outputPath=f"{self.home}/r.dru")["path"]).read_text()
+        self.assertIn("msWidth = 0.15mm\n", exported)
+
+    def test_without_a_design_the_answer_says_what_is_open(self):
+        self.open("parts.lbr", LIBRARY_FILE)
+        answer = self.refused("show_schematic")
+        self.assertIn("open or create an electronics design", answer["error"])
+        self.assertEqual([row["name"] for row in answer["documentHygiene"]["documents"]], ["Untitled", "parts"])
+
+
+if __name__ == "__main__":
+    unittest.main()
