@@ -12,11 +12,8 @@ namespace lbr {
 namespace {
 
 LbrElement take_footprint(const LbrElement& root, std::string_view name) {
-  if (const LbrElement* packages = lbr_find_child(lbr_library_elem(root).children, "packages")) {
-    const std::vector<std::string> names = lbr_find_all_named(packages->children, "package");
-    if (const std::string* stored = str_list_find_ci(names, name))
-      return *lbr_find_named(packages->children, "package", *stored);
-  }
+  const LbrElements& packages = lbr_contents(lbr_library_elem(root), "packages");
+  if (const LbrElement* package = lbr_find_named_ci(packages, "package", name)) return *package;
   throw LbrError::refused(fill("no footprint {}", {name}));
 }
 
@@ -37,7 +34,7 @@ LbrEdit lbr_copy_footprint(std::string_view text, std::optional<std::string_view
   }
 
   LbrElement& packages = lbr_container_elem(lbr_library_elem(root), "packages");
-  if (str_list_find_ci(lbr_find_all_named(packages.children, "package"), new_name))
+  if (lbr_find_named_ci(packages.children, "package", new_name))
     throw LbrError::refused(fill("footprint {} already exists in the destination", {new_name}));
   lbr_element_set(copy, "name", new_name);
   std::erase_if(copy.attributes, [](const auto& attribute) { return lbr_skip_cloud_attr(attribute.first); });

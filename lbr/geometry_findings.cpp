@@ -46,8 +46,7 @@ std::string lbr_float_text(double value) {
 
 void check_stacked_pins(const LbrElement& symbol, std::vector<LbrFinding>& findings) {
   std::map<std::pair<double, double>, std::string> names;  // the latest pin of each point
-  for (const LbrElement& pin : symbol.children) {
-    if (pin.tag != "pin") continue;
+  for (const LbrElement& pin : lbr_children(symbol, "pin")) {
     const double x = round_to(lbr_attr_f64(pin.attributes, "x"), 3);
     const double y = round_to(lbr_attr_f64(pin.attributes, "y"), 3);
     if (std::isnan(x) || std::isnan(y)) continue;
@@ -91,16 +90,16 @@ PadBox pad_box(const LbrElement& pad) {
           x + width / 2, y + height / 2};
 }
 
-/// Below 0 when the copper overlaps.
+/// Below 0 when the copper overlaps. To the nanometre: 0.7 - 0.5 is a little below 0.2
+/// otherwise, and many footprints keep exactly that distance. Never -0.
 double gap_between(const PadBox& a, const PadBox& b) {
-  return std::max({a.min_x - b.max_x, b.min_x - a.max_x, a.min_y - b.max_y, b.min_y - a.max_y});
+  return round_to(std::max({a.min_x - b.max_x, b.min_x - a.max_x, a.min_y - b.max_y, b.min_y - a.max_y}), 6) + 0.0;
 }
 
 void check_pads(const LbrElement& package, std::vector<LbrFinding>& findings) {
   std::vector<PadBox> pads;
   for (const char* tag : {"smd", "pad"})
-    for (const LbrElement& child : package.children)
-      if (child.tag == tag) pads.push_back(pad_box(child));
+    for (const LbrElement& pad : lbr_children(package, tag)) pads.push_back(pad_box(pad));
 
   const Json package_name = name_or_null(package);
   std::map<std::string, int> joins;  // of pads on one net, by base name
@@ -156,27 +155,21 @@ void check_names(const LbrElement& deviceset, std::vector<LbrFinding>& findings)
   }
 }
 
-/// Calls `check` for each `tag` in the library's `container`.
-template <typename Check>
-void check_each(const LbrElement& library, std::string_view container, std::string_view tag, const Check& check) {
-  const LbrElement* elements = lbr_find_child(library.children, container);
-  if (!elements) return;
-  for (const LbrElement& element : elements->children)
-    if (element.tag == tag) check(element);
-}
-
 }  // namespace
 
 std::vector<LbrFinding> lbr_geometry_findings(const LbrElement& root) {
   std::vector<LbrFinding> findings;
   const LbrElement* library = lbr_find_deep(root, "library");
   if (!library) return findings;
-  check_each(*library, "symbols", "symbol", [&](const LbrElement& symbol) {
+  for (const LbrElement& symbol : lbr_contents(*library, "symbols")) {
+    if (symbol.tag != "symbol") continue;
     check_stacked_pins(symbol, findings);
     check_body(symbol, findings);
-  });
-  check_each(*library, "packages", "package", [&](const LbrElement& package) { check_pads(package, findings); });
-  check_each(*library, "devicesets", "deviceset", [&](const LbrElement& each) { check_names(each, findings); });
+  }
+  for (const LbrElement& package : lbr_contents(*library, "packages"))
+    if (package.tag == "package") check_pads(package, findings);
+  for (const LbrElement& deviceset : lbr_contents(*library, "devicesets"))
+    if (deviceset.tag == "deviceset") check_names(deviceset, findings);
   return findings;
 }
 

@@ -20,17 +20,9 @@ void read_pair(const LbrElement& element, AttributeMap& attributes) {
   if (!name.empty() && !value.empty()) attributes[name] = value;
 }
 
-/// Visits the children of `parent` with that tag.
-template <typename Visitor>
-void for_each_child(const LbrElement& parent, std::string_view tag, const Visitor& visitor) {
-  for (const LbrElement& child : parent.children)
-    if (child.tag == tag) visitor(child);
-}
-
 void read_values(const LbrElement& parent, AttributeMap& attributes) {
-  for_each_child(parent, "att_values", [&](const LbrElement& values) {
-    for_each_child(values, "att_value", [&](const LbrElement& value) { read_pair(value, attributes); });
-  });
+  for (const LbrElement& values : lbr_children(parent, "att_values"))
+    for (const LbrElement& value : lbr_children(values, "att_value")) read_pair(value, attributes);
 }
 
 const LbrElement* first_named(const std::vector<const LbrElement*>& elements, std::string_view name) {
@@ -53,9 +45,8 @@ std::vector<std::string> missing_part_numbers(const AttributeMap& attributes) {
 void add_variants(const LbrElement& device, AttributeMap inherited, LbrPartsDeviceset& deviceset) {
   read_values(device, inherited);
   std::vector<const LbrElement*> sets;
-  for_each_child(device, "att_sets", [&](const LbrElement& container) {
-    for_each_child(container, "att_set", [&](const LbrElement& set) { sets.push_back(&set); });
-  });
+  for (const LbrElement& container : lbr_children(device, "att_sets"))
+    for (const LbrElement& set : lbr_children(container, "att_set")) sets.push_back(&set);
   const std::vector<const LbrElement*> technologies = lbr_find_all_deep(device, "technology");
 
   std::vector<std::string> names;
@@ -66,7 +57,7 @@ void add_variants(const LbrElement& device, AttributeMap inherited, LbrPartsDevi
     LbrVariant variant{name_of(device), name, {}, lbr_attr_text(device.attributes, "package"), inherited, {}};
     variant.full_name = deviceset.name + variant.device + name;
     if (const LbrElement* set = first_named(sets, name))
-      for_each_child(*set, "att_value", [&](const LbrElement& value) { read_pair(value, variant.attributes); });
+      for (const LbrElement& value : lbr_children(*set, "att_value")) read_pair(value, variant.attributes);
     if (const LbrElement* technology = first_named(technologies, name))
       for (const LbrElement* attribute : lbr_find_all_deep(*technology, "attribute"))
         read_pair(*attribute, variant.attributes);

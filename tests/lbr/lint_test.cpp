@@ -80,7 +80,7 @@ const DrawingCase kDrawingCases[] = {
     {"pads closer than 0.2 mm",
      R"(<packages><package><smd name="1" dx="1" dy="1"/><smd name="2" x="1.1" dx="1" dy="1"/></package>
         <package><smd name="1" dx="1" dy="1"/><smd name="2" x="0.9" dx="1" dy="1"/></package>
-        <package><smd name="1" dx="1" dy="1"/><smd name="2" x="1.25" dx="1" dy="1"/></package></packages>)",
+        <package><smd name="1" dx="1" dy="1"/><smd name="2" x="1.2" dx="1" dy="1"/></package></packages>)",
      "pad_clearance: pads '1' and '2' are only 0.10 mm apart\n"
      "pad_overlap: pads '1' and '2' overlap (copper intersects): a short on the board\n"},
     {"pads of one net may touch, nameless pads may not",
