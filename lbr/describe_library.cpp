@@ -1,0 +1,200 @@
+#include "lbr/describe_library.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "lbr/element.h"
+#include "lbr/xml.h"
+
+namespace lbr {
+
+namespace {
+
+constexpr std::string_view kSilkLayer = "21";
+constexpr std::string_view kCourtyardLayer = "39";
+constexpr std::string_view lbr_mpn_attr_names[] = {"MPN", "MANUFACTURER_PART_NUMBER", "MANUFACTURER PART NUMBER",
+                                                   "PARTNUMBER", "PART_NUMBER"};
+
+/// The 3D bodies of each footprint, by its name.
+using Bodies = std::map<std::string, Json>;
+
+const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
+
+Json attr_or_null(const LbrElement& element, std::string_view key) {
+  const std::string* value = lbr_attr(element.attributes, key);
+  return value ? Json(*value) : Json();
+}
+
+std::string_view before(std::string_view text, char separator) { return text.substr(0, text.find(separator)); }
+
+Bodies read_bodies(const LbrElement& library) {
+  Bodies bodies;
+  for (const LbrElement& package3d : lbr_contents(library, "packages3d")) {
+    if (package3d.tag != "package3d") continue;
+    const char* urn = lbr_attr(package3d.attributes, "urn") ? "urn" : "wip_urn";
+    const Json body = Json::object({{"name", attr_or_null(package3d, "name")}, {"urn", attr_or_null(package3d, urn)}});
+    for (const LbrElement& instance : lbr_contents(package3d, "packageinstances"))
+      if (const std::string* footprint = lbr_attr(instance.attributes, "name")) bodies[*footprint].push_back(body);
+  }
+  return bodies;
+}
+
+bool is_turned_a_quarter(const LbrElement& smd) {
+  std::string degrees = lbr_attr_text(smd.attributes, "rot");
+  std::erase_if(degrees, [](char c) { return c == 'M' || c == 'S' || c == 'R'; });
+  const double quarters = std::round(parse_float(degrees).value_or(0) / 90);
+  return std::abs(std::fmod(quarters, 2)) == 1;
+}
+
+/// Null for what is no pad.
+Json describe_pad(const LbrElement& element) {
+  const auto number = [&](std::string_view key) { return lbr_attr_f64(element.attributes, key); };
+  const bool is_hole = element.tag == "hole";
+  if (!is_hole && element.tag != "smd" && element.tag != "pad") return {};
+
+  Json pad = Json::object({{"number", is_hole ? "" : name_of(element)}, {"x", number("x")}, {"y", number("y")}});
+  if (element.tag == "smd") {
+    const bool is_turned = is_turned_a_quarter(element);
+    pad.set("w", number(is_turned ? "dy" : "dx"));
+    pad.set("h", number(is_turned ? "dx" : "dy"));
+    return pad;
+  }
+  const double drill = number("drill");
+  const double size = is_hole ? drill : lbr_attr(element.attributes, "diameter") ? number("diameter") : drill * 1.6;
+  pad.set("w", size);
+  pad.set("h", size);
+  pad.set("hole", drill);
+  if (is_hole) {
+    pad.set("mechanical", true);
+    pad.set("plated", false);
+  }
+  return pad;
+}
+
+/// The points that a drawing element names: the ends of a wire, the corners of a polygon.
+void add_points(const LbrElement& element, Json& points) {
+  const auto add = [&](const LbrElement& from, std::string_view x, std::string_view y) {
+    points.push_back(Json::array({lbr_attr_f64(from.attributes, x), lbr_attr_f64(from.attributes, y)}));
+  };
+  for (const auto& [x, y] : {std::pair("x1", "y1"), std::pair("x2", "y2"), std::pair("x", "y")})
+    if (lbr_attr(element.attributes, x)) add(element, x, y);
+  for (const LbrElement& vertex : lbr_children(element, "vertex")) add(vertex, "x", "y");
+}
+
+Json describe_footprint(const LbrElement& package, const Bodies& bodies) {
+  Json pads = Json::array();
+  Json courtyard = Json::array();
+  int silk = 0;
+  for (const LbrElement& child : package.children) {
+    if (Json pad = describe_pad(child); !pad.is_null()) pads.push_back(std::move(pad));
+    const std::string& layer = lbr_attr_text(child.attributes, "layer");
+    if (layer == kCourtyardLayer) add_points(child, courtyard);
+    if (layer == kSilkLayer) ++silk;
+  }
+  const auto own_bodies = bodies.find(name_of(package));
+  const LbrElement* description = lbr_find_child(package.children, "description");
+  return Json::object({{"name", name_of(package)},
+                       {"pads", std::move(pads)},
+                       {"courtyard", std::move(courtyard)},
+                       {"silk", silk > 0 ? Json::array({static_cast<double>(silk)}) : Json::array()},
+                       {"bodies", own_bodies == bodies.end() ? Json::array() : own_bodies->second},
+                       {"description", description ? trim(description->text) : ""}});
+}
+
+Json pin(std::string_view number, Json name) { return Json::object({{"number", number}, {"name", std::move(name)}}); }
+
+Json pins_from_connects(const LbrElement& device) {
+  Json pins = Json::array();
+  for (const LbrElement& connect : lbr_contents(device, "connects")) {
+    if (connect.tag != "connect") continue;
+    for (const std::string& pad : split_words(lbr_attr_text(connect.attributes, "pad")))
+      pins.push_back(pin(before(pad, '@'), attr_or_null(connect, "pin")));
+  }
+  return pins;
+}
+
+/// "8:P.V+;1:G$1.OUT", see pin_map.h.
+Json pins_from_pin_map(std::string_view pin_map) {
+  Json pins = Json::array();
+  for (const std::string& item : split(pin_map, ";")) {
+    const std::size_t colon = item.find(':');
+    if (colon == std::string::npos) continue;
+    const std::string place = item.substr(colon + 1);  // gate and pin, or the pin alone
+    const std::size_t dot = place.find('.');
+    pins.push_back(pin(item.substr(0, colon), dot == std::string::npos ? place : place.substr(dot + 1)));
+  }
+  return pins;
+}
+
+Json pins_from_symbols(const LbrElement& deviceset, const LbrElement& library) {
+  Json pins = Json::array();
+  for (const LbrElement& gate : lbr_contents(deviceset, "gates")) {
+    const std::string* name = lbr_attr(gate.attributes, "symbol");
+    if (!name) continue;
+    const LbrElement* symbol = lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name);
+    if (!symbol) continue;
+    for (const LbrElement& each : lbr_children(*symbol, "pin")) pins.push_back(pin("", attr_or_null(each, "name")));
+  }
+  return pins;
+}
+
+/// The `attribute` elements below `device`, those of the last technology first.
+std::vector<const LbrElement*> attributes_below(const LbrElement& device) {
+  std::vector<const LbrElement*> found;
+  std::vector<const LbrElement*> open = {&device};
+  while (!open.empty()) {
+    const LbrElement& element = *open.back();
+    open.pop_back();
+    for (const LbrElement& child : element.children) {
+      if (child.tag == "attribute") found.push_back(&child);
+      open.push_back(&child);
+    }
+  }
+  return found;
+}
+
+Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool is_only_device,
+                     const LbrElement& library) {
+  std::string pin_map, part_number;
+  for (const LbrElement* attribute : attributes_below(device)) {
+    const std::string& value = lbr_attr_text(attribute->attributes, "value");
+    if (name_of(*attribute) == "ZURN_PINMAP") pin_map = value;
+    const bool names_part =
+        std::ranges::find(lbr_mpn_attr_names, upper(name_of(*attribute))) != std::end(lbr_mpn_attr_names);
+    if (names_part && !trim(value).empty()) part_number = value;
+  }
+  Json pins = pins_from_connects(device);
+  if (pins.empty()) pins = pin_map.empty() ? pins_from_symbols(deviceset, library) : pins_from_pin_map(pin_map);
+
+  return Json::object({{"name", name_of(deviceset) + (is_only_device ? "" : name_of(device))},
+                       {"pins", std::move(pins)},
+                       {"footprint", lbr_attr_text(device.attributes, "package")},
+                       {"partNumber", part_number}});
+}
+
+}  // namespace
+
+Json lbr_describe_library(std::string_view text) {
+  const LbrElement root = lbr_parse(text);
+  const LbrElement& library = lbr_library_elem(root);
+
+  const Bodies bodies = read_bodies(library);
+  Json footprints = Json::array();
+  for (const LbrElement& package : lbr_contents(library, "packages"))
+    if (package.tag == "package") footprints.push_back(describe_footprint(package, bodies));
+
+  Json components = Json::array();
+  for (const LbrElement& deviceset : lbr_contents(library, "devicesets")) {
+    if (deviceset.tag != "deviceset") continue;
+    const LbrElements& devices = lbr_contents(deviceset, "devices");
+    const bool is_only_device = std::ranges::count(devices, "device", &LbrElement::tag) <= 1;
+    for (const LbrElement& device : devices)
+      if (device.tag == "device") components.push_back(describe_device(device, deviceset, is_only_device, library));
+  }
+  return Json::object({{"footprints", std::move(footprints)}, {"symbols", std::move(components)}});
+}
+
+}  // namespace lbr

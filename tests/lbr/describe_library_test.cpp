@@ -1,0 +1,92 @@
+#include "lbr/describe_library.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "lbr/error.h"
+
+using namespace lbr;
+
+namespace {
+
+struct FootprintCase {
+  const char* name;
+  const char* content;
+  const char* key;
+  const char* value;
+};
+
+const FootprintCase kFootprintCases[] = {
+    {"quarter turns exchange width and height",
+     R"(<smd name="1" dx="1.2" dy="0.6" rot="R90"/><smd name="2" dx="1.2" dy="0.6" rot="MR270"/>
+        <smd name="3" dx="1.2" dy="0.6" rot="R180"/><smd dx="1.2" dy="0.6" rot="SR45"/>)",
+     "pads",
+     R"([{"number":"1","x":0.0,"y":0.0,"w":0.6,"h":1.2},{"number":"2","x":0.0,"y":0.0,"w":0.6,"h":1.2},)"
+     R"({"number":"3","x":0.0,"y":0.0,"w":1.2,"h":0.6},{"number":"","x":0.0,"y":0.0,"w":0.6,"h":1.2}])"},
+    {"an absent diameter is 1.6 drills, a diameter of 0 is 0",
+     R"(<hole name="H" drill="3.2"/><pad name="1" x="1" drill="1"/><pad name="2" drill="1" diameter="0"/>)", "pads",
+     R"([{"number":"","x":0.0,"y":0.0,"w":3.2,"h":3.2,"hole":3.2,"mechanical":true,"plated":false},)"
+     R"({"number":"1","x":1.0,"y":0.0,"w":1.6,"h":1.6,"hole":1.0},{"number":"2","x":0.0,"y":0.0,"w":0.0,"h":0.0,"hole":1.0}])"},
+    {"courtyard points in document order",
+     R"(<wire x1="0" y1="0" x2="2" y2="0" layer="39"/><circle x="5" layer="39"/><wire x1="9" layer="21"/>
+        <polygon layer="39"><vertex x="1" y="2"/><vertex x="3" y="4"/></polygon>)",
+     "courtyard", "[[0.0,0.0],[2.0,0.0],[5.0,0.0],[1.0,2.0],[3.0,4.0]]"},
+    {"silkscreen is counted", R"(<wire layer="21"/><text layer="21"/><wire layer="51"/>)", "silk", "[2.0]"},
+    {"no silkscreen", R"(<wire layer="51"/>)", "silk", "[]"},
+    {"every bound body", "", "bodies", R"([{"name":"A","urn":"wip"},{"name":null,"urn":"u"}])"},
+    {"description", "<description>\n small </description>", "description", "\"small\""},
+};
+
+TEST(lbr_describe_library, DescribesFootprints) {
+  for (const FootprintCase& c : kFootprintCases) {
+    const Json description = lbr_describe_library(fill(
+        R"(<library><packages><package name="P">{}</package></packages><packages3d>
+        <package3d name="A" wip_urn="wip"><packageinstances><packageinstance name="P"/></packageinstances></package3d>
+        <package3d urn="u" wip_urn="w"><packageinstances><packageinstance name="X"/><packageinstance name="P"/>
+        </packageinstances></package3d></packages3d></library>)",
+        {c.content}));
+    EXPECT_EQ(json_text(description["footprints"][0][c.key]), c.value) << c.name;
+  }
+}
+
+struct ComponentCase {
+  const char* name;
+  const char* devices;
+  const char* components;
+};
+
+const ComponentCase kComponentCases[] = {
+    {"pins from connects",
+     R"(<device name="D" package="P"><connects><connect pin="GND" pad="1  2@1 2@2"/><connect pad="3"/><connect pin="NC"/>
+        </connects></device>)",
+     R"([{"name":"U","pins":[{"number":"1","name":"GND"},{"number":"2","name":"GND"},{"number":"2","name":"GND"},)"
+     R"({"number":"3","name":null}],"footprint":"P","partNumber":""}])"},
+    {"pins from the pin map",
+     R"(<device><technology><attribute name="ZURN_PINMAP" value="1:A;;2:G1.B.C;bad"/></technology></device>)",
+     R"([{"name":"U","pins":[{"number":"1","name":"A"},{"number":"2","name":"B.C"}],"footprint":"","partNumber":""}])"},
+    {"pins from the symbols, one name for each device", R"(<device name="-D"/><device name="-N"/>)",
+     R"([{"name":"U-D","pins":[{"number":"","name":"A"},{"number":"","name":null}],"footprint":"","partNumber":""},)"
+     R"({"name":"U-N","pins":[{"number":"","name":"A"},{"number":"","name":null}],"footprint":"","partNumber":""}])"},
+    {"the first technology's part number",
+     R"(<device><connects><connect pad="1"/></connects><technologies>
+        <technology name="A"><attribute name="mpn" value=" LM358 "/><attribute name="MPN" value="  "/></technology>
+        <technology name="B"><attribute name="PartNumber" value="X"/></technology></technologies></device>)",
+     R"([{"name":"U","pins":[{"number":"1","name":null}],"footprint":"","partNumber":" LM358 "}])"},
+};
+
+TEST(lbr_describe_library, DescribesComponents) {
+  for (const ComponentCase& c : kComponentCases) {
+    const Json description = lbr_describe_library(fill(
+        R"(<library><symbols><symbol name="S"><pin name="A"/><pin/></symbol></symbols><devicesets><deviceset name="U">
+        <gates><gate symbol="S"/><gate symbol="missing"/></gates><devices>{}</devices></deviceset></devicesets></library>)",
+        {c.devices}));
+    EXPECT_EQ(json_text(description["symbols"]), c.components) << c.name;
+  }
+}
+
+TEST(lbr_describe_library, NeedsALibrary) {
+  EXPECT_EQ(json_text(lbr_describe_library("<eagle><library/></eagle>")), R"({"footprints":[],"symbols":[]})");
+  EXPECT_THROW(lbr_describe_library("<eagle/>"), LbrError);
+}
+
+}  // namespace
