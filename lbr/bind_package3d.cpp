@@ -1,0 +1,155 @@
+#include "lbr/bind_package3d.h"
+
+#include <algorithm>
+#include <map>
+
+#include "core/base/text.h"
+#include "lbr/markup.h"
+#include "lbr/xml.h"
+
+namespace lbr {
+
+namespace {
+
+constexpr std::string_view package3d_template =
+    R"(<package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model"><description>{}</description>)"
+    R"(<packageinstances><packageinstance name="{}"/></packageinstances></package3d>)";
+constexpr std::string_view package3dinstances_template_lbr =
+    R"(<package3dinstances><package3dinstance package3d_urn="{}"/></package3dinstances>)";
+
+/// One `package3d` of the library, as it will be written.
+struct Package3d {
+  std::string name;
+  std::string xml;
+};
+
+using UrnsByFootprint = std::map<std::string, std::string>;
+
+struct Replacement {
+  std::size_t begin, end;
+  std::string text;
+};
+
+/// Calls `visitor` with each element of that name.
+template <typename Visitor>
+void for_each_markup(std::string_view text, std::string_view name, const Visitor& visitor) {
+  for (auto element = find_markup(text, name); element; element = find_markup(text, name, element->end))
+    visitor(*element);
+}
+
+std::string_view slice(std::string_view text, const MarkupElement& element) {
+  return text.substr(element.begin, element.end - element.begin);
+}
+
+/// Takes an element out together with the white space before it.
+Replacement removal(std::string_view text, const MarkupElement& element) {
+  const std::size_t before = text.substr(0, element.begin).find_last_not_of(" \t\r\n");
+  return {before == std::string_view::npos ? 0 : before + 1, element.end, {}};
+}
+
+/// Whether footprints besides the one of its own name use this 3D package.
+bool is_shared(const Package3d& package3d) {
+  bool shared = false;
+  for_each_markup(package3d.xml, "packageinstance", [&](const MarkupElement& instance) {
+    shared |= markup_attr(instance.start_tag, "name") != package3d.name;
+  });
+  return shared;
+}
+
+std::vector<Package3d> read_packages3d(std::string_view text, UrnsByFootprint& urns) {
+  std::vector<Package3d> packages3d;
+  for_each_markup(text, "packages3d", [&](const MarkupElement& container) {
+    for_each_markup(slice(text, container), "package3d", [&](const MarkupElement& element) {
+      const std::string name = markup_attr(element.start_tag, "name");
+      packages3d.push_back({name, std::string(slice(slice(text, container), element))});
+      const std::string urn = markup_attr(element.start_tag, "wip_urn");
+      if (!urn.empty()) urns[name] = urn;
+    });
+  });
+  return packages3d;
+}
+
+void bind(const Package3dBinding& binding, std::vector<Package3d>& packages3d) {
+  const std::string name = lbr_escape_attr(binding.footprint);
+  const std::string xml =
+      fill(package3d_template, {name, lbr_escape_attr(binding.wip_urn), lbr_escape_text(binding.footprint), name});
+  const auto older = std::ranges::find_if(
+      packages3d, [&](const Package3d& each) { return each.name == binding.footprint && !is_shared(each); });
+  if (older == packages3d.end()) {
+    packages3d.push_back({binding.footprint, xml});
+  } else {
+    older->xml = xml;
+  }
+}
+
+std::string packages3d_block(const std::vector<Package3d>& packages3d) {
+  std::vector<std::string> lines;
+  for (const Package3d& package3d : packages3d) lines.push_back(package3d.xml);
+  return fill("<packages3d>\n{}\n</packages3d>\n", {join(lines, "\n")});
+}
+
+/// Puts the block behind the packages, in the place of what was there.
+void replace_packages3d(std::string_view text, const MarkupElement& packages, const std::string& block,
+                        std::vector<Replacement>& edits) {
+  edits.push_back({packages.end, packages.end, "\n" + block});
+  for_each_markup(text, "packages3d", [&](const MarkupElement& old) {
+    edits.push_back(removal(text, old));
+    if (text.substr(old.end).starts_with('\n')) ++edits.back().end;  // the block brings its own
+  });
+}
+
+/// Links a device to the 3D package of its footprint. `begin` is the device's place in the file.
+void link_device(std::string_view device, std::size_t begin, const std::string& urn, std::vector<Replacement>& edits) {
+  const auto connects = find_markup(device, "connects");
+  if (connects && !connects->is_self_closing) {
+    const std::size_t at = begin + connects->end;
+    edits.push_back({at, at, "\n" + fill(package3dinstances_template_lbr, {lbr_escape_attr(urn)})});
+  }
+  for_each_markup(device, "package3dinstances", [&](const MarkupElement& old) {
+    Replacement edit = removal(device, old);
+    edits.push_back({begin + edit.begin, begin + edit.end, {}});
+  });
+}
+
+std::string apply(std::string_view text, std::vector<Replacement> edits) {
+  std::ranges::stable_sort(edits, {}, &Replacement::begin);
+  std::string out;
+  std::size_t copied = 0;
+  for (const Replacement& edit : edits) {
+    if (edit.begin > copied) out.append(text, copied, edit.begin - copied);
+    out += edit.text;
+    copied = std::max(copied, edit.end);
+  }
+  return out.append(text, copied);
+}
+
+}  // namespace
+
+std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Package3dBinding>& bindings) {
+  auto packages = find_markup(text, "packages");
+  while (packages && packages->is_self_closing) packages = find_markup(text, "packages", packages->end);
+  if (!packages) return std::string(text);  // no footprints
+
+  UrnsByFootprint older_urns, urns;
+  std::vector<Package3d> packages3d = read_packages3d(text, older_urns);
+  for (const Package3dBinding& binding : bindings) {
+    bind(binding, packages3d);
+    urns[binding.footprint] = binding.wip_urn;
+  }
+
+  std::vector<Replacement> edits;
+  replace_packages3d(text, *packages, packages3d_block(packages3d), edits);
+  for_each_markup(text, "device", [&](const MarkupElement& element) {
+    const std::string footprint = markup_attr(element.start_tag, "package");
+    const std::string_view device = slice(text, element);
+    if (const auto urn = urns.find(footprint); urn != urns.end()) {
+      link_device(device, element.begin, urn->second, edits);
+    } else if (const auto older = older_urns.find(footprint);
+               older != older_urns.end() && !find_markup(device, "package3dinstances")) {
+      link_device(device, element.begin, older->second, edits);
+    }
+  });
+  return apply(text, std::move(edits));
+}
+
+}  // namespace lbr

@@ -1,0 +1,22 @@
+// Giving a library's footprints their 3D packages.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace lbr {
+
+/// A footprint's name and the `wip_urn` of the 3D package made for it.
+struct Package3dBinding {
+  std::string footprint;
+  std::string wip_urn;
+};
+
+/// Adds the 3D packages to the library, or puts them in the place of older ones of the
+/// same name, and links every device on those footprints to them. The rest of the text
+/// stays as it is, other 3D packages included. Never fails: where something to hold on
+/// to is missing, that edit is left out.
+std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Package3dBinding>& bindings);
+
+}  // namespace lbr

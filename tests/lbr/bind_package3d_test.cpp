@@ -1,0 +1,83 @@
+#include "lbr/bind_package3d.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+
+using namespace lbr;
+
+namespace {
+
+std::string new_package3d(std::string_view name, std::string_view urn) {
+  return fill(
+      R"(<package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model">)"
+      R"(<description>{}</description><packageinstances><packageinstance name="{}"/></packageinstances></package3d>)",
+      {name, urn, name, name});
+}
+
+std::string link(std::string_view urn) {
+  return fill(R"(<package3dinstances><package3dinstance package3d_urn="{}"/></package3dinstances>)", {urn});
+}
+
+struct BindCase {
+  const char* name;
+  std::string before;
+  std::vector<Package3dBinding> bindings;
+  std::string after;
+};
+
+const std::string kOfTheMaker =
+    R"(<package3d urn="urn:1" name="QFN" type="model"><packageinstances><packageinstance name="QFN"/></packageinstances></package3d>)";
+const std::string kShared =
+    R"(<package3d name="A" wip_urn="urn:1"><packageinstance name="A"/><packageinstance name="B"/></package3d>)";
+
+const BindCase kBindCases[] = {
+    {"first 3D package; devices need connects",
+     "<packages>\n</packages>\n<symbols/><device package=\"SOIC8\">\n<connects>\n</connects>\n</device>"
+     "<device package=\"SOIC8\"><connects/></device><device package=\"DIP8\"><connects>\n</connects></device>",
+     {{"SOIC8", "U"}},
+     "<packages>\n</packages>\n<packages3d>\n" + new_package3d("SOIC8", "U") +
+         "\n</packages3d>\n\n<symbols/><device package=\"SOIC8\">\n<connects>\n</connects>\n" + link("U") +
+         "\n</device><device package=\"SOIC8\"><connects/></device><device "
+         "package=\"DIP8\"><connects>\n</connects></device>"},
+    {"a new body takes the older one's place",
+     "<packages></packages>\n<packages3d>\n" + new_package3d("A", "1") + "\n" + new_package3d("B", "2") +
+         "\n</packages3d>\n<device package=\"A\"><connects></connects>\n" + link("1") + "</device>",
+     {{"C", "3"}, {"A", "4"}},
+     "<packages></packages>\n<packages3d>\n" + new_package3d("A", "4") + "\n" + new_package3d("B", "2") + "\n" +
+         new_package3d("C", "3") + "\n</packages3d>\n<device package=\"A\"><connects></connects>\n" + link("4") +
+         "</device>"},
+    {"others keep their 3D packages and links",
+     "<packages></packages><packages3d>" + kOfTheMaker + kShared +
+         "</packages3d><device package='QFN'><connects></connects>" + link("urn:1") + "</device>",
+     {{"A", "2"}},
+     "<packages></packages>\n<packages3d>\n" + kOfTheMaker + "\n" + kShared + "\n" + new_package3d("A", "2") +
+         "\n</packages3d>\n<device package='QFN'><connects></connects>" + link("urn:1") + "</device>"},
+    {"a self-closing device ends where it ends",
+     "<packages></packages><device name='' package='A'/><device package='B'><connects></connects></device>",
+     {{"A", "1"}},
+     "<packages></packages>\n<packages3d>\n" + new_package3d("A", "1") +
+         "\n</packages3d>\n<device name='' package='A'/><device package='B'><connects></connects></device>"},
+    {"names are escaped",
+     "<packages></packages><device package='R&amp;D&quot;&lt;'><connects></connects></device>",
+     {{"R&D\"<", "1"}},
+     "<packages></packages>\n<packages3d>\n" +
+         replace_all(new_package3d("R&amp;D&quot;&lt;", "1"), "D&quot;&lt;</description>", "D\"&lt;</description>") +
+         "\n</packages3d>\n<device package='R&amp;D&quot;&lt;'><connects></connects>\n" + link("1") + "</device>"},
+    {"comments hold no elements",
+     "<!-- </packages> <packages></packages> --><packages></packages>",
+     {},
+     "<!-- </packages> <packages></packages> --><packages></packages>\n<packages3d>\n\n</packages3d>\n"},
+    {"no footprints", "<packages/><packages3d>", {{"A", "1"}}, "<packages/><packages3d>"},
+};
+
+TEST(lbr_bind_package3d_text, ChangesOnlyWhatItBinds) {
+  for (const BindCase& c : kBindCases) {
+    SCOPED_TRACE(c.name);
+    const std::string bound = lbr_bind_package3d_text(c.before, c.bindings);
+    EXPECT_EQ(bound, c.after);
+    EXPECT_EQ(lbr_bind_package3d_text(bound, {}), bound);
+  }
+}
+
+}  // namespace
