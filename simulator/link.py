@@ -4,10 +4,13 @@ One connection for each process. The desktop takes the windows of a process away
 process ends when the desktop goes.
 """
 
+import ctypes
+import hashlib
 import itertools
 import json
 import os
 import queue
+import signal
 import socket
 import threading
 
@@ -32,7 +35,8 @@ class DesktopLink:
         self._request_callback = lambda do, args: {"success": False, "error": f"Fusion doesn't know {do!r}."}
         threading.Thread(target=self._read, name="desktop-link", daemon=True).start()
         threading.Thread(target=self._deliver, name="desktop-input", daemon=True).start()
-        self._request("hello", pid=os.getpid())
+        if self._request("hello", pid=os.getpid())["pid"] == os.getppid():
+            _end_with_parent()
 
     # Windows
 
@@ -123,12 +127,26 @@ class DesktopLink:
                 if "answer" in message:
                     self._waiting.pop(message["number"]).put(message["answer"])
                 elif "blocked" in message:
-                    (self._free.clear if message["blocked"] else self._free.set)()
+                    self._block(message["blocked"], message["busy"])
                 else:
                     self._deliveries.put(message)
         except OSError:
             pass
         os._exit(0)  # The desktop is gone: so is everything on it.
+
+    def _block(self, blocked, busy):
+        if not blocked:
+            self._free.set()
+        elif self._free.is_set():
+            self._free.clear()
+            if busy:
+                threading.Thread(target=self._work_hard, name="busy", daemon=True).start()
+
+    def _work_hard(self):
+        """Uses the processor as a long operation does, while other threads go on."""
+        block = bytes(1 << 20)
+        while not self._free.is_set():
+            hashlib.sha256(block).digest()
 
     def _deliver(self):
         while True:
@@ -152,3 +170,9 @@ class DesktopLink:
         elif kind == "close":
             question.put(None)
         return {}
+
+
+def _end_with_parent():
+    """A process that a test has frozen can't see the desktop go: Linux then kills it together with its parent."""
+    PR_SET_PDEATHSIG = 1
+    ctypes.CDLL(None).prctl(PR_SET_PDEATHSIG, signal.SIGKILL)

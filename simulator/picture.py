@@ -66,6 +66,17 @@ class Canvas:
             target = (top + y) * self.width + max(left, 0)
             self._pixels[target : target + count] = pixels[source : source + count]
 
+    def scaled(self, factor):
+        """A copy of another size."""
+        copy = Canvas(self.width * factor, self.height * factor)
+        copy._colours = dict(self._colours)
+        columns = [int(x / factor) for x in range(copy.width)]
+        for y in range(copy.height):
+            start = int(y / factor) * self.width
+            row = self._pixels[start : start + self.width]
+            copy._pixels[y * copy.width : (y + 1) * copy.width] = bytes(map(row.__getitem__, columns))
+        return copy
+
     def png(self):
         """The picture as the bytes of a PNG file, eight bits for each of red, green and blue."""
         colours = list(self._colours)

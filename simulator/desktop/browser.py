@@ -1,0 +1,68 @@
+"""The user's browsers, as far as the agent reaches them: profiles, their logins, and the pages that were opened.
+
+No script runs in a page. A test says what the scripts sent to it answer.
+"""
+
+import itertools
+from dataclasses import dataclass, field
+
+IMAGE = "chrome.exe"
+CLASS_NAME = "Chrome_WidgetWin_1"
+
+
+@dataclass
+class Page:
+    """What stands at an address. `results` are the answers to the scripts, one each; the last one stays."""
+
+    url: str = ""
+    title: str = "New page"
+    results: list = field(default_factory=list)
+    texts: list = field(default_factory=list)
+    controls: list = field(default_factory=list)
+
+    def next_result(self):
+        return self.results.pop(0) if len(self.results) > 1 else (self.results or [None])[0]
+
+
+@dataclass
+class Tab:
+    id: int
+    session: str
+    profile: str
+    url: str
+    page: Page
+    hwnd: int
+    clicked: list = field(default_factory=list)
+
+
+class Browser:
+    def __init__(self):
+        self.extension_installed = True
+        self.profiles = [
+            {
+                "profile": "chrome:alex@example.com",
+                "email": "alex@example.com",
+                "displayName": "Chrome (Alex)",
+                "profileDir": "Default",
+                "live": True,
+                "active": True,
+                "extensionInstalled": True,
+            }
+        ]
+        self.logins = {}  # profile -> {"loggedIn", "confidence", "cookieCount"}
+        self.pages = []  # The first whose `url` is a part of the address shows there.
+        self.tabs = []
+        self._numbers = itertools.count(1)
+
+    def page_at(self, url):
+        return next((page for page in self.pages if page.url in url), Page(url, f"{url} - Google Chrome"))
+
+    def add_tab(self, session, profile, url, page, hwnd):
+        tab = Tab(next(self._numbers), session, profile, url, page, hwnd)
+        self.tabs.append(tab)
+        return tab
+
+    def tab(self, session=None, tab_id=None):
+        """The latest tab of a session, or the tab of that id; None when there is none."""
+        tabs = reversed(self.tabs)
+        return next((t for t in tabs if t.id == tab_id or (session and t.session == session)), None)

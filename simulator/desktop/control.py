@@ -1,0 +1,218 @@
+"""The route for tests: what should happen on the desktop, and what has happened.
+
+{"do": NAME, ...} runs the function of that name below with the other members as its arguments. What isn't here goes to
+the running Fusion.
+"""
+
+from desktop import inputs
+from desktop.browser import Page
+from desktop.faults import Fault
+from desktop.windows import Monitor
+
+ACTIONS = {}
+
+
+def action(function):
+    ACTIONS[function.__name__] = function
+    return function
+
+
+def answer(desktop, body):
+    """(status, answer)"""
+    args = dict(body)
+    do = args.pop("do", None)
+    if do not in ACTIONS:
+        return 200, desktop.fusion.request(do, args)
+    try:
+        return 200, {"success": True, **(ACTIONS[do](desktop, **args) or {})}
+    except (KeyError, TypeError, ValueError) as error:
+        return 400, {"success": False, "error": f"{do}: {type(error).__name__}: {error}"}
+
+
+# What has happened
+
+
+@action
+def state(desktop):
+    """Everything that a test may want to see."""
+    with desktop.lock:
+        windows = [
+            {**desktop.windows.record(w), "texts": w.texts, "controls": w.controls, "category": w.category}
+            for w in desktop.windows
+        ]
+        return {
+            "windows": windows,
+            "foreground": desktop.windows.foreground,
+            "focusLog": desktop.windows.focus_log,
+            "touched": desktop.touched,
+            "answers": desktop.answers,
+            "taskbar": desktop.taskbar,
+            "notices": desktop.notices.notices,
+            "captions": desktop.notices.captions,
+            "tabs": [{"url": t.url, "profile": t.profile, "clicked": t.clicked} for t in desktop.browser.tabs],
+            "processes": desktop.fusion.processes(),
+            "fusionLog": str(desktop.fusion.log),
+        }
+
+
+@action
+def asked(desktop, where=None, command=None):
+    """Every request that the agent, the add-in and Fusion's MCP server saw, oldest first."""
+    with desktop.lock:
+        return {"asked": desktop.asked.list(where, command)}
+
+
+@action
+def forget(desktop):
+    """Forgets what was asked, answered, touched and focused so far."""
+    with desktop.lock:
+        desktop.asked.forget()
+        for record in (desktop.answers, desktop.touched, desktop.windows.focus_log):
+            record.clear()
+
+
+# What should go wrong
+
+
+@action
+def fault(desktop, **what):
+    with desktop.lock:
+        desktop.faults.add(Fault(**what))
+
+
+@action
+def clear_faults(desktop):
+    with desktop.lock:
+        desktop.faults.clear()
+
+
+# Fusion
+
+
+@action
+def start_fusion(desktop, start_seconds=None, signed_out=False, environment=None, wait=0):
+    """`wait` is how many seconds it may take until the add-in listens; "ready" tells whether it does."""
+    pid = desktop.fusion.start(start_seconds, signed_out, environment)
+    return {"pid": pid, "ready": wait > 0 and desktop.fusion.wait_until_ready(wait)}
+
+
+@action
+def launch(desktop, launcher):
+    """What the launcher in the simulated installation asks for."""
+    return desktop.fusion.launch(launcher)
+
+
+@action
+def kill_fusion(desktop):
+    return {"pids": desktop.fusion.kill_all()}
+
+
+@action
+def crash_fusion(desktop, unsaved=()):
+    """`unsaved` names the documents of which Fusion leaves recovery files."""
+    return {"pids": desktop.fusion.crash(unsaved)}
+
+
+@action
+def hang_fusion(desktop, how="frozen", seconds=600):
+    """"frozen": the process stands still. "busy": its main thread works for that many seconds."""
+    if how == "frozen":
+        desktop.fusion.freeze()
+    elif how == "busy":
+        desktop.fusion.keep_busy(seconds)
+    else:
+        raise ValueError(f"can't hang {how!r}")
+
+
+@action
+def resume_fusion(desktop):
+    desktop.fusion.resume()
+
+
+# Windows
+
+
+@action
+def dialog(desktop, category, **changes):
+    """Raises one of the dialogs in desktop/dialogs.py, with changes such as `title`, `texts`, `buttons`."""
+    return {"hwnd": desktop.raise_dialog(category, **changes).hwnd}
+
+
+@action
+def open_window(desktop, title, className="Window", image="notepad.exe", **more):
+    """A window of another program, which nobody but the user may touch."""
+    return {"hwnd": desktop.open_foreign_window(title, className, image, **more).hwnd}
+
+
+@action
+def change_window(desktop, hwnd, **what):
+    """{"hung": true} makes it stop answering, {"stubborn": true} ignore clicks and close requests."""
+    desktop.change_window(hwnd, what)
+
+
+@action
+def close_window(desktop, hwnd):
+    """It just goes, without being asked."""
+    desktop.close_window(hwnd)
+
+
+# The user
+
+
+@action
+def user(desktop, idle=None, click=None, close=None, hwnd=None, focus=None):
+    """What the person at the machine does: stays away for `idle` seconds, or works on a window with his own hands."""
+    windows = desktop.windows
+    with desktop.lock:
+        windows.set_idle_seconds(idle or 0)
+        if focus:
+            windows.bring_to_front(windows.find(focus), "the user")
+    window = windows.find(hwnd)
+    if click:
+        inputs.click(desktop, window, window.control(click), "the user")
+    if close:
+        inputs.close(desktop, window, "the user")
+
+
+@action
+def answer_notice(desktop, button=None, id=None):
+    """Presses a button of a notification, or closes it."""
+    with desktop.lock:
+        return {"answered": desktop.notices.answer(button, id)}
+
+
+@action
+def press_panel(desktop, button, id="fusion-tour", synthetic=False):
+    """Presses a button of the tour's remote; "reply" is what the program answered to the call-back."""
+    return {"reply": desktop.notices.panels[id].press(button, synthetic)}
+
+
+# How the desktop is
+
+
+@action
+def settings(desktop, **changes):
+    """Changes members of Desktop.settings."""
+    unknown = changes.keys() - desktop.settings.keys()
+    if unknown:
+        raise ValueError(f"no setting {', '.join(sorted(unknown))}; there are {', '.join(desktop.settings)}")
+    desktop.settings.update(changes)
+
+
+@action
+def monitors(desktop, monitors):
+    """[{"left", "top", "width", "height", "dpi", "primary"}]"""
+    with desktop.lock:
+        desktop.windows.monitors = [Monitor(**monitor) for monitor in monitors]
+
+
+@action
+def browser(desktop, profiles=None, logins=None, pages=None, extension_installed=None):
+    """The user's browsers; see desktop/browser.py for the members."""
+    with desktop.lock:
+        state = desktop.browser
+        state.profiles = state.profiles if profiles is None else profiles
+        state.logins = state.logins if logins is None else logins
+        state.pages = state.pages if pages is None else [Page(**page) for page in pages]
+        if extension_installed is not None:
+            state.extension_installed = extension_installed

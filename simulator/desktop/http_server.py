@@ -1,0 +1,125 @@
+"""The simulator's HTTP port: the agent's "/command", Windows' own facts at "/windows", and "/control" for tests."""
+
+import json
+import socket
+import sys
+import traceback
+from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from urllib.parse import parse_qs, urlsplit
+
+import clock
+from desktop import control, system_facts
+from desktop.agent import verbs
+
+_CALLER_HEADERS = ("X-Zurn-Caller-Thread", "X-Zurn-Caller-Container", "X-Zurn-Caller-Reason")
+
+
+class Server(ThreadingHTTPServer):
+    daemon_threads = True
+    request_queue_size = 512
+
+    def __init__(self, desktop, token):
+        super().__init__(("127.0.0.1", 0), Handler)
+        self.desktop = desktop
+        self.token = token
+
+    def server_bind(self):
+        """As the base class does, without its look-up of the host's name."""
+        self.socket.bind(self.server_address)
+        self.server_address = self.socket.getsockname()
+
+    def handle_error(self, request, client_address):
+        if not isinstance(sys.exc_info()[1], OSError):  # A caller that hangs up is nothing special.
+            traceback.print_exc()
+
+
+class Handler(BaseHTTPRequestHandler):
+    protocol_version = "HTTP/1.1"
+    disable_nagle_algorithm = True
+    wbufsize = -1  # Headers and body leave in one piece.
+
+    def do_GET(self):
+        address = urlsplit(self.path)
+        if address.path == "/windows":
+            self._reply(*system_facts.read(self.server.desktop, parse_qs(address.query)))
+        else:
+            self._reply(404, {"error": "not found"})
+
+    def do_POST(self):
+        try:
+            body = json.loads(self.rfile.read(int(self.headers.get("Content-Length") or 0)))
+        except ValueError:
+            self._reply(400, {"success": False, "errorCode": "bad_json", "error": "the body isn't JSON"})
+            return
+        if self.path == "/command":
+            self._command(body)
+        elif self.path == "/windows":
+            self._reply(*system_facts.change(self.server.desktop, body))
+        elif self.path == "/control":
+            self._reply(*control.answer(self.server.desktop, body))
+        else:
+            self._reply(404, {"error": "not found"})
+
+    def log_message(self, format, *args):
+        pass
+
+    def _command(self, body):
+        desktop = self.server.desktop
+        refusal = self._caller_refusal()
+        if refusal:
+            self._reply(401, {"success": False, "errorCode": "unauthorized", "error": refusal})
+            return
+        command, args = body.get("command"), body.get("args") or {}
+        caller = {header: self.headers[header] for header in (*_CALLER_HEADERS, "X-Zurn-Delegate")}
+        fault = desktop.request_seen("agent", command, args, caller=caller)
+        kind = fault and fault["kind"]
+        if kind == "refuse":
+            self._hang_up()
+        elif kind == "silent":
+            self._wait_for_hang_up(fault["seconds"])
+        elif kind == "error":
+            failure = {"success": False, "errorCode": "error", "error": "the agent failed"}
+            self._reply(200, fault["answer"] or failure)
+        else:
+            answer = verbs.answer(desktop, command, args)
+            if kind == "drop":
+                self._hang_up()
+                return
+            if kind == "slow":
+                clock.sleep(fault["seconds"] or 5)
+            if kind == "garbage":
+                self._send(200, b"<html>not what you expected", "text/html")
+            else:
+                self._reply(500 if kind == "status_500" else 200, answer)
+
+    def _caller_refusal(self):
+        """Why the agent doesn't listen to this caller, or None."""
+        if self.headers.get("X-Zurn-Token") != self.server.token:
+            return "wrong or missing token"
+        empty = [header for header in _CALLER_HEADERS if self.headers.get(header) == ""]
+        if empty:
+            return f"{empty[0]} is empty: leave it out"
+        return None
+
+    def _reply(self, status, answer):
+        self._send(status, json.dumps(answer).encode(), "application/json")
+
+    def _send(self, status, body, content_type):
+        self.send_response(status)
+        self.send_header("Content-Type", content_type)
+        self.send_header("Content-Length", str(len(body)))
+        self.end_headers()
+        self.wfile.write(body)
+
+    def _hang_up(self):
+        self.close_connection = True
+        self.connection.shutdown(socket.SHUT_RDWR)
+
+    def _wait_for_hang_up(self, seconds):
+        """Until the caller gives up, or for that long."""
+        self.connection.settimeout(clock.real(seconds) if seconds else None)
+        try:
+            self.connection.recv(1)
+        except TimeoutError:
+            pass
+        self._hang_up()

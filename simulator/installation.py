@@ -1,0 +1,106 @@
+"""A home with a simulated Fusion installed in it."""
+
+import json
+import os
+import shutil
+import socket
+import sys
+from pathlib import Path
+
+_VERSION_FOLDER = "6a0c9611291d45bb9226980209917c3d1f1d5a2e"
+_USER_ID = "SIM0ALEX0001"
+_MACHINE_OPTIONS = """<?xml version="1.0" encoding="UTF-8"?>
+<OptionGroups><BootstrapOptionsGroup>
+<driverOptionId ToolTip="" UserName="" Value="VirtualDeviceDx11"/>
+<IndirectDisplayAdapterDetected ToolTip="" UserName="" Value="0"/>
+</BootstrapOptionsGroup></OptionGroups>
+"""
+_USER_OPTIONS = """<?xml version="1.0" encoding="UTF-8"?>
+<OptionGroups><GeneralOptionsGroup>
+<sceneUpOptionId ToolTip="" UserName="" Value="1"/>
+</GeneralOptionsGroup></OptionGroups>
+"""
+
+# Stands where Fusion's program would. The process bears the name of this file.
+_SCRIPT = """#!{python}
+import sys
+
+sys.path[0] = {simulator!r}
+{body}
+"""
+_FUSION = "from fusion360 import main\n\nmain()"
+_LAUNCHER = "from launcher import main\n\nmain({control!r}, __file__)"
+
+
+class Installation:
+    """`environment` holds what the program, the add-in and Fusion need to know."""
+
+    def __init__(self, home):
+        self.home = Path(home).resolve()
+        self._local = self.home / "AppData/Local"
+        self._roaming = self.home / "AppData/Roaming"
+        self.temp = self._local / "Temp"
+        self.fusion = self._local / "Autodesk/webdeploy/production" / _VERSION_FOLDER / "Fusion360.exe"
+        self._ports = [_reserve_port(), _reserve_port()]
+        addin, mcp = (str(port.getsockname()[1]) for port in self._ports)
+        self.environment = {
+            "USERPROFILE": str(self.home),
+            "APPDATA": str(self._roaming),
+            "LOCALAPPDATA": str(self._local),
+            "TEMP": str(self.temp),
+            "ZURN_ADDIN_PORT": addin,
+            "ZURN_FUSION_MCP_PORT": mcp,
+        }
+
+    def write(self, control):
+        """`control` is the address that the launcher asks to start Fusion. What exists already stays."""
+        self.temp.mkdir(parents=True, exist_ok=True)
+        for folder in ("Autodesk Fusion 360/API/AddIns", "FusionAddins"):
+            (self._roaming / "Autodesk" / folder).mkdir(parents=True, exist_ok=True)
+        options = self._roaming / "Autodesk/Neutron Platform/Options"
+        _write_new(options / "NMachineSpecificOptions.xml", _MACHINE_OPTIONS)
+        _write_new(options / _USER_ID / "NGlobalOptions.xml", _USER_OPTIONS)
+        launcher = self.fusion.with_name("FusionLauncher.exe")
+        _write_new(Path(f"{launcher}.ini"), "[Launcher]\nstream=production\n")
+        _write_script(self.fusion, _FUSION)
+        _write_script(launcher, _LAUNCHER.format(control=control))
+
+    def leave_recovery_file(self, document):
+        """As a crash does: Fusion offers it at its next start."""
+        folder = self._recovery_root() / _USER_ID / "CrashRecovery"
+        folder.mkdir(parents=True, exist_ok=True)
+        (folder / f"{document}.f3d").write_text(json.dumps({"document": document}))
+
+    def recovery_files(self):
+        return sorted(self._recovery_root().glob("*/CrashRecovery/*"))
+
+    def install_addin(self):
+        """What an earlier run of the program has left behind: Fusion loads add-ins only when it starts."""
+        source = Path(__file__).resolve().parent.parent / "fusion/addin/ZurnBridge"
+        target = self._roaming / "Autodesk/Autodesk Fusion 360/API/AddIns/ZurnBridge"
+        if source.exists() and not target.exists():
+            shutil.copytree(source, target, ignore=shutil.ignore_patterns("__pycache__"))
+
+    def _recovery_root(self):
+        return self._local / "Autodesk/Autodesk Fusion 360"
+
+
+def _reserve_port():
+    """Bound but not listening, so that nobody else gets the port; Fusion can still listen there (SO_REUSEADDR)."""
+    port = socket.socket()
+    port.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    port.bind(("127.0.0.1", 0))
+    return port
+
+
+def _write_new(path, text):
+    path.parent.mkdir(parents=True, exist_ok=True)
+    if not path.exists():
+        path.write_text(text, "utf-8")
+
+
+def _write_script(path, body):
+    simulator = str(Path(__file__).resolve().parent)
+    path.parent.mkdir(parents=True, exist_ok=True)
+    path.write_text(_SCRIPT.format(python=os.path.realpath(sys.executable), simulator=simulator, body=body), "utf-8")
+    path.chmod(0o755)

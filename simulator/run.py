@@ -1,0 +1,68 @@
+"""Starts a simulated desktop with Fusion installed on it.
+
+It prints one line of JSON when it is ready: {"env": what the program needs in its environment, "control": the address
+for tests, "pid"}. It runs until its standard input closes, and ends everything that it started.
+"""
+
+import argparse
+import json
+import os
+import secrets
+import signal
+import sys
+import threading
+import time
+
+import clock
+from desktop.desktop import Desktop
+from desktop.http_server import Server
+from desktop.links import LinkServer
+from installation import Installation
+
+
+def main():
+    arguments = parse_arguments()
+    clock.SPEED, clock.START = arguments.speed, time.time()
+    installation = Installation(arguments.home)
+    desktop = Desktop(installation)
+    token = secrets.token_urlsafe(24)
+    servers = [Server(desktop, token), LinkServer(desktop)]
+    http, link = (f"127.0.0.1:{server.server_address[1]}" for server in servers)
+    installation.environment.update(
+        ZURN_DIRECT_API_URL=f"http://{http}",
+        ZURN_BRIDGE_TOKEN=token,
+        ZURN_CLOCK_SPEED=str(clock.SPEED),
+        ZURN_CLOCK_START=str(clock.START),
+        ZURN_SIMULATED_DESKTOP=link,
+    )
+    installation.write(f"http://{http}/control")
+    for server in servers:
+        threading.Thread(target=server.serve_forever, args=(0.05,), daemon=True).start()
+    if arguments.start_fusion:
+        installation.install_addin()
+        desktop.fusion.start()
+    ready = {"env": installation.environment, "control": f"http://{http}/control", "pid": os.getpid()}
+    print(json.dumps(ready), flush=True)
+    try:
+        wait_for_the_end()
+    finally:
+        desktop.fusion.kill_all()
+
+
+def parse_arguments():
+    parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("--home", required=True, help="folder that takes the place of the user's home")
+    parser.add_argument("--speed", type=float, default=1, help="how many times faster than real time everybody waits")
+    parser.add_argument("--start-fusion", action="store_true", help="have Fusion running from the beginning")
+    return parser.parse_args()
+
+
+def wait_for_the_end():
+    for number in (signal.SIGTERM, signal.SIGINT):
+        signal.signal(number, lambda *_: sys.exit(0))
+    while sys.stdin.buffer.read(1 << 16):
+        pass
+
+
+if __name__ == "__main__":
+    main()
