@@ -50,6 +50,7 @@ class Installation:
             "TEMP": str(self.temp),
             "ZURN_ADDIN_PORT": addin,
             "ZURN_FUSION_MCP_PORT": mcp,
+            "ZURN_SIM_CLOUD": str(self.home / "cloud"),
         }
 
     def write(self, control):

@@ -183,10 +183,10 @@ class Session:
         """Asks about unsaved changes; False when the answer is to keep the document open."""
         if document.modified:
             text = f"Do you want to save changes to '{document.name}' before closing?"
-            answer = self.windows.ask("Save changes?", text, ["Yes", "No", "Cancel"])
+            answer = self.windows.ask("Save", text, ["Save", "Don't Save", "Cancel"])
             if answer == "Cancel":
                 return False
-            if answer == "Yes":
+            if answer == "Save":
                 self.save_or_place(document)
         self.close(document)
         return True

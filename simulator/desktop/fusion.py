@@ -121,6 +121,8 @@ class Fusion:
     def connected(self, link):
         self._links[link.pid] = link
         self.update_blocked(link.pid)
+        if self._installation.recovery_files():
+            self._desktop.raise_dialog("recovery")
 
     def disconnected(self, link):
         if self._links.get(link.pid) is link:

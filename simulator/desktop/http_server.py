@@ -5,7 +5,6 @@ import socket
 import sys
 import traceback
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
-from urllib.parse import parse_qs, urlsplit
 
 import clock
 from desktop import control, system_facts
@@ -39,9 +38,8 @@ class Handler(BaseHTTPRequestHandler):
     wbufsize = -1  # Headers and body leave in one piece.
 
     def do_GET(self):
-        address = urlsplit(self.path)
-        if address.path == "/windows":
-            self._reply(*system_facts.read(self.server.desktop, parse_qs(address.query)))
+        if self.path.startswith("/windows/"):
+            self._reply(*system_facts.read(self.server.desktop, self.path.removeprefix("/windows/")))
         else:
             self._reply(404, {"error": "not found"})
 

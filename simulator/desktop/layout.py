@@ -18,22 +18,21 @@ def lay_out(window, width, height):
     placed = []
     top = TITLE_BAR + _MARGIN
     for text in window.texts:
-        lines = wrap(text, width - 2 * _MARGIN)
-        placed.append((text, (_MARGIN, top, width - 2 * _MARGIN, LINE * len(lines))))
-        top += LINE * len(lines)
-    right = width - _MARGIN
-    for control in reversed(window.controls):
-        if window.role == "dialog" and control["role"] == "Button" and not _has_place(control):
-            button = _width(control)
-            placed.append((control, (right - button, height - _MARGIN - _BUTTON_HEIGHT, button, _BUTTON_HEIGHT)))
-            right -= button + _MARGIN
-    arranged = [id(item) for item, _ in placed]
+        text_height = LINE * len(wrap(text, width - 2 * _MARGIN))
+        placed.append((text, (_MARGIN, top, width - 2 * _MARGIN, text_height)))
+        top += text_height
+    buttons = [c for c in window.controls if window.role == "dialog" and c["role"] == "Button" and not _has_place(c)]
+    left = width - sum(_width(button) + _MARGIN for button in buttons)
     for control in window.controls:
         if _has_place(control):
-            placed.append((control, _own_place(control, width, height)))
-        elif id(control) not in arranged:
-            placed.append((control, (_MARGIN, top, _width(control), _BUTTON_HEIGHT)))
+            place = _own_place(control, width, height)
+        elif control in buttons:
+            place = (left, height - _MARGIN - _BUTTON_HEIGHT, _width(control), _BUTTON_HEIGHT)
+            left += _width(control) + _MARGIN
+        else:
+            place = (_MARGIN, top, _width(control), _BUTTON_HEIGHT)
             top += _BUTTON_HEIGHT + 4
+        placed.append((control, place))
     return placed
 
 

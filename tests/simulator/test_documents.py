@@ -52,7 +52,7 @@ class Documents(FusionTest):
         self.assertEqual(len(list(self.copy().content.iter("part"))), 2)
 
     def test_the_user_is_asked_about_changes(self):
-        cases = [("No", False, 0), ("Yes", False, 1), ("Cancel", True, 1)]
+        cases = [("Don't Save", False, 0), ("Save", False, 1), ("Cancel", True, 1)]
         for answer, stays_open, saved in cases:
             with self.subTest(answer):
                 self.open("amp.sch", SCHEMATIC_FILE)
