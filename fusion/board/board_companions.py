@@ -1,0 +1,152 @@
+"""What the check engine reads beside the board model, as far as the EAGLE board holds it."""
+
+from board_geometry import Placement, degrees_within_turn, number, rounded, rounded_point
+from board_parts import body_box, mirrored_layer, read_parts
+from board_rules import DesignRules
+
+# Clearances between copper of different nets.
+_CLEARANCES = {
+    "mdWireWire": "wire to wire",
+    "mdWirePad": "wire to pad",
+    "mdWireVia": "wire to via",
+    "mdPadPad": "pad to pad",
+    "mdPadVia": "pad to via",
+    "mdViaVia": "via to via",
+}
+_SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
+
+
+def layer_stack(drawing):
+    """`drawing` is the element around the board, which names the layers."""
+    rules = DesignRules(drawing.find("board"))
+    names = {layer.get("number"): layer.get("name") for layer in drawing.findall("layers/layer")}
+    copper, isolation = rules.lengths("mtCopper"), rules.lengths("mtIsolate")
+    layers = []
+    for i, layer_id in enumerate(rules.copper_numbers):
+        layer = {
+            "name": names.get(str(layer_id), rules.copper_layer(layer_id)),
+            "layer": rules.copper_layer(layer_id),
+            "layerId": layer_id,
+            "kind": "signal",
+            "copperUm": _micrometres(copper, i),
+        }
+        if i + 1 < len(rules.copper_numbers):
+            layer["dielectricUm"] = _micrometres(isolation, i)
+        layers.append(layer)
+    return {
+        "copperLayers": len(layers),
+        "totalUm": rounded(sum(layer["copperUm"] + layer.get("dielectricUm", 0) for layer in layers)),
+        "layers": layers,
+        "source": "the board's design rules",
+    }
+
+
+def _micrometres(thicknesses, i):
+    return rounded((thicknesses[i] or 0.0) * 1000) if i < len(thicknesses) else 0.0
+
+
+def pour_state(polygons):
+    """The pours of the board model. The file has their edges, not the copper that the program computes from them."""
+    return {"zones": [{**polygon, "filled": False, "fills": []} for polygon in polygons if polygon["kind"] == "pour"]}
+
+
+def design_rules(board):
+    rules = DesignRules(board)
+    records = [
+        {"kind": "clearance", "clearanceMm": rules.length(key), "name": name, "enabled": True}
+        for key, name in _CLEARANCES.items()
+        if rules.length(key) is not None
+    ]
+    for net_class in board.findall("classes/class"):
+        for clearance in net_class.findall("clearance"):
+            name = net_class.get("name", "")
+            records.append(
+                {
+                    "kind": "clearance",
+                    "clearanceMm": number(clearance, "value"),
+                    "name": f"net class {name}",
+                    "enabled": number(clearance, "value") > 0,
+                    "scope1": name or net_class.get("number", ""),
+                }
+            )
+    drill = rules.length("msDrill")
+    if drill:
+        records.append({"kind": "via", "sizeMm": rules.diameter(drill, "Via"), "drillMm": drill})
+        records.append({"kind": "hole size", "minMm": drill})
+    if rules.length("msWidth") is not None:
+        records.append({"kind": "width", "minMm": rules.length("msWidth")})
+    return {"rules": records}
+
+
+def route_limits(board, rules):
+    clearances = [r["clearanceMm"] for r in rules["rules"] if r["kind"] == "clearance" and r["enabled"]]
+    edge = DesignRules(board).length("mdCopperDimension")
+    return {"clearanceMm": max(clearances, default=0.2), "edgeClearanceMm": edge or 0.5}
+
+
+def silk_state(board):
+    lines, texts = [], []
+    for shape in board.findall("plain/*"):
+        side = _SILK_SIDES.get(shape.get("layer"))
+        if side and shape.tag == "wire":
+            ends = {name: number(shape, name) for name in ("x1", "y1", "x2", "y2")}
+            lines.append({**ends, "width": number(shape, "width"), "side": side})
+        elif side and shape.tag == "text":
+            texts.append(_label(shape, shape.text or "", Placement.of(shape), side))
+    return {"components": [_silk_part(part) for part in read_parts(board)], "lines": lines, "texts": texts}
+
+
+def _silk_part(part):
+    return {
+        "ref": part.ref,
+        "pattern": part.element.get("package", ""),
+        "x": rounded(part.placement.x),
+        "y": rounded(part.placement.y),
+        "rotation": degrees_within_turn(part.placement.degrees),
+        "side": part.side,
+        "body": body_box(part),
+        "name": _part_label(part, "NAME", part.ref),
+        "comment": _part_label(part, "VALUE", part.element.get("value", "")),
+        "smashed": part.element.get("smashed") == "yes",
+    }
+
+
+def _part_label(part, attribute, text):
+    """A smashed part has its labels as attributes of its own, another one those of its package."""
+    if part.element.get("smashed") == "yes":
+        for label in part.element.findall("attribute"):
+            if label.get("name") == attribute and label.get("x") is not None:
+                shown = label.get("display", "value") != "off" and label.get("layer") in _SILK_SIDES
+                return {**_label(label, text, Placement.of(label), part.side), "shown": shown}
+        return {"text": text, "shown": False}
+    for label in part.package.findall("text"):
+        if (label.text or "").strip().upper() == f">{attribute}":
+            layer = mirrored_layer(int(number(label, "layer")), part.placement.mirrored)
+            place = part.placement.placed(Placement.of(label))
+            return {**_label(label, text, place, part.side), "shown": str(layer) in _SILK_SIDES}
+    return {"text": text, "shown": False}
+
+
+def _label(label, text, place, side):
+    size = number(label, "size", 1.27)
+    x, y = rounded_point(_lower_left(label.get("align", "bottom-left"), size, len(text), place))
+    return {"text": text, "x": x, "y": y, "size": size, "rotation": degrees_within_turn(place.degrees), "side": side}
+
+
+def _lower_left(align, size, characters, place):
+    """Where the text would be anchored if it were aligned at its lower left, as its readers take it to be."""
+    width = size * max(characters, 1) * 0.8
+    across = width if "right" in align else 0.0 if "left" in align else width / 2
+    up = size if "top" in align else 0.0 if "bottom" in align else size / 2
+    return place.point((-across, -up))
+
+
+def netlist(board):
+    """Every net with its pads as REF.PAD."""
+    return {
+        "nets": {
+            signal.get("name", ""): sorted(f"{c.get('element')}.{c.get('pad')}" for c in signal.findall("contactref"))
+            for signal in board.findall("signals/signal")
+            if signal.find("contactref") is not None
+        }
+    }

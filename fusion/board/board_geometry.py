@@ -1,0 +1,160 @@
+"""Plane geometry of EAGLE boards: millimetres, and degrees counter-clockwise."""
+
+import math
+from dataclasses import dataclass
+
+
+def number(element, name, default=0.0):
+    """An attribute as a number; `default` when it is missing or no finite number."""
+    try:
+        value = float(element.get(name, ""))
+    except ValueError:
+        return default
+    return value if math.isfinite(value) else default
+
+
+def rounded(value):
+    """Six decimals, and never -0.0."""
+    return round(value, 6) + 0.0
+
+
+def rounded_point(point):
+    return [rounded(point[0]), rounded(point[1])]
+
+
+def degrees_within_turn(degrees):
+    return rounded(degrees % 360) % 360
+
+
+def turned(point, degrees):
+    c, s = math.cos(math.radians(degrees)), math.sin(math.radians(degrees))
+    return (point[0] * c - point[1] * s, point[0] * s + point[1] * c)
+
+
+@dataclass(frozen=True)
+class Placement:
+    """Where something stands: first mirrored in x, then turned, then moved."""
+
+    x: float = 0.0
+    y: float = 0.0
+    degrees: float = 0.0
+    mirrored: bool = False
+
+    @classmethod
+    def of(cls, element):
+        """Reads `x`, `y` and a rotation such as R90, MR180 or SR0."""
+        rot = element.get("rot", "R0")
+        letters = rot.rstrip("0123456789.+-")
+        try:
+            degrees = float(rot[len(letters):])
+        except ValueError:
+            degrees = 0.0
+        return cls(number(element, "x"), number(element, "y"), degrees, "M" in letters)
+
+    def point(self, point):
+        x = -point[0] if self.mirrored else point[0]
+        x, y = turned((x, point[1]), self.degrees)
+        return (self.x + x, self.y + y)
+
+    def angle(self, degrees):
+        return self.degrees + (-degrees if self.mirrored else degrees)
+
+    def placed(self, inner):
+        """A placement inside of this one, seen from outside."""
+        x, y = self.point((inner.x, inner.y))
+        return Placement(x, y, self.angle(inner.degrees), self.mirrored != inner.mirrored)
+
+
+@dataclass(frozen=True)
+class Arc:
+    """Runs counter-clockwise from `start_angle` to `end_angle`."""
+
+    center: tuple
+    radius: float
+    start_angle: float
+    end_angle: float
+
+    @classmethod
+    def between(cls, start, end, curve):
+        """The arc from `start` to `end` that turns by `curve` degrees, to the left when positive."""
+        chord = math.dist(start, end)
+        half = math.radians(abs(curve)) / 2
+        radius = chord / (2 * math.sin(half))
+        # From the middle of the chord to the centre, along the chord's left normal.
+        offset = math.copysign(radius * math.cos(half), curve) / chord
+        center = (
+            (start[0] + end[0]) / 2 - (end[1] - start[1]) * offset,
+            (start[1] + end[1]) / 2 + (end[0] - start[0]) * offset,
+        )
+        if curve < 0:
+            start, end = end, start
+        return cls(center, radius, _angle(center, start), _angle(center, end))
+
+    def sampled(self):
+        """Points every two degrees or closer, both ends included."""
+        sweep = (self.end_angle - self.start_angle) % 360 or 360.0
+        steps = max(4, math.ceil(sweep / 2))
+        angles = [math.radians(self.start_angle + i * sweep / steps) for i in range(steps + 1)]
+        return [(self.center[0] + self.radius * math.cos(a), self.center[1] + self.radius * math.sin(a)) for a in angles]
+
+
+def _angle(center, point):
+    return degrees_within_turn(math.degrees(math.atan2(point[1] - center[1], point[0] - center[0])))
+
+
+def arc_or_none(start, end, curve):
+    """None for a straight line, and for a curve without length."""
+    if not 0 < abs(curve) < 360 or math.dist(start, end) < 1e-9:
+        return None
+    return Arc.between(start, end, curve)
+
+
+def sampled_edge(start, end, curve):
+    """The points from `start` to `end`, without the last one."""
+    arc = arc_or_none(start, end, curve)
+    if arc is None:
+        return [start]
+    points = arc.sampled()
+    return (points if curve > 0 else points[::-1])[:-1]
+
+
+def polygon_points(polygon, placement=Placement()):
+    """The ring of a polygon element, its curved sides sampled."""
+    vertices = [((number(v, "x"), number(v, "y")), number(v, "curve")) for v in polygon.findall("vertex")]
+    points = []
+    for i, (start, curve) in enumerate(vertices):
+        points += sampled_edge(start, vertices[(i + 1) % len(vertices)][0], curve)
+    return [placement.point(p) for p in points]
+
+
+def rectangle_points(rectangle, placement=Placement()):
+    """The corners of a rectangle element, which turns about its own centre."""
+    x1, y1, x2, y2 = (number(rectangle, name) for name in ("x1", "y1", "x2", "y2"))
+    center = ((x1 + x2) / 2, (y1 + y2) / 2)
+    own = Placement(center[0], center[1], Placement.of(rectangle).degrees)
+    half = (abs(x2 - x1) / 2, abs(y2 - y1) / 2)
+    corners = [(-half[0], -half[1]), (half[0], -half[1]), half, (-half[0], half[1])]
+    return [placement.point(own.point(corner)) for corner in corners]
+
+
+def circle_points(center, radius):
+    return Arc(center, radius, 0.0, 360.0).sampled()[:-1]
+
+
+def bounds(points):
+    xs, ys = [p[0] for p in points], [p[1] for p in points]
+    return [min(xs), min(ys), max(xs), max(ys)]
+
+
+def area(ring):
+    """Positive when the ring runs counter-clockwise."""
+    return sum(a[0] * b[1] - b[0] * a[1] for a, b in zip(ring, ring[1:] + ring[:1])) / 2
+
+
+def contains(ring, point):
+    inside = False
+    for a, b in zip(ring, ring[1:] + ring[:1]):
+        if (a[1] > point[1]) != (b[1] > point[1]):
+            if point[0] < (point[1] - a[1]) * (b[0] - a[0]) / (b[1] - a[1]) + a[0]:
+                inside = not inside
+    return inside

@@ -1,0 +1,159 @@
+"""The board model that the check engine reads, from the XML of an EAGLE board."""
+
+import hashlib
+import json
+
+from board_geometry import Placement, arc_or_none, number, rounded, rounded_point
+from board_outline import read_outline
+from board_parts import PadReader, component_record, drawn_points, hole_records, read_parts
+from board_rules import DesignRules
+
+
+def board_model(board):
+    """`board` is the element of that name. Lengths are millimetres, y points up."""
+    rules = DesignRules(board)
+    parts = read_parts(board)
+    copper = _Copper(board, rules)
+    pads = []
+    reader = PadReader(rules, _nets_of_pads(board))
+    for part in parts:
+        pads_of_part, drawn = reader.pads(part)
+        pads += pads_of_part
+        for shape, layer, net in drawn:
+            copper.add(shape, layer, net, "copper", part.placement)
+    holes = hole_records(board, parts)
+    model = {
+        "units": "mm",
+        **read_outline(board, parts),
+        "tracks": copper.tracks,
+        "arcs": copper.arcs,
+        "vias": copper.vias,
+        "pads": pads + [_mounting_hole(hole) for hole in _mounting_holes(holes, pads)],
+        "components": [component_record(part) for part in parts],
+        "polygons": copper.polygons,
+        "holes": holes,
+        "copperLayers": rules.copper_layers,
+        "nets": sorted(signal.get("name", "") for signal in board.findall("signals/signal")),
+    }
+    model["counts"] = {
+        name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
+    }
+    model["revision"] = _revision(model)
+    return model
+
+
+def _nets_of_pads(board):
+    return {
+        (contact.get("element"), contact.get("pad")): signal.get("name", "")
+        for signal in board.findall("signals/signal")
+        for contact in signal.findall("contactref")
+    }
+
+
+class _Copper:
+    """Everything that conducts and is no pad."""
+
+    def __init__(self, board, rules):
+        self._rules = rules
+        self.tracks, self.arcs, self.vias, self.polygons = [], [], [], []
+        for signal in board.findall("signals/signal"):
+            self._add_all(signal, signal.get("name", ""))
+        # Copper drawn outside of any signal belongs to no net.
+        self._add_all(board.findall("plain/*"), "")
+
+    def _add_all(self, shapes, net):
+        for shape in shapes:
+            if shape.tag == "via":
+                self.vias.append(self._via(shape, net))
+            elif layer := self._rules.copper_layer(int(number(shape, "layer"))):
+                self.add(shape, layer, net, "pour")
+
+    def add(self, shape, layer, net, kind, placement=Placement()):
+        """`kind` of a polygon: "pour" keeps clear of other nets, "copper" is as drawn."""
+        on_layer = {"layer": layer, "layerId": self._rules.layer_number(layer), "net": net}
+        if shape.tag == "wire":
+            self._add_wire(shape, on_layer, placement)
+        elif shape.tag == "rectangle" or shape.tag == "polygon" and shape.get("pour") != "cutout":
+            # A cutout is a gap in other pours, no copper.
+            self.polygons.append(_polygon(shape, on_layer, kind, placement))
+
+    def _add_wire(self, wire, on_layer, placement):
+        start, end = drawn_points(wire, placement)
+        width = number(wire, "width")
+        curve = number(wire, "curve")
+        arc = arc_or_none(start, end, -curve if placement.mirrored else curve)
+        if arc is None:
+            self.tracks.append({"start": _point(start), "end": _point(end), "width": width, **on_layer})
+            return
+        self.arcs.append(
+            {
+                "center": _point(arc.center),
+                "radius": rounded(arc.radius),
+                "startAngle": rounded(arc.start_angle),
+                "endAngle": rounded(arc.end_angle),
+                "width": width,
+                **on_layer,
+            }
+        )
+
+    def _via(self, via, net):
+        drill = number(via, "drill")
+        first, _, last = via.get("extent", "").partition("-")
+        layers = [self._rules.copper_layer(int(n)) if n.isdigit() else None for n in (first, last)]
+        return {
+            "position": _point((number(via, "x"), number(via, "y"))),
+            "size": self._rules.diameter(drill, "Via", number(via, "diameter")),
+            "drill": drill,
+            "layers": [layers[0] or "F.Cu", layers[1] or "B.Cu"],
+            "net": net,
+        }
+
+
+def _point(point):
+    return {"x": rounded(point[0]), "y": rounded(point[1])}
+
+
+def _polygon(shape, on_layer, kind, placement):
+    return {
+        "net": on_layer["net"],
+        "layer": on_layer["layer"],
+        "layerId": on_layer["layerId"],
+        "points": [rounded_point(p) for p in drawn_points(shape, placement)],
+        "kind": kind,
+        "pour": shape.get("pour", "solid"),
+        "isolate": number(shape, "isolate"),
+        "rank": int(number(shape, "rank", 1)),
+        "width": number(shape, "width"),
+    }
+
+
+def _mounting_holes(holes, pads):
+    """The board's own holes, and those of parts that are nothing but a hole."""
+    soldered = {pad["ref"] for pad in pads}
+    return [hole for hole in holes if hole["ref"] not in soldered]
+
+
+def _mounting_hole(hole):
+    """The engine knows a mounting hole as a drilled pad that belongs to no part."""
+    return {
+        "ref": "",
+        "name": "",
+        "key": "",
+        "at": [hole["x"], hole["y"]],
+        "x": hole["x"],
+        "y": hole["y"],
+        "sizeX": hole["drill"],
+        "sizeY": hole["drill"],
+        "rotation": 0.0,
+        "layer": "*.Cu",
+        "drill": hole["drill"],
+        "net": "",
+        "shape": "round",
+    }
+
+
+def _revision(model):
+    """Changes only when copper, parts or the outline change."""
+    watched = ("outlineEdges", "outlineCutouts", "tracks", "arcs", "vias", "polygons", "pads", "components")
+    text = json.dumps([model[name] for name in watched], sort_keys=True)
+    return hashlib.sha256(text.encode()).hexdigest()[:16]

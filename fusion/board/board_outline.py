@@ -1,0 +1,153 @@
+"""The board's edge: the lines of the dimension layer, joined to closed loops."""
+
+import itertools
+import math
+from collections import defaultdict
+from dataclasses import dataclass, replace
+
+from board_geometry import Placement, area, arc_or_none, number, rounded, rounded_point, sampled_edge
+
+_DIMENSION_LAYER = "20"
+_SAME_POINT_MM = 0.01
+
+
+@dataclass(frozen=True)
+class Edge:
+    start: tuple
+    end: tuple
+    curve: float = 0.0  # degrees, to the left when positive
+
+    def reversed(self):
+        return Edge(self.end, self.start, -self.curve)
+
+    def points(self):
+        return sampled_edge(self.start, self.end, self.curve)
+
+    def record(self):
+        record = {"kind": "line", "start": rounded_point(self.start), "end": rounded_point(self.end)}
+        arc = arc_or_none(self.start, self.end, self.curve)
+        if arc:
+            record.update(
+                kind="arc",
+                center=rounded_point(arc.center),
+                radius=rounded(arc.radius),
+                angle1=rounded(arc.start_angle),
+                angle2=rounded(arc.end_angle),
+            )
+        return record
+
+
+def read_outline(board, parts):
+    """The outline members of the board model. The largest loop is the board's edge, the others are cut out of it."""
+    edges = _edges(board.findall("plain/*"), Placement())
+    for part in parts:
+        edges += _edges(part.package, part.placement)
+    loops, loose = _loops(_without_repeats(edges))
+    loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
+    if not loops:
+        problem = "the lines of the dimension layer do not close" if edges else "the dimension layer is empty"
+        return {
+            "outline": [rounded_point(p) for p in _points(loose)],
+            "outlineEdges": [edge.record() for edge in loose],
+            "outlineCutouts": [],
+            "outlineClosed": False,
+            "outlineProblem": problem,
+        }
+    return {
+        "outline": [rounded_point(p) for p in _points(loops[0])],
+        "outlineEdges": [edge.record() for edge in loops[0]],
+        "outlineCutouts": [[rounded_point(p) for p in _points(loop)] for loop in loops[1:]],
+        "outlineClosed": True,
+        "outlineProblem": f"{len(loose)} line(s) of the dimension layer end in nothing" if loose else None,
+    }
+
+
+def _points(loop):
+    return [point for edge in loop for point in edge.points()]
+
+
+def _edges(shapes, placement):
+    edges = []
+    for shape in shapes:
+        if shape.get("layer") != _DIMENSION_LAYER:
+            continue
+        if shape.tag == "wire":
+            start = placement.point((number(shape, "x1"), number(shape, "y1")))
+            end = placement.point((number(shape, "x2"), number(shape, "y2")))
+            curve = number(shape, "curve")
+            edges.append(Edge(start, end, -curve if placement.mirrored else curve))
+        elif shape.tag == "circle":
+            x, y, radius = (number(shape, name) for name in ("x", "y", "radius"))
+            left, right = placement.point((x - radius, y)), placement.point((x + radius, y))
+            edges += [Edge(left, right, 180.0), Edge(right, left, 180.0)]
+    return [edge for edge in edges if math.dist(edge.start, edge.end) > 1e-9]
+
+
+def _without_repeats(edges):
+    """Drops lines that were drawn twice, in either direction."""
+    seen, kept = set(), []
+    for edge in edges:
+        keys = {
+            (*(round(c, 3) for c in (*e.start, *e.end)), round(e.curve, 1)) for e in (edge, edge.reversed())
+        }
+        if seen.isdisjoint(keys):
+            kept.append(edge)
+        seen |= keys
+    return kept
+
+
+def _loops(edges):
+    """Joins edges end to end. Gives the closed loops, and the edges that are on none."""
+    nodes = _Nodes()
+    at_node = defaultdict(list)  # node: the edges that end there, turned to start there
+    for edge in edges:
+        at_node[nodes.of(edge.start)].append(edge)
+        at_node[nodes.of(edge.end)].append(edge.reversed())
+
+    def take(edge):
+        at_node[nodes.of(edge.start)].remove(edge)
+        at_node[nodes.of(edge.end)].remove(edge.reversed())
+
+    loose = []
+    ends = [node for node, leaving in at_node.items() if len(leaving) == 1]
+    while ends:
+        node = ends.pop()
+        if len(at_node[node]) != 1:
+            continue
+        edge = at_node[node][0]
+        take(edge)
+        loose.append(edge)
+        ends.append(nodes.of(edge.end))
+
+    loops = []
+    for node, leaving in at_node.items():
+        while leaving:
+            loop, here = [], node
+            while at_node[here]:
+                edge = at_node[here][0]
+                take(edge)
+                # Starts where the last edge ended, so that the ring has no gap.
+                loop.append(replace(edge, start=loop[-1].end) if loop else edge)
+                here = nodes.of(edge.end)
+                if here == node:
+                    break
+            loops.append(loop)
+    return loops, loose
+
+
+class _Nodes:
+    """Numbers places; ends of lines that all but touch are at one place."""
+
+    def __init__(self):
+        self._cells = defaultdict(list)
+        self._count = 0
+
+    def of(self, point):
+        column, row = (math.floor(c / _SAME_POINT_MM) for c in point)
+        for cell in itertools.product((column - 1, column, column + 1), (row - 1, row, row + 1)):
+            for place, node in self._cells[cell]:
+                if math.dist(place, point) <= _SAME_POINT_MM:
+                    return node
+        self._cells[column, row].append((point, self._count))
+        self._count += 1
+        return self._count - 1

@@ -1,0 +1,208 @@
+"""The parts of an EAGLE board with their pads, in board coordinates."""
+
+from dataclasses import dataclass
+from xml.etree.ElementTree import Element
+
+from board_geometry import (
+    Placement,
+    bounds,
+    circle_points,
+    contains,
+    degrees_within_turn,
+    number,
+    polygon_points,
+    rectangle_points,
+    rounded,
+    rounded_point,
+)
+
+_TOP, _BOTTOM = 1, 16
+
+
+@dataclass(frozen=True)
+class Part:
+    element: Element
+    package: Element  # empty when the board lacks it
+    placement: Placement
+
+    @property
+    def ref(self):
+        return self.element.get("name", "")
+
+    @property
+    def side(self):
+        return "bottom" if self.placement.mirrored else "top"
+
+    def layer(self, shape):
+        """The number of the layer that a shape of the package is on, on the board."""
+        return mirrored_layer(int(number(shape, "layer")), self.placement.mirrored)
+
+
+def mirrored_layer(layer, mirrored):
+    """Top layers of a package are bottom layers of a part on the other side."""
+    if not mirrored:
+        return layer
+    if layer <= _BOTTOM:
+        return _TOP + _BOTTOM - layer
+    # 21 and 22, 23 and 24 ... 41 and 42, 51 and 52 are the two sides of one kind.
+    if 21 <= layer <= 42 or layer in (51, 52):
+        return layer + 1 if layer % 2 else layer - 1
+    return layer
+
+
+def read_parts(board):
+    packages = {
+        (library.get("name"), library.get("urn"), package.get("name")): package
+        for library in board.findall("libraries/library")
+        for package in library.findall("packages/package")
+    }
+    parts = []
+    for element in board.findall("elements/element"):
+        key = (element.get("library"), element.get("library_urn"), element.get("package"))
+        package = packages.get(key, Element("package"))
+        parts.append(Part(element, package, Placement.of(element)))
+    return parts
+
+
+def component_record(part):
+    element = part.element
+    return {
+        "ref": part.ref,
+        "x": rounded(part.placement.x),
+        "y": rounded(part.placement.y),
+        "rotation": degrees_within_turn(part.placement.degrees),
+        "side": part.side,
+        "pattern": element.get("package", ""),
+        "has3d": bool(element.get("package3d_urn")),
+        "value": element.get("value"),
+        "library": element.get("library", ""),
+        "locked": element.get("locked") == "yes",
+    }
+
+
+class PadReader:
+    def __init__(self, rules, nets):
+        """`nets` maps (designator, pad name) to the net's name."""
+        self._rules = rules
+        self._nets = nets
+
+    def pads(self, part):
+        """The pads of a part, and the copper that its package draws beyond them.
+
+        An area that covers a pad is that pad's real shape. The rest is copper of
+        its own, on the net of the pad that it touches: (shape, layer, net).
+        """
+        pads = [pad for shape in part.package for pad in self._pad_of(part, shape)]
+        drawn = []
+        for shape in part.package:
+            layer = self._rules.copper_layer(part.layer(shape))
+            if layer is None or shape.tag not in ("polygon", "rectangle", "wire"):
+                continue
+            points = drawn_points(shape, part.placement)
+            if len(points) < 2:
+                continue
+            touching = [pad for pad in pads if pad["layer"] in ("*.Cu", layer) and _touches(pad, points)]
+            covered = [pad for pad in touching if all(contains(points, corner) for corner in _corners(pad))]
+            for pad in covered:
+                pad.update(copperPoints=[rounded_point(p) for p in points], customShape=True)
+            if not covered:
+                drawn.append((shape, layer, touching[0]["net"] if touching else ""))
+        return pads, drawn
+
+    def _pad_of(self, part, shape):
+        if shape.tag == "pad":
+            yield self._pad(part, shape)
+        elif shape.tag == "smd" and self._rules.copper_layer(part.layer(shape)):
+            yield self._smd(part, shape)
+
+    def _smd(self, part, smd):
+        layer = self._rules.copper_layer(part.layer(smd))
+        roundness = number(smd, "roundness", self._rules.number("srRoundness"))
+        shape = "round" if roundness >= 100 else "roundrect" if roundness > 0 else "rect"
+        record = self._record(part, smd, (0.0, 0.0), (number(smd, "dx"), number(smd, "dy")), layer, 0.0, shape)
+        if shape == "roundrect":
+            record["roundness"] = roundness
+        return record
+
+    def _pad(self, part, pad):
+        drill = number(pad, "drill")
+        diameter = self._rules.diameter(drill, "Pad", number(pad, "diameter"))
+        drawn = pad.get("shape", "round")
+        length, offset = diameter, 0.0
+        if drawn == "long":
+            length *= 1 + self._rules.number("psElongationLong", 100) / 100
+        elif drawn == "offset":
+            # Longer to one side: the hole stays where it is.
+            length *= 1 + self._rules.number("psElongationOffset", 100) / 100
+            offset = (length - diameter) / 2
+        shape = {"square": "rect", "octagon": "octagonal"}.get(drawn, "round")
+        record = self._record(part, pad, (offset, 0.0), (length, diameter), "*.Cu", drill, shape)
+        if offset:
+            record["holeAt"] = record["at"]
+        return record
+
+    def _record(self, part, pad, copper_offset, size, layer, drill, shape):
+        name = pad.get("name", "")
+        place = part.placement.placed(Placement.of(pad))
+        x, y = rounded_point(place.point(copper_offset))
+        return {
+            "ref": part.ref,
+            "name": name,
+            "key": f"{part.ref}.{name}",
+            "at": rounded_point((place.x, place.y)),
+            "x": x,
+            "y": y,
+            "sizeX": rounded(size[0]),
+            "sizeY": rounded(size[1]),
+            "rotation": degrees_within_turn(place.degrees),
+            "layer": layer,
+            "drill": rounded(drill),
+            "net": self._nets.get((part.ref, name), ""),
+            "shape": shape,
+        }
+
+
+def _corners(pad):
+    half = (pad["sizeX"] / 2, pad["sizeY"] / 2)
+    place = Placement(pad["x"], pad["y"], pad["rotation"])
+    return [place.point((half[0] * x, half[1] * y)) for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1))]
+
+
+def _touches(pad, points):
+    """Whether a corner or end of what is drawn lies on the pad, or the pad's centre in it."""
+    corners = _corners(pad)
+    return contains(points, (pad["x"], pad["y"])) or any(contains(corners, p) for p in points)
+
+
+def drawn_points(shape, placement):
+    """The ring of an area, or the two ends of a wire."""
+    if shape.tag == "polygon":
+        return polygon_points(shape, placement)
+    if shape.tag == "rectangle":
+        return rectangle_points(shape, placement)
+    return [placement.point((number(shape, f"x{i}"), number(shape, f"y{i}"))) for i in (1, 2)]
+
+
+def hole_records(board, parts):
+    """{x, y, drill, ref} of every hole without copper; `ref` is "" for the board's own."""
+    holes = [(hole, Placement(), "") for hole in board.findall("plain/hole")]
+    holes += [(hole, part.placement, part.ref) for part in parts for hole in part.package.findall("hole")]
+    records = []
+    for hole, placement, ref in holes:
+        x, y = rounded_point(placement.point((number(hole, "x"), number(hole, "y"))))
+        records.append({"x": x, "y": y, "drill": number(hole, "drill"), "ref": ref})
+    return records
+
+
+def body_box(part):
+    """The bounds of what the package draws on its silkscreen and documentation layers, or None."""
+    points = []
+    for shape in part.package:
+        if shape.get("layer") not in ("21", "22", "51", "52"):
+            continue
+        if shape.tag == "circle":
+            ring = circle_points((number(shape, "x"), number(shape, "y")), number(shape, "radius"))
+            points += [part.placement.point(p) for p in ring]
+        elif shape.tag in ("wire", "rectangle", "polygon"):
+            points += drawn_points(shape, part.placement)
+    return [round(c, 3) for c in bounds(points)] if points else None

@@ -1,0 +1,183 @@
+"""The check engine's input, made from EAGLE boards of a few lines."""
+
+import math
+import sys
+import unittest
+from pathlib import Path
+from xml.etree import ElementTree
+
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion/board"))
+
+from brd_to_input import check_inputs
+
+SQUARE = "".join(
+    f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
+    for x1, y1, x2, y2 in ((0, 0, 20, 0), (20, 10, 20, 0), (20, 10, 0, 10), (0, 0, 0, 10))
+)
+
+
+def board(package="", element="", signals="", plain=SQUARE, rules="", classes=""):
+    """The input of a board with one part U1, whose package is P."""
+    return check_inputs(
+        ElementTree.fromstring(
+            f"""<drawing><layers><layer number="1" name="Top"/></layers><board><plain>{plain}</plain>
+            <libraries><library name="L"><packages><package name="P">{package}</package></packages></library></libraries>
+            <classes>{classes}</classes>
+            <designrules><param name="layerSetup" value="(1+2*15+16)"/>{rules}</designrules>
+            <elements><element name="U1" library="L" package="P" value="V" {element}/></elements>
+            <signals>{signals}</signals></board></drawing>"""
+        )
+    )
+
+
+def pad_of(**arguments):
+    return board(**arguments)["board"]["pads"][0]
+
+
+class Pads(unittest.TestCase):
+    def test_stand_where_their_part_puts_them(self):
+        smd = '<smd name="1" x="2" y="1" dx="1" dy="0.5" layer="1" rot="R30"/>'
+        cases = {
+            "": ([2, 1], 30, "F.Cu"),
+            'x="10" y="5" rot="R90"': ([9, 7], 120, "F.Cu"),
+            'x="10" y="5" rot="MR0"': ([8, 6], 330, "B.Cu"),
+            'x="10" y="5" rot="MR90"': ([9, 3], 60, "B.Cu"),
+            'x="10" y="5" rot="SR180"': ([8, 4], 210, "F.Cu"),
+        }
+        for element, (at, rotation, layer) in cases.items():
+            with self.subTest(element):
+                pad = pad_of(package=smd, element=element)
+                self.assertEqual([pad["x"], pad["y"]], at)
+                self.assertEqual((pad["rotation"], pad["layer"]), (rotation, layer))
+
+    def test_have_the_copper_that_the_rules_give_them(self):
+        rules = '<param name="rvPadTop" value="0.25"/><param name="rlMinPadTop" value="10mil"/>'
+        cases = {
+            'drill="1"': (1.508, 1.508, "round", 0),
+            'drill="1" diameter="2"': (2, 2, "round", 0),
+            'drill="1" diameter="1.2"': (1.508, 1.508, "round", 0),
+            'drill="1" diameter="2" shape="square"': (2, 2, "rect", 0),
+            'drill="1" diameter="2" shape="long"': (4, 2, "round", 0),
+            'drill="1" diameter="2" shape="offset"': (4, 2, "round", 1),
+        }
+        for pad, (width, height, shape, offset) in cases.items():
+            with self.subTest(pad):
+                record = pad_of(package=f'<pad name="1" x="0" y="0" {pad}/>', rules=rules)
+                self.assertEqual((record["sizeX"], record["sizeY"], record["shape"]), (width, height, shape))
+                self.assertEqual((record["x"], record["at"], record["layer"]), (offset, [0, 0], "*.Cu"))
+
+    def test_take_the_shape_that_is_drawn_over_them(self):
+        def drawn(half):
+            corners = ((-half, -half), (half, -half), (half, half), (-half, half))
+            vertices = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in corners)
+            return f'<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/><polygon width="0" layer="1">{vertices}</polygon>'
+
+        signal = '<signal name="A"><contactref element="U1" pad="1"/></signal>'
+        larger = board(package=drawn(2), signals=signal)["board"]
+        self.assertEqual(larger["pads"][0]["copperPoints"], [[-2, -2], [2, -2], [2, 2], [-2, 2]])
+        self.assertEqual(larger["polygons"], [])
+        smaller = board(package=drawn(0.2), signals=signal)["board"]
+        self.assertNotIn("copperPoints", smaller["pads"][0])
+        self.assertEqual([(p["net"], p["kind"]) for p in smaller["polygons"]], [("A", "copper")])
+
+    def test_of_no_part_are_mounting_holes(self):
+        hole = '<hole x="3" y="3" drill="3.2"/>'
+        for arguments in ({"plain": SQUARE + hole}, {"package": hole}):
+            pad = pad_of(**arguments)
+            self.assertEqual((pad["ref"], pad["drill"], pad["x"]), ("", 3.2, 3))
+        with_pads = board(package=hole + '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>')["board"]
+        self.assertEqual([p["ref"] for p in with_pads["pads"]], ["U1"], "a part's own hole is no mounting hole")
+        self.assertEqual(with_pads["holes"], [{"x": 3, "y": 3, "drill": 3.2, "ref": "U1"}])
+
+
+class Copper(unittest.TestCase):
+    def test_is_read_layer_by_layer(self):
+        wire = '<wire x1="0" y1="0" x2="4" y2="0" width="0.2" layer="{}" {}/>'
+        signals = (
+            '<signal name="A">'
+            + wire.format(15, "")
+            + wire.format(19, "")
+            + wire.format(1, 'curve="180"')
+            + '<via x="1" y="1" extent="1-16" drill="0.3"/>'
+            + '<polygon width="0.1" layer="2" pour="cutout"><vertex x="0" y="0"/></polygon></signal>'
+        )
+        model = board(signals=signals)["board"]
+        self.assertEqual([(t["layer"], t["layerId"], t["net"]) for t in model["tracks"]], [("In2.Cu", 15, "A")])
+        self.assertEqual(model["copperLayers"], ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"])
+        arc = model["arcs"][0]
+        self.assertEqual((arc["center"], arc["radius"]), ({"x": 2, "y": 0}, 2))
+        self.assertEqual((arc["startAngle"], arc["endAngle"]), (180, 0), "below the chord, from left to right")
+        self.assertEqual((model["vias"][0]["layers"], model["vias"][0]["size"]), (["F.Cu", "B.Cu"], 0.808))
+        self.assertEqual(model["polygons"], [], "a cutout is no copper")
+
+
+class Outline(unittest.TestCase):
+    def test_joins_lines_drawn_in_any_order(self):
+        model = board()["board"]
+        self.assertEqual(model["outline"], [[0, 0], [20, 0], [20, 10], [0, 10]])
+        self.assertEqual((model["outlineClosed"], model["outlineProblem"]), (True, None))
+
+    def test_tells_the_edge_from_cutouts_and_leftovers(self):
+        spur = '<wire x1="20" y1="10" x2="25" y2="10" width="0" layer="20"/>'
+        hole = '<circle x="5" y="5" radius="2" width="0" layer="20"/>'
+        repeated = SQUARE + SQUARE
+        model = board(plain=hole + spur + repeated)["board"]
+        self.assertEqual(len(model["outlineEdges"]), 4)
+        self.assertEqual(len(model["outlineCutouts"]), 1)
+        self.assertEqual(model["outlineProblem"], "1 line(s) of the dimension layer end in nothing")
+
+    def test_gives_arcs_with_their_direction(self):
+        arc = '<wire x1="20" y1="10" x2="0" y2="10" width="0" layer="20" curve="{}"/>'
+        straight = SQUARE.replace('x1="20" y1="10" x2="0" y2="10"', 'x1="0" y1="0" x2="0" y2="0"')
+        for curve, top in ((180, 20), (-180, 0)):
+            edge = next(e for e in board(plain=straight + arc.format(curve))["board"]["outlineEdges"] if e["kind"] == "arc")
+            middle = math.radians(edge["angle1"] + (edge["angle2"] - edge["angle1"]) % 360 / 2)
+            self.assertAlmostEqual(edge["center"][1] + edge["radius"] * math.sin(middle), top)
+
+    def test_says_when_it_does_not_close(self):
+        model = board(plain=SQUARE.rsplit("<", 1)[0])["board"]
+        self.assertEqual((model["outlineClosed"], model["outlineCutouts"]), (False, []))
+        self.assertEqual(model["outlineProblem"], "the lines of the dimension layer do not close")
+
+
+class Companions(unittest.TestCase):
+    def test_stack_follows_the_layer_setup(self):
+        rules = '<param name="mtCopper" value="0.035mm 0.018mm"/><param name="mtIsolate" value="0.2mm 1mm 8mil"/>'
+        stack = board(rules=rules)["stack"]
+        self.assertEqual(stack["copperLayers"], 4)
+        self.assertEqual([layer["copperUm"] for layer in stack["layers"]], [35, 18, 0, 0])
+        self.assertEqual([layer.get("dielectricUm") for layer in stack["layers"]], [200, 1000, 203.2, None])
+        self.assertEqual((stack["layers"][0]["name"], stack["totalUm"]), ("Top", 1456.2))
+
+    def test_rules_speak_of_clearance_vias_and_widths(self):
+        rules = (
+            '<param name="mdWireWire" value="6mil"/><param name="msDrill" value="0.3mm"/>'
+            '<param name="msWidth" value="0.1mm"/><param name="mdCopperDimension" value="0.4mm"/>'
+        )
+        net_class = '<class number="1" name="HV"><clearance class="1" value="0.5"/></class>'
+        inputs = board(rules=rules, classes=net_class)
+        kinds = {rule["kind"]: rule for rule in inputs["rules"]["rules"]}
+        self.assertEqual(inputs["rules"]["rules"][0]["clearanceMm"], 0.1524)
+        self.assertEqual(kinds["clearance"]["scope1"], "HV")
+        self.assertEqual((kinds["via"]["drillMm"], kinds["width"]["minMm"]), (0.3, 0.1))
+        self.assertEqual(inputs["routeLimits"], {"clearanceMm": 0.5, "edgeClearanceMm": 0.4})
+
+    def test_silk_knows_where_labels_stand(self):
+        text = '<text x="1" y="2" size="1" layer="25" align="center">&gt;NAME</text>'
+        outline = '<wire x1="-1" y1="-1" x2="1" y2="1" width="0.1" layer="21"/>'
+        part = board(package=text + outline, element='x="5" y="5"')["silk"]["components"][0]
+        self.assertEqual(part["body"], [4, 4, 6, 6])
+        self.assertEqual((part["name"]["x"], part["name"]["y"]), (5.2, 6.5), "as if aligned at its lower left")
+        self.assertTrue(part["name"]["shown"])
+        self.assertFalse(part["comment"]["shown"])
+
+    def test_revision_changes_with_copper_only(self):
+        wire = '<signal name="A"><wire x1="0" y1="0" x2="4" y2="0" width="{}" layer="1"/></signal>'
+        silk = '<wire x1="0" y1="0" x2="4" y2="0" width="0.1" layer="21"/>'
+        first = board(signals=wire.format(0.2))["board"]["revision"]
+        self.assertEqual(board(signals=wire.format(0.2), plain=SQUARE + silk)["board"]["revision"], first)
+        self.assertNotEqual(board(signals=wire.format(0.3))["board"]["revision"], first)
+
+
+if __name__ == "__main__":
+    unittest.main()
