@@ -1,0 +1,74 @@
+#include "lbr/component.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "lbr/error.h"
+
+namespace lbr {
+
+namespace {
+
+void read_connects(const LbrElement& device, std::vector<LbrPinmapEntry>& pinmap) {
+  for (const LbrElement& connect : lbr_contents(device, "connects")) {
+    if (connect.tag != "connect") continue;
+    for (const std::string& pad : split(lbr_attr_text(connect.attributes, "pad"), " "))
+      if (!pad.empty())
+        pinmap.push_back({pad, lbr_attr_text(connect.attributes, "gate"), lbr_attr_text(connect.attributes, "pin")});
+  }
+}
+
+void read_pinmap_attributes(const LbrElement& device, std::vector<LbrPinmapEntry>& pinmap) {
+  for (const LbrElement* attribute : lbr_find_all_deep(device, "attribute")) {
+    if (lbr_attr_text(attribute->attributes, "name") != kPinmapAttribute) continue;
+    for (const std::string& item : split(lbr_attr_text(attribute->attributes, "value"), ";")) {
+      const std::size_t colon = item.find(':');
+      const std::size_t point = colon == std::string::npos ? colon : item.find('.', colon);
+      if (point == std::string::npos) continue;
+      pinmap.push_back({item.substr(0, colon), item.substr(colon + 1, point - colon - 1), item.substr(point + 1)});
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component) {
+  std::vector<LbrPinmapEntry> pinmap;
+  for (const auto read : {read_connects, read_pinmap_attributes}) {
+    for (const LbrElement& device : lbr_contents(component, "devices")) {
+      if (device.tag == "device") read(device, pinmap);
+      if (!pinmap.empty()) return pinmap;
+    }
+  }
+  return pinmap;
+}
+
+std::string lbr_pinmap_text(const std::vector<LbrPinmapEntry>& pinmap) {
+  std::vector<std::string> items;
+  for (const LbrPinmapEntry& entry : pinmap) items.push_back(fill("{}:{}.{}", {entry.pad, entry.gate, entry.pin}));
+  return join(items, ";");
+}
+
+void lbr_collect_params(const LbrElement& element, Json& records) {
+  for (const LbrElement* attribute : lbr_find_all_deep(element, "attribute")) {
+    const std::string* name = lbr_attr(attribute->attributes, "name");
+    if (name && *name == kPinmapAttribute) continue;
+    records.push_back(Json::object({{"name", name ? Json(*name) : Json()},
+                                    {"value", lbr_attr_text(attribute->attributes, "value")},
+                                    {"hidden", lbr_attr_text(attribute->attributes, "display") == "off"}}));
+  }
+}
+
+LbrGateSymbols lbr_deviceset_gate_symbols(const LbrElement& root, std::string_view name) {
+  for (const LbrElement& component : lbr_contents(lbr_library_elem(root), "devicesets")) {
+    const std::string* own = component.tag == "deviceset" ? lbr_attr(component.attributes, "name") : nullptr;
+    if (!own || !ascii_iequals(*own, name)) continue;
+    LbrGateSymbols found{*own, {}};
+    for (const LbrElement& gate : lbr_contents(component, "gates"))
+      if (const std::string* symbol = lbr_attr(gate.attributes, "symbol")) found.symbols.push_back(*symbol);
+    return found;
+  }
+  throw LbrError::refused(fill("no symbol {}", {name}));
+}
+
+}  // namespace lbr

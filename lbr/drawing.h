@@ -1,0 +1,65 @@
+// Lines, circles and texts as the builders of symbols and footprints draw them,
+// in millimetres.
+#pragma once
+
+#include <string_view>
+
+#include "lbr/element.h"
+
+namespace lbr {
+
+struct LbrPoint {
+  double x = 0;
+  double y = 0;
+};
+
+/// Angles in degrees, counter-clockwise.
+struct LbrArc {
+  LbrPoint center;
+  double radius = 0;
+  double start = 0;
+  double end = 0;
+};
+
+/// How something is drawn.
+struct LbrPen {
+  double width = 0;
+  std::string_view layer;
+};
+
+LbrElement lbr_wire(LbrPoint from, LbrPoint to, LbrPen pen);
+LbrElement lbr_circle(LbrPoint center, double radius, LbrPen pen);
+/// A curved wire, or a circle for a full turn. `unit` is the length of the arc's unit.
+LbrElement lbr_arc(const LbrArc& arc, LbrPen pen, double unit = 1);
+LbrElement lbr_text(LbrPoint at, double size, std::string_view layer, std::string_view text);
+/// Appends the four sides of a rectangle, the one from `corner` along x first.
+void lbr_draw_outline(LbrElements& into, LbrPoint corner, LbrPoint opposite, LbrPen pen);
+
+/// The smallest box around the points added. What isn't a number is ignored.
+class LbrBox {
+ public:
+  void add(LbrPoint point);
+  void add_around(LbrPoint center, double half_width, double half_height);
+  /// Whether any x and any y were added.
+  bool empty() const { return low_.x > high_.x || low_.y > high_.y; }
+  LbrPoint low() const { return low_; }
+  LbrPoint high() const { return high_; }
+  void widen(double by);
+
+ private:
+  static constexpr double kMost = 1.7976931348623157e308;
+  LbrPoint low_{kMost, kMost};
+  LbrPoint high_{-kMost, -kMost};
+};
+
+/// Where the texts >NAME and >VALUE stand: so far above and below the drawing's box.
+struct LbrNameTexts {
+  double above;
+  double below;
+  double size;
+  std::string_view name_layer;
+  std::string_view value_layer;
+};
+void lbr_draw_name_texts(LbrElements& into, const LbrBox& box, const LbrNameTexts& texts);
+
+}  // namespace lbr

@@ -1,0 +1,288 @@
+#include "lbr/footprint_builder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "lbr/drawing.h"
+#include "lbr/error.h"
+#include "lbr/json_pad.h"
+#include "lbr/request.h"
+
+namespace lbr {
+
+namespace {
+
+constexpr std::string_view kSilkLayer = "21";
+constexpr std::string_view kFabLayer = "51";
+constexpr std::string_view kCourtyardLayer = "39";
+constexpr double kMinLineWidth = 0.01;
+constexpr double kMmPerMil = 0.0254;
+constexpr LbrNameTexts kNameTexts = {0.3, 1.3, 1, "25", "27"};
+
+/// A pad as callers describe it, in millimetres.
+struct Pad {
+  std::string name;
+  LbrPoint at;
+  double width;
+  double height;
+  double drill;      // above 0: goes through the board
+  bool round;        // decides for pads with a drill
+  double roundness;  // decides for the others, in percent
+};
+
+LbrElement lbr_pad_xml(const Pad& pad) {
+  LbrElement element = lbr_element_with_attrs(
+      pad.drill > 0 ? "pad" : "smd", {{"name", pad.name}, {"x", lbr_fmt_num(pad.at.x)}, {"y", lbr_fmt_num(pad.at.y)}});
+  if (pad.drill > 0) {
+    lbr_element_set(element, "drill", lbr_fmt_num(pad.drill));
+    lbr_element_set(element, "diameter", lbr_fmt_num(std::min(pad.width, pad.height)));
+    const bool is_long = std::abs(pad.width - pad.height) > 1e-6;
+    if (is_long || !pad.round) lbr_element_set(element, "shape", is_long ? "long" : "square");
+    if (is_long && pad.height > pad.width) lbr_element_set(element, "rot", "R90");
+    return element;
+  }
+  lbr_element_set(element, "dx", lbr_fmt_num(pad.width));
+  lbr_element_set(element, "dy", lbr_fmt_num(pad.height));
+  lbr_element_set(element, "layer", "1");
+  if (pad.roundness > 0) lbr_element_set(element, "roundness", lbr_fmt_num(pad.roundness));
+  return element;
+}
+
+LbrElement make_package(std::string_view name, const Json& description) {
+  LbrElement package = lbr_element_with_attrs("package", {{"name", std::string(name)}});
+  if (description.is_text()) package.children.emplace_back(lbr_element_new("description")).text = description.as_text();
+  return package;
+}
+
+/// Throws LbrError when the library has a footprint of that name in any ASCII case.
+void add_package(LbrElement& root, LbrElement package) {
+  LbrElements& packages = lbr_container_elem(lbr_library_elem(root), "packages").children;
+  const std::string& name = lbr_attr_text(package.attributes, "name");
+  if (lbr_find_named_ci(packages, "package", name))
+    throw LbrError::refused(
+        fill("footprint {} already exists (rename_footprint, remove_footprint, or another name)", {name}));
+  packages.push_back(std::move(package));
+}
+
+// A land-pattern layout
+
+double number(const Json& record, std::string_view key) { return record[key].as_double(); }
+LbrPoint point(const Json& record, std::string_view x, std::string_view y) {
+  return {number(record, x), number(record, y)};
+}
+
+/// Gives pads that share a number the names 1, 1@2, 1@3.
+class PadNames {
+ public:
+  explicit PadNames(bool may_repeat) : may_repeat_(may_repeat) {}
+
+  std::string next(const std::string& number) {
+    std::vector<std::string>& names = names_by_number_[number];
+    const std::string name =
+        names.empty() || !may_repeat_ ? number : fill("{}@{}", {number, std::to_string(names.size() + 1)});
+    // The layout itself may call a pad 1@2 beside repeated pads with the number 1.
+    if (!taken_.insert(name).second) throw LbrError::refused(fill("two pads are numbered {}", {name}));
+    names.push_back(name);
+    return name;
+  }
+
+  /// The numbers given to more than one pad, with the names of those pads.
+  Json aliases() const {
+    Json aliases = Json::object();
+    for (const auto& [number, names] : names_by_number_)
+      if (names.size() > 1) aliases.set(number, names);
+    return aliases;
+  }
+
+ private:
+  bool may_repeat_;
+  std::map<std::string, std::vector<std::string>> names_by_number_;
+  std::set<std::string> taken_;
+};
+
+double roundness(std::string_view shape, double corner_ratio) {
+  if (shape == "round" || shape == "oval") return 100;
+  if (corner_ratio > 0) return std::round(100 * corner_ratio);
+  return shape == "roundrect" ? 25 : 0;
+}
+
+std::vector<Pad> read_layout_pads(const Json& layout, PadNames& names) {
+  std::vector<Pad> pads;
+  for (const Json& pad : layout["pads"].items()) {
+    const std::optional<std::string> pad_number = lbr_pad_number(pad["name"]);
+    if (!pad_number) throw LbrError::refused("a pad has no name");
+    const std::string shape = text_arg(pad, "shape", "roundrect");
+    pads.push_back({names.next(*pad_number), point(pad, "x", "y"), number(pad, "w"), number(pad, "h"),
+                    number(pad, "hole"), shape == "round", roundness(shape, number(pad, "cornerRatio"))});
+  }
+  if (pads.empty()) throw LbrError::refused("the layout has no pads");
+  return pads;
+}
+
+/// Lines and arcs drawn on each layer.
+using LineCounts = std::map<std::string_view, int>;
+
+LbrPen take_pen(const Json& line, LineCounts& counts) {
+  const std::string_view layer = layout_layer_number(line["layer"].as_text());
+  ++counts[layer];
+  return {std::max(number(line, "width"), kMinLineWidth), layer};
+}
+
+LineCounts draw(const Json& layout, LbrElement& package) {
+  LineCounts counts;
+  for (const Json& line : layout["lines"].items()) {
+    const LbrPen pen = take_pen(line, counts);
+    package.children.push_back(lbr_wire(point(line, "x1", "y1"), point(line, "x2", "y2"), pen));
+  }
+  for (const Json& arc : layout["arcs"].items()) {
+    const LbrPen pen = take_pen(arc, counts);
+    package.children.push_back(
+        lbr_arc({point(arc, "cx", "cy"), number(arc, "r"), number(arc, "a0"), number(arc, "a1")}, pen));
+  }
+  for (const Json& disc : layout["discs"].items()) {
+    const std::string_view layer = layout_layer_number(disc["layer"].as_text());
+    package.children.push_back(lbr_circle(point(disc, "x", "y"), number(disc, "r"), {0, layer}));
+  }
+  return counts;
+}
+
+/// Around pads and lines; arcs and discs don't move the texts.
+LbrBox layout_box(const std::vector<Pad>& pads, const Json& layout) {
+  LbrBox box;
+  for (const Pad& pad : pads) box.add_around(pad.at, pad.width / 2, pad.height / 2);
+  for (const Json& line : layout["lines"].items()) {
+    box.add(point(line, "x1", "y1"));
+    box.add(point(line, "x2", "y2"));
+  }
+  return box;
+}
+
+// A list of pads
+
+std::vector<Pad> read_pad_text(const std::string& list) {
+  std::vector<Pad> pads;
+  for (const std::string& piece : split(list, ";")) {
+    const std::string_view entry = trim(piece);
+    if (entry.empty()) continue;
+    const std::vector<std::string> fields = split(entry, ",");
+    if (fields.size() < 6)
+      throw LbrError::refused(fill("pad {}: want des,x_mil,y_mil,w_mil,h_mil,rect|round[,hole_mil], got {}",
+                                   {std::to_string(pads.size() + 1), entry}));
+    const auto mm = [&](std::size_t field) {
+      return field < fields.size() ? parse_number(fields[field], true).value_or(0) * kMmPerMil : 0;
+    };
+    const bool round = ascii_iequals(fields[5], "round");
+    pads.push_back({fields[0], {mm(1), mm(2)}, mm(3), mm(4), mm(6), round, round ? 100.0 : 0.0});
+  }
+  return pads;
+}
+
+std::vector<Pad> read_pad_array(const Json& list) {
+  std::vector<Pad> pads;
+  for (const Json& pad : list.items()) {
+    const Json& at = pad["at"];
+    const Json& size = pad["sizeMm"];
+    const std::optional<std::string> pad_number = lbr_pad_number(pad["number"]);
+    const auto require = [&](bool given, std::string_view what) {
+      if (!given) throw LbrError::refused(fill("pad {}: {}", {std::to_string(pads.size() + 1), what}));
+    };
+    require(pad_number.has_value(), "number");
+    require(at.is_array(), "at [x, y] mm");
+    require(size.is_array(), "sizeMm [w, h]");
+    const bool round = pad["shape"].as_text() == "round";
+    pads.push_back({*pad_number,
+                    {at[0].as_double(), at[1].as_double()},
+                    size[0].as_double(),
+                    size[1].as_double(),
+                    number(pad, "drillMm"),
+                    round,
+                    round ? 100.0 : 0.0});
+  }
+  return pads;
+}
+
+std::vector<Pad> read_pad_list(const Json& list) {
+  if (!list.is_text() && !list.is_array()) throw LbrError::refused("pads is required");
+  std::vector<Pad> pads = list.is_text() ? read_pad_text(list.as_text()) : read_pad_array(list);
+  if (pads.empty()) throw LbrError::refused("pads is empty");
+  std::set<std::string> names;
+  for (const Pad& pad : pads)
+    if (!names.insert(pad.name).second) throw LbrError::refused(fill("two pads are numbered {}", {pad.name}));
+  return pads;
+}
+
+/// Measured from what the file will say, so from rounded numbers.
+void add_to_box(const LbrElement& pad, LbrBox& box) {
+  const auto length = [&](std::string_view key) { return lbr_attr_f64(pad.attributes, key); };
+  const double radius = std::max(length("diameter"), 1.6 * length("drill")) / 2;
+  const LbrPoint center = {length("x"), length("y")};
+  if (pad.tag == "smd") {
+    box.add_around(center, length("dx") / 2, length("dy") / 2);
+  } else {
+    box.add_around(center, radius, radius);
+  }
+}
+
+Json create_listed_footprint(LbrElement& root, const Json& request) {
+  const std::string& name = request["name"].as_text();
+  if (name.empty()) throw LbrError::refused("name is required");
+  const std::vector<Pad> pads = read_pad_list(request["pads"]);
+
+  LbrElement package = make_package(name, request["description"]);
+  LbrBox box;
+  for (const Pad& pad : pads) add_to_box(package.children.emplace_back(lbr_pad_xml(pad)), box);
+  box.widen(0.25);
+  lbr_draw_outline(package.children, box.low(), box.high(), {0.1, kFabLayer});
+  lbr_draw_name_texts(package.children, box, kNameTexts);
+  add_package(root, std::move(package));
+  return Json::object({{"footprint", name}, {"pads", pads.size()}});
+}
+
+}  // namespace
+
+std::string_view layout_layer_number(std::string_view layer) {
+  static constexpr std::pair<std::string_view, std::string_view> kLayers[] = {
+      {"overlay", kSilkLayer},
+      {"silk", kSilkLayer},
+      {"fab", kFabLayer},
+      {"balls", kFabLayer},
+      {"courtyard", kCourtyardLayer},
+      {"comment", "48"},
+      {"document", "48"},
+      {"copper", "1"},
+      {"top", "1"},
+  };
+  for (const auto& [name, number] : kLayers)
+    if (name == layer) return number;
+  throw LbrError::refused(fill("unknown layer {}", {layer}));
+}
+
+Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_view description, const Json& layout) {
+  PadNames names(layout["repeatedPads"].is_true());
+  const std::vector<Pad> pads = read_layout_pads(layout, names);
+
+  LbrElement package = make_package(name, description.empty() ? Json() : Json(description));
+  for (const Pad& pad : pads) package.children.push_back(lbr_pad_xml(pad));
+  LineCounts lines = draw(layout, package);
+  lbr_draw_name_texts(package.children, layout_box(pads, layout), kNameTexts);
+  add_package(root, std::move(package));
+  return Json::object({{"footprint", name},
+                       {"pads", pads.size()},
+                       {"silkLines", lines[kSilkLayer]},
+                       {"fabLines", lines[kFabLayer]},
+                       {"courtyardLines", lines[kCourtyardLayer]},
+                       {"padAliases", names.aliases()}});
+}
+
+Json lbr_create_footprints(LbrElement& root, const Json& args) {
+  Json made = Json::array();
+  for (const Json& request : lbr_requests(args, "footprints")) made.push_back(create_listed_footprint(root, request));
+  return Json::object({{"footprints", made}});
+}
+
+}  // namespace lbr

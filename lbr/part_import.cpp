@@ -1,0 +1,203 @@
+#include "lbr/part_import.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/base/text.h"
+#include "lbr/component_builder.h"
+#include "lbr/error.h"
+#include "lbr/footprint_builder.h"
+#include "lbr/new_library.h"
+#include "lbr/package_refs.h"
+#include "lbr/part_specs.h"
+#include "lbr/symbol_builder.h"
+#include "lbr/xml.h"
+
+namespace lbr {
+
+namespace {
+
+constexpr std::string_view kGate = "G$1";
+constexpr LbrNameTexts kNameTexts = {1.27, 3.81, 1.778, "95", "96"};
+
+void import_footprint(LbrElement& root, const std::string& spec_text, Json& report) {
+  const LbrFootprintSpec spec = parse_footprint_spec(spec_text);
+  LbrElement& library = lbr_library_elem(root);
+  LbrElement& packages = lbr_container_elem(library, "packages");
+  // Devices keep their footprint, whose name may now be spelled in another letter case.
+  for (const std::string& name : lbr_find_all_named(packages.children, "package"))
+    if (ascii_iequals(name, spec.name)) lbr_rename_package_refs(library, name, spec.name);
+  const bool replaced = lbr_remove_named(packages, "package", spec.name);
+  const Json made = lbr_create_footprint(root, spec.name, spec.description, spec.layout);
+  report.set("footprint", spec.name);
+  report.member("steps").push_back(Json::object({{"build_footprint", spec.name},
+                                                 {"pads", made["pads"]},
+                                                 {"padAliases", made["padAliases"]},
+                                                 {"replaced", replaced}}));
+}
+
+bool is_drawn(const LbrElement& library, std::string_view symbol) {
+  for (const LbrElement& component : lbr_contents(library, "devicesets"))
+    for (const LbrElement& gate : lbr_contents(component, "gates"))
+      if (ascii_iequals(lbr_attr_text(gate.attributes, "symbol"), symbol)) return true;
+  return false;
+}
+
+/// Answers whether there was a component of that name.
+bool remove_component(LbrElement& library, const std::string& name) {
+  const bool removed = lbr_remove_named(lbr_container_elem(library, "devicesets"), "deviceset", name);
+  LbrElement& symbols = lbr_container_elem(library, "symbols");
+  if (!removed && !lbr_find_named_ci(symbols.children, "symbol", name)) return false;
+  if (is_drawn(library, name))
+    throw LbrError::refused(fill("symbol {} is used by another component: import under another name", {name}));
+  lbr_remove_named(symbols, "symbol", name);
+  return removed;
+}
+
+/// The symbol with the pins named as in `pinmap`, which has one entry for each pin of the spec.
+LbrElement make_symbol(const LbrSymbolSpec& spec, const std::vector<LbrPinmapEntry>& pinmap) {
+  LbrElement symbol = lbr_element_with_attrs("symbol", {{"name", spec.name}});
+  symbol.children = spec.drawing;
+  LbrBox box;
+  for (const LbrSpecPin& pin : spec.pins) box.add(pin.at);
+  lbr_draw_name_texts(symbol.children, box, kNameTexts);
+  for (std::size_t i = 0; i < spec.pins.size(); ++i) {
+    const LbrSpecPin& pin = spec.pins[i];
+    LbrElement& element =
+        symbol.children.emplace_back(lbr_element_with_attrs("pin", {{"name", pinmap[i].pin},
+                                                                    {"x", lbr_fmt_num(pin.at.x)},
+                                                                    {"y", lbr_fmt_num(pin.at.y)},
+                                                                    {"length", std::string(pin.length)},
+                                                                    {"direction", std::string(pin.direction)}}));
+    if (pin.rotation != "R0") lbr_element_set(element, "rot", pin.rotation);
+    if (pin.hidden) lbr_element_set(element, "visible", "off");
+  }
+  return symbol;
+}
+
+/// Names the pins and keeps the pad number of each.
+std::vector<LbrPinmapEntry> name_pins(const LbrSymbolSpec& spec) {
+  LbrPinNames names;
+  std::vector<LbrPinmapEntry> pinmap;
+  for (const LbrSpecPin& pin : spec.pins) {
+    const bool named = !pin.name.empty() && pin.name != "~";
+    const std::string name = named ? replace_all(pin.name, " ", "_") : pin.number;
+    pinmap.push_back({pin.number, std::string(kGate), names.next(name)});
+  }
+  return pinmap;
+}
+
+LbrElement make_connects(const std::vector<LbrPinmapEntry>& pinmap, const LbrElement& package) {
+  const std::vector<std::string> pads = lbr_pad_names(package);
+  LbrElement connects = lbr_element_new("connects");
+  std::vector<std::string> missing;
+  for (const LbrPinmapEntry& entry : pinmap) {
+    std::vector<std::string> joined;
+    for (const std::string& pad : pads)
+      if (pad == entry.pad || pad.starts_with(entry.pad + "@")) joined.push_back(pad);
+    if (joined.empty()) missing.push_back(fill("{} ({})", {entry.pad, entry.pin}));
+    connects.children.push_back(
+        lbr_element_with_attrs("connect", {{"gate", entry.gate}, {"pin", entry.pin}, {"pad", join(joined, " ")}}));
+  }
+  if (!missing.empty())
+    throw LbrError::refused(fill("pins with no pad of that number on {}: {}",
+                                 {lbr_attr_text(package.attributes, "name"), join(missing, ", ")}));
+  return connects;
+}
+
+LbrElement make_device(const std::vector<LbrPinmapEntry>& pinmap, const LbrElement* package) {
+  LbrElement device = lbr_element_with_attrs("device", {{"name", ""}});
+  if (!package) {
+    // Without connects, the pad numbers wait here for a footprint.
+    device.children.push_back(lbr_new_technologies(pinmap));
+    return device;
+  }
+  lbr_element_set(device, "package", lbr_attr_text(package->attributes, "name"));
+  device.children.push_back(make_connects(pinmap, *package));
+  device.children.push_back(lbr_new_technologies());
+  return device;
+}
+
+/// Adds symbol and component.
+void build_component(LbrElement& library, const LbrSymbolSpec& spec, const LbrElement* package) {
+  const std::vector<LbrPinmapEntry> pinmap = name_pins(spec);
+  LbrElement component = lbr_element_with_attrs("deviceset", {{"name", spec.name}, {"prefix", spec.prefix}});
+  if (!spec.description.empty())
+    component.children.emplace_back(lbr_element_new("description")).text = spec.description;
+  LbrElement& gates = component.children.emplace_back(lbr_element_new("gates"));
+  gates.children.push_back(
+      lbr_element_with_attrs("gate", {{"name", std::string(kGate)}, {"symbol", spec.name}, {"x", "0"}, {"y", "0"}}));
+  LbrElement& devices = component.children.emplace_back(lbr_element_new("devices"));
+  devices.children.push_back(make_device(pinmap, package));
+
+  lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pinmap));
+  lbr_container_elem(library, "devicesets").children.push_back(std::move(component));
+}
+
+/// The footprint that the symbol is to join, or null when none is named.
+const LbrElement* find_package(const LbrElement& library, const Json& name) {
+  if (name.is_null()) return nullptr;
+  if (const LbrElement* package = lbr_find_named_ci(lbr_contents(library, "packages"), "package", name.as_text()))
+    return package;
+  throw LbrError::refused(fill("footprint {} is not in the library", {name.as_text()}));
+}
+
+/// The number of the symbol's drawing that is asked for, as the specs write it.
+std::string read_mode(const Json& mode) { return mode.is_integer() && mode.as_int() >= 0 ? json_text(mode) : "0"; }
+
+/// Parameters and comment, when there are any.
+void set_params(LbrElement& root, const std::string& component, const Json& args, Json& report) {
+  LbrComponentRequest request{component, args["params"], {}, {}};
+  if (!args["comment"].as_text().empty()) request.comment = args["comment"].as_text();
+  if (!request.params.is_object() && !request.comment) return;
+  const Json made = lbr_create_component(root, request);
+  report.member("steps").push_back(Json::object({{"params", made["paramsSet"]}}));
+}
+
+void import_symbol(LbrElement& root, const std::string& spec_text, const Json& args, Json& report) {
+  const std::string mode = read_mode(args["mode"]);
+  LbrSymbolSpec spec = parse_symbol_spec(spec_text, mode);
+  if (!args["description"].as_text().empty()) spec.description = args["description"].as_text();
+
+  LbrElement& library = lbr_library_elem(root);
+  const LbrElement* package = find_package(library, report["footprint"]);
+  const bool replaced = remove_component(library, spec.name);
+  build_component(library, spec, package);
+
+  if (package) report.set("footprint", lbr_attr_text(package->attributes, "name"));
+  report.set("symbol", spec.name);
+  report.member("steps").push_back(Json::object({{"build_symbol", spec.name},
+                                                 {"pins", spec.pins.size()},
+                                                 {"mode", mode},
+                                                 {"modesInSpec", std::max<std::size_t>(spec.modes, 1)},
+                                                 {"replaced", replaced}}));
+  report.member("steps").push_back(
+      Json::object({{"add_models", package ? spec.pins.size() : 0}, {"footprint", report["footprint"]}}));
+  set_params(root, spec.name, args, report);
+}
+
+}  // namespace
+
+bool lbr_remove_named(LbrElement& container, std::string_view tag, std::string_view name) {
+  return std::erase_if(container.children, [&](const LbrElement& child) {
+           const std::string* own = child.tag == tag ? lbr_attr(child.attributes, "name") : nullptr;
+           return own && ascii_iequals(*own, name);
+         }) > 0;
+}
+
+LbrImportedPart lbr_import_part(const std::optional<std::string>& library_text, const LbrPartSource& source,
+                                const Json& args) {
+  const bool has_spec = source.footprint_spec || source.symbol_spec;
+  if (!has_spec && !args["params"].is_object())
+    throw LbrError::refused("nothing to import: footprintSpec and/or symbolSpec (optionally params)");
+  std::string text = library_text ? *library_text : lbr_new_library_xml(kNewLibraryDescription);
+  Json report = Json::object({{"footprint", source.footprint}, {"symbol", nullptr}, {"steps", Json::array()}});
+  if (!has_spec) return {std::move(text), report};
+
+  LbrElement root = lbr_parse(text);
+  if (source.footprint_spec) import_footprint(root, *source.footprint_spec, report);
+  if (source.symbol_spec) import_symbol(root, *source.symbol_spec, args, report);
+  return {lbr_to_xml(root), report};
+}
+
+}  // namespace lbr

@@ -1,0 +1,34 @@
+// Imports a part from text specs: footprint, symbol and component in one go.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+#include "lbr/element.h"
+
+namespace lbr {
+
+/// The specs are those of part_specs.h; either may be absent.
+struct LbrPartSource {
+  std::optional<std::string> footprint_spec;
+  std::optional<std::string> symbol_spec;
+  std::optional<std::string> footprint;  // an existing one for the symbol, without a footprint spec
+};
+
+struct LbrImportedPart {
+  std::string library;  // the whole new text
+  Json report;          // {footprint, symbol, steps}
+};
+
+/// Adds the part to the library, or to a new one when there is no text yet, and
+/// replaces what has its names. `args` may hold `params`, `comment`, `description`
+/// and the `mode` of the symbol spec to draw. Throws LbrError.
+LbrImportedPart lbr_import_part(const std::optional<std::string>& library_text, const LbrPartSource& source,
+                                const Json& args);
+
+/// Removes the children with that tag and that name in any ASCII case; answers whether there were any.
+bool lbr_remove_named(LbrElement& container, std::string_view tag, std::string_view name);
+
+}  // namespace lbr

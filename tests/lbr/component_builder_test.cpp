@@ -1,0 +1,168 @@
+#include "lbr/component_builder.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "lbr/error.h"
+#include "lbr/xml.h"
+
+using namespace lbr;
+
+namespace {
+
+constexpr std::string_view kPackages =
+    "<packages><package name='SOT-23'><smd name='1'/><smd name='2'/><pad name='3'/><smd name='3@2'/><hole/></package>"
+    "<package name='HOLES'><hole/><smd/></package></packages>";
+
+/// The first component has no footprint yet, the second has one.
+constexpr std::string_view kComponents =
+    "<devicesets>"
+    "<deviceset name='NEW'><devices><device name='X' package=''><technologies><technology name=''>"
+    "<attribute name='ZURN_PINMAP' value='10:G$1.10;2:G$1.2;junk;1:P.V.+' constant='no'/>"
+    "</technology></technologies></device></devices></deviceset>"
+    "<deviceset name='Q'><devices><device name='A' package='OLD'><connects><connect gate='G$1' pin='C' pad='3  3@2'/>"
+    "<connect gate='G$1' pin='B' pad='1'/></connects></device></devices></deviceset>"
+    "<deviceset name='BARE'/>"
+    "</devicesets>";
+
+LbrElement library(std::string_view components = kComponents) {
+  return lbr_parse(fill("<eagle><library>{}{}</library></eagle>", {kPackages, components}));
+}
+
+const LbrElement& component(const LbrElement& root, std::string_view name) {
+  return *lbr_find_named(lbr_contents(lbr_library_elem(root), "devicesets"), "deviceset", name);
+}
+
+std::string refusal(LbrElement root, const LbrComponentRequest& request) {
+  try {
+    lbr_create_component(root, request);
+  } catch (const LbrError& error) {
+    return error.what();
+  }
+  return "";
+}
+
+std::string devices(const LbrElement& root, std::string_view name) {
+  std::string text;
+  for (const LbrElement& device : lbr_contents(component(root, name), "devices")) lbr_write_element(device, text, true);
+  return text;
+}
+
+std::string triples(const std::vector<LbrPinmapEntry>& pinmap) { return lbr_pinmap_text(pinmap); }
+
+TEST(lbr_existing_pinmap, ReadsConnectsElseTheAttribute) {
+  const LbrElement root = library();
+  EXPECT_EQ(triples(lbr_existing_pinmap(component(root, "Q"))), "3:G$1.C;3@2:G$1.C;1:G$1.B");
+  EXPECT_EQ(triples(lbr_existing_pinmap(component(root, "NEW"))), "10:G$1.10;2:G$1.2;1:P.V.+");
+  EXPECT_TRUE(lbr_existing_pinmap(component(root, "BARE")).empty());
+}
+
+TEST(lbr_create_component, GivesTheWaitingDeviceItsFootprint) {
+  LbrElement root = library(
+      "<devicesets><deviceset name='N'><devices><device name='X'><technologies><technology name=''><attribute "
+      "name='ZURN_PINMAP' value='3:G.C;2:G.B;1:G.A'/></technology></technologies></device><device name='Y' "
+      "package='P'><technologies><technology name='T'/></technologies></device></devices></deviceset></devicesets>");
+  const Json made = lbr_create_component(root, {{}, {}, {}, "sot-23"});
+  EXPECT_EQ(json_text(made), R"({"component":"N","paramsSet":0,"footprint":"SOT-23"})");
+  EXPECT_EQ(devices(root, "N"),
+            R"(<device name="Y" package="P"><technologies><technology name="T" /></technologies></device>)"
+            R"(<device name="X" package="SOT-23"><connects><connect gate="G" pin="A" pad="1" />)"
+            R"(<connect gate="G" pin="B" pad="2" /><connect gate="G" pin="C" pad="3 3@2" /></connects>)"
+            R"(<technologies><technology name=""><attribute name="ZURN_PINMAP" value="3:G.C;2:G.B;1:G.A" />)"
+            R"(</technology></technologies></device>)");
+}
+
+TEST(lbr_create_component, AddsDevicesWithNamesOfTheirOwn) {
+  LbrElement root = library();
+  for (int i = 0; i < 2; ++i) lbr_create_component(root, {"q", {}, {}, "SOT-23"});
+  std::vector<std::string> names;
+  for (const LbrElement& device : lbr_contents(component(root, "Q"), "devices"))
+    names.push_back(lbr_attr_text(device.attributes, "name"));
+  EXPECT_EQ(names, (std::vector<std::string>{"A", "-SOT-23", "-SOT-23_2"}));
+}
+
+struct ParamsCase {
+  const char* name;
+  const char* params;
+  const char* written;  // the technology's attributes
+};
+
+const ParamsCase kParamsCases[] = {
+    {"text", R"("mpn = LM358DR ; Manufacturer=T=I;junk")", "MPN=LM358DR,MANUFACTURER=T=I"},
+    {"object", R"({"qty": 5, "note": "x", "ok": true, "size": [1, 2.50]})", "QTY=5,NOTE=x,OK=true,SIZE=[1,2.5]"},
+    {"neither", "[1]", ""},
+    {"twice", R"("a=1;A=2")", "A=2"},
+};
+
+TEST(lbr_create_component, ReadsParamsAsTextOrObject) {
+  for (const ParamsCase& c : kParamsCases) {
+    SCOPED_TRACE(c.name);
+    LbrElement root = library();
+    lbr_create_component(root, {"Q", *parse_json(c.params), {}, {}});
+    std::vector<std::string> written;
+    for (const LbrElement* attribute : lbr_find_all_deep(component(root, "Q"), "attribute"))
+      written.push_back(lbr_attr_text(attribute->attributes, "name") + "=" +
+                        lbr_attr_text(attribute->attributes, "value"));
+    EXPECT_EQ(join(written, ","), c.written);
+  }
+}
+
+TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {
+  LbrElement root = library(
+      "<devicesets><deviceset name='D'><devices><device name='1' package='P'><technologies><technology name='A'>"
+      "<attribute name='MPN' value='old' display='off'/><attribute name='Mpn' value='kept'/></technology><technology "
+      "name='B'/></technologies></device></devices></deviceset></devicesets>");
+  const Json made = lbr_create_component(root, {"D", *parse_json(R"({"mpn": "new"})"), "", {}});
+  EXPECT_EQ(json_text(made), R"({"component":"D","paramsSet":2,"footprint":null})");
+  EXPECT_EQ(devices(root, "D"),
+            R"(<device name="1" package="P"><technologies><technology name="A">)"
+            R"(<attribute name="MPN" value="new" display="off" /><attribute name="Mpn" value="kept" />)"
+            R"(<attribute name="COMMENT" value="" constant="no" /></technology><technology name="B">)"
+            R"(<attribute name="MPN" value="new" constant="no" /><attribute name="COMMENT" value="" constant="no" />)"
+            R"(</technology></technologies></device>)");
+}
+
+TEST(lbr_create_component, WritesNothingWithoutDevicesOrPads) {
+  LbrElement root = library();
+  EXPECT_EQ(json_text(lbr_create_component(root, {"BARE", "A=1", {}, "HOLES"})),
+            R"({"component":"BARE","paramsSet":0,"footprint":null})");
+  EXPECT_TRUE(component(root, "BARE").children.empty());
+}
+
+struct RefusalCase {
+  LbrComponentRequest request;
+  const char* error;
+};
+
+TEST(lbr_create_component, Refuses) {
+  const RefusalCase cases[] = {
+      {{"Q", {}, {}, "SOT23"}, "no footprint SOT23 in this library"},
+      {{"R", {}, {}, "SOT-23"}, "no symbol R"},
+      {{"BARE", {}, {}, "sot-23"}, "BARE has no pin numbers to join to SOT-23's pads"},
+      {{"NEW", {}, {}, "SOT-23"}, "SOT-23 has no pad 10"},
+  };
+  for (const RefusalCase& c : cases) EXPECT_EQ(refusal(library(), c.request), c.error);
+  EXPECT_EQ(refusal(library(""), {}), "the library has no symbols");
+}
+
+TEST(lbr_deviceset_gate_symbols, TakesTheFirstNameInAnyCase) {
+  const LbrElement root = library(
+      "<devicesets><deviceset name='lm358'><gates><gate symbol='A'/><gate/><gate symbol='A'/></gates></deviceset>"
+      "<deviceset name='LM358'/></devicesets>");
+  const LbrGateSymbols found = lbr_deviceset_gate_symbols(root, "LM358");
+  EXPECT_EQ(found.component, "lm358");
+  EXPECT_EQ(found.symbols, (std::vector<std::string>{"A", "A"}));
+  EXPECT_THROW(lbr_deviceset_gate_symbols(root, "LM35"), LbrError);
+}
+
+TEST(lbr_collect_params, LeavesOutThePinMapAlone) {
+  const LbrElement device = lbr_parse(
+      "<device><t><attribute name='ZURN_PINMAP' value='1:G.A'/><attribute name='zurn_pinmap' display='OFF'/>"
+      "<attribute value='x' display='off'/></t></device>");
+  Json records = Json::array();
+  lbr_collect_params(device, records);
+  EXPECT_EQ(json_text(records),
+            R"([{"name":"zurn_pinmap","value":"","hidden":false},{"name":null,"value":"x","hidden":true}])");
+}
+
+}  // namespace
