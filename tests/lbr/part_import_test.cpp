@@ -1,0 +1,131 @@
+#include "lbr/part_import.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "lbr/error.h"
+#include "lbr/new_library.h"
+#include "lbr/xml.h"
+
+using namespace lbr;
+
+namespace {
+
+const char* const kFootprintSpec =
+    "META|SOIC8|small\nPAD|1|-1|0|1|1|rect|0|top\nPAD|2|1|0|1|1|rect|0|top\nPAD|1|0|1|1|1|rect|0|top\n";
+const char* const kSymbolSpec =
+    "META|LM358|op amp\nPIN|0|1|A B|-300|100|left|100\nPIN|0|2|~|300|-100|right|100||output\n"
+    "PIN|1|2|other|0|0|left|0\n";
+
+const char* const kLibrary =
+    "<library><packages><package name='soic8'><smd name='1'/><smd name='2'/></package></packages>"
+    "<symbols><symbol name='SHARED'/><symbol name='UNUSED'/></symbols>"
+    "<devicesets><deviceset name='OLD'><gates><gate name='G' symbol='SHARED'/></gates>"
+    "<devices><device name='' package='soic8'><connects><connect gate='G' pin='A' "
+    "pad='1'/></connects></device></devices>"
+    "</deviceset></devicesets></library>";
+
+struct Imported {
+  std::string error;
+  Json report;
+  LbrElement root;
+
+  std::string last_component() const {
+    std::string text;
+    lbr_write_element(lbr_contents(lbr_library_elem(root), "devicesets").back(), text, true);
+    return text;
+  }
+};
+
+Imported import(const LbrPartSource& source, std::string_view args = "{}",
+                const std::optional<std::string>& library = kLibrary) {
+  try {
+    LbrImportedPart part = lbr_import_part(library, source, *parse_json(args));
+    return {"", part.report, lbr_parse(part.library)};
+  } catch (const LbrError& error) {
+    return {error.what(), {}, {}};
+  }
+}
+
+TEST(lbr_import_part, JoinsSymbolAndFootprintInANewLibrary) {
+  const Imported part = import({kFootprintSpec, kSymbolSpec, "ignored"},
+                               R"({"params": {"mpn": "LM358DR"}, "comment": "c", "mode": "1"})", std::nullopt);
+  EXPECT_EQ(part.error, "");
+  EXPECT_EQ(json_text(part.report),
+            R"({"footprint":"SOIC8","symbol":"LM358","steps":[)"
+            R"({"build_footprint":"SOIC8","pads":3,"padAliases":{"1":["1","1@2"]},"replaced":false},)"
+            R"({"build_symbol":"LM358","pins":2,"mode":"0","modesInSpec":1,"replaced":false},)"
+            R"({"add_models":2,"footprint":"SOIC8"},{"params":2}]})");
+  EXPECT_EQ(
+      part.last_component(),
+      R"(<deviceset name="LM358" prefix="U"><description>op amp</description>)"
+      R"(<gates><gate name="G$1" symbol="LM358" x="0" y="0" /></gates>)"
+      R"(<devices><device name="" package="SOIC8"><connects><connect gate="G$1" pin="A_B" pad="1 1@2" />)"
+      R"(<connect gate="G$1" pin="2" pad="2" /></connects><technologies><technology name="">)"
+      R"(<attribute name="MPN" value="LM358DR" constant="no" /><attribute name="COMMENT" value="c" constant="no" />)"
+      R"(</technology></technologies></device></devices></deviceset>)");
+  std::string symbol;
+  lbr_write_element(lbr_contents(lbr_library_elem(part.root), "symbols").back(), symbol, true);
+  EXPECT_EQ(symbol, R"(<symbol name="LM358"><text x="-10.16" y="3.81" size="1.778" layer="95">&gt;NAME</text>)"
+                    R"(<text x="-10.16" y="-6.35" size="1.778" layer="96">&gt;VALUE</text>)"
+                    R"(<pin name="A_B" x="-10.16" y="2.54" length="short" direction="pas" />)"
+                    R"(<pin name="2" x="10.16" y="-2.54" length="short" direction="out" rot="R180" /></symbol>)");
+}
+
+TEST(lbr_import_part, LetsDevicesFollowAReplacedFootprint) {
+  const Imported part = import({kFootprintSpec, {}, {}});
+  EXPECT_TRUE(part.report["steps"][0]["replaced"].is_true());
+  const LbrElement& library = lbr_library_elem(part.root);
+  EXPECT_EQ(lbr_find_all_named(lbr_contents(library, "packages"), "package"), (std::vector<std::string>{"SOIC8"}));
+  EXPECT_EQ(lbr_attr_text(lbr_find_deep(library, "device")->attributes, "package"), "SOIC8");
+}
+
+TEST(lbr_import_part, StoresAFootprintAsTheLibrarySpellsIt) {
+  const Imported part = import({{}, kSymbolSpec, "SOIC8"});
+  EXPECT_EQ(part.report["footprint"], "soic8");
+  EXPECT_TRUE(contains(part.last_component(), R"(package="soic8")"));
+}
+
+TEST(lbr_import_part, KeepsPadNumbersForALaterFootprint) {
+  const Imported part = import({{}, kSymbolSpec, {}}, R"({"description": "mine"})");
+  EXPECT_EQ(json_text(part.report["steps"][1]), R"({"add_models":0,"footprint":null})");
+  EXPECT_TRUE(contains(part.last_component(), "<description>mine</description>"));
+  EXPECT_TRUE(contains(part.last_component(), R"(<device name=""><technologies><technology name="">)"
+                                              R"(<attribute name="ZURN_PINMAP" value="1:G$1.A_B;2:G$1.2")"));
+}
+
+TEST(lbr_import_part, ReplacesItsOwnComponentAndSymbol) {
+  const LbrImportedPart first = lbr_import_part(kLibrary, {{}, kSymbolSpec, {}}, {});
+  const Imported second = import({{}, kSymbolSpec, {}}, R"({"mode": 1})", first.library);
+  EXPECT_EQ(json_text(second.report["steps"][0]),
+            R"({"build_symbol":"LM358","pins":1,"mode":"1","modesInSpec":1,"replaced":true})");
+  const LbrElement& library = lbr_library_elem(second.root);
+  EXPECT_EQ(lbr_find_all_named(lbr_contents(library, "symbols"), "symbol"),
+            (std::vector<std::string>{"SHARED", "UNUSED", "LM358"}));
+  EXPECT_EQ(lbr_contents(library, "devicesets").size(), 2u);
+  EXPECT_FALSE(import({{}, "META|unused\nPIN|0|1|A|0|0|left|0", {}}).report["steps"][0]["replaced"].as_bool(true));
+}
+
+TEST(lbr_import_part, ReturnsTheTextAsItIsWithoutSpecs) {
+  const LbrImportedPart part = lbr_import_part("as it is", {{}, {}, "F"}, *parse_json(R"({"params": {}})"));
+  EXPECT_EQ(part.library, "as it is");
+  EXPECT_EQ(json_text(part.report), R"({"footprint":"F","symbol":null,"steps":[]})");
+}
+
+TEST(lbr_import_part, Refuses) {
+  struct {
+    LbrPartSource source;
+    const char* error;
+  } const cases[] = {
+      {{}, "nothing to import: footprintSpec and/or symbolSpec (optionally params)"},
+      {{{}, kSymbolSpec, "DIP8"}, "footprint DIP8 is not in the library"},
+      {{{}, "META|shared\nPIN|0|1|A|0|0|left|0", {}},
+       "symbol shared is used by another component: import under another name"},
+      {{{}, "META|X\nPIN|0|9|SDA|0|0|left|0\nPIN|0|1|A|0|0|left|0\nPIN|0|10|SDA|0|0|left|0", "SOIC8"},
+       "pins with no pad of that number on soic8: 9 (SDA), 10 (SDA@2)"},
+      {{"META|X", {}, {}}, "footprint spec X: no PAD lines"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(import(c.source).error, c.error);
+}
+
+}  // namespace
