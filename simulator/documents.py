@@ -13,12 +13,13 @@ _EXTENSIONS = {product_type: extension for extension, product_type in _PRODUCT_T
 
 
 class OpenDocument:
-    """`drawing` is there for electronics documents only; `cloud_file` is None until the document is saved."""
+    """Electronics documents have a `drawing` and its `editor`; `cloud_file` is None until the document is saved."""
 
     def __init__(self, name, product_type, drawing=None):
         self.name = name
         self.product_type = product_type
         self.drawing = drawing
+        self.editor = None
         self.modified = False
         self.cloud_file = None
         self.version = None

@@ -10,6 +10,8 @@ from app_log import AppLog
 from cloud import cloud_from_env
 from documents import OpenDocument
 from editor.drawing import UnreadableDrawing
+from editor.editor import Editor
+from editor.libraries import LibrariesInUse
 
 
 @dataclass(frozen=True)
@@ -52,6 +54,7 @@ class Session:
         self.workspaces = WORKSPACES
         self.workspace = None
         self.app_log = AppLog(user and user.user_id)
+        self.libraries = LibrariesInUse()
         self.uploads_until = 0
         self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
         self._cloud = cloud_from_env()
@@ -126,6 +129,13 @@ class Session:
 
     def add(self, document):
         self.documents.append(document)
+        if document.drawing:
+            document.editor = Editor(
+                document.drawing,
+                self.libraries,
+                ask=lambda question: self.windows.ask("Fusion", question, ["Yes", "No"]),
+                changed=lambda: self.mark_modified(document),
+            )
         self.tell("opened", document)
         self.activate(document)
         return document

@@ -2,9 +2,7 @@
 
 from pathlib import Path
 
-
-class CommandError(Exception):
-    """A command that Fusion refuses; the text is what its window prints."""
+from editor.command_line import CommandError
 
 
 def run(session, command):
@@ -41,6 +39,17 @@ def _copy_to_desktop(session, argument):
     _path(argument).write_bytes(document.drawing.packed(document.name))
 
 
+def _electron_run(session, argument):
+    """A line of editor commands, for the electronics document in front."""
+    if session.active.editor is None:
+        raise CommandError("Please run the command in an electronics document")
+    return session.active.editor.run(argument)
+
+
+def _repaint(session, argument):
+    """The simulated screen is always up to date."""
+
+
 def _path(argument):
     """Text commands take blanks for the end of an argument, so a path with a blank is cut short there."""
     return Path(argument.split(" ")[0])
@@ -50,5 +59,7 @@ _COMMANDS = {
     "DebugCommands.ActiveWorkspace": _active_workspace,
     "Document.CopyToDesktop": _copy_to_desktop,
     "Document.newDesignFromLocal": _new_design_from_local,
+    "Electron.ImmediateRepaint": _repaint,
+    "Electron.run": _electron_run,
     "UI.SwitchToTab": _switch_to_tab,
 }

@@ -73,5 +73,5 @@ class UserInterface(Base):
 
     def messageBox(self, text, title="", buttons=0, icon=0):
         """Stays up, and holds the main thread, until somebody answers."""
-        answer = self._entity.windows.ask(title or "Autodesk Fusion", text, _BUTTONS[buttons])
+        answer = self._entity.windows.ask(title or "Fusion", text, _BUTTONS[buttons])
         return _RESULTS[answer]

@@ -62,6 +62,10 @@ class Drawing:
         self._undo.append(before)
         self._redo.clear()
 
+    def forget_change(self):
+        """Takes back a change that stopped in the middle, as if it had never begun."""
+        self.root = self._undo.pop()
+
     def undo(self):
         """False when there is nothing to undo."""
         return self._travel(self._undo, self._redo)
@@ -72,8 +76,11 @@ class Drawing:
     def _travel(self, source, target):
         if not source:
             return False
+        grid = self.root.find("drawing/grid")
         target.append(self.root)
         self.root = source.pop()
+        if grid is not None:  # GRID is no step of its own, and nobody expects UNDO to bring an old grid back.
+            self.root.find("drawing/grid").attrib.update(grid.attrib)
         return True
 
 

@@ -1,0 +1,22 @@
+"""The editor's commands: each file here has the table of those that it carries out.
+
+A command is a function (editor, words) that answers what it prints, or nothing. The points among the words are read.
+"""
+
+from editor.command_line import CommandError
+from editor.commands import changing, drawing, moving, parts, view, wires
+
+_EVERYWHERE = drawing.COMMANDS | view.COMMANDS
+_BY_KIND = {
+    "sch": _EVERYWHERE | changing.COMMANDS | moving.COMMANDS | parts.COMMANDS | wires.COMMANDS,
+    "brd": _EVERYWHERE,
+    "lbr": _EVERYWHERE,
+}
+
+
+def find(kind, name):
+    """`kind` is that of the drawing: "sch", "brd" or "lbr"."""
+    command = _BY_KIND[kind].get(name)
+    if command is None:
+        raise CommandError(f"Unknown command: {name}")
+    return command

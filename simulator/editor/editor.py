@@ -1,0 +1,110 @@
+"""The editor of one open drawing: runs command lines, asks the user, and keeps what the commands share."""
+
+from editor import commands
+from editor.command_line import MM_PER_UNIT, CommandError, length, read_points, split_commands
+from editor.extent import extent
+from editor.wiring import Declined
+
+
+class Editor:
+    """`ask(question)` shows a question and answers "Yes" or "No"; `changed()` is told of every change."""
+
+    def __init__(self, drawing, libraries, ask, changed=lambda: None):
+        self.drawing = drawing
+        self.libraries = libraries
+        self._ask = ask
+        self._changed = changed
+        self._changing = False
+        self.confirm = None  # the answer that SET CONFIRM gives to every question of this line
+        self.sheet_number = 1
+        self.edited = None  # in a library: the element that is shown, such as a symbol
+        self.window = None  # the part of the sheet in view, (x1, y1, x2, y2); None shows everything
+        self.group = None  # the corners of the last GROUP
+        self.shown = []  # the names that SHOW highlights
+        self.layer = 97 if drawing.kind == "sch" else 21
+        self.style = {"size": 1.778, "align": "bottom-left", "ratio": 8, "width": 0.1524}
+        self.wire_bend = 0
+        self.grid_before = None
+        self.layers_before = {}
+
+    # Running commands
+
+    def run(self, line):
+        """Runs the commands of a line in order and answers what they print; raises CommandError at the first refusal.
+
+        SET CONFIRM holds for its own line only: on the next one the user is asked again.
+        """
+        printed = []
+        try:
+            for words in split_commands(line):
+                printed.append(self._run_one(words[0].upper(), words[1:]) or "")
+        finally:
+            self.confirm = None
+        return "\n".join(text for text in printed if text)
+
+    def _run_one(self, name, words):
+        command = commands.find(self.drawing.kind, name)
+        self._changing = False
+        try:
+            answer = command(self, read_points(words, self.unit))
+        except Declined:
+            self._take_back()
+            return "Nothing changed"
+        except Exception:
+            self._take_back()
+            raise
+        if self._changing:
+            self.tell_change()
+        return answer
+
+    def tell_change(self):
+        self._changed()
+
+    def change(self):
+        """A command calls this before it changes the drawing; all of one command is one step for UNDO."""
+        if not self._changing:
+            self.drawing.remember(self.drawing.snapshot())
+            self._changing = True
+
+    def _take_back(self):
+        if self._changing:
+            self.drawing.forget_change()
+
+    def yes(self, question):
+        """The answer of SET CONFIRM when it stands on the same line, else the user's."""
+        if self.confirm is None:
+            return self._ask(question) == "Yes"
+        return self.confirm
+
+    # The drawing
+
+    @property
+    def sheet(self):
+        """The sheet in view, of a schematic."""
+        return self.sheets()[self.sheet_number - 1]
+
+    def visible_box(self):
+        return self.window or extent(self)
+
+    def sheets(self):
+        return self.drawing.content.findall("sheets/sheet")
+
+    @property
+    def grid(self):
+        return self.drawing.root.find("drawing/grid")
+
+    @property
+    def unit(self):
+        """The unit of numbers that come without one."""
+        unit = "inch" if self.grid is None else self.grid.get("unit", "inch")
+        return unit if unit in MM_PER_UNIT else "inch"
+
+    def length(self, word):
+        return length(word, self.unit)
+
+    def point(self, words, index=-1):
+        """The point at that place of a command; without one, a command waits for the mouse and does nothing else."""
+        points = [word for word in words if isinstance(word, tuple)]
+        if not points:
+            raise CommandError("The command waits for a click")
+        return points[index]

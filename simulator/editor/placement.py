@@ -1,0 +1,50 @@
+"""Where the parts of a schematic stand, and where their pins are."""
+
+from editor.geometry import Turn, at
+
+
+class Placement:
+    """Looks things up in a schematic as it is now; made anew after each change."""
+
+    def __init__(self, schematic):
+        self.parts = {part.get("name"): part for part in schematic.iterfind("parts/part")}
+        self._libraries = {}
+        for library in schematic.iterfind("libraries/library"):
+            self._libraries.setdefault(library.get("name"), library)
+            self._libraries[library.get("name"), library.get("urn")] = library
+
+    def library(self, part):
+        urn = part.get("library_urn")
+        return self._libraries.get((part.get("library"), urn)) or self._libraries[part.get("library")]
+
+    def deviceset(self, part):
+        return _named(self.library(part).iterfind("devicesets/deviceset"), part.get("deviceset"))
+
+    def device(self, part):
+        return _named(self.deviceset(part).iterfind("devices/device"), part.get("device") or "")
+
+    def symbol(self, instance):
+        part = self.parts[instance.get("part")]
+        gate = _named(self.deviceset(part).iterfind("gates/gate"), instance.get("gate"))
+        return _named(self.library(part).iterfind("symbols/symbol"), gate.get("symbol"))
+
+    def pins(self, instance):
+        """(pin's name, its point on the sheet) for every pin of the placed gate."""
+        turn = Turn.read(instance.get("rot"))
+        x, y = at(instance)
+        placed = []
+        for pin in self.symbol(instance).iterfind("pin"):
+            dx, dy = turn.apply(*at(pin))
+            placed.append((pin.get("name"), (x + dx, y + dy)))
+        return placed
+
+    def supplies(self, part):
+        """True for a symbol such as GND, which gives its net a name."""
+        library = self.library(part)
+        symbols = {gate.get("symbol") for gate in self.deviceset(part).iter("gate")}
+        pins = [pin for symbol in library.iterfind("symbols/symbol") if symbol.get("name") in symbols for pin in symbol.iter("pin")]
+        return bool(pins) and all(pin.get("direction") == "sup" for pin in pins)
+
+
+def _named(elements, name):
+    return next(element for element in elements if element.get("name") == name)
