@@ -9,7 +9,7 @@ _PRODUCT_TYPES = {
     "flbr": "ElectronLibraryProductType",
     "f3d": "DesignProductType",
 }
-_EXTENSIONS = {product_type: extension for extension, product_type in _PRODUCT_TYPES.items()}
+EXTENSIONS = {product_type: extension for extension, product_type in _PRODUCT_TYPES.items()}
 
 
 class OpenDocument:
@@ -44,7 +44,7 @@ class OpenDocument:
 
     @property
     def extension(self):
-        return _EXTENSIONS[self.product_type]
+        return EXTENSIONS[self.product_type]
 
     def save(self, name, folder, description):
         """As a new file, or as the next version of the one of that name."""

@@ -6,9 +6,11 @@ from dataclasses import dataclass
 from pathlib import Path
 
 import clock
+import electronics_design
 from app_log import AppLog
 from cloud import cloud_from_env
 from documents import OpenDocument
+from editor.board_from_schematic import part_names
 from editor.drawing import UnreadableDrawing
 from editor.editor import Editor
 from editor.libraries import LibrariesInUse
@@ -127,18 +129,27 @@ class Session:
             self.activate(opened)
         return opened
 
-    def add(self, document):
-        self.documents.append(document)
+    def add(self, document, beside=None):
+        """As the last tab, or as the one after another document's."""
+        self.documents.insert(self.documents.index(beside) + 1 if beside else len(self.documents), document)
         if document.drawing:
-            document.editor = Editor(
-                document.drawing,
-                self.libraries,
-                ask=lambda question: self.windows.ask("Fusion", question, ["Yes", "No"]),
-                changed=lambda: self.mark_modified(document),
-            )
+            self._start_editor(document)
         self.tell("opened", document)
         self.activate(document)
         return document
+
+    def _start_editor(self, document):
+        def changed():
+            self.mark_modified(document)
+            if document.product_type == "SchematicProductType":
+                electronics_design.schematic_changed(self, document)
+
+        def ask(question):
+            return self.windows.ask("Fusion", question, ["Yes", "No"])
+
+        document.editor = Editor(document.drawing, self.libraries, ask, changed)
+        if document.product_type == "SchematicProductType":
+            document.parts_before = part_names(document.drawing)
 
     def activate(self, document):
         self.active = document

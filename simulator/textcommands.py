@@ -2,6 +2,7 @@
 
 from pathlib import Path
 
+import fusion_commands
 from editor.command_line import CommandError
 
 
@@ -16,6 +17,15 @@ def run(session, command):
 
 def _active_workspace(session, argument):
     return session.workspace.name
+
+
+def _start_command(session, argument):
+    if not fusion_commands.start(session, argument):
+        raise CommandError(f"There is no command definition {argument}")
+
+
+def _list(session, argument):
+    return "\n".join(_COMMANDS)
 
 
 def _switch_to_tab(session, argument):
@@ -56,10 +66,12 @@ def _path(argument):
 
 
 _COMMANDS = {
+    "Commands.Start": _start_command,
     "DebugCommands.ActiveWorkspace": _active_workspace,
     "Document.CopyToDesktop": _copy_to_desktop,
     "Document.newDesignFromLocal": _new_design_from_local,
     "Electron.ImmediateRepaint": _repaint,
     "Electron.run": _electron_run,
+    "TextCommands.List": _list,
     "UI.SwitchToTab": _switch_to_tab,
 }

@@ -2,6 +2,8 @@
 
 from adsk.base import Base, Collection, session, wrap
 
+import fusion_commands
+
 
 class DialogResults:
     DialogError, DialogOK, DialogCancel, DialogYes, DialogNo = -1, 0, 1, 2, 3
@@ -54,6 +56,35 @@ class Workspaces(Collection):
         return next((workspace for workspace in self if workspace.id == id), None)
 
 
+class CommandDefinition(Base):
+    """`_entity` is the command's id."""
+
+    def __eq__(self, other):
+        return isinstance(other, CommandDefinition) and self._entity == other._entity
+
+    def __hash__(self):
+        return hash(self._entity)
+
+    @property
+    def id(self):
+        return self._entity
+
+    @property
+    def name(self):
+        return fusion_commands.COMMANDS[self._entity][0]
+
+    def execute(self):
+        return fusion_commands.start(session(), self._entity)
+
+
+class CommandDefinitions(Collection):
+    def _items(self):
+        return [CommandDefinition(id) for id in fusion_commands.COMMANDS]
+
+    def itemById(self, id):
+        return next((definition for definition in self if definition.id == id), None)
+
+
 class UserInterface(Base):
     _only = None
 
@@ -70,6 +101,10 @@ class UserInterface(Base):
     @property
     def workspaces(self):
         return Workspaces(self._entity)
+
+    @property
+    def commandDefinitions(self):
+        return CommandDefinitions(self._entity)
 
     def messageBox(self, text, title="", buttons=0, icon=0):
         """Stays up, and holds the main thread, until somebody answers."""

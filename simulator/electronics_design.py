@@ -1,0 +1,70 @@
+"""An electronics design: its project, schematic, board and 3D board are documents of their own.
+
+They belong together by their name and their place in the cloud; as long as they aren't saved, by standing in one row of
+tabs, which starts at the project's.
+"""
+
+from documents import EXTENSIONS, OpenDocument
+from editor.board_from_schematic import EMPTY_BOARD, EMPTY_SCHEMATIC, part_names, update_board
+from editor.drawing import Drawing
+
+_PARTS = ("SchematicProductType", "BoardProductType", "EcadDesignProductType")
+
+
+def member(session, document, product_type):
+    """The open document of that type in the same design, or None."""
+    for tab in _tabs(session, document):
+        same_place = tab.cloud_file is None or tab.cloud_file.parent == document.cloud_file.parent
+        if tab.product_type == product_type and tab.name == document.name and same_place:
+            return tab
+    return None
+
+
+def _tabs(session, document):
+    """The tabs that may belong to the design: all saved ones, or those around an unsaved document."""
+    if document.cloud_file:
+        return [tab for tab in session.documents if tab.cloud_file]
+    groups = [[]]
+    for tab in session.documents:
+        if tab.product_type == "EcadDesignProductType":
+            groups.append([])
+        groups[-1].append(tab)
+    return [tab for tab in next(group for group in groups if document in group) if tab.cloud_file is None]
+
+
+def show(session, product_type):
+    """Brings that view of the design in front forward; makes or opens it first when it has to."""
+    document = session.active
+    if not any(member(session, document, part) for part in _PARTS):
+        return
+    view = member(session, document, product_type)
+    if view:
+        session.activate(view)
+        return
+    saved = document.cloud_file and document.cloud_file.parent.file(document.name, EXTENSIONS[product_type])
+    if saved:
+        session.open_cloud_file(saved)
+        return
+    session.add(_make(session, document, product_type), beside=document)
+
+
+def _make(session, document, product_type):
+    """A board gets the parts of the schematic; a schematic that is made for a board starts empty."""
+    if product_type == "DesignProductType":
+        return OpenDocument(document.name, product_type)
+    schematic = member(session, document, "SchematicProductType")
+    empty = {"SchematicProductType": EMPTY_SCHEMATIC, "BoardProductType": EMPTY_BOARD}[product_type]
+    made = OpenDocument(document.name, product_type, Drawing(empty.encode()))
+    if schematic and product_type == "BoardProductType":
+        update_board(made.drawing, schematic.drawing, set())
+    made.modified = True
+    return made
+
+
+def schematic_changed(session, schematic):
+    """The board follows at once, when it is open."""
+    board = member(session, schematic, "BoardProductType")
+    if board:
+        update_board(board.drawing, schematic.drawing, schematic.parts_before)
+        session.mark_modified(board)
+    schematic.parts_before = part_names(schematic.drawing)

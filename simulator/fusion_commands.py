@@ -1,0 +1,20 @@
+"""Fusion's own commands, as its buttons and menus start them; each has an id."""
+
+import electronics_design
+
+COMMANDS = {
+    "Switch3DPcbDocCmd": ("Switch to 3D PCB", lambda session: electronics_design.show(session, "DesignProductType")),
+    "SwitchPcbDocCmd": ("Switch to PCB document", lambda session: electronics_design.show(session, "BoardProductType")),
+    "SwitchSchDocCmd": (
+        "Switch to schematic document",
+        lambda session: electronics_design.show(session, "SchematicProductType"),
+    ),
+}
+
+
+def start(session, command_id):
+    """False when there is no such command. It runs when the main thread is free again, after what started it."""
+    if command_id not in COMMANDS:
+        return False
+    session.main_thread.post(lambda: COMMANDS[command_id][1](session))
+    return True

@@ -1,0 +1,59 @@
+"""Schematic and board of one design: Fusion switches between them and keeps the board in step."""
+
+from support import SCHEMATIC_FILE, FusionTest
+
+
+class ElectronicsDesign(FusionTest):
+    def setUp(self):
+        super().setUp()
+        self.open("amp.sch", SCHEMATIC_FILE)
+
+    def switch(self, command):
+        self.app.executeTextCommand(f"Commands.Start {command}")
+        self.session.main_thread.run_pending()
+
+    def on_schematic(self, line):
+        """Types it into the schematic; the board stays in front."""
+        self.app.executeTextCommand("UI.SwitchToTab 1")
+        self.app.executeTextCommand("Electron.run " + line)
+        self.app.executeTextCommand("UI.SwitchToTab 2")
+
+    def board(self):
+        """The parts, and the pads of each signal."""
+        board = self.copy().content
+        signals = {
+            signal.get("name"): sorted(f"{ref.get('element')}.{ref.get('pad')}" for ref in signal.iter("contactref"))
+            for signal in board.iterfind("signals/signal")
+        }
+        return {element.get("name") for element in board.iterfind("elements/element")}, signals
+
+    def test_the_board_is_made_and_follows_the_schematic(self):
+        self.switch("SwitchPcbDocCmd")
+        self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+        self.assertEqual(self.board(), ({"R1", "R2"}, {"MID": ["R1.2", "R2.1"], "N$1": ["R2.2"]}))
+        steps = [
+            ("ADD 'R-0603@parts' R3 (1 1)", {"R1", "R2", "R3"}, {"MID": ["R1.2", "R2.1"], "N$1": ["R2.2"]}),
+            ("ADD 'GND@parts' (2 2)", {"R1", "R2", "R3"}, {"MID": ["R1.2", "R2.1"], "N$1": ["R2.2"]}),
+            ("NAME R2 R9", {"R1", "R9", "R3"}, {"MID": ["R1.2", "R9.1"], "N$1": ["R9.2"]}),
+            ("NAME MID SIG", {"R1", "R9", "R3"}, {"SIG": ["R1.2", "R9.1"], "N$1": ["R9.2"]}),
+            ("DELETE R9", {"R1", "R3"}, {"SIG": ["R1.2"]}),
+            ("UNDO", {"R1", "R9", "R3"}, {"SIG": ["R1.2", "R9.1"], "N$1": ["R9.2"]}),
+        ]
+        for line, parts, signals in steps:
+            with self.subTest(line):
+                self.on_schematic(line)
+                self.assertEqual(self.board(), (parts, signals))
+
+    def test_switching_finds_the_view_that_is_there(self):
+        self.switch("SwitchPcbDocCmd")
+        self.switch("SwitchSchDocCmd")
+        self.assertEqual(self.app.executeTextCommand("DebugCommands.ActiveWorkspace"), "Schematic Editor")
+        self.assertEqual([document.name for document in self.app.documents], ["Untitled", "amp", "amp"])
+        with self.assertRaises(RuntimeError):
+            self.switch("NoSuchCmd")
+
+
+if __name__ == "__main__":
+    import unittest
+
+    unittest.main()
