@@ -14,6 +14,8 @@ import signal
 import socket
 import threading
 
+from desktop.dialogs import DIALOGS, FUSION_CLASS
+
 
 class DesktopLink:
     """Every method may be called on any thread."""
@@ -66,14 +68,27 @@ class DesktopLink:
         """Takes the window away, with the dialogs that it owns."""
         self._request("close_window", hwnd=hwnd)
 
-    def ask(self, title, texts, buttons, class_name="Qt683QWindowIcon", owner=None, rect=None):
+    def ask(self, title, texts, buttons, class_name=FUSION_CLASS, owner=None, rect=None):
         """Shows a modal dialog and waits; returns the pressed button, or None when the dialog was closed."""
-        pressed = queue.Queue()
         controls = [{"name": name, "role": "Button"} for name in buttons]
+        pressed, _ = self._ask(title, class_name, controls, texts, rect, owner)
+        return pressed
+
+    def ask_file(self, owner=None):
+        """Shows Windows' own Open dialog and waits; returns the path that was entered, or None."""
+        dialog = DIALOGS["file_dialog"]
+        controls = [dict(control) for control in dialog.controls]
+        controls += [{"name": name, "role": "Button"} for name in dialog.buttons]
+        pressed, values = self._ask(dialog.title, dialog.class_name, controls, [], None, owner)
+        return values["File name:"] if pressed == "Open" else None
+
+    def _ask(self, title, class_name, controls, texts, rect, owner):
+        """(pressed button, {name: value} of the fields)"""
+        answered = queue.Queue()
         with self._asking:  # A click that comes at once waits until the dialog is registered.
             hwnd = self.open_window(title, class_name, "dialog", controls, texts, rect, owner)
-            self._questions[hwnd] = pressed
-        answer = pressed.get()
+            self._questions[hwnd] = answered
+        answer = answered.get()
         del self._questions[hwnd]
         self.close_window(hwnd)
         return answer
@@ -165,10 +180,10 @@ class DesktopLink:
             question = self._questions.get(hwnd)
         if not question:
             self._input_callback(hwnd, kind, detail)
-        elif kind == "click":
-            question.put(detail)
         elif kind == "close":
-            question.put(None)
+            question.put((None, args["values"]))
+        elif kind == "click" and args["button"]:
+            question.put((detail, args["values"]))
         return {}
 
 

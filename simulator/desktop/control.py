@@ -4,6 +4,8 @@
 the running Fusion.
 """
 
+import copy
+
 from desktop import inputs
 from desktop.browser import Page
 from desktop.faults import Fault
@@ -25,7 +27,7 @@ def answer(desktop, body):
         return 200, desktop.fusion.request(do, args)
     try:
         return 200, {"success": True, **(ACTIONS[do](desktop, **args) or {})}
-    except (KeyError, TypeError, ValueError) as error:
+    except Exception as error:  # The test must see what is wrong with its wish.
         return 400, {"success": False, "error": f"{do}: {type(error).__name__}: {error}"}
 
 
@@ -36,23 +38,7 @@ def answer(desktop, body):
 def state(desktop):
     """Everything that a test may want to see."""
     with desktop.lock:
-        windows = [
-            {**desktop.windows.record(w), "texts": w.texts, "controls": w.controls, "category": w.category}
-            for w in desktop.windows
-        ]
-        return {
-            "windows": windows,
-            "foreground": desktop.windows.foreground,
-            "focusLog": desktop.windows.focus_log,
-            "touched": desktop.touched,
-            "answers": desktop.answers,
-            "taskbar": desktop.taskbar,
-            "notices": desktop.notices.notices,
-            "captions": desktop.notices.captions,
-            "tabs": [{"url": t.url, "profile": t.profile, "clicked": t.clicked} for t in desktop.browser.tabs],
-            "processes": desktop.fusion.processes(),
-            "fusionLog": str(desktop.fusion.log),
-        }
+        return copy.deepcopy(_state(desktop))
 
 
 @action
@@ -90,8 +76,13 @@ def clear_faults(desktop):
 
 
 @action
-def start_fusion(desktop, start_seconds=None, signed_out=False, environment=None, wait=0):
-    """`wait` is how many seconds it may take until the add-in listens; "ready" tells whether it does."""
+def start_fusion(desktop, start_seconds=None, signed_out=False, environment=None, addin=True, wait=0):
+    """`wait` is how many seconds it may take until the add-in listens; "ready" tells whether it does.
+
+    With `addin` Fusion finds the add-in that an earlier run of the program has installed.
+    """
+    if addin:
+        desktop.installation.install_addin()
     pid = desktop.fusion.start(start_seconds, signed_out, environment)
     return {"pid": pid, "ready": wait > 0 and desktop.fusion.wait_until_ready(wait)}
 
@@ -108,8 +99,11 @@ def kill_fusion(desktop):
 
 
 @action
-def crash_fusion(desktop, unsaved=()):
-    """`unsaved` names the documents of which Fusion leaves recovery files."""
+def crash_fusion(desktop, unsaved=None):
+    """`unsaved` names the documents of which Fusion leaves recovery files; by default all that have changes."""
+    if unsaved is None:
+        documents = desktop.fusion.request("documents", {}).get("documents", [])
+        unsaved = [document["name"] for document in documents if document["modified"]]
     return {"pids": desktop.fusion.crash(unsaved)}
 
 
@@ -166,12 +160,12 @@ def user(desktop, idle=None, click=None, close=None, hwnd=None, focus=None):
     with desktop.lock:
         windows.set_idle_seconds(idle or 0)
         if focus:
-            windows.bring_to_front(windows.find(focus), "the user")
+            windows.bring_to_front(windows.find(focus), inputs.USER)
     window = windows.find(hwnd)
     if click:
-        inputs.click(desktop, window, window.control(click), "the user")
+        inputs.click(desktop, window, window.control(click), inputs.USER)
     if close:
-        inputs.close(desktop, window, "the user")
+        inputs.close(desktop, window, inputs.USER)
 
 
 @action
@@ -216,3 +210,22 @@ def browser(desktop, profiles=None, logins=None, pages=None, extension_installed
         state.pages = state.pages if pages is None else [Page(**page) for page in pages]
         if extension_installed is not None:
             state.extension_installed = extension_installed
+
+
+def _state(desktop):
+    return {
+        "windows": [
+            {**desktop.windows.record(w), "texts": w.texts, "controls": w.controls, "category": w.category}
+            for w in desktop.windows
+        ],
+        "foreground": desktop.windows.foreground,
+        "focusLog": desktop.windows.focus_log,
+        "touched": desktop.touched,
+        "answers": desktop.answers,
+        "taskbar": desktop.taskbar,
+        "notices": desktop.notices.notices,
+        "captions": desktop.notices.captions,
+        "tabs": [{"url": t.url, "profile": t.profile, "clicked": t.clicked} for t in desktop.browser.tabs],
+        "processes": desktop.fusion.processes(),
+        "fusionLog": str(desktop.fusion.log),
+    }

@@ -5,12 +5,13 @@ from dataclasses import dataclass
 
 import clock
 
+PLACES = {"agent", "addin", "mcp", "fusion"}
 KINDS = {"drop", "refuse", "silent", "slow", "garbage", "status_500", "error"}
 
 
 @dataclass
 class Fault:
-    where: str  # "agent", "addin", "mcp" or "fusion"
+    where: str
     command: str = "*"
     kind: str = "error"
     seconds: float | None = None
@@ -18,6 +19,8 @@ class Fault:
     answer: dict | None = None
 
     def __post_init__(self):
+        if self.where not in PLACES:
+            raise ValueError(f"no faults at {self.where!r}; there are {', '.join(sorted(PLACES))}")
         if self.kind not in KINDS:
             raise ValueError(f"no fault {self.kind!r}; there are {', '.join(sorted(KINDS))}")
 

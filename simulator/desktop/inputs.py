@@ -8,6 +8,8 @@ from desktop.dialogs import RESTARTING_BUTTONS
 
 INVOKABLE_ROLES = {"Button", "TabItem", "TreeItem", "ListItem", "MenuItem", "Hyperlink", "CheckBox", "RadioButton"}
 
+USER = "the user"
+
 
 class NotResponding(Exception):
     """The window's process doesn't answer UI Automation."""
@@ -19,7 +21,7 @@ def click(desktop, window, control, by):
         raise NotResponding(window.title)
     touch(desktop, window, by, control["name"])
     if window.answered_by_fusion:
-        _tell_fusion(desktop, window, "click", control["name"])
+        _tell_fusion(desktop, window, "click", control["name"], control["role"] == "Button")
     elif control["role"] == "Button" and window.role == "dialog" and not window.stubborn:
         _answer(desktop, window, control["name"])
 
@@ -76,16 +78,18 @@ def press_key(desktop, window, key, by):
 
 
 def touch(desktop, window, by, detail):
-    if window.foreign:
+    """Keeps a record of what is done to other programs' windows, unless the user does it himself."""
+    if window.foreign and by != USER:
         with desktop.lock:
             desktop.touched.append({"hwnd": window.hwnd, "title": window.title, "by": by, "detail": detail})
 
 
-def _tell_fusion(desktop, window, kind, detail):
+def _tell_fusion(desktop, window, kind, detail, button=False):
+    """The process decides what happens. A dialog that it closes is gone when this returns."""
     values = {control["name"]: control["value"] for control in window.controls if "value" in control}
-    args = {"hwnd": window.hwnd, "kind": kind, "detail": detail, "values": values}
+    args = {"hwnd": window.hwnd, "kind": kind, "detail": detail, "values": values, "button": button}
     answer = desktop.fusion.deliver(window.pid, "input", args)
-    if answer is not None and window.role == "dialog" and kind in ("click", "close"):
+    if answer is not None and window.role == "dialog" and (button or kind == "close"):
         desktop.wait_window_gone(window.hwnd, 0.2)
 
 
