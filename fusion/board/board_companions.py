@@ -1,6 +1,6 @@
 """What the check engine reads beside the board model, as far as the EAGLE board holds it."""
 
-from board_geometry import Placement, degrees_within_turn, number, rounded, rounded_point
+from board_geometry import Placement, bounds, degrees_within_turn, number, rounded, rounded_point
 from board_parts import body_box, mirrored_layer, read_parts
 from board_rules import DesignRules
 
@@ -129,16 +129,22 @@ def _part_label(part, attribute, text):
 
 def _label(label, text, place, side):
     size = number(label, "size", 1.27)
-    x, y = rounded_point(_lower_left(label.get("align", "bottom-left"), size, len(text), place))
-    return {"text": text, "x": x, "y": y, "size": size, "rotation": degrees_within_turn(place.degrees), "side": side}
-
-
-def _lower_left(align, size, characters, place):
-    """Where the text would be anchored if it were aligned at its lower left, as its readers take it to be."""
-    width = size * max(characters, 1) * 0.8
-    across = width if "right" in align else 0.0 if "left" in align else width / 2
-    up = size if "top" in align else 0.0 if "bottom" in align else size / 2
-    return place.point((-across, -up))
+    width = size * max(len(text), 1) * 0.8
+    align = label.get("align", "bottom-left")
+    left = -width if "right" in align else 0.0 if "left" in align else -width / 2
+    low = -size if "top" in align else 0.0 if "bottom" in align else -size / 2
+    # Readers take a text to be aligned at its lower left, so it is told that way.
+    x, y = rounded_point(place.point((left, low)))
+    corners = [place.point((left + w, low + h)) for w in (0.0, width) for h in (0.0, size)]
+    return {
+        "text": text,
+        "x": x,
+        "y": y,
+        "size": size,
+        "rotation": degrees_within_turn(place.degrees),
+        "side": side,
+        "box": [round(c, 3) for c in bounds(corners)],
+    }
 
 
 def netlist(board):

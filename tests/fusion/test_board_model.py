@@ -168,6 +168,9 @@ class Companions(unittest.TestCase):
         part = board(package=text + outline, element='x="5" y="5"')["silk"]["components"][0]
         self.assertEqual(part["body"], [4, 4, 6, 6])
         self.assertEqual((part["name"]["x"], part["name"]["y"]), (5.2, 6.5), "as if aligned at its lower left")
+        self.assertEqual(part["name"]["box"], [5.2, 6.5, 6.8, 7.5])
+        below = board(package=text, element='x="5" y="5" rot="MR90"')["silk"]["components"][0]
+        self.assertEqual((below["name"]["side"], below["name"]["box"]), ("bottom", [2.5, 3.2, 3.5, 4.8]))
         self.assertTrue(part["name"]["shown"])
         self.assertFalse(part["comment"]["shown"])
 

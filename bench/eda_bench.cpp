@@ -1,0 +1,170 @@
+// The check engine on a board of 3,000 pads and 5,000 tracks. Each check should
+// stay well under a second.
+
+#include <benchmark/benchmark.h>
+
+#include <random>
+#include <string>
+
+#include "core/base/json.h"
+#include "eda-checks/engine.h"
+
+namespace {
+
+constexpr double kWidth = 160, kHeight = 110;
+constexpr int kNets = 600;
+
+class BoardMaker {
+ public:
+  /// 20 chips of 50 pads and 1,000 parts of 2 pads, in rows on both sides.
+  Json input() {
+    for (int i = 0; i < 20; ++i) add_chip(i);
+    for (int i = 0; i < 1000; ++i) add_small_part(i);
+    for (int i = 0; i < 5000; ++i) add_track();
+    for (int i = 0; i < 1500; ++i) add_via();
+    Json nets = Json::array();
+    for (int i = 0; i < kNets; ++i) nets.push_back(net_name(i));
+    const Json corners = Json::array({Json::array({0.0, 0.0}), Json::array({kWidth, 0.0}),
+                                      Json::array({kWidth, kHeight}), Json::array({0.0, kHeight})});
+    const Json board = Json::object({{"units", "mm"},
+                                     {"outline", corners},
+                                     {"tracks", tracks_},
+                                     {"vias", vias_},
+                                     {"pads", pads_},
+                                     {"components", components_},
+                                     {"nets", nets},
+                                     {"revision", "1"}});
+    return Json::object({{"board", board},
+                         {"stack", Json::object({{"copperLayers", 4}})},
+                         {"bodies", Json::object({{"bodies", bodies_}})},
+                         {"silk", Json::object({{"components", silk_}})}});
+  }
+
+ private:
+  static std::string net_name(int i) { return i == 0 ? "GND" : i == 1 ? "3V3" : "N" + std::to_string(i); }
+
+  int any(int count) { return std::uniform_int_distribution<int>(0, count - 1)(random_); }
+  double any(double most) { return std::uniform_real_distribution<double>(0, most)(random_); }
+  std::string any_net() { return net_name(any(10) < 4 ? any(2) : any(kNets)); }  // supplies are crowded
+
+  void add_part(const std::string& ref, double x, double y, bool bottom, double half_width, double half_height) {
+    const char* side = bottom ? "bottom" : "top";
+    components_.push_back(Json::object(
+        {{"ref", ref}, {"x", x}, {"y", y}, {"rotation", 0.0}, {"side", side}, {"pattern", "P"}, {"value", "1k"}}));
+    const double x0 = x - half_width, x1 = x + half_width, y0 = y - half_height, y1 = y + half_height;
+    bodies_.push_back(Json::object(
+        {{"ref", ref}, {"x0", x0}, {"y0", y0}, {"x1", x1}, {"y1", y1}, {"z0", 0.0}, {"z1", 1.0}, {"side", side}}));
+    const Json label = Json::object({{"text", ref},
+                                     {"x", x0},
+                                     {"y", y1},
+                                     {"size", 1.0},
+                                     {"rotation", 0.0},
+                                     {"shown", true},
+                                     {"box", Json::array({x0, y1, x0 + 3, y1 + 1})}});
+    silk_.push_back(
+        Json::object({{"ref", ref}, {"side", side}, {"body", Json::array({x0, y0, x1, y1})}, {"name", label}}));
+  }
+
+  void add_pad(const std::string& ref, int name, double x, double y, double w, double h, bool bottom) {
+    pads_.push_back(Json::object({{"ref", ref},
+                                  {"name", std::to_string(name)},
+                                  {"x", x},
+                                  {"y", y},
+                                  {"sizeX", w},
+                                  {"sizeY", h},
+                                  {"rotation", 0.0},
+                                  {"layer", bottom ? "B.Cu" : "F.Cu"},
+                                  {"drill", 0.0},
+                                  {"net", any_net()},
+                                  {"shape", "rect"}}));
+  }
+
+  void add_chip(int i) {
+    const std::string ref = "U" + std::to_string(i + 1);
+    const double x = 12 + 15 * (i % 10), y = 10 + 14 * (i / 10);
+    add_part(ref, x, y, false, 4.5, 6.5);
+    for (int pad = 0; pad < 50; ++pad) {
+      const int row = pad % 25;
+      add_pad(ref, pad + 1, pad < 25 ? x - 4 : x + 4, y - 6 + 0.5 * row, 1, 0.3, false);
+    }
+  }
+
+  void add_small_part(int i) {
+    const std::string ref = (i % 2 ? "C" : "R") + std::to_string(i + 1);
+    const bool bottom = i >= 600;
+    const double x = 3 + 4 * (i % 39), y = bottom ? 4 + 5 * (i / 39 - 15) : 36 + 4 * (i / 39);
+    add_part(ref, x, y, bottom, 1, 0.5);
+    add_pad(ref, 1, x - 0.75, y, 0.8, 0.9, bottom);
+    add_pad(ref, 2, x + 0.75, y, 0.8, 0.9, bottom);
+  }
+
+  Json point(double x, double y) { return Json::object({{"x", x}, {"y", y}}); }
+
+  void add_track() {
+    static constexpr const char* kLayers[] = {"F.Cu", "In1.Cu", "In2.Cu", "B.Cu"};
+    const double x = any(kWidth - 6), y = any(kHeight - 6);
+    tracks_.push_back(Json::object({{"start", point(x, y)},
+                                    {"end", point(x + any(5.0), y + any(5.0))},
+                                    {"width", 0.15},
+                                    {"layer", kLayers[any(4)]},
+                                    {"net", any_net()}}));
+  }
+
+  void add_via() {
+    vias_.push_back(Json::object(
+        {{"position", point(any(kWidth), any(kHeight))}, {"size", 0.5}, {"drill", 0.25}, {"net", any_net()}}));
+  }
+
+  std::mt19937 random_{1};
+  Json pads_ = Json::array(), components_ = Json::array(), bodies_ = Json::array(), silk_ = Json::array();
+  Json tracks_ = Json::array(), vias_ = Json::array();
+};
+
+const Json& board_input() {
+  static const Json input = BoardMaker().input();
+  return input;
+}
+
+void read_board(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(eda::read_board(board_input()["board"]));
+}
+BENCHMARK(read_board)->Unit(benchmark::kMillisecond);
+
+struct CheckCase {
+  const char* name;
+  const char* args;
+};
+
+const CheckCase kChecks[] = {
+    {"board_report", "{}"},
+    {"check_clearance", "{}"},
+    {"check_clearance", R"({"mode": "pads"})"},
+    {"check_orientation", "{}"},
+    {"find_space", R"({"near": "U1", "part": "C2"})"},
+    {"height_check", "{}"},
+    {"place_decoupling", R"({"ic": "U1"})"},
+    {"placement_check", "{}"},
+    {"plan_fanout", R"({"ref": "U1"})"},
+    {"review_board", R"({"gridMm": 0.5})"},
+    {"silk_designators", "{}"},
+};
+
+void run_check(benchmark::State& state, const CheckCase& check) {
+  Json input = board_input();
+  input.set("args", parse_json(check.args).value());
+  for (auto _ : state) {
+    const Json answer = eda::engine_run(check.name, input, {});
+    if (!answer["success"].is_true()) state.SkipWithError(answer["error"].as_text().substr(0, 60).c_str());
+  }
+}
+
+const bool kRegistered = [] {
+  for (const CheckCase& check : kChecks) {
+    benchmark::RegisterBenchmark((std::string(check.name) + check.args).c_str(), [&check](benchmark::State& state) {
+      run_check(state, check);
+    })->Unit(benchmark::kMillisecond);
+  }
+  return true;
+}();
+
+}  // namespace
