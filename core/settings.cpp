@@ -20,7 +20,12 @@ std::optional<Json> prefs_get(const std::filesystem::path& settings_dir, std::st
 }
 
 std::string prefs_set(const std::filesystem::path& settings_dir, std::string_view key, const Json& value) {
-  return update_json_file(settings_dir / kFile, [&](Json& prefs) { prefs.set(key, value); });
+  return prefs_change(settings_dir, key, [&](Json& stored) { stored = value; });
+}
+
+std::string prefs_change(const std::filesystem::path& settings_dir, std::string_view key,
+                         const std::function<void(Json&)>& change) {
+  return update_json_file(settings_dir / kFile, [&](Json& prefs) { change(prefs.member(key)); });
 }
 
 bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback) {

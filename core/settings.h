@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,6 +16,9 @@ std::optional<Json> prefs_get(const std::filesystem::path& settings_dir, std::st
 Json prefs_all(const std::filesystem::path& settings_dir);
 /// Null is stored as null. Empty on success, else what went wrong.
 std::string prefs_set(const std::filesystem::path& settings_dir, std::string_view key, const Json& value);
+/// Lets `change` edit the key's value, null when it is missing, while nobody else writes.
+std::string prefs_change(const std::filesystem::path& settings_dir, std::string_view key,
+                         const std::function<void(Json& value)>& change);
 /// Missing and null give the fallback; 0 and "" are false, other values true.
 bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback);
 /// For switches that are on unless somebody turned them off: false only for the JSON value false.

@@ -1,0 +1,25 @@
+// Whose document is it? The program opens and creates many documents in Fusion
+// and remembers them by name, so that everybody who closes or discards one can
+// ask first. What isn't known here belongs to the user.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// The name under which a document is remembered: the last part of a path,
+/// without the extension of a design file, in lower case.
+std::string bridge_doc_key(std::string_view name_or_path);
+
+/// Remembers a document as the program's own. Only the last 24 stay.
+void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path);
+
+/// Whether a document is the program's own scratch, by its name as Fusion lists
+/// it ("Amp v3*"): the entry that says so, or nothing when it is the user's.
+std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir, std::string_view document_name);
+
+/// The same for the document that a save prompt is about. A prompt whose text
+/// names none is about the active document, which the main window's title names.
+std::optional<std::string> bridge_doc_in_prompt(const std::filesystem::path& settings_dir, std::string_view prompt,
+                                                std::string_view main_window_title = {});
