@@ -8,25 +8,31 @@
 #include <fstream>
 #include <iterator>
 
+#include "core/base/text.h"
+#include "lbr/copy_footprint.h"
+#include "lbr/extract_part.h"
 #include "lbr/new_library.h"
+#include "lbr/preflight.h"
 #include "lbr/xml.h"
 
 namespace {
 
+/// 1000 footprints with 40 pads each, and a component on each.
 std::string made_up_library() {
-  lbr::LbrElement root = lbr::lbr_parse(lbr::lbr_new_library_xml(lbr::kNewLibraryDescription));
-  lbr::LbrElement& packages = lbr::lbr_container_elem(lbr::lbr_library_elem(root), "packages");
+  std::string packages = "<packages>\n";
+  std::string devicesets = "<devicesets>\n";
   for (int p = 0; p < 1000; ++p) {
-    lbr::LbrElement& package =
-        packages.children.emplace_back(lbr::lbr_element_with_attrs("package", {{"name", "P" + std::to_string(p)}}));
-    for (int i = 0; i < 40; ++i) {
-      const std::string x = lbr::lbr_fmt_num(i * 1.27);
-      package.children.push_back(lbr::lbr_element_with_attrs(
-          "smd", {{"name", std::to_string(i)}, {"x", x}, {"y", "0"}, {"dx", "0.6"}, {"dy", "1.55"}, {"layer", "1"}}));
-      package.children.back().tail = "\n";
-    }
+    const std::string number = std::to_string(p);
+    std::string pads;
+    for (int i = 0; i < 40; ++i)
+      pads += fill("<smd name=\"{}\" x=\"{}\" y=\"0\" dx=\"0.6\" dy=\"1.55\" layer=\"1\"/>\n",
+                   {std::to_string(i), lbr::lbr_fmt_num(i * 1.27)});
+    packages += fill("<package name=\"P{}\">\n{}</package>\n", {number, pads});
+    devicesets += fill("<deviceset name=\"U{}\"><devices><device name=\"\" package=\"P{}\"/></devices></deviceset>\n",
+                       {number, number});
   }
-  return lbr::lbr_to_xml(root);
+  return fill_names(lbr::lbr_new_library_xml(lbr::kNewLibraryDescription),
+                    {{"<packages>\n", packages}, {"<devicesets>\n", devicesets}});
 }
 
 const std::string& library_text() {
@@ -58,5 +64,30 @@ void read_and_write_library(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(lbr::lbr_to_xml(lbr::lbr_parse(library_text())));
 }
 BENCHMARK(read_and_write_library)->Unit(benchmark::kMillisecond);
+
+/// What an editing verb does to the text: edit, then check before writing.
+void edit_and_check_library(benchmark::State& state) {
+  const lbr::LbrElement root = lbr::lbr_parse(library_text());
+  const auto packages = lbr::lbr_find_all_named(lbr::lbr_find_deep(root, "packages")->children, "package");
+  for (auto _ : state) {
+    const lbr::LbrEdit edit = lbr::lbr_copy_footprint(library_text(), std::nullopt, packages.at(0), "a new name");
+    benchmark::DoNotOptimize(lbr::lbr_preflight_text(edit.text));
+  }
+}
+BENCHMARK(edit_and_check_library)->Unit(benchmark::kMillisecond);
+
+void split_library(benchmark::State& state) {
+  for (auto _ : state) {
+    std::size_t parts = 0, bytes = 0;
+    lbr::lbr_extract_part(library_text(), ".", [&](const std::string&, std::string_view text) {
+      ++parts;
+      bytes += text.size();
+      return "";
+    });
+    state.counters["parts"] = static_cast<double>(parts);
+    state.counters["MB"] = static_cast<double>(bytes) / 1e6;
+  }
+}
+BENCHMARK(split_library)->Unit(benchmark::kMillisecond);
 
 }  // namespace

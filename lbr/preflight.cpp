@@ -153,7 +153,7 @@ std::string read_file(const fs::path& path) {
 
 LbrPreflightReport lbr_preflight(const std::string& path) {
   LbrPreflightReport report;
-  const fs::path file(std::u8string(path.begin(), path.end()));
+  const fs::path file(path);
   std::error_code problem;
   const fs::file_status status = fs::status(file, problem);
   const std::uintmax_t bytes = fs::is_regular_file(status) ? fs::file_size(file, problem) : 0;

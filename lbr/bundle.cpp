@@ -1,0 +1,82 @@
+#include "lbr/bundle.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "core/base/text.h"
+
+namespace lbr {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class FolderWalk {
+ public:
+  explicit FolderWalk(std::vector<std::string>& files) : files_(files) {}
+
+  void run(const fs::path& folder) {
+    enter(folder);
+    // Links come last, so that a folder is found under its own name where it has one here.
+    for (std::size_t i = 0; i < links_.size(); ++i) enter(fs::path(links_[i]));
+  }
+
+ private:
+  void enter(const fs::path& folder) {
+    std::error_code problem;
+    const fs::path real = fs::canonical(folder, problem);
+    if (problem || !visited_.insert(real).second) return;
+    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem)) {
+      std::error_code ignored;
+      if (!entry->is_directory(ignored)) {
+        files_.push_back(to_utf8(entry->path().string()));
+      } else if (entry->is_symlink(ignored)) {
+        links_.push_back(entry->path());
+      } else {
+        enter(entry->path());
+      }
+    }
+  }
+
+  std::vector<std::string>& files_;
+  std::vector<fs::path> links_;
+  std::set<fs::path> visited_;
+};
+
+}  // namespace
+
+LbrBundleScan lbr_scan_bundle_dir(const std::string& folder) {
+  std::vector<std::string> files;
+  lbr_collect_files(folder, files);
+  std::ranges::sort(files);
+
+  LbrBundleScan scan;
+  for (const std::string& file : files) {
+    const std::string path = ascii_lower(file);
+    if (path.ends_with(".lbr")) scan.libraries.push_back(file);
+    if (path.ends_with(".step") || path.ends_with(".stp")) scan.step_models.push_back(file);
+  }
+  std::ranges::stable_sort(scan.libraries, {}, [](const std::string& path) {
+    return std::ranges::count(path, static_cast<char>(fs::path::preferred_separator));
+  });
+  if (!scan.libraries.empty()) scan.primary_library = scan.libraries.front();
+  return scan;
+}
+
+void lbr_collect_files(const std::string& folder, std::vector<std::string>& files) { FolderWalk(files).run(folder); }
+
+std::string lbr_file_stem(std::string_view path) {
+  const std::string_view name = path.substr(path.find_last_of("/\\") + 1);
+  const std::size_t dot = name.rfind('.');
+  return std::string(dot == 0 ? name : name.substr(0, dot));
+}
+
+std::vector<std::string> lbr_names_not_in(const std::vector<std::string>& list, const std::vector<std::string>& other) {
+  std::vector<std::string> rest;
+  std::ranges::copy_if(list, std::back_inserter(rest),
+                       [&](const std::string& name) { return std::ranges::find(other, name) == other.end(); });
+  return rest;
+}
+
+}  // namespace lbr

@@ -1,0 +1,59 @@
+#include "lbr/bundle.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+using namespace lbr;
+
+namespace {
+
+using Paths = std::vector<std::string>;
+
+class Bundle : public testing::Test {
+ protected:
+  Bundle() {
+    for (const char* name : {"Lib.lbr", "A.LBR", "x.lbr.bak", "QFN.stp", "0/old/Lib.lbr", "models/SOIC8.STEP"}) {
+      std::filesystem::create_directories((folder_ / name).parent_path());
+      std::ofstream(folder_ / name).put('x');
+    }
+  }
+  ~Bundle() override { std::filesystem::remove_all(folder_); }
+
+  std::string path(const char* name) const { return (folder_ / name).string(); }
+
+  const std::filesystem::path folder_ = std::filesystem::path(testing::TempDir()) / "bundle-test";
+};
+
+TEST_F(Bundle, HoldsLibrariesAndModels) {
+  const LbrBundleScan scan = lbr_scan_bundle_dir(folder_.string());
+  EXPECT_EQ(scan.libraries, (Paths{path("A.LBR"), path("Lib.lbr"), path("0/old/Lib.lbr")}));
+  EXPECT_EQ(scan.primary_library, path("A.LBR"));
+  EXPECT_EQ(scan.step_models, (Paths{path("QFN.stp"), path("models/SOIC8.STEP")}));
+}
+
+TEST_F(Bundle, MayLinkToItself) {
+  std::filesystem::create_directory_symlink(folder_, folder_ / "models/up");
+  std::filesystem::create_directory_symlink(folder_ / "models", folder_ / "a-link");
+  EXPECT_EQ(lbr_scan_bundle_dir(folder_.string()).step_models, (Paths{path("QFN.stp"), path("models/SOIC8.STEP")}));
+}
+
+TEST_F(Bundle, MayBeMissing) {
+  const LbrBundleScan scan = lbr_scan_bundle_dir(path("nowhere"));
+  EXPECT_TRUE(scan.libraries.empty() && scan.step_models.empty() && !scan.primary_library);
+}
+
+TEST(lbr_file_stem, DropsFolderAndExtension) {
+  const std::pair<const char*, const char*> cases[] = {{"C:\\bundle\\models\\SOIC8.step", "SOIC8"},
+                                                       {"models/QFN-16.stp", "QFN-16"},
+                                                       {"a.b.step", "a.b"},
+                                                       {".step", ".step"},
+                                                       {"noext", "noext"},
+                                                       {"dir.old\\file", "file"}};
+  for (const auto& [path, stem] : cases) EXPECT_EQ(lbr_file_stem(path), stem);
+}
+
+TEST(lbr_names_not_in, KeepsTheOrder) { EXPECT_EQ(lbr_names_not_in({"a", "b", "c", "b"}, {"b"}), (Paths{"a", "c"})); }
+
+}  // namespace
