@@ -131,7 +131,8 @@ class Cloud(CommandsTest):
                 self.ask("close_document", name="Amplifier")
         missing = self.refused("open_cloud_file", fileName="Amplifier", fileExtension="fprj")
         self.assertIn("not found", missing["error"])
-        self.assertEqual(self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")["errorCode"], "file_not_found")
+        missing = self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")
+        self.assertEqual(missing["errorCode"], "file_not_found")
 
     def test_folders_and_searches(self):
         self.assertFalse(self.ask("create_cloud_folder", folderName="A/B")["existed"])
@@ -147,7 +148,8 @@ class Cloud(CommandsTest):
 
     def test_clean_up_deletes_only_what_the_program_made(self):
         files = {}
-        for name, descriptions in [("ours", ["Saved by Zurn"]), ("edited", ["Imported by Zurn", "my fix"]), ("open", ["Zurn"])]:
+        saves = [("ours", ["Saved by Zurn"]), ("edited", ["Imported by Zurn", "my fix"]), ("open", ["Zurn"])]
+        for name, descriptions in saves:
             self.open(f"{name}.sch", SCHEMATIC_FILE)
             for description in descriptions:
                 files[name] = self.ask("save_to_cloud", description=description)["fileId"]
@@ -164,7 +166,8 @@ class Sources(CommandsTest):
         self.open("amp.sch", SCHEMATIC_FILE)
         path = self.ask("export_eagle_source", outputPath=str(self.home / "new/copy.sch"))["path"]
         self.assertIn(b'<part name="R1"', Path(path).read_bytes())
-        self.assertEqual(self.refused("export_eagle_source", outputPath=f"{self.home}/x.brd")["errorCode"], "view_not_open")
+        missing = self.refused("export_eagle_source", outputPath=f"{self.home}/x.brd")
+        self.assertEqual(missing["errorCode"], "view_not_open")
 
     def test_board_facts(self):
         self.open("amp.brd", BOARD_FILE)
@@ -178,8 +181,8 @@ class Sources(CommandsTest):
         )
         rules = self.ask("set_design_rules", action="show")
         self.assertEqual((rules["description"], rules["rules"]["msWidth"]), ("My 'rules'", "0.15mm"))
-        exported = Path(self.ask("set_design_rules", action="export", outputPath=f"{self.home}/r.dru")["path"]).read_text()
-        self.assertIn("msWidth = 0.15mm\n", exported)
+        exported = self.ask("set_design_rules", action="export", outputPath=f"{self.home}/r.dru")
+        self.assertIn("msWidth = 0.15mm\n", Path(exported["path"]).read_text())
 
     def test_without_a_design_the_answer_says_what_is_open(self):
         self.open("parts.lbr", LIBRARY_FILE)

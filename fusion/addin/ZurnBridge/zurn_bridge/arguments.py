@@ -22,7 +22,8 @@ def texts(args, *keys):
     """The texts of a list, or one text as a list; at least one."""
     for key in keys:
         given = args.get(key)
-        found = [one for one in (given if isinstance(given, list) else [given]) if isinstance(one, str) and one.strip()]
+        given = given if isinstance(given, list) else [given]
+        found = [one for one in given if isinstance(one, str) and one.strip()]
         if found:
             return found
     raise CommandFailed(f"{keys[0]} is required: a list of texts.", "bad_args")
@@ -44,8 +45,8 @@ def existing_file(args, *keys):
 def output_path(args, default=None):
     """`outputPath` with forward slashes; its folder exists afterwards, and no file of that name does.
 
-    So a file that is there afterwards is the new one, and Fusion never asks whether to replace it. `default` is the name
-    of a file in the temporary folder.
+    So a file that is there afterwards is the new one, and Fusion never asks whether to replace it. `default` is the
+    name of a file in the temporary folder.
     """
     path = text(args, "outputPath", default=None if default else REQUIRED)
     path = plain_path(path or os.path.join(folders.temp_folder(), "zurn-fusion", default))

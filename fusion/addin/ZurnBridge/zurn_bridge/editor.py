@@ -6,9 +6,9 @@ from . import documents
 from .replies import CommandFailed
 
 # Without a position these wait for a click of the mouse, and the editor with them.
-NEED_A_POSITION = set(
-    "ADD ARC BUS CIRCLE COPY HOLE INVOKE JUNCTION LABEL MOVE NET PAD PASTE PIN POLYGON RECT ROUTE SMD TEXT VIA WIRE".split()
-)
+NEED_A_POSITION = """
+    ADD ARC BUS CIRCLE COPY HOLE INVOKE JUNCTION LABEL MOVE NET PAD PASTE PIN POLYGON RECT ROUTE SMD TEXT VIA WIRE
+""".split()
 
 
 def run(app, line, confirm=None):

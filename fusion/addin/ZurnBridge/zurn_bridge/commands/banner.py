@@ -1,7 +1,7 @@
 """The banner in Fusion's window that tells the user what the program does.
 
-    activity_banner  action "show", "update" or "hide"; title, detail, percent, etaSec, tone "working", "done" or "failed"
-                     -> visible
+    activity_banner  action "show", "update" or "hide"; title, detail, percent, etaSec,
+                     tone "working", "done" or "failed" -> visible
 """
 
 import json

@@ -4,7 +4,7 @@
                    copperLayers}
     detect_layers  layerCount: copper layers
     set_design_rules
-                   action "apply" (default): druPath? (a .edru or .dru file; else the JLCPCB rules for the board's layers)
+                   action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
                    action "show": the rules in force; action "export": outputPath, a .dru file
                    -> activeWorkspace, description, rules {name: value} (show), path (apply, export)
     export_board_image

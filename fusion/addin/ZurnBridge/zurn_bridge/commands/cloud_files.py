@@ -104,7 +104,8 @@ def walk_cloud_tree(app, args):
 
 def search_cloud_files(app, args):
     query = arguments.text(args, "query").strip().casefold()
-    return found_files(roots(app, args), lambda file: query in file.name.casefold(), arguments.number(args, "limit", 50))
+    limit = arguments.number(args, "limit", 50)
+    return found_files(roots(app, args), lambda file: query in file.name.casefold(), limit)
 
 
 def list_installed_libraries(app, args):

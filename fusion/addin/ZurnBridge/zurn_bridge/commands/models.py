@@ -1,7 +1,7 @@
 """3D designs: models in and out, their bodies, and pictures of the viewport.
 
-    import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees -> activeDocument, ...: a new design. With a
-                     place or a turn, the model is one component that stands so
+    import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees -> activeDocument, activeWorkspace,
+                     productType of the new design. With a place or a turn, the model is one component that stands so
     export_step      outputPath -> path, fileSize
     export_stl       outputPath -> path, fileSize
     export_dxf       outputPath, sketch? (else the first) -> path, sketch. Board layers as DXF are another verb's work
@@ -77,7 +77,8 @@ def export_stl(app, args):
 
 def export_dxf(app, args):
     if documents.product_type(app.activeDocument) in documents.ELECTRONICS:
-        raise CommandFailed("Name the board's layers to export them.", "bad_args", 'For example layers ["F.Cu", "B.Cu"].')
+        hint = 'For example layers ["F.Cu", "B.Cu"].'
+        raise CommandFailed("Name the board's layers to export them.", "bad_args", hint)
     name = arguments.text(args, "sketch", default=None)
     sketch = next((one for one in design(app).rootComponent.sketches if name in (None, one.name)), None)
     if not sketch:
@@ -102,7 +103,7 @@ def inspect_bodies(app, args):
 
 def body_row(component, body):
     box = body.boundingBox
-    low, high = ([round(value * MM, 3) for value in (point.x, point.y, point.z)] for point in (box.minPoint, box.maxPoint))
+    low, high = millimetres(box.minPoint), millimetres(box.maxPoint)
     return {
         "name": body.name,
         "component": component,
@@ -115,11 +116,15 @@ def body_row(component, body):
     }
 
 
+def millimetres(point):
+    return [round(value * MM, 3) for value in (point.x, point.y, point.z)]
+
+
 def take_screenshot(app, args):
     path = arguments.output_path(args, f"viewport-{int(clock.now() * 1000)}.png")
     if documents.product_type(app.activeDocument) == documents.MODEL:
-        width, height = (int(arguments.number(args, key, default)) for key, default in (("width", 1600), ("height", 1000)))
-        return exported(path, app.activeViewport.saveAsImageFile(path, width, height))
+        size = [int(arguments.number(args, key, default)) for key, default in (("width", 1600), ("height", 1000))]
+        return exported(path, app.activeViewport.saveAsImageFile(path, *size))
     editor.require_editor(app)
     editor.run(app, f"EXPORT IMAGE {editor.word(path)} WINDOW 150;")
     return exported(path, True)

@@ -30,7 +30,7 @@ def source_document(app, args, extension):
     name = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find(app, name) if name else documents.active(app)
     if documents.product_type(document) not in eagle.FORMS:
-        raise CommandFailed(f"'{document.name}' has no EAGLE source: show a schematic, board or library.", "no_eagle_source")
+        raise CommandFailed(f"'{document.name}' is no schematic, board or library.", "no_eagle_source")
     return document
 
 

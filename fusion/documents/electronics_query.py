@@ -1,0 +1,101 @@
+"""Lists what is placed in the open electronics design. Sent after open_design.py.
+
+handle(app, {entity, fields, limit, documentName or expectDocument (else the design in front)}) -> items, total
+  entity "Instance": the symbols on the schematic's sheets; "Element": the parts on the board
+  fields: which of name, value, x, y, rotation, library, package and, for the schematic, sheet, gate, for the board,
+  side; all when absent. Millimetres and degrees.
+"""
+
+import os
+import re
+import tempfile
+import xml.etree.ElementTree as ElementTree
+import zipfile
+
+ENTITIES = {"instance": "schematic", "element": "board"}
+EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}
+
+
+def handle(app, args, action):
+    try:
+        kind = ENTITIES.get(str(args.get("entity")).lower())
+        if not kind:
+            raise Refused("bad_args", "entity is Instance (schematic) or Element (board)")
+        documents = design_documents(app, args)
+        if kind not in documents:
+            raise Refused(f"no_{kind}", f"The design has no {kind} open")
+        drawing = read_drawing(app, documents[kind], kind)
+    except Refused as refused:
+        return refused.answer
+    rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
+    limit = args.get("limit") if isinstance(args.get("limit"), int) else 1000
+    fields = args.get("fields")
+    items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
+    return {"success": True, "documentName": documents[kind].name, "items": items, "total": len(rows)}
+
+
+def read_drawing(app, document, kind):
+    """The parsed content of a fresh copy; the tab that was in front comes back."""
+    copied, extension = EXTENSIONS[kind]
+    before = app.activeDocument
+    with tempfile.TemporaryDirectory(prefix="zurn-query-", ignore_cleanup_errors=True) as folder:
+        path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
+        try:
+            if document != before:
+                show_tab(app, document)
+            app.executeTextCommand(f"Document.CopyToDesktop {path}")
+        finally:
+            if document != before:
+                show_tab(app, before)
+        with zipfile.ZipFile(path) as archive:
+            names = [name for name in archive.namelist() if name.lower().endswith(extension)]
+            if len(names) != 1:
+                raise Refused("invalid_file", f"Expected one {extension} in Fusion's copy, found {len(names)}")
+            return ElementTree.fromstring(archive.read(names[0])).find("drawing")
+
+
+def instances(drawing):
+    schematic = drawing.find("schematic")
+    parts = {part.get("name"): part for part in schematic.findall("parts/part")}
+    for number, sheet in enumerate(schematic.findall("sheets/sheet"), 1):
+        for instance in sheet.findall("instances/instance"):
+            part = parts[instance.get("part")]
+            # A part without a value of its own shows its device.
+            value = part.get("value", part.get("deviceset") + part.get("device", ""))
+            yield {
+                **placement(instance),
+                "name": part.get("name"),
+                "value": value,
+                "library": part.get("library"),
+                "package": package_of(schematic, part),
+                "sheet": number,
+                "gate": instance.get("gate"),
+            }
+
+
+def package_of(schematic, part):
+    for library in schematic.findall("libraries/library"):
+        if library.get("name") == part.get("library") and library.get("urn") == part.get("library_urn"):
+            for deviceset in library.findall("devicesets/deviceset"):
+                if deviceset.get("name") == part.get("deviceset"):
+                    for device in deviceset.findall("devices/device"):
+                        if device.get("name", "") == part.get("device", ""):
+                            return device.get("package")
+    return None
+
+
+def elements(drawing):
+    for element in drawing.findall("board/elements/element"):
+        yield {
+            **placement(element),
+            "name": element.get("name"),
+            "value": element.get("value", ""),
+            "library": element.get("library"),
+            "package": element.get("package"),
+            "side": "bottom" if "M" in element.get("rot", "") else "top",
+        }
+
+
+def placement(placed):
+    turn = re.search(r"R([\d.]+)", placed.get("rot", ""))
+    return {"x": float(placed.get("x")), "y": float(placed.get("y")), "rotation": float(turn[1]) if turn else 0.0}

@@ -1,0 +1,96 @@
+"""The documents of an open electronics design, and waiting, for the modules that are sent to Fusion after this one.
+
+In Fusion a design's project, schematic, 2D board and 3D board are documents of their own, each in its own tab.
+"""
+
+import os
+import time
+
+import adsk
+
+CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
+
+KINDS = {
+    "EcadDesignProductType": "project",
+    "SchematicProductType": "schematic",
+    "BoardProductType": "board",
+    "DesignProductType": "model",
+}
+
+
+class Refused(Exception):
+    """Ends an action with a failure answer."""
+
+    def __init__(self, code, error, **more):
+        super().__init__(error)
+        self.answer = {"success": False, "errorCode": code, "error": error, **more}
+
+
+def kind_of(document):
+    """"project", "schematic", "board", "model", or None for anything else."""
+    try:
+        return KINDS.get(document.products.item(0).productType)
+    except Exception:  # a document that Fusion still opens
+        return None
+
+
+def file_of(document):
+    """The document's file in the cloud; None when it was never saved."""
+    return document.dataFile if document.isSaved else None
+
+
+def design_documents(app, args):
+    """{kind: document} of the design that the arguments name, else of the one in front."""
+    name = args.get("documentName") or args.get("expectDocument")
+    candidates = [document for document in app.documents if document.name == name] if name else [app.activeDocument]
+    if not candidates:
+        raise Refused("wrong_document", f"No open document is named {name}")
+    if candidates == [None]:
+        raise Refused("no_document", "No document is open")
+    for document in candidates:
+        found = same_design(app, document)
+        if found.keys() - {"model"}:  # a 3D design by itself is no electronics design
+            return found
+    raise Refused("not_an_electronics_design", f"{candidates[0].name} is no schematic, board or electronics design")
+
+
+def same_design(app, document):
+    """A saved design's files have one name and one folder; an unsaved one stands in neighbouring tabs."""
+    file = file_of(document)
+    found = {}
+    for other in app.documents if file else unsaved_neighbours(app, document):
+        kind, place = kind_of(other), file_of(other)
+        together = (
+            place and (place.name, place.parentFolder.id) == (file.name, file.parentFolder.id)
+            if file
+            else not place and other.name == document.name
+        )
+        if kind and together:
+            found.setdefault(kind, other)
+    if kind_of(document):
+        found[kind_of(document)] = document
+    return found
+
+
+def unsaved_neighbours(app, document):
+    """The tabs from the design's project to the next project."""
+    tabs = list(app.documents)
+    first = last = tabs.index(document)
+    while first > 0 and kind_of(tabs[first]) != "project":
+        first -= 1
+    while last + 1 < len(tabs) and kind_of(tabs[last + 1]) != "project":
+        last += 1
+    return tabs[first : last + 1]
+
+
+def show_tab(app, document):
+    """Activating the document alone can leave another tab on the screen."""
+    app.executeTextCommand(f"UI.SwitchToTab {list(app.documents).index(document)}")
+
+
+def wait_until(condition, seconds):
+    """Lets Fusion work until the condition holds, or for that long."""
+    deadline = time.monotonic() + seconds / CLOCK_SPEED
+    while not condition() and time.monotonic() < deadline:
+        adsk.doEvents()
+        time.sleep(0.25 / CLOCK_SPEED)

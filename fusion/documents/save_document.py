@@ -1,0 +1,69 @@
+"""Saves an open electronics design in place, as new versions of its files in the cloud. Sent after open_design.py.
+
+handle(app, {documentName or expectDocument (else the design in front), comment}) ->
+  saved        False when nothing was unsaved
+  design       the design's name
+  files        [{kind, name, path}] that were saved
+  versions     {kind: {before, after}} of the design's open documents
+  linkedBoard  the name of the design's board, None when no board is open
+"""
+
+DEFAULT_COMMENT = "velquin: saved"
+UPLOAD_SECONDS = 60
+
+
+def handle(app, args, action):
+    try:
+        return save_design(app, design_documents(app, args), args.get("comment") or DEFAULT_COMMENT)
+    except Refused as refused:
+        return refused.answer
+
+
+def save_design(app, documents, comment):
+    name = next(iter(documents.values())).name
+    changed = [kind for kind, document in documents.items() if document.isModified]
+    unplaced = [kind for kind in documents if not documents[kind].isSaved]
+    if unplaced:
+        raise Refused(
+            "not_saved_yet",
+            f"{name} was never saved, so it has no place to be saved to",
+            _hint="fusion_save_to_cloud {name, projectName} gives it one.",
+        )
+    before = {kind: version(document) for kind, document in documents.items()}
+    for kind in changed:
+        # Saving one document can save the others with it.
+        if documents[kind].isModified and not documents[kind].save(comment):
+            raise Refused("save_failed", f"Fusion did not save the {kind} of {name}")
+    # Fusion uploads after it has answered; the new version shows when that is done.
+    wait_until(lambda: all(version(documents[kind]) > before[kind] for kind in changed), UPLOAD_SECONDS)
+    after = {kind: version(document) for kind, document in documents.items()}
+    answer = {
+        "success": True,
+        "saved": bool(changed),
+        "design": name,
+        "files": [file_row(kind, documents[kind].dataFile) for kind in changed],
+        "versions": {kind: {"before": before[kind], "after": after[kind]} for kind in documents},
+        "linkedBoard": documents["board"].name if "board" in documents else None,
+    }
+    missing = [kind for kind in changed if kind in ("schematic", "board") and after[kind] == before[kind]]
+    if missing:
+        answer["success"] = answer["saved"] = False
+        answer["errorCode"] = "readback_mismatch"
+        answer["error"] = f"Fusion reported {name} as saved, but its {' and '.join(missing)} got no new version"
+        answer["_hint"] = "Fusion may still be uploading: look at the versions again before closing the design."
+    elif not changed:
+        answer["_hint"] = "Fusion reports nothing unsaved in this design."
+    return answer
+
+
+def version(document):
+    return document.dataFile.latestVersionNumber
+
+
+def file_row(kind, file):
+    parts = [f"{file.name}.{file.fileExtension}"]
+    folder = file.parentFolder
+    while folder and not folder.isRoot:
+        parts.insert(0, folder.name)
+        folder = folder.parentFolder
+    return {"kind": kind, "name": file.name, "path": "/".join([file.parentProject.name, *parts])}

@@ -1,0 +1,115 @@
+"""Loads a library file into the open design. For the modules that are sent to Fusion after this one.
+
+Fusion's USE takes some files without an error, and its ADD then finds nothing in them: files with a byte-order mark,
+with single quotes around attributes, or with several elements on a line. Those are rewritten first.
+"""
+
+import os
+import re
+import xml.etree.ElementTree as ElementTree
+
+LBR_MARKUP = re.compile(
+    r"""<!--.*?-->|<!\[CDATA\[.*?\]\]>|<[^<>"']*(?:"[^"]*"[^<>"']*|'[^']*'[^<>"']*)*>""", re.DOTALL
+)
+
+
+def use_library(app, path, removed=None):
+    """Loads the file, rewritten in place when Fusion needs that; True when it was.
+
+    `removed` gets the names of 3D entries that were dropped because nothing in the library uses them. Raises
+    RuntimeError for a file that may not be written.
+    """
+    with open(path, "rb") as file:
+        data = file.read()
+    rewrite = lbr_needs_rewrite(data)
+    if rewrite:
+        rewritten = normalize_lbr(data, removed)
+        if not lbr_same_content(data, rewritten):
+            name = os.path.basename(path)
+            raise RuntimeError(f"rewriting {name} for Fusion would change more than its formatting")
+        lbr_replace(path, rewritten)
+    quoted = path.replace("\\", "/").replace("'", "''")
+    app.executeTextCommand(f"Electron.run USE '{quoted}';")
+    return rewrite
+
+
+def lbr_needs_rewrite(data):
+    """Whether Fusion's ADD would miss what is in the file; `data` is its bytes."""
+    return normalize_lbr(data) != data
+
+
+def normalize_lbr(data, removed=None):
+    """The file in UTF-8 with double quotes, each element on a line of its own, and no 3D entry that nothing uses."""
+    dead = lbr_dead_models(ElementTree.fromstring(data))
+    if removed is not None:
+        removed += [model.get("name") for model in dead.values()]
+    text = lbr_text(data)
+    written, end, model, dropping = [], 0, -1, False
+    for markup in LBR_MARKUP.finditer(text):
+        between, tag = text[end : markup.start()], markup[0]
+        end = markup.end()
+        if re.match(r"<package3d[\s/>]", tag):  # not <package3dinstance>
+            model += 1
+            dropping = model in dead
+        if not dropping:
+            crowded = written and "\n" not in between and not between.strip() and tag[1] not in "/!?"
+            written += ["\n" if crowded else between, lbr_double_quotes(tag)]
+        if tag.startswith("</package3d"):
+            dropping = False
+    return ("".join(written) + text[end:]).encode()
+
+
+def lbr_text(data):
+    """The file's text without a byte-order mark, and with a declaration that says UTF-8."""
+    declared = re.match(rb"""<\?xml[^>]*encoding=["']([\w.-]+)""", data)
+    if not declared or declared[1].lower() == b"utf-8":
+        return data.decode("utf-8-sig")
+    return data.decode(declared[1].decode()).replace(declared[1].decode(), "utf-8", 1)
+
+
+def lbr_double_quotes(tag):
+    def quoted(match):
+        return match[0] if match[1] is None else '"' + match[1].replace('"', "&quot;") + '"'
+
+    return tag if "'" not in tag or tag.startswith("<!") else re.sub(r"""\"[^"]*"|'([^']*)'""", quoted, tag)
+
+
+def lbr_dead_models(root):
+    """{position: element} of the 3D entries whose footprints are all missing and that no device uses."""
+    packages = {package.get("name") for package in root.iter("package")}
+    used = {instance.get("package3d_urn") for instance in root.iter("package3dinstance")} - {None}
+    dead = {}
+    for position, model in enumerate(root.iter("package3d")):
+        footprints = {instance.get("name") for instance in model.iter("packageinstance")}
+        if footprints and not footprints & packages and not {model.get("urn"), model.get("wip_urn")} & used:
+            dead[position] = model
+    return dead
+
+
+def lbr_same_content(data, rewritten):
+    before = ElementTree.fromstring(data)
+    dead = list(lbr_dead_models(before).values())
+    return lbr_content(before, dead) == lbr_content(ElementTree.fromstring(rewritten), [])
+
+
+def lbr_content(element, without):
+    """All that the element says, but for some of its descendants. Blanks between elements say nothing."""
+    text = element.text or ""
+    children = [(lbr_content(child, without), (child.tail or "").strip()) for child in element if child not in without]
+    return element.tag, element.attrib, text if text.strip() else "", children
+
+
+def lbr_replace(path, data):
+    temporary = path + ".zurn-tmp"
+    try:
+        if not os.access(path, os.W_OK):
+            raise PermissionError(f"{path} is read-only")
+        with open(temporary, "wb") as file:
+            file.write(data)
+            file.flush()
+            os.fsync(file.fileno())
+        os.replace(temporary, path)
+    except OSError as error:
+        if os.path.isfile(temporary):
+            os.remove(temporary)
+        raise RuntimeError(f"library_not_writable: {error}") from None

@@ -1,0 +1,147 @@
+"""The Python modules that the program sends to Fusion, run there as it runs them: joined, with one line at the end."""
+
+import unittest
+from pathlib import Path
+
+from test_addin_commands import BOARD_FILE, CommandsTest
+from support import LIBRARY_FILE, SCHEMATIC_FILE
+
+FUSION = Path(__file__).resolve().parents[2] / "fusion"
+
+
+class ModulesTest(CommandsTest):
+    def run_module(self, names, last_line):
+        script = "".join((FUSION / name).read_text() for name in names) + last_line
+        return self.ask("run_modeling_script", script=script)["result"]
+
+    def save(self, **args):
+        names = ["documents/open_design.py", "documents/save_document.py"]
+        return self.run_module(names, f"result = handle(app, {args!r}, 'save_document')")
+
+    def query(self, **args):
+        names = ["documents/open_design.py", "documents/electronics_query.py"]
+        return self.run_module(names, f"result = handle(app, {args!r}, 'electronics_query')")
+
+
+class SaveDocument(ModulesTest):
+    def saved_design(self):
+        """A schematic and a board of one name in one folder."""
+        for name, text in [("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD_FILE)]:
+            self.open(name, text)
+            self.ask("save_to_cloud", name="amp", folderPath="Audio")
+
+    def test_every_changed_document_of_the_design_gets_a_version(self):
+        self.saved_design()
+        self.assertEqual(self.save()["saved"], False)
+        schematic, board = [document for document in self.session.documents if document.name == "amp"]
+        self.session.mark_modified(schematic)
+        answer = self.save(documentName="amp", comment="two parts moved")
+        self.assertEqual((answer["success"], answer["saved"], answer["linkedBoard"]), (True, True, "amp"))
+        self.assertEqual(answer["versions"]["schematic"], {"before": 1, "after": 2})
+        self.assertEqual(answer["versions"]["board"], {"before": 1, "after": 1})
+        self.assertTrue(answer["files"][0]["path"].endswith("/Audio/amp.fsch"))
+        self.assertEqual(self.app.documents.item(1).dataFile.description, "two parts moved")
+
+    def test_a_save_without_a_new_version_is_a_failure(self):
+        self.saved_design()
+        board = self.session.active
+        self.session.mark_modified(board)
+        self.session.save = lambda document, description: None  # Fusion says yes and does nothing
+        answer = self.save()
+        self.assertEqual((answer["success"], answer["saved"], answer["errorCode"]), (False, False, "readback_mismatch"))
+
+    def test_refusals(self):
+        self.assertEqual(self.save()["errorCode"], "not_an_electronics_design")
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.save()["errorCode"], "not_saved_yet")
+        self.assertEqual(self.save(expectDocument="other")["errorCode"], "wrong_document")
+        self.open("parts.lbr", LIBRARY_FILE)
+        self.assertEqual(self.save()["errorCode"], "not_an_electronics_design")
+
+
+class ElectronicsQuery(ModulesTest):
+    def test_placed_parts_of_schematic_and_board(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        answer = self.query(entity="Instance", fields=["name", "value", "x", "package"], limit=1)
+        self.assertEqual(answer["items"], [{"name": "R1", "value": "10k", "x": 20.32, "package": "0603"}])
+        self.assertEqual(answer["total"], 2)
+        self.assertEqual(self.query(entity="Element")["errorCode"], "no_board")
+        self.assertEqual(self.query(entity="Wire")["errorCode"], "bad_args")
+        self.open("amp.brd", BOARD_FILE)
+        answer = self.query(entity="Element", fields=["name", "y", "rotation", "side"])
+        self.assertEqual(answer["items"][0], {"name": "R2", "y": 5.5, "rotation": 90.5, "side": "bottom"})
+        self.assertEqual(self.query(entity="Instance")["documentName"], "amp")
+        self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+
+
+PLAIN = """<?xml version="1.0" encoding="utf-8"?>
+<!DOCTYPE eagle SYSTEM "eagle.dtd">
+<!-- by hand -->
+<eagle version="9.6.2">
+<drawing>
+<library>
+<description>It's &lt;b&gt;mine&lt;/b&gt;</description>
+<packages>
+<package name="A&quot;1">
+<text x="0" y="0" size="1" layer="25">&gt;NAME</text>
+</package>
+</packages>
+<packages3d>
+<package3d name="GOOD" urn="urn:1" type="model">
+<packageinstances>
+<packageinstance name="A&quot;1"/>
+</packageinstances>
+</package3d>
+</packages3d>
+</library>
+</drawing>
+</eagle>
+"""
+DEAD = """<package3d name="OLD" urn="urn:2">
+<packageinstances><packageinstance name="GONE"/></packageinstances>
+</package3d>
+"""
+
+
+class UseLibrary(ModulesTest):
+    def use(self, data):
+        """Whether the file was rewritten, what it holds then, and the 3D entries that were dropped."""
+        path = self.home / "it's.lbr"
+        path.write_bytes(data)
+        loaded = []
+        self.app.executeTextCommand = loaded.append
+        self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)
+        line = f"removed = []\nresult = [use_library(app, {str(path)!r}, removed), removed]"
+        rewritten, removed = self.run_module(["library/lbr_use.py"], line)
+        self.assertEqual(loaded, [f"Electron.run USE '{self.home}/it''s.lbr';"])
+        self.assertEqual([file.name for file in self.home.glob("it*")], ["it's.lbr"])
+        return rewritten, path.read_bytes().decode(), removed
+
+    def test_files_that_fusion_would_misread_are_rewritten(self):
+        single = PLAIN.replace('name="A&quot;1"', "name='A\"1'").replace("='A\"1'/>", "='A\"1' />")
+        cases = [
+            ("as Fusion likes it", PLAIN.encode(), False, []),
+            ("byte-order mark", b"\xef\xbb\xbf" + PLAIN.encode(), True, []),
+            ("single quotes", single.encode(), True, []),
+            ("several elements on a line", PLAIN.replace(">\n<pack", "> <pack").encode(), True, []),
+            ("a 3D entry without use", PLAIN.replace("</packages3d>", DEAD + "</packages3d>").encode(), True, ["OLD"]),
+            ("another encoding", PLAIN.replace("utf-8", "iso-8859-1").encode(), True, []),
+        ]
+        for name, data, rewritten, removed in cases:
+            with self.subTest(name):
+                answer = self.use(data)
+                self.assertEqual((answer[0], answer[2]), (rewritten, removed))
+                self.assertEqual(answer[1].replace(" />", "/>"), PLAIN)
+
+    def test_a_file_that_may_not_be_written(self):
+        path = self.home / "parts.lbr"
+        path.write_text("\ufeff" + PLAIN, "utf-8")
+        Path(f"{path}.zurn-tmp").mkdir()  # so that nothing can be written beside it
+        script = (FUSION / "library/lbr_use.py").read_text() + f"use_library(app, {str(path)!r})"
+        answer = self.refused("run_modeling_script", script=script)
+        self.assertTrue(answer["error"].startswith("library_not_writable: "))
+        self.assertEqual(path.read_text("utf-8"), "\ufeff" + PLAIN)
+
+
+if __name__ == "__main__":
+    unittest.main()
