@@ -1,11 +1,15 @@
 """What the desktop wants of Fusion: a test's wishes, and what the user does to the main window."""
 
+import concurrent.futures
 from pathlib import Path
 
 import clock
+from editor import render
 from session import UserInfo
 
-_PATIENCE = 60  # seconds of this machine, for a main thread that is busy
+# Seconds of this machine, for a main thread that is busy.
+_PATIENCE = 60
+_PICTURE_PATIENCE = 2
 
 
 class DesktopRequests:
@@ -13,6 +17,9 @@ class DesktopRequests:
 
     def __init__(self, session):
         self._session = session
+        self._picture = None
+        self._picture_task = concurrent.futures.Future()
+        self._picture_task.set_result(None)
 
     def answer(self, do, args):
         handler = getattr(self, f"_do_{do}", None)
@@ -40,6 +47,22 @@ class DesktopRequests:
             for document in list(session.documents)
         ]
         return {"documents": rows, "workspace": session.workspace and session.workspace.name}
+
+    def _do_picture(self, hwnd, width, height):
+        """The inside of the main window. A window whose program is busy keeps showing what was there."""
+        if hwnd != self._session.windows.main:
+            return {}
+        if self._picture_task.done():
+            self._picture_task = self._session.main_thread.start(lambda: self._draw(width, height))
+        try:
+            self._picture = self._picture_task.result(_PICTURE_PATIENCE)
+        except TimeoutError:
+            pass
+        return {"picture": self._picture.pack()} if self._picture else {}
+
+    def _draw(self, width, height):
+        editor = self._session.active and self._session.active.editor
+        return render.view(editor, width, height) if editor else None
 
     def _do_open_document(self, path, modified=None):
         def open_it():

@@ -1,5 +1,6 @@
 """Fusion's main thread: everything that touches documents runs here, one task at a time."""
 
+import concurrent.futures
 import queue
 import threading
 import traceback
@@ -16,24 +17,22 @@ class MainThread:
         """Queues a function without arguments; callable from any thread."""
         self._tasks.put(task)
 
-    def call(self, task, timeout=None):
-        """Runs a function on the main thread and answers its result; raises TimeoutError when that takes too long."""
-        done = threading.Event()
-        outcome = {}
+    def start(self, task):
+        """Queues a function and answers a future with its result."""
+        future = concurrent.futures.Future()
 
         def run():
             try:
-                outcome["result"] = task()
-            except BaseException as error:
-                outcome["error"] = error
-            done.set()
+                future.set_result(task())
+            except Exception as error:
+                future.set_exception(error)
 
         self.post(run)
-        if not done.wait(timeout):
-            raise TimeoutError("Fusion's main thread does not answer")
-        if "error" in outcome:
-            raise outcome["error"]
-        return outcome["result"]
+        return future
+
+    def call(self, task, timeout=None):
+        """Runs a function on the main thread and answers its result; raises TimeoutError when that takes too long."""
+        return self.start(task).result(timeout)
 
     def run_pending(self):
         """What adsk.doEvents() does: the tasks that wait now, not those that they add."""

@@ -2,6 +2,7 @@
 
 import base64
 import functools
+import math
 import struct
 import zlib
 from pathlib import Path
@@ -52,6 +53,25 @@ class Canvas:
                 return
             for column, row in _glyph(character):
                 self.box(x + column * scale, top + row * scale, scale, scale, colour)
+
+    def disc(self, x, y, radius, colour):
+        """A filled circle."""
+        for row in range(math.ceil(y - radius), math.floor(y + radius) + 1):
+            half = math.sqrt(max(radius * radius - (row - y) ** 2, 0))
+            self.box(round(x - half), row, max(round(2 * half), 1), 1, colour)
+
+    def turned_text(self, x, y, text, height, angle, colour):
+        """One line of text with its middle at (x, y), that many pixels high, turned counter-clockwise by degrees."""
+        dot = height / GLYPH_HEIGHT
+        across = math.cos(math.radians(angle)) * dot, -math.sin(math.radians(angle)) * dot
+        down = -across[1], across[0]
+        left = -(len(text) * (GLYPH_WIDTH + 1) - 1) / 2
+        for number, character in enumerate(text.translate(_TYPOGRAPHIC)):
+            for column, row in _glyph(character):
+                right, low = left + number * (GLYPH_WIDTH + 1) + column, row - GLYPH_HEIGHT / 2
+                self.box(
+                    x + right * across[0] + low * down[0], y + right * across[1] + low * down[1], dot + 1, dot + 1, colour
+                )
 
     def paste(self, other, left, top):
         """Draws another canvas onto this one."""

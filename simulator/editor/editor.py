@@ -2,7 +2,7 @@
 
 from editor import commands
 from editor.command_line import MM_PER_UNIT, CommandError, length, read_points, split_commands
-from editor.extent import extent
+from editor.shapes import extent
 from editor.wiring import Declined
 
 
@@ -83,8 +83,12 @@ class Editor:
         """The sheet in view, of a schematic."""
         return self.sheets()[self.sheet_number - 1]
 
+    def extent(self):
+        """The box round all that is drawn there, (x1, y1, x2, y2) in mm."""
+        return extent(self)
+
     def visible_box(self):
-        return self.window or extent(self)
+        return self.window or self.extent()
 
     def sheets(self):
         return self.drawing.content.findall("sheets/sheet")

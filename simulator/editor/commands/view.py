@@ -41,22 +41,25 @@ def display(editor, words):
                 layer.set("visible", was)
             continue
         else:
-            chosen, visible = [_layer(layers, word.lstrip("-"))], not word.startswith("-")
+            chosen, visible = _layers(layers, word.lstrip("-")), not word.startswith("-")
         for layer in chosen:
             layer.set("visible", "yes" if visible else "no")
     editor.layers_before = before
 
 
 def layer(editor, words):
-    layers = editor.drawing.root.findall("drawing/layers/layer")
-    editor.layer = int(_layer(layers, words[0]).get("number"))
+    if len(words) != 1:
+        raise CommandError("LAYER takes a number or a name")
+    found = _layers(editor.drawing.root.findall("drawing/layers/layer"), words[0])
+    editor.layer = int(found[0].get("number") if found else words[0])
 
 
-def _layer(layers, name):
-    for layer in layers:
-        if name.lower() in (layer.get("number"), layer.get("name").lower()):
-            return layer
-    raise CommandError(f"Unknown layer: {name}")
+def _layers(layers, name):
+    """The layers of that number or name. Those below 100 always exist, also when the file doesn't list them."""
+    found = [layer for layer in layers if name.lower() in (layer.get("number"), layer.get("name").lower())]
+    if not found and not (name.isdigit() and 0 < int(name) < 100):
+        raise CommandError(f"Unknown layer: {name}")
+    return found
 
 
 def grid(editor, words):

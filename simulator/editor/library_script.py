@@ -1,0 +1,81 @@
+"""A library as the script of editor commands that would draw it again."""
+
+from editor.geometry import Turn
+
+
+def write(library):
+    lines = ["# Written by the simulated Fusion.", "Grid mm;", "Set Wire_Bend 2;"]
+    for package in library.iterfind("packages/package"):
+        lines += ["", f"Edit {_quoted(package.get('name'))[:-1]}.pac';", *_drawn(package)]
+    for symbol in library.iterfind("symbols/symbol"):
+        lines += ["", f"Edit {_quoted(symbol.get('name'))[:-1]}.sym';", *_drawn(symbol)]
+    for deviceset in library.iterfind("devicesets/deviceset"):
+        lines += ["", f"Edit {_quoted(deviceset.get('name'))[:-1]}.dev';", *_device(deviceset)]
+    return "\n".join(lines) + "\nGrid last;\n"
+
+
+def _device(deviceset):
+    yield f"Prefix {_quoted(deviceset.get('prefix') or '')};"
+    yield f"Value {'On' if deviceset.get('uservalue') == 'yes' else 'Off'};"
+    for gate in deviceset.iterfind("gates/gate"):
+        yield f"Add {gate.get('symbol')} {_quoted(gate.get('name'))} {_point(gate)};"
+    for device in deviceset.iterfind("devices/device"):
+        if device.get("package"):
+            yield f"Package {_quoted(device.get('package'))} {_quoted(device.get('name'))};"
+        for connect in device.iterfind("connects/connect"):
+            pin = f"{connect.get('gate')}.{connect.get('pin')}"
+            yield f"Connect {_quoted(pin)} {_quoted(connect.get('pad'))};"
+
+
+def _drawn(part):
+    layer = None
+    for element in part:
+        if element.get("layer") and element.get("layer") != layer:
+            layer = element.get("layer")
+            yield f"Layer {layer};"
+        if element.tag in _COMMANDS:
+            yield _COMMANDS[element.tag](element) + ";"
+
+
+def _text(text):
+    return f"Change Size {text.get('size')}; Text {_quoted(text.text or '')} {_turn(text)} {_point(text)}"
+
+
+def _pin(pin):
+    options = " ".join(pin.get(key, default) for key, default in (("direction", "io"), ("function", "none")))
+    length, visible = pin.get("length", "long"), pin.get("visible", "both")
+    return f"Pin {_quoted(pin.get('name'))} {options} {length} {_turn(pin)} {visible} {pin.get('swaplevel', 0)} {_point(pin)}"
+
+
+def _pad(pad):
+    shape = pad.get("shape", "round")
+    return f"Change Drill {pad.get('drill')}; Pad {_quoted(pad.get('name'))} {shape} {pad.get('diameter', 0)} {_turn(pad)} {_point(pad)}"
+
+
+_COMMANDS = {
+    "circle": lambda it: f"Circle {it.get('width')} {_point(it)} ({float(it.get('x')) + float(it.get('radius')):g} {it.get('y')})",
+    "hole": lambda it: f"Hole {it.get('drill')} {_point(it)}",
+    "pad": _pad,
+    "pin": _pin,
+    "polygon": lambda it: f"Polygon {it.get('width')} {' '.join(map(_point, [*it, it[0]]))}",
+    "rectangle": lambda it: f"Rect {_turn(it)} {_point(it, '1')} {_point(it, '2')}",
+    "smd": lambda it: f"Smd {_quoted(it.get('name'))} {it.get('dx')} {it.get('dy')} -{it.get('roundness', 0)} {_turn(it)} {_point(it)}",
+    "text": _text,
+    "wire": lambda it: f"Wire {it.get('width')} {_point(it, '1')} {_curve(it)}{_point(it, '2')}",
+}
+
+
+def _curve(wire):
+    return f"{float(wire.get('curve')):+g} " if wire.get("curve") else ""
+
+
+def _point(element, end=""):
+    return f"({element.get('x' + end)} {element.get('y' + end)})"
+
+
+def _turn(element):
+    return str(Turn.read(element.get("rot")))
+
+
+def _quoted(text):
+    return "'" + text.replace("'", "''") + "'"
