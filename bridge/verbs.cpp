@@ -5,7 +5,10 @@ VerbTable all_verbs() {
   for (const VerbTable& table : {
            addin_verbs(),
            aliased_verbs(),
+           footprint_verbs(),
+           library_verbs(),
            record_verbs(),
+           symbol_art_verbs(),
        })
     all.insert(all.end(), table.begin(), table.end());
   return all;

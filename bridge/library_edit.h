@@ -1,0 +1,79 @@
+// What all verbs that read or edit a .lbr file share.
+//
+// An edit holds the file's lock from reading to writing, so parallel edits all
+// land. Nothing is written before the whole new library has passed the preflight,
+// and the old one stays beside it as ".bak".
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/context.h"
+#include "core/system/files.h"
+#include "lbr/element.h"
+
+/// The file as UTF-8 text; one with other bytes is unreadable.
+FileText read_text_file(const std::string& path);
+
+/// A library while a verb edits it.
+struct LibraryDraft {
+  std::string path;
+  lbr::LbrElement root;
+  bool is_new = false;  // there is no file yet
+};
+
+/// Changes the draft and answers what it did, the verb's `data`. Throws
+/// lbr::LbrError when it can't be done; nothing is written then.
+using LibraryArm = Json(LibraryDraft& library, const Json& args);
+
+struct LibraryEdit {
+  enum class End { unreadable, refused, not_clean, not_written, dry_run, written };
+
+  End end = End::unreadable;
+  std::string problem;                 // why it ended early
+  std::vector<std::string> preflight;  // the failing checks, when the new library isn't clean
+  Json data;                           // what the arm answered
+  Json backup;                         // the old library's path, or null when there was none
+};
+
+/// Reads, edits, checks and writes the library at `path`.
+LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
+                              const std::function<Json(LibraryDraft&)>& arm);
+
+struct LibraryOptions {
+  bool may_create = false;  // a missing file is a new library
+  std::string_view path_key = "libraryPath";
+  std::string_view path_name = "libraryPath";  // as the error calls it
+};
+
+/// The whole verb around an arm, from the path in `args` to the reply.
+Json edit_library(const Json& args, const LibraryOptions& options, const std::function<LibraryArm>& arm);
+
+/// A row's handler for an arm that edits an existing library.
+template <LibraryArm arm>
+Json edits(const Json& args, HandlerContext&) {
+  return edit_library(args, {}, arm);
+}
+/// The same for an arm that also begins new libraries.
+template <LibraryArm arm>
+Json creates(const Json& args, HandlerContext&) {
+  return edit_library(args, {.may_create = true}, arm);
+}
+
+struct LibraryText {
+  std::string path;
+  std::string text;
+};
+using LibraryReader = Json(const LibraryText& library, const Json& args);
+
+/// Hands the library at `path` to `reader`, which makes the reply.
+Json read_library(const std::string& path, const Json& args, const std::function<LibraryReader>& reader);
+
+/// A row's handler for a verb that reads the library at "libraryPath".
+Json read_library_verb(const Json& args, const std::function<LibraryReader>& reader);
+template <LibraryReader reader>
+Json reads(const Json& args, HandlerContext&) {
+  return read_library_verb(args, reader);
+}

@@ -1,0 +1,64 @@
+#include "lbr/rename_footprint.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "lbr/error.h"
+#include "lbr/package_refs.h"
+
+namespace lbr {
+
+namespace {
+
+/// The name as the library spells it.
+std::string stored_name(const LbrElement& packages, std::string_view name) {
+  const LbrElement* package = lbr_find_named_ci(packages.children, "package", name);
+  if (!package) throw LbrError::refused(fill("no footprint {}", {name}));
+  return lbr_attr_text(package->attributes, "name");
+}
+
+}  // namespace
+
+std::vector<std::string> lbr_deviceset_using_package(const LbrElements& devicesets, std::string_view footprint) {
+  std::vector<std::string> names;
+  for (const LbrElement& component : devicesets) {
+    const std::string* name = lbr_attr(component.attributes, "name");
+    const bool uses_it = std::ranges::any_of(lbr_contents(component, "devices"), [&](const LbrElement& device) {
+      const std::string* package = lbr_attr(device.attributes, "package");
+      return package && *package == footprint;
+    });
+    if (name && uses_it) names.push_back(*name);
+  }
+  return names;
+}
+
+Json lbr_rename_footprint(LbrElement& root, std::string_view from, std::string_view to) {
+  LbrElement& library = lbr_library_elem(root);
+  LbrElement& packages = lbr_container_elem(library, "packages");
+  const std::string old_name = stored_name(packages, from);
+  if (to.empty()) throw LbrError::refused("to is required (the footprint's new name)");
+  for (const std::string& name : lbr_find_all_named(packages.children, "package"))
+    if (name != old_name && ascii_iequals(name, to)) throw LbrError::refused(fill("footprint {} already exists", {to}));
+
+  for (LbrElement& package : lbr_children(packages, "package"))
+    if (lbr_attr_text(package.attributes, "name") == old_name) lbr_element_set(package, "name", to);
+  const std::size_t devices = lbr_rename_package_refs(library, old_name, to);
+  return Json::object({{"renamed", to}, {"from", old_name}, {"devicesUpdated", devices}});
+}
+
+Json lbr_remove_footprint(LbrElement& root, std::string_view name) {
+  LbrElement& library = lbr_library_elem(root);
+  LbrElement& packages = lbr_container_elem(library, "packages");
+  const std::string stored = stored_name(packages, name);
+  const std::vector<std::string> users =
+      lbr_deviceset_using_package(lbr_container_elem(library, "devicesets").children, stored);
+  if (!users.empty())
+    throw LbrError::refused(
+        fill("footprint {} is used by {}: remove or relink those first", {stored, join(users, ", ")}));
+  packages.children.remove_if([&](const LbrElement& package) {
+    return package.tag == "package" && lbr_attr_text(package.attributes, "name") == stored;
+  });
+  return Json::object({{"removed", stored}});
+}
+
+}  // namespace lbr

@@ -1,0 +1,157 @@
+#include "lbr/upkeep.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "lbr/error.h"
+
+namespace lbr {
+
+namespace {
+
+constexpr double kRadiansPerDegree = 0.017453292519943295;
+
+const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
+
+/// In radians, from R90, MR90 or SR45.
+double read_turn(const std::string& rot) {
+  const auto digits = std::ranges::find_if(rot, [](char c) { return !((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z')); });
+  return parse_float(std::string_view(digits, rot.end())).value_or(0) * kRadiansPerDegree;
+}
+
+/// A plated pad that took the place of a hole in an SMD land.
+struct JoinedPad {
+  std::string footprint;
+  std::string land;
+  std::string pad;
+};
+
+/// EP@2 for a hole in land EP, H1 for any other; then the next numbers.
+std::string free_pad_name(const LbrSmdLand* land, std::set<std::string>& taken) {
+  const std::string prefix = land ? land->name.substr(0, land->name.find('@')) + "@" : "H";
+  for (int number = land ? 2 : 1;; ++number)
+    if (const auto [name, is_new] = taken.insert(prefix + std::to_string(number)); is_new) return *name;
+}
+
+void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vector<JoinedPad>& joined) {
+  std::set<std::string> taken;
+  for (const LbrElement& child : package.children)
+    if (child.tag == "pad" || child.tag == "smd") taken.insert(name_of(child));
+  const std::vector<LbrSmdLand> lands = lbr_smd_geometry(package.children);
+
+  for (LbrElement& hole : package.children) {
+    if (hole.tag != "hole") continue;
+    const double x = lbr_attr_f64(hole.attributes, "x"), y = lbr_attr_f64(hole.attributes, "y");
+    const auto land = std::ranges::find_if(lands, [&](const LbrSmdLand& each) { return each.contains(x, y); });
+    const bool in_land = land != lands.end();
+    const std::string name = free_pad_name(in_land ? &*land : nullptr, taken);
+    const std::string* drill = lbr_attr(hole.attributes, "drill");
+    LbrAttributes attributes = {
+        {"name", name}, {"x", lbr_fmt_num(x)}, {"y", lbr_fmt_num(y)}, {"drill", drill ? *drill : "0"}};
+    hole.tag = "pad";
+    hole.attributes = std::move(attributes);
+    hole.text.clear();
+    hole.children.clear();
+    fixed.push_back(name_of(package) + ":" + name);
+    if (in_land) joined.push_back({name_of(package), land->name, name});
+  }
+}
+
+/// Puts the new pads on the nets of their lands: pad="EP" becomes pad="EP EP@2".
+void join_connects(LbrElement& device, const std::vector<JoinedPad>& joined) {
+  LbrElement* connects = lbr_find_child(device.children, "connects");
+  if (!connects) return;
+  const std::string& footprint = lbr_attr_text(device.attributes, "package");
+  for (LbrElement& connect : connects->children) {
+    std::vector<std::string> pads = split_words(lbr_attr_text(connect.attributes, "pad"));
+    const std::size_t old_count = pads.size();
+    for (const JoinedPad& each : joined)
+      if (each.footprint == footprint && std::find(pads.begin(), pads.begin() + old_count, each.land) != pads.begin() + old_count)
+        pads.push_back(each.pad);
+    if (pads.size() > old_count) lbr_element_set(connect, "pad", join(pads, " "));
+  }
+}
+
+/// The values of `key` on what the first `container` of each component holds.
+std::set<std::string> names_used(const LbrElement& devicesets, std::string_view container, std::string_view key) {
+  std::set<std::string> names;
+  for (const LbrElement& component : devicesets.children)
+    for (const LbrElement& each : lbr_contents(component, container))
+      if (const std::string* name = lbr_attr(each.attributes, key)) names.insert(*name);
+  return names;
+}
+
+bool draws_nothing(const LbrElement& element) {
+  return std::ranges::all_of(element.children, [](const LbrElement& child) { return child.tag == "description"; });
+}
+
+}  // namespace
+
+bool LbrSmdLand::contains(double at_x, double at_y) const {
+  return std::abs(at_x - x) <= half_width && std::abs(at_y - y) <= half_height;
+}
+
+std::vector<LbrSmdLand> lbr_smd_geometry(const LbrElements& footprint) {
+  std::vector<LbrSmdLand> lands;
+  for (const LbrElement& smd : footprint) {
+    if (smd.tag != "smd") continue;
+    const auto number = [&](std::string_view key) { return lbr_attr_f64(smd.attributes, key); };
+    const double turn = read_turn(lbr_attr_text(smd.attributes, "rot"));
+    const double along = std::abs(std::cos(turn)), across = std::abs(std::sin(turn));
+    lands.push_back({name_of(smd), number("x"), number("y"), along * number("dx") / 2 + across * number("dy") / 2,
+                     along * number("dy") / 2 + across * number("dx") / 2});
+  }
+  return lands;
+}
+
+Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprint) {
+  LbrElement& library = lbr_library_elem(root);
+  LbrElement& packages = lbr_container_elem(library, "packages");
+  const LbrElement* only = footprint ? lbr_find_named_ci(packages.children, "package", *footprint) : nullptr;
+  if (footprint && !only) throw LbrError::refused("no footprint " + *footprint);
+
+  std::vector<std::string> fixed;
+  std::vector<JoinedPad> joined;
+  for (LbrElement& package : lbr_children(packages, "package"))
+    if (!only || name_of(package) == name_of(*only)) plate_holes(package, fixed, joined);
+  for (LbrElement& component : lbr_children(lbr_container_elem(library, "devicesets"), "deviceset"))
+    if (LbrElement* devices = lbr_find_child(component.children, "devices"))
+      for (LbrElement& device : devices->children) join_connects(device, joined);
+
+  return Json::object({
+      {"holes", fixed.size()},
+      {"plated", fixed.size()},
+      {"fixed", join(fixed, ";")},
+      {"joinedToLands", joined.size()},
+      {"note", fixed.empty() ? "no unplated holes: every drilled pad in an EAGLE footprint is already plated"
+                             : "each hole is now a plated pad; one inside an SMD land is on that land's net"},
+  });
+}
+
+Json lbr_cleanup(LbrElement& root) {
+  LbrElement& library = lbr_library_elem(root);
+  Json items = Json::array();
+  const auto remove = [&](LbrElement& container, std::string_view tag, const char* called, const auto& is_leftover) {
+    container.children.remove_if([&](const LbrElement& element) {
+      if (element.tag != tag || !is_leftover(element)) return false;
+      items.push_back(called + name_of(element));
+      return true;
+    });
+  };
+
+  LbrElement& devicesets = lbr_container_elem(library, "devicesets");
+  remove(devicesets, "deviceset", "component ",
+         [](const LbrElement& component) { return !lbr_has_child(lbr_contents(component, "devices"), "device"); });
+  const std::set<std::string> symbols = names_used(devicesets, "gates", "symbol");
+  remove(lbr_container_elem(library, "symbols"), "symbol", "symbol ",
+         [&](const LbrElement& symbol) { return draws_nothing(symbol) && !symbols.contains(name_of(symbol)); });
+  const std::set<std::string> packages = names_used(devicesets, "devices", "package");
+  remove(lbr_container_elem(library, "packages"), "package", "footprint ",
+         [&](const LbrElement& package) { return draws_nothing(package) && !packages.contains(name_of(package)); });
+  return Json::object({{"removed", items.size()}, {"items", items}});
+}
+
+}  // namespace lbr
