@@ -76,8 +76,7 @@ constexpr const char* kEditedHint =
 Json handle_edit_footprint(const Json& args, HandlerContext&) {
   const std::string path = arg_first_path(args, {"libraryPath", "lbrPath", "filePath"});
   const std::string name = text_arg(args, "name");
-  if (path.empty() || name.empty())
-    return failure("bad_args", "libraryPath and name (the footprint) are required");
+  if (path.empty() || name.empty()) return failure("bad_args", "libraryPath and name (the footprint) are required");
 
   Json footprint;
   const LibraryEdit edit = edit_library_file(path, false, args["dryRun"].is_true(), [&](LibraryDraft& library) {

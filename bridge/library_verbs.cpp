@@ -67,8 +67,9 @@ Json find_symbol(const Json& args, HandlerContext&) {
   if (query.empty()) return failure("bad_args", "query is required");
   const std::vector<std::string> libraries = libraries_to_search(args);
   if (libraries.empty())
-    return failure("bad_args",
-                   "libraries [paths] or folder is required (Fusion keeps no installed-library list a script can read)");
+    return failure(
+        "bad_args",
+        "libraries [paths] or folder is required (Fusion keeps no installed-library list a script can read)");
 
   const std::string wanted = lower(query);
   Json matches = Json::array();
@@ -133,8 +134,7 @@ Json library_parts(const Json& args, HandlerContext&) {
 Json preflight_lbr(const Json& args, HandlerContext&) {
   const std::string path = arg_first_path(args, {"libraryPath", "filePath"});
   if (path.empty()) return failure("bad_args", "libraryPath is required");
-  return success(
-      {{"libraryPath", path}, {"preflight", lbr::preflight_report_to_json(lbr::lbr_preflight(path))}});
+  return success({{"libraryPath", path}, {"preflight", lbr::preflight_report_to_json(lbr::lbr_preflight(path))}});
 }
 
 }  // namespace

@@ -18,8 +18,8 @@ Json add_symbol_art(LibraryDraft& library, const Json& args) {
         "kicadSym is required: the .kicad_sym (on the Fusion machine) carrying the baked outline");
   const FileText file = read_text_file(replace_all(*path, "\\", "/"));
   if (!file)
-    throw lbr::LbrError::refused(fill("cannot read kicadSym {}: {} (send_files the .kicad_sym to this machine first)",
-                                      {*path, file.problem}));
+    throw lbr::LbrError::refused(
+        fill("cannot read kicadSym {}: {} (send_files the .kicad_sym to this machine first)", {*path, file.problem}));
   return lbr::lbr_add_symbol_art(library.root, component_arg(args), file.text, !args["clear"].is_false());
 }
 

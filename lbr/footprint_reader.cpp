@@ -6,6 +6,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "lbr/drawing.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
 
@@ -29,26 +30,11 @@ class LayerNames {
   std::map<std::string, std::string> names_;
 };
 
-struct Box {
-  bool empty = true;
-  double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
-
-  void add(double x, double y) {
-    x1 = empty ? x : std::min(x1, x);
-    y1 = empty ? y : std::min(y1, y);
-    x2 = empty ? x : std::max(x2, x);
-    y2 = empty ? y : std::max(y2, y);
-    empty = false;
-  }
-  void add_around(double x, double y, double width, double height) {
-    add(x - width / 2, y - height / 2);
-    add(x + width / 2, y + height / 2);
-  }
-  Json to_json() const {
-    if (empty) return nullptr;
-    return Json::array({round_to(x1, 4), round_to(y1, 4), round_to(x2, 4), round_to(y2, 4)});
-  }
-};
+Json box_to_json(const LbrBox& box) {
+  if (box.empty()) return nullptr;
+  const LbrPoint low = box.low(), high = box.high();
+  return Json::array({round_to(low.x, 4), round_to(low.y, 4), round_to(high.x, 4), round_to(high.y, 4)});
+}
 
 std::string_view without_leading(std::string_view text, char c) {
   return text.substr(std::min(text.find_first_not_of(c), text.size()));
@@ -83,8 +69,8 @@ class PackageReader {
     for (const auto& [layer, count] : graphics_) counts.set(layer, count);
     return counts;
   }
-  bool has_exclude_layer() const { return !exclude_.empty; }
-  Json courtyard() const { return (has_exclude_layer() ? exclude_ : outline_).to_json(); }
+  bool has_exclude_layer() const { return !exclude_.empty(); }
+  Json courtyard() const { return box_to_json(has_exclude_layer() ? exclude_ : outline_); }
   const char* mount() const {
     if (smd_pads_ && through_pads_) return "mixed";
     return through_pads_ ? "tht" : smd_pads_ ? "smd" : "none";
@@ -138,16 +124,16 @@ class PackageReader {
     if (any_of({"21", "22", "51", "52"})) add_points(drawing, outline_);
   }
 
-  static void add_points(const LbrElement& drawing, Box& box) {
+  static void add_points(const LbrElement& drawing, LbrBox& box) {
     const auto number = [&](std::string_view key) { return lbr_attr_f64(drawing.attributes, key); };
     if (drawing.tag == "wire" || drawing.tag == "rectangle") {
-      box.add(number("x1"), number("y1"));
-      box.add(number("x2"), number("y2"));
+      box.add({number("x1"), number("y1")});
+      box.add({number("x2"), number("y2")});
     } else if (drawing.tag == "circle") {
-      box.add_around(number("x"), number("y"), 2 * number("radius"), 2 * number("radius"));
+      box.add_around({number("x"), number("y")}, number("radius"), number("radius"));
     } else {
       for (const LbrElement* vertex : lbr_find_all_deep(drawing, "vertex"))
-        box.add(lbr_attr_f64(vertex->attributes, "x"), lbr_attr_f64(vertex->attributes, "y"));
+        box.add({lbr_attr_f64(vertex->attributes, "x"), lbr_attr_f64(vertex->attributes, "y")});
     }
   }
 
@@ -161,8 +147,8 @@ class PackageReader {
 
   /// Pads span the courtyard, unturned; holes don't.
   Json& add_pad(const LbrElement& pad, const Copper& copper) {
-    outline_.add_around(lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y"), copper.width,
-                        copper.height);
+    outline_.add_around({lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")}, copper.width / 2,
+                        copper.height / 2);
     return add_entry(pad, copper);
   }
 
@@ -188,7 +174,7 @@ class PackageReader {
   Json pads_ = Json::array();
   std::set<std::string> used_layers_;
   std::map<std::string, int> graphics_;
-  Box exclude_, outline_;
+  LbrBox exclude_, outline_;
   int smd_pads_ = 0, through_pads_ = 0;
 };
 

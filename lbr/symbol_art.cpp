@@ -87,8 +87,7 @@ bool lies_on_edge(const LbrElement& wire, const LbrBox& body) {
 
 std::size_t remove_art(LbrElement& symbol, const LbrBox& body) {
   return symbol.children.remove_if([&](const LbrElement& child) {
-    return is_on_symbol_layer(child) &&
-           (child.tag == "polygon" || (child.tag == "wire" && !lies_on_edge(child, body)));
+    return is_on_symbol_layer(child) && (child.tag == "polygon" || (child.tag == "wire" && !lies_on_edge(child, body)));
   });
 }
 
@@ -166,9 +165,10 @@ Json lbr_add_symbol_art(LbrElement& root, std::string_view component, std::strin
   if (art.body.empty())
     throw LbrError::refused(fill("no (rectangle ...) body for symbol {} in the .kicad_sym", {gates.component}));
   if (art.polylines.empty())
-    throw LbrError::refused(fill("no polylines in symbol {}: bake the outline first (zurn-symbol create --outline-svg "
-                                 "<mpn>-3d-outline-heavy.svg --outline-name none)",
-                                 {gates.component}));
+    throw LbrError::refused(
+        fill("no polylines in symbol {}: bake the outline first (zurn-symbol create --outline-svg "
+             "<mpn>-3d-outline-heavy.svg --outline-name none)",
+             {gates.component}));
 
   LbrElement& symbols = lbr_container_elem(lbr_library_elem(root), "symbols");
   std::size_t lines = 0, removed = 0, points = 0;
@@ -178,8 +178,7 @@ Json lbr_add_symbol_art(LbrElement& root, std::string_view component, std::strin
     if (!symbol) continue;
     const LbrBox body = measure_body(*symbol);
     if (body.empty())
-      throw LbrError::refused(
-          fill("symbol {} has no body (no lines on the symbol layer) to fit the art to", {name}));
+      throw LbrError::refused(fill("symbol {} has no body (no lines on the symbol layer) to fit the art to", {name}));
     if (clear) removed += remove_art(*symbol, body);
     lines += draw_art(*symbol, art, Mapping(art.body, body));
     body_mil = box_in_mil(body);

@@ -18,7 +18,8 @@ const std::string& name_of(const LbrElement& element) { return lbr_attr_text(ele
 
 /// In radians, from R90, MR90 or SR45.
 double read_turn(const std::string& rot) {
-  const auto digits = std::ranges::find_if(rot, [](char c) { return !((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z')); });
+  const auto digits =
+      std::ranges::find_if(rot, [](char c) { return !((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z')); });
   return parse_float(std::string_view(digits, rot.end())).value_or(0) * kRadiansPerDegree;
 }
 
@@ -69,7 +70,8 @@ void join_connects(LbrElement& device, const std::vector<JoinedPad>& joined) {
     std::vector<std::string> pads = split_words(lbr_attr_text(connect.attributes, "pad"));
     const std::size_t old_count = pads.size();
     for (const JoinedPad& each : joined)
-      if (each.footprint == footprint && std::find(pads.begin(), pads.begin() + old_count, each.land) != pads.begin() + old_count)
+      if (each.footprint == footprint &&
+          std::find(pads.begin(), pads.begin() + old_count, each.land) != pads.begin() + old_count)
         pads.push_back(each.pad);
     if (pads.size() > old_count) lbr_element_set(connect, "pad", join(pads, " "));
   }

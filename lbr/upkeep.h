@@ -13,7 +13,7 @@ namespace lbr {
 /// The box around an `smd`, its turn taken into account, in millimetres.
 struct LbrSmdLand {
   std::string name;
-  double x = 0, y = 0;                    // the middle
+  double x = 0, y = 0;  // the middle
   double half_width = 0, half_height = 0;
 
   bool contains(double at_x, double at_y) const;

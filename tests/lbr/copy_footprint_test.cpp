@@ -37,8 +37,7 @@ TEST(lbr_copy_footprint, AppendsAnIndependentCopy) {
 TEST(lbr_copy_footprint, CopiesBetweenLibraries) {
   LbrElement root = lbr_parse("<library><symbols/></library>");
   lbr_copy_footprint(root, lbr_parse(kLibrary), "X", "X");
-  EXPECT_TRUE(
-      contains(lbr_to_xml(root), "<library><packages><package name=\"X\" /></packages><symbols /></library>"));
+  EXPECT_TRUE(contains(lbr_to_xml(root), "<library><packages><package name=\"X\" /></packages><symbols /></library>"));
 }
 
 TEST(lbr_copy_footprint, Refuses) {

@@ -19,10 +19,11 @@ constexpr std::string_view kKicad = R"((kicad_symbol_lib (symbol "ldo" (property
 
 /// A component LDO whose two gates draw S, and S again, with the symbol's body from (0, 0) to (10, 10).
 std::string library(std::string_view drawing) {
-  return fill("<library><symbols><symbol name='S'>{}</symbol></symbols><devicesets><deviceset name='LDO'>"
-              "<gates><gate name='A' symbol='S'/><gate name='B' symbol='missing'/></gates></deviceset></devicesets>"
-              "</library>",
-              {drawing});
+  return fill(
+      "<library><symbols><symbol name='S'>{}</symbol></symbols><devicesets><deviceset name='LDO'>"
+      "<gates><gate name='A' symbol='S'/><gate name='B' symbol='missing'/></gates></deviceset></devicesets>"
+      "</library>",
+      {drawing});
 }
 
 constexpr std::string_view kBody =
@@ -48,11 +49,13 @@ TEST(lbr_kicad_symbol_art, ReadsOneSymbolWithItsUnits) {
 
 TEST(lbr_add_symbol_art, FitsTheOutlineToTheBody) {
   LbrElement root = lbr_parse(library(kBody));
-  EXPECT_EQ(json_text(lbr_add_symbol_art(root, "ldo", kKicad, true)),
-            R"({"component":"LDO","polylines":1,"points":4,"lines":2,"removed":2,"bodyRectMil":[0.0,0.0,393.7,393.7]})");
-  EXPECT_TRUE(contains(symbol_text(root), R"(<pin name="IN" x="-5" y="5" />)"
-                                          R"(<wire x1="0" y1="0" x2="5" y2="0" width="0.1524" layer="94" />)"
-                                          R"(<wire x1="5" y1="0" x2="5" y2="10" width="0.1524" layer="94" /></symbol>)"));
+  EXPECT_EQ(
+      json_text(lbr_add_symbol_art(root, "ldo", kKicad, true)),
+      R"({"component":"LDO","polylines":1,"points":4,"lines":2,"removed":2,"bodyRectMil":[0.0,0.0,393.7,393.7]})");
+  EXPECT_TRUE(contains(symbol_text(root),
+                       R"(<pin name="IN" x="-5" y="5" />)"
+                       R"(<wire x1="0" y1="0" x2="5" y2="0" width="0.1524" layer="94" />)"
+                       R"(<wire x1="5" y1="0" x2="5" y2="10" width="0.1524" layer="94" /></symbol>)"));
   EXPECT_EQ(lbr_add_symbol_art(root, "ldo", kKicad, false)["removed"].as_int(), 0);
 }
 
@@ -74,8 +77,9 @@ TEST(lbr_add_symbol_art, Refuses) {
 }
 
 TEST(lbr_set_visibility, ShowsAndHidesAParameter) {
-  LbrElement root = lbr_parse(library("<wire x1='-3' y1='-7.62' x2='0' y2='0'/><text x='1' y='0'>&gt;NAME</text>"
-                                      "<text y='-99'>&gt;VALUE</text>"));
+  LbrElement root =
+      lbr_parse(library("<wire x1='-3' y1='-7.62' x2='0' y2='0'/><text x='1' y='0'>&gt;NAME</text>"
+                        "<text y='-99'>&gt;VALUE</text>"));
   EXPECT_EQ(json_text(lbr_set_visibility(root, "LDO", ">>mpn", true)),
             R"({"component":"LDO","parameter":"MPN","visible":true,"symbolsChanged":["S"]})");
   EXPECT_TRUE(contains(symbol_text(root), R"(<text x="-3" y="-12.7" size="1.778" layer="97">&gt;MPN</text></symbol>)"));

@@ -57,11 +57,13 @@ TEST(lbr_plate_vias, NamesNewPads) {
 
 TEST(lbr_cleanup, RemovesOnlyEmptyLeftovers) {
   LbrElement root = lbr_parse(
-      "<library><packages><package name='EMPTY'/><package name='USED'/><package name='DRAWN'><wire/></package></packages>"
+      "<library><packages><package name='EMPTY'/><package name='USED'/><package "
+      "name='DRAWN'><wire/></package></packages>"
       "<symbols><symbol name='ONCE'><description/></symbol><symbol name='BODY'><wire/></symbol><symbol name='KEPT'/>"
       "</symbols><devicesets>"
       "<deviceset name='GONE'><gates><gate symbol='ONCE'/></gates><devices/></deviceset>"
-      "<deviceset name='STAYS'><gates><gate symbol='KEPT'/></gates><devices><device package='USED'/></devices></deviceset>"
+      "<deviceset name='STAYS'><gates><gate symbol='KEPT'/></gates><devices><device "
+      "package='USED'/></devices></deviceset>"
       "</devicesets></library>");
   EXPECT_EQ(json_text(lbr_cleanup(root)),
             R"({"removed":3,"items":["component GONE","symbol ONCE","footprint EMPTY"]})");

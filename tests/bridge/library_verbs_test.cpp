@@ -1,0 +1,125 @@
+// Searching and reading libraries, and the footprint editor's replies.
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "lbr/new_library.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+std::string library_of(std::initializer_list<const char*> components) {
+  std::string names;
+  for (const char* name : components) names += fill("<deviceset name=\"{}\"/>", {name});
+  return "<eagle><library><packages><package name=\"LM-PACK\"/></packages><devicesets>" + names +
+         "</devicesets></library></eagle>";
+}
+
+struct SearchCase {
+  const char* name;
+  const char* args;  // besides the folder
+  const char* found;
+  const char* best;
+  int searched;
+};
+
+const SearchCase kSearchCases[] = {
+    {"shortest name is best", R"({"query":"358"})", "LM358N LM358 lm358", "LM358", 4},
+    {"exact name is best", R"({"query":"lm358n"})", "LM358N", "LM358N", 4},
+    {"footprints", R"({"query":"pack","kind":"footprint"})", "LM-PACK LM-PACK", "LM-PACK", 4},
+    {"footprints have to be asked for exactly", R"({"query":"pack","kind":"Footprint"})", "", "", 4},
+    {"letter case beyond ASCII", R"({"query":"ω"})", "Ω", "Ω", 4},
+};
+
+TEST(find_symbol, SearchesAFolder) {
+  const TemporaryProgram program;
+  const TemporaryFolder folder;
+  folder.write("b.LBR", library_of({"LM358", "lm358", "Ω"}));
+  folder.write("a.lbr", library_of({"LM358N"}));
+  folder.write("c.lbr", "no library");
+  folder.write("d.lbr", "<eagle/>");
+  folder.write("e.lbr", "\xFF");
+  folder.write("f.txt", library_of({"LM358"}));
+  folder.write(".lbr", library_of({"LM358"}));
+  for (const SearchCase& c : kSearchCases) {
+    SCOPED_TRACE(c.name);
+    Json args = *parse_json(c.args);
+    args.set("folder", folder.path().string());
+    const Json reply = program.run("fusion_find_symbol", args);
+    std::vector<std::string> names;
+    for (const Json& match : reply["matches"].items()) names.push_back(match["name"].as_text());
+    EXPECT_EQ(join(names, " "), c.found);
+    EXPECT_EQ(reply["best"]["name"].as_text(), c.best);
+    EXPECT_EQ(reply["searched"].as_int(), c.searched);
+  }
+}
+
+TEST(find_symbol, NeedsSomethingToSearch) {
+  const TemporaryProgram program;
+  EXPECT_EQ(program.run("find_symbol")["error"].as_text(), "query is required");
+  const Json args = *parse_json(R"({"query":"x","libraries":[1]})");
+  EXPECT_TRUE(program.run("find_symbol", args)["error"].as_text().starts_with("libraries [paths] or folder"));
+}
+
+class FootprintVerbsTest : public testing::Test {
+ protected:
+  Json edit(const char* request, const char* verb = "fusion_edit_footprint") const {
+    Json args = Json::object({{"lbrPath", path}, {"libraryPath", ""}, {"name", "P"}});
+    return program.run(verb, args.merge(*parse_json(request)));
+  }
+
+  TemporaryProgram program;
+  TemporaryFolder folder;
+  const std::string path =
+      folder
+          .write("my.lbr", replace_all(lbr::lbr_new_library_xml("x"), "<packages>",
+                                       "<packages><package name=\"P\"><smd name=\"1\" x=\"0\" y=\"0\" dx=\"1\" "
+                                       "dy=\"1\" layer=\"1\"/></package>"))
+          .string();
+};
+
+TEST_F(FootprintVerbsTest, EditAnswersTheNewFootprint) {
+  const char* request = R"({"pads":[{"number":1,"set":{"sizeMm":[2,1]}}],"dryRun":true})";
+  const Json planned = edit(request);
+  EXPECT_EQ(planned["footprint"]["pads"][0]["sizeMm"][0].as_double(), 2);
+  EXPECT_TRUE(planned["mutated"].is_false());
+  EXPECT_FALSE(std::filesystem::exists(path + ".bak"));
+
+  const Json written = edit(R"({"pads":[{"number":1,"set":{"sizeMm":[2,1]}}]})");
+  EXPECT_EQ(written["footprint"], planned["footprint"]);
+  EXPECT_EQ(written["summary"], planned["summary"]);
+  EXPECT_EQ(written["backup"].as_text(), path + ".bak");
+  EXPECT_TRUE(contains(read_file(path).text, "dx=\"2\""));
+}
+
+TEST_F(FootprintVerbsTest, EditExplainsItsFailures) {
+  EXPECT_EQ(edit(R"({"name":5})")["errorCode"].as_text(), "bad_args");
+  EXPECT_EQ(edit(R"({"lbrPath":"/nowhere.lbr"})")["error"].as_text(), "No such file or directory");
+  EXPECT_EQ(edit(R"({"name":"p"})")["error"].as_text(), "no footprint p");
+  const Json twice = edit(R"({"addPads":[{"number":2,"at":[0,0],"sizeMm":[1,1]}],
+                              "pads":[{"number":1,"set":{"newNumber":2}}]})");
+  EXPECT_EQ(twice["error"].as_text(), "pad 2 already exists in P");
+  EXPECT_FALSE(std::filesystem::exists(path + ".bak"));
+}
+
+TEST_F(FootprintVerbsTest, ReadTakesANameOrAnId) {
+  const std::string with_path = fill(R"({"libraryPath":"{}","libId":"{}"})", {path, "Any:p"});
+  const Json footprint = edit(with_path.c_str(), "fusion_read_footprint");
+  EXPECT_EQ(footprint["name"].as_text(), "P");
+  EXPECT_TRUE(footprint["_hint"].as_text().starts_with("1 pad(s). "));
+  EXPECT_EQ(
+      edit(fill(R"({"libraryPath":"{}","libId":"Any:"})", {path}).c_str(), "read_footprint")["errorCode"].as_text(),
+      "bad_args");
+  EXPECT_EQ(edit(fill(R"({"libraryPath":"{}","name":"Q"})", {path}).c_str(), "read_footprint")["error"].as_text(),
+            "no footprint Q; the library has P");
+}
+
+TEST_F(FootprintVerbsTest, ListsNamesPartsAndChecks) {
+  const Json args = Json::object({{"libraryPath", path}});
+  EXPECT_EQ(json_text(program.run("list_library", args)["footprints"]), R"(["P"])");
+  EXPECT_EQ(program.run("library_parts", args)["totals"]["variants"].as_int(-1), 0);
+  EXPECT_TRUE(program.run("preflight_lbr", args)["preflight"]["ok"].is_false());
+}
+
+}  // namespace
