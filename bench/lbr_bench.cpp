@@ -70,8 +70,9 @@ void edit_and_check_library(benchmark::State& state) {
   const lbr::LbrElement root = lbr::lbr_parse(library_text());
   const auto packages = lbr::lbr_find_all_named(lbr::lbr_find_deep(root, "packages")->children, "package");
   for (auto _ : state) {
-    const lbr::LbrEdit edit = lbr::lbr_copy_footprint(library_text(), std::nullopt, packages.at(0), "a new name");
-    benchmark::DoNotOptimize(lbr::lbr_preflight_text(edit.text));
+    lbr::LbrElement root = lbr::lbr_parse(library_text());
+    lbr::lbr_copy_footprint(root, root, packages.at(0), "a new name");
+    benchmark::DoNotOptimize(lbr::lbr_preflight_text(lbr::lbr_to_xml(root)));
   }
 }
 BENCHMARK(edit_and_check_library)->Unit(benchmark::kMillisecond);
