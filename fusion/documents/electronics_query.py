@@ -1,4 +1,4 @@
-"""Lists what is placed in the open electronics design. Sent after open_design.py.
+"""Lists what is placed in the open electronics design.
 
 handle(app, {entity, fields, limit, documentName or expectDocument (else the design in front)}) -> items, total
   entity "Instance": the symbols on the schematic's sheets; "Element": the parts on the board
@@ -11,6 +11,8 @@ import re
 import tempfile
 import xml.etree.ElementTree as ElementTree
 import zipfile
+
+from open_design import Refused, design_documents, show_tab
 
 ENTITIES = {"instance": "schematic", "element": "board"}
 EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}

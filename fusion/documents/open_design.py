@@ -1,4 +1,4 @@
-"""The documents of an open electronics design, and waiting, for the modules that are sent to Fusion after this one.
+"""The documents of an open electronics design, and waiting: what several modules in Fusion need.
 
 In Fusion a design's project, schematic, 2D board and 3D board are documents of their own, each in its own tab.
 """

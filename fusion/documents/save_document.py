@@ -1,4 +1,4 @@
-"""Saves an open electronics design in place, as new versions of its files in the cloud. Sent after open_design.py.
+"""Saves an open electronics design in place, as new versions of its files in the cloud.
 
 handle(app, {documentName or expectDocument (else the design in front), comment}) ->
   saved        False when nothing was unsaved
@@ -7,6 +7,8 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   versions     {kind: {before, after}} of the design's open documents
   linkedBoard  the name of the design's board, None when no board is open
 """
+
+from open_design import Refused, design_documents, wait_until
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
@@ -31,9 +33,8 @@ def save_design(app, documents, comment):
         )
     before = {kind: version(document) for kind, document in documents.items()}
     for kind in changed:
-        # Saving one document can save the others with it.
-        if documents[kind].isModified and not documents[kind].save(comment):
-            raise Refused("save_failed", f"Fusion did not save the {kind} of {name}")
+        if documents[kind].isModified:  # saving one document can save the others with it
+            save(documents[kind], kind, comment)
     # Fusion uploads after it has answered; the new version shows when that is done.
     wait_until(lambda: all(version(documents[kind]) > before[kind] for kind in changed), UPLOAD_SECONDS)
     after = {kind: version(document) for kind, document in documents.items()}
@@ -54,6 +55,15 @@ def save_design(app, documents, comment):
     elif not changed:
         answer["_hint"] = "Fusion reports nothing unsaved in this design."
     return answer
+
+
+def save(document, kind, comment):
+    try:
+        saved = document.save(comment)
+    except RuntimeError as error:
+        raise Refused("save_failed", f"Fusion did not save the {kind} of {document.name}: {error}") from None
+    if not saved:
+        raise Refused("save_failed", f"Fusion did not save the {kind} of {document.name}")
 
 
 def version(document):

@@ -1,4 +1,4 @@
-"""Loads a library file into the open design. For the modules that are sent to Fusion after this one.
+"""Loads a library file into the open design.
 
 Fusion's USE takes some files without an error, and its ADD then finds nothing in them: files with a byte-order mark,
 with single quotes around attributes, or with several elements on a line. Those are rewritten first.
@@ -8,7 +8,7 @@ import os
 import re
 import xml.etree.ElementTree as ElementTree
 
-LBR_MARKUP = re.compile(
+MARKUP = re.compile(
     r"""<!--.*?-->|<!\[CDATA\[.*?\]\]>|<[^<>"']*(?:"[^"]*"[^<>"']*|'[^']*'[^<>"']*)*>""", re.DOTALL
 )
 
@@ -24,10 +24,10 @@ def use_library(app, path, removed=None):
     rewrite = lbr_needs_rewrite(data)
     if rewrite:
         rewritten = normalize_lbr(data, removed)
-        if not lbr_same_content(data, rewritten):
+        if not same_content(data, rewritten):
             name = os.path.basename(path)
             raise RuntimeError(f"rewriting {name} for Fusion would change more than its formatting")
-        lbr_replace(path, rewritten)
+        replace_file(path, rewritten)
     quoted = path.replace("\\", "/").replace("'", "''")
     app.executeTextCommand(f"Electron.run USE '{quoted}';")
     return rewrite
@@ -40,12 +40,12 @@ def lbr_needs_rewrite(data):
 
 def normalize_lbr(data, removed=None):
     """The file in UTF-8 with double quotes, each element on a line of its own, and no 3D entry that nothing uses."""
-    dead = lbr_dead_models(ElementTree.fromstring(data))
+    dead = dead_models(ElementTree.fromstring(data))
     if removed is not None:
         removed += [model.get("name") for model in dead.values()]
-    text = lbr_text(data)
+    text = decoded(data)
     written, end, model, dropping = [], 0, -1, False
-    for markup in LBR_MARKUP.finditer(text):
+    for markup in MARKUP.finditer(text):
         between, tag = text[end : markup.start()], markup[0]
         end = markup.end()
         if re.match(r"<package3d[\s/>]", tag):  # not <package3dinstance>
@@ -53,13 +53,13 @@ def normalize_lbr(data, removed=None):
             dropping = model in dead
         if not dropping:
             crowded = written and "\n" not in between and not between.strip() and tag[1] not in "/!?"
-            written += ["\n" if crowded else between, lbr_double_quotes(tag)]
+            written += ["\n" if crowded else between, with_double_quotes(tag)]
         if tag.startswith("</package3d"):
             dropping = False
     return ("".join(written) + text[end:]).encode()
 
 
-def lbr_text(data):
+def decoded(data):
     """The file's text without a byte-order mark, and with a declaration that says UTF-8."""
     declared = re.match(rb"""<\?xml[^>]*encoding=["']([\w.-]+)""", data)
     if not declared or declared[1].lower() == b"utf-8":
@@ -67,14 +67,14 @@ def lbr_text(data):
     return data.decode(declared[1].decode()).replace(declared[1].decode(), "utf-8", 1)
 
 
-def lbr_double_quotes(tag):
+def with_double_quotes(tag):
     def quoted(match):
         return match[0] if match[1] is None else '"' + match[1].replace('"', "&quot;") + '"'
 
     return tag if "'" not in tag or tag.startswith("<!") else re.sub(r"""\"[^"]*"|'([^']*)'""", quoted, tag)
 
 
-def lbr_dead_models(root):
+def dead_models(root):
     """{position: element} of the 3D entries whose footprints are all missing and that no device uses."""
     packages = {package.get("name") for package in root.iter("package")}
     used = {instance.get("package3d_urn") for instance in root.iter("package3dinstance")} - {None}
@@ -86,20 +86,20 @@ def lbr_dead_models(root):
     return dead
 
 
-def lbr_same_content(data, rewritten):
+def same_content(data, rewritten):
     before = ElementTree.fromstring(data)
-    dead = list(lbr_dead_models(before).values())
-    return lbr_content(before, dead) == lbr_content(ElementTree.fromstring(rewritten), [])
+    dead = list(dead_models(before).values())
+    return content(before, dead) == content(ElementTree.fromstring(rewritten), [])
 
 
-def lbr_content(element, without):
+def content(element, without):
     """All that the element says, but for some of its descendants. Blanks between elements say nothing."""
     text = element.text or ""
-    children = [(lbr_content(child, without), (child.tail or "").strip()) for child in element if child not in without]
+    children = [(content(child, without), (child.tail or "").strip()) for child in element if child not in without]
     return element.tag, element.attrib, text if text.strip() else "", children
 
 
-def lbr_replace(path, data):
+def replace_file(path, data):
     temporary = path + ".zurn-tmp"
     try:
         if not os.access(path, os.W_OK):

@@ -161,6 +161,48 @@ class Cloud(CommandsTest):
         self.assertEqual({kept["id"] for kept in cleaned["kept"]}, {files["edited"], files["open"]})
 
 
+class Electronics(CommandsTest):
+    def show(self, view, **args):
+        """What is in front after the command; Fusion switches once its main thread has time."""
+        answer = self.ask(f"show_{view}", **args)
+        return answer["activeDocument"], answer["productType"]
+
+    def test_the_views_of_a_design(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.show("2d_board"), ("amp", "BoardProductType"))
+        self.assertEqual(self.show("schematic"), ("amp", "SchematicProductType"))
+        self.assertEqual(self.show("3d_board"), ("amp", "DesignProductType"))
+        self.assertEqual(self.ask("board_info")["summary"]["componentCount"], 2)
+        self.assertEqual(self.ask("get_app_state")["productType"], "DesignProductType")
+        self.open("parts.lbr", LIBRARY_FILE)
+        self.assertEqual(self.show("2d_board", documentName="amp"), ("amp", "BoardProductType"))
+
+    def test_editor_commands(self):
+        self.assertIn("not in electronics editor (current: design)", self.refused("electron_run", command="X")["error"].lower())
+        self.open("amp.sch", SCHEMATIC_FILE)
+        cases = [
+            ("MOVE 'R1'", "interactive_command"),
+            ("WINDOW FIT; add R;", "interactive_command"),
+            ("MOVE 'R1' (10 20);", None),
+            ("VALUE 'R1' 'a; ADD';", None),
+        ]
+        for command, code in cases:
+            with self.subTest(command):
+                self.assertEqual(self.run_command("electron_run", command=command, confirm="yes").get("errorCode"), code)
+        self.assertEqual(self.copy().content.find("parts/part").get("value"), "a; ADD")
+        self.assertEqual(self.ask("electron_select", names=["R1", "R2"])["selected"], ["R1", "R2"])
+        self.assertEqual(self.ask("electron_zoom", factor=2, steps=3)["frames"], 3)
+
+    def test_a_failed_command_leaves_the_users_questions_alone(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        sent = []
+        real = self.app.executeTextCommand
+        self.app.executeTextCommand = lambda command: (sent.append(command), real(command))[1]
+        self.addCleanup(self.app.__dict__.pop, "executeTextCommand")
+        self.refused("electron_run", command="NONSENSE", confirm="yes")
+        self.assertEqual(sent[-1], "Electron.run SET CONFIRM OFF;")
+
+
 class Sources(CommandsTest):
     def test_the_source_of_what_the_extension_says(self):
         self.open("amp.sch", SCHEMATIC_FILE)

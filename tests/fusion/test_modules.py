@@ -1,26 +1,26 @@
-"""The Python modules that the program sends to Fusion, run there as it runs them: joined, with one line at the end."""
+"""The Python modules that the program sends to Fusion, run there as it runs them: bundled, with a line at the end."""
 
+import sys
 import unittest
 from pathlib import Path
 
 from test_addin_commands import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
-FUSION = Path(__file__).resolve().parents[2] / "fusion"
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion"))
+
+from bundle import bundle
 
 
 class ModulesTest(CommandsTest):
-    def run_module(self, names, last_line):
-        script = "".join((FUSION / name).read_text() for name in names) + last_line
-        return self.ask("run_modeling_script", script=script)["result"]
+    def run_module(self, name, last_line):
+        return self.ask("run_modeling_script", script=bundle(name) + last_line)["result"]
 
     def save(self, **args):
-        names = ["documents/open_design.py", "documents/save_document.py"]
-        return self.run_module(names, f"result = handle(app, {args!r}, 'save_document')")
+        return self.run_module("documents/save_document.py", f"result = handle(app, {args!r}, 'save_document')")
 
     def query(self, **args):
-        names = ["documents/open_design.py", "documents/electronics_query.py"]
-        return self.run_module(names, f"result = handle(app, {args!r}, 'electronics_query')")
+        return self.run_module("documents/electronics_query.py", f"result = handle(app, {args!r}, 'electronics_query')")
 
 
 class SaveDocument(ModulesTest):
@@ -112,7 +112,7 @@ class UseLibrary(ModulesTest):
         self.app.executeTextCommand = loaded.append
         self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)
         line = f"removed = []\nresult = [use_library(app, {str(path)!r}, removed), removed]"
-        rewritten, removed = self.run_module(["library/lbr_use.py"], line)
+        rewritten, removed = self.run_module("library/lbr_use.py", line)
         self.assertEqual(loaded, [f"Electron.run USE '{self.home}/it''s.lbr';"])
         self.assertEqual([file.name for file in self.home.glob("it*")], ["it's.lbr"])
         return rewritten, path.read_bytes().decode(), removed
@@ -137,7 +137,7 @@ class UseLibrary(ModulesTest):
         path = self.home / "parts.lbr"
         path.write_text("\ufeff" + PLAIN, "utf-8")
         Path(f"{path}.zurn-tmp").mkdir()  # so that nothing can be written beside it
-        script = (FUSION / "library/lbr_use.py").read_text() + f"use_library(app, {str(path)!r})"
+        script = bundle("library/lbr_use.py") + f"use_library(app, {str(path)!r})"
         answer = self.refused("run_modeling_script", script=script)
         self.assertTrue(answer["error"].startswith("library_not_writable: "))
         self.assertEqual(path.read_text("utf-8"), "\ufeff" + PLAIN)

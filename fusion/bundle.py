@@ -1,0 +1,58 @@
+"""Joins a module for Fusion with the neighbours that it imports, into one text that can be sent there.
+
+    python3 fusion/bundle.py documents/save_document.py
+
+The modules below fusion/ import each other by name, as editors and tests expect; in Fusion those files don't exist. So
+the text first makes the modules that are needed, and ends with the module itself.
+"""
+
+import ast
+import sys
+from pathlib import Path
+
+TOP = Path(__file__).resolve().parent
+
+LOADER = '''import sys, types
+
+
+def load_neighbour(name, source):
+    module = sys.modules[name] = types.ModuleType(name)
+    exec(compile(source, name + ".py", "exec"), module.__dict__)
+
+
+'''
+
+
+def bundle(path):
+    """`path` is relative to fusion/."""
+    module = TOP / path
+    needed = neighbours(module)
+    loads = [f"load_neighbour({file.stem!r}, {file.read_text('utf-8')!r})\n" for file in needed]
+    return (LOADER + "".join(loads) if loads else "") + module.read_text("utf-8")
+
+
+def neighbours(module):
+    """The files that it needs, each after those that it needs itself."""
+    known = {file.stem: file for file in TOP.glob("*/*.py")}
+    needed = []
+
+    def add(file):
+        for name in imported(file):
+            if name in known and known[name] not in needed:
+                add(known[name])
+                needed.append(known[name])
+
+    add(module)
+    return needed
+
+
+def imported(file):
+    for node in ast.walk(ast.parse(file.read_text("utf-8"))):
+        if isinstance(node, ast.Import):
+            yield from (alias.name for alias in node.names)
+        elif isinstance(node, ast.ImportFrom):
+            yield node.module
+
+
+if __name__ == "__main__":
+    sys.stdout.write(bundle(sys.argv[1]))
