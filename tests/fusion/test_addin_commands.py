@@ -178,7 +178,8 @@ class Electronics(CommandsTest):
         self.assertEqual(self.show("2d_board", documentName="amp"), ("amp", "BoardProductType"))
 
     def test_editor_commands(self):
-        self.assertIn("not in electronics editor (current: design)", self.refused("electron_run", command="X")["error"].lower())
+        error = self.refused("electron_run", command="EDIT x.sym")["error"]
+        self.assertIn("not in electronics editor (current: design)", error.lower())
         self.open("amp.sch", SCHEMATIC_FILE)
         cases = [
             ("MOVE 'R1'", "interactive_command"),
@@ -188,7 +189,8 @@ class Electronics(CommandsTest):
         ]
         for command, code in cases:
             with self.subTest(command):
-                self.assertEqual(self.run_command("electron_run", command=command, confirm="yes").get("errorCode"), code)
+                answer = self.run_command("electron_run", command=command, confirm="yes")
+                self.assertEqual(answer.get("errorCode"), code)
         self.assertEqual(self.copy().content.find("parts/part").get("value"), "a; ADD")
         self.assertEqual(self.ask("electron_select", names=["R1", "R2"])["selected"], ["R1", "R2"])
         self.assertEqual(self.ask("electron_zoom", factor=2, steps=3)["frames"], 3)
