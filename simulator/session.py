@@ -57,6 +57,7 @@ class Session:
         self.workspace = None
         self.app_log = AppLog(user and user.user_id)
         self.libraries = LibrariesInUse()
+        self.palettes = {}
         self.uploads_until = 0
         self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
         self._cloud = cloud_from_env()

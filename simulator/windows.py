@@ -1,6 +1,7 @@
 """Fusion's windows on the simulated desktop."""
 
 CLASS_NAME = "Qt683QWindowIcon"
+TOOL_CLASS_NAME = "Qt683QWindowToolSaveBits"
 
 
 class Windows:
@@ -17,6 +18,17 @@ class Windows:
             self.main = self._link.open_window(title, CLASS_NAME, **more)
         else:
             self._link.change_window(self.main, title=title, **more)
+
+    def show_palette(self, title, texts, width, height):
+        """None without a desktop."""
+        rect = (0, 0, width, height)
+        return self._link and self._link.open_window(title, TOOL_CLASS_NAME, "palette", (), texts, rect, self.main)
+
+    def change(self, window, **what):
+        self._link.change_window(window, **what)
+
+    def close(self, window):
+        self._link.close_window(window)
 
     def ask(self, title, text, buttons):
         """Shows a dialog and waits for one of its buttons. Closing the window counts as its last one."""

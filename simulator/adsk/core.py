@@ -6,3 +6,4 @@ from adsk.data import *
 from adsk.documents import Document, Documents, DocumentTypes, Product, Products
 from adsk.events import *
 from adsk.interface import *
+from adsk.palettes import Palette, PaletteDockingStates, Palettes

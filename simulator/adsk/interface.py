@@ -1,6 +1,7 @@
 """Fusion's user interface: workspaces, message boxes, palettes."""
 
 from adsk.base import Base, Collection, session, wrap
+from adsk.palettes import Palettes
 
 import fusion_commands
 
@@ -101,6 +102,10 @@ class UserInterface(Base):
     @property
     def workspaces(self):
         return Workspaces(self._entity)
+
+    @property
+    def palettes(self):
+        return Palettes(self._entity)
 
     @property
     def commandDefinitions(self):

@@ -66,11 +66,22 @@ class Desk:
 
     def __init__(self):
         self.title = ""
+        self.palette = None
         self.asked = []
         self.answers = []
 
     def show_main(self, title):
         self.title = title
+
+    def show_palette(self, title, texts, width, height):
+        self.palette = texts
+        return "palette"
+
+    def change(self, window, texts):
+        self.palette = texts
+
+    def close(self, window):
+        self.palette = None
 
     def ask(self, title, text, buttons):
         self.asked.append(text)
