@@ -4,4 +4,8 @@
 #include "core/base/json.h"
 #include "eda-checks/base/check_input.h"
 
-namespace eda {}  // namespace eda
+namespace eda {
+
+Json engine_board_report(const CheckInput& input);
+
+}  // namespace eda

@@ -19,7 +19,7 @@ struct EngineName {
 constexpr EngineName kChecks[] = {
     {"assembly_check", nullptr},
     {"auto_classes", nullptr},
-    {"board_report", nullptr},
+    {"board_report", engine_board_report},
     {"bom", nullptr},
     {"check_clearance", nullptr},
     {"check_orientation", nullptr},

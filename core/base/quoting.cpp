@@ -84,6 +84,10 @@ std::string py_literal(const Json& value) {
 std::string xml_escape(std::string_view text) { return escape_xml(text, false); }
 std::string xml_attribute_escape(std::string_view text) { return escape_xml(text, true); }
 
+std::string html_escape(std::string_view text) {
+  return fill_names(text, {{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}});
+}
+
 std::string xml_unescape(std::string_view text) {
   std::string out;
   for (std::size_t at = 0; at < text.size();) {

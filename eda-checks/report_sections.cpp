@@ -1,0 +1,224 @@
+#include "eda-checks/report_sections.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+
+namespace eda {
+namespace {
+
+/// How a value from a check's answer is printed: lists without their empty elements.
+std::string value_text(const Json& value) {
+  if (value.is_null()) return {};
+  if (value.is_text()) return value.as_text();
+  if (!value.is_array()) return json_text(value);
+  std::vector<std::string> texts;
+  for (const Json& item : value.items()) {
+    if (std::string text = value_text(item); !text.empty()) texts.push_back(std::move(text));
+  }
+  return join(texts, ", ");
+}
+
+std::string count_text(const Json& list) { return std::to_string(list.items().size()); }
+
+/// The members that say something, with a blank between them.
+std::string texts_of(const Json& record, std::initializer_list<std::string_view> keys) {
+  std::vector<std::string> texts;
+  for (const std::string_view key : keys) {
+    if (std::string text = value_text(record[key]); !text.empty()) texts.push_back(std::move(text));
+  }
+  return join(texts, " ");
+}
+
+/// One row for each record, `most` at most.
+template <typename MakeRow>
+void add_rows(ReportSection& section, const Json& records, std::size_t most, MakeRow make_row) {
+  for (const Json& record : records.items()) {
+    if (most-- == 0) return;
+    section.rows.push_back(make_row(record));
+  }
+}
+
+constexpr std::size_t kAll = static_cast<std::size_t>(-1);
+
+Verdict verdict_of(const Json& flag) {
+  return flag.is_true() ? Verdict::pass : flag.is_false() ? Verdict::needs_work : Verdict::info;
+}
+
+/// The first of these members that is an integer, or null.
+const Json& first_integer(const Json& answer, std::initializer_list<std::string_view> keys) {
+  for (const std::string_view key : keys) {
+    if (answer[key].is_integer()) return answer[key];
+  }
+  static const Json kMissing;
+  return kMissing;
+}
+
+ReportSection drc_section(const Json& drc) {
+  const Json& violations = first_integer(drc, {"errors", "violationCount"});
+  const Json& unconnected = first_integer(drc, {"unconnected", "airwires", "unrouted"});
+  const auto shown = [](const Json& count) { return count.is_null() ? "?" : value_text(count); };
+  ReportSection section{"Design rules (the tool's DRC)",
+                        fill("{} violations, {} unconnected", {shown(violations), shown(unconnected)})};
+  add_rows(section, drc["violations"], 30, [](const Json& violation) {
+    return Row{value_text(violation["rule"]), texts_of(violation, {"objects", "layer", "at"})};
+  });
+  if (violations.is_null()) return section;
+  if (violations.as_int() != 0 || unconnected.as_int() != 0) {
+    section.verdict = Verdict::needs_work;
+  } else if (!unconnected.is_null()) {
+    section.verdict = Verdict::pass;
+  }
+  return section;
+}
+
+std::string fab_title(const Json& answer) {
+  for (const Json* name :
+       {&answer["outsideLimits"][0]["source"]["name"], &answer["fab"]["vendor"], &answer["fab"]["name"]}) {
+    if (name->is_text()) return "Fab limits (" + first_chars(name->as_text(), 40) + ")";
+  }
+  return "Fab limits";
+}
+
+ReportSection fab_section(const Json& answer) {
+  const Json& outside = answer["outsideLimits"];
+  ReportSection section{fab_title(answer), count_text(outside) + " outside the fab's limits"};
+  add_rows(section, outside, kAll, [](const Json& limit) {
+    return Row{value_text(limit["limit"]),
+               fill("board {} mm, limit {} mm", {value_text(limit["boardMm"]), value_text(limit["limitMm"])})};
+  });
+  for (const char* key : {"track", "viaDrill", "padHole", "edgeClearance", "silkText", "boardSize"}) {
+    const Json* measured = answer["measured"].find(key);
+    if (measured) section.rows.push_back({fill("measured {}", {key}), value_text((*measured)["mm"]) + " mm"});
+  }
+  section.verdict = verdict_of(answer["fits"]);
+  return section;
+}
+
+ReportSection assembly_section(const Json& answer) {
+  const Json& service = answer["service"];
+  ReportSection section{"JLCPCB assembly", service.is_null() ? "none passes yet" : "tier: " + value_text(service)};
+  for (const std::string tier : {"economic", "standard"}) {
+    for (const Json& rule : answer[tier]["rules"].items()) {
+      if (rule["ok"].is_false())
+        section.rows.push_back({tier + ": " + value_text(rule["rule"]), value_text(rule["detail"])});
+    }
+  }
+  section.verdict = service.is_null() ? Verdict::needs_work : Verdict::pass;
+  return section;
+}
+
+ReportSection schematic_section(const Json& answer) {
+  ReportSection section{"Schematic review", fill("{} errors, {} warnings, {} pins on {} nets",
+                                                 {count_text(answer["errors"]), count_text(answer["warnings"]),
+                                                  value_text(answer["pins"]), value_text(answer["nets"])})};
+  for (const char* severity : {"errors", "warnings"}) {
+    add_rows(section, answer[severity], 30 - section.rows.size(), [](const Json& finding) {
+      return Row{value_text(finding["check"]), texts_of(finding, {"pin", "net", "ics"})};
+    });
+  }
+  section.verdict = verdict_of(answer["ok"]);
+  return section;
+}
+
+ReportSection pin_pad_section(const Json& answer) {
+  ReportSection section{
+      "Symbols against footprints",
+      fill("{} of {} parts match", {value_text(answer["matching"]), value_text(answer["partsChecked"])})};
+  add_rows(section, answer["mismatches"], kAll, [](const Json& part) {
+    return Row{value_text(part["ref"]), fill("pins without pad {} / pads without pin {}",
+                                             {value_text(part["pinsWithoutPad"]), value_text(part["padsWithoutPin"])})};
+  });
+  section.verdict = verdict_of(answer["ok"]);
+  return section;
+}
+
+ReportSection impedance_section(const Json& answer) {
+  ReportSection section{"Controlled impedance (50 ohm, 90 ohm pairs)", "track widths from the stack-up"};
+  add_rows(section, answer["layers"], kAll, [](const Json& layer) {
+    return Row{value_text(layer["layer"]), fill("{}: 50 ohm {} mm; 90 ohm pair {} / {} mm",
+                                                {value_text(layer["model"]), value_text(layer["width"]),
+                                                 value_text(layer["diffWidth"]), value_text(layer["diffGap"])})};
+  });
+  return section;
+}
+
+ReportSection return_path_section(const Json& answer) {
+  ReportSection section{"Return paths",
+                        count_text(answer["nets"]) + " net-layer runs over a gap in the reference copper"};
+  add_rows(section, answer["nets"], 20, [](const Json& run) {
+    return Row{fill("{} on {}", {value_text(run["net"]), value_text(run["layer"])}),
+               fill("{} mm of {} mm ({}%)",
+                    {value_text(run["unreferencedMm"]), value_text(run["lengthMm"]), value_text(run["percent"])})};
+  });
+  section.verdict = verdict_of(answer["ok"]);
+  return section;
+}
+
+ReportSection balance_section(const Json& answer) {
+  ReportSection section{"Copper balance", "copper share per layer; mirrored pairs within 20 points"};
+  add_rows(section, answer["layers"], kAll, [](const Json& layer) {
+    return Row{value_text(layer["layer"]),
+               fill("{}% ({} mm2)", {value_text(layer["percent"]), value_text(layer["copperMm2"])})};
+  });
+  section.verdict = verdict_of(answer["balanced"]);
+  return section;
+}
+
+ReportSection heights_section(const Json& answer) {
+  ReportSection section{"3D heights and clearance", fill("{} bodies; {} parts without a 3D body",
+                                                         {value_text(answer["bodies"]), count_text(answer["noBody"])})};
+  add_rows(section, answer["heights"], 8, [](const Json& part) {
+    return Row{value_text(part["ref"]), fill("{} mm, {}", {value_text(part["heightMm"]), value_text(part["side"])})};
+  });
+  add_rows(section, answer["collisions"], kAll, [](const Json& collision) {
+    return Row{"collision", fill("{} by {} mm", {value_text(collision["parts"]), value_text(collision["overlapMm"])})};
+  });
+  section.verdict = answer["collisions"].items().empty() ? Verdict::pass : Verdict::needs_work;
+  return section;
+}
+
+ReportSection review_section(const Json& answer) {
+  const Json& counts = answer["counts"];
+  ReportSection section{"Design review",
+                        fill("{} errors, {} warnings, {} notes",
+                             {value_text(counts["error"]), value_text(counts["warning"]), value_text(counts["info"])})};
+  add_rows(section, answer["findings"], 30, [](const Json& finding) {
+    return Row{fill("{} ({})", {value_text(finding["check"]), value_text(finding["severity"])}),
+               value_text(finding["message"])};
+  });
+  section.verdict = counts["error"] == Json(0) ? Verdict::pass : Verdict::needs_work;
+  return section;
+}
+
+struct SectionKind {
+  std::string_view check;
+  std::string_view title;  // when the check did not run
+  ReportSection (*section)(const Json& answer);
+};
+
+constexpr SectionKind kSections[] = {
+    {"assembly_check", "JLCPCB assembly", assembly_section},
+    {"copper_balance", "Copper balance", balance_section},
+    {"fab_check", "Fab limits", fab_section},
+    {"height_check", "3D heights and clearance", heights_section},
+    {"impedance", "Controlled impedance", impedance_section},
+    {"pin_pad_check", "Symbols against footprints", pin_pad_section},
+    {"return_path", "Return paths", return_path_section},
+    {"review_board", "Design review", review_section},
+    {"schematic_review", "Schematic review", schematic_section},
+    {kToolsDrc, "Design rules (the tool's DRC)", drc_section},
+};
+
+}  // namespace
+
+ReportSection report_section(std::string_view check, const Json& answer) {
+  const SectionKind& kind = *std::find_if(std::begin(kSections), std::end(kSections) - 1,
+                                          [&](const SectionKind& known) { return known.check == check; });
+  if (!answer["success"].is_false()) return kind.section(answer);
+  // An unknown name's failure goes on with all names, which is nothing for a page.
+  const std::string error = value_text(answer["error"]);
+  return {std::string(kind.title), "not run: " + error.substr(0, error.find(" (checks: ")), {}, Verdict::info};
+}
+
+}  // namespace eda
