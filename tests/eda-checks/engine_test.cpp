@@ -19,6 +19,99 @@ TEST(engine_run, AnswersUnknownNamesWithAllItKnows) {
   }
 }
 
+// A small board with every companion, and arguments of every check.
+const char* const kEverything = R"({
+  'args': {'ref': 'U1', 'ic': 'U1', 'part': 'C1', 'near': 'U1', 'refs': ['C1'], 'caps': ['C1'], 'sizeMm': [1, 2],
+           'at': {'x': 1, 'y': 1}, 'radiusMm': 3, 'clearanceMm': 0.2, 'edgeMm': 0.3, 'count': 3, 'thresholdMm': 0.5,
+           'maxPairs': 9, 'minImprovementMm': 0.1, 'planeNetPads': 2, 'maxTopMm': 1, 'minGapMm': 0.1, 'limit': 4,
+           'regions': [{'rect': [0, 0, 5, 5], 'maxMm': 1}], 'gapMm': 0.3, 'pitchMm': 0.5, 'viaMm': 0.5, 'viaDrillMm': 0.2,
+           'widthMm': 0.1, 'stubMm': 0.3, 'size': 1, 'minSize': 0.8, 'gap': 0.2, 'padClearance': 0.1, 'marginMm': 0.1,
+           'connectorEdgeMm': 3, 'decouplingMm': 3, 'gridMm': 0.5, 'name': 'P', 'family': 'quad', 'span': 5, 'pitch': 0.5,
+           'padLength': 1, 'padWidth': 0.3, 'pins': 16, 'rows': 4, 'cols': 4, 'ballPad': 0.3, 'silkWidth': 0.1,
+           'silkClearance': 0.2, 'courtyard': 0.25, 'body': {'w': 4, 'l': 4}, 'exposedPad': {'w': 2, 'h': 2},
+           'library': {'footprints': [{'name': 'P', 'pads': [{'name': '1', 'x': 1, 'y': 1}]}]}},
+  'board': {'outline': [[0, 0], [9, 0], [9, 9], [0, 9]],
+            'outlineEdges': [{'kind': 'arc', 'center': [4, 4], 'radius': 6, 'angle1': 10, 'angle2': 9}],
+            'components': [{'ref': 'U1', 'x': 4, 'y': 4, 'rotation': 90, 'side': 'top', 'pattern': 'QFN', 'value': 'x'},
+                           {'ref': 'C1', 'x': 7, 'y': 4, 'rotation': 0, 'side': 'top', 'pattern': '0402', 'value': '100n'}],
+            'pads': [{'ref': 'U1', 'name': '1', 'x': 3, 'y': 3, 'sizeX': 0.3, 'sizeY': 0.3, 'rotation': 0, 'layer': 'F.Cu', 'net': 'GND'},
+                     {'ref': 'U1', 'name': '2', 'x': 3, 'y': 5, 'sizeX': 0.3, 'sizeY': 0.3, 'rotation': 0, 'layer': 'F.Cu', 'net': '3V3'},
+                     {'ref': 'U1', 'name': '3', 'x': 5, 'y': 3, 'sizeX': 0.3, 'sizeY': 0.3, 'rotation': 0, 'layer': 'F.Cu', 'net': 'A'},
+                     {'ref': 'U1', 'name': '4', 'x': 5, 'y': 5, 'sizeX': 0.3, 'sizeY': 0.3, 'rotation': 0, 'layer': 'F.Cu', 'net': 'B'},
+                     {'ref': 'C1', 'name': '1', 'x': 6.5, 'y': 4, 'sizeX': 0.4, 'sizeY': 0.4, 'rotation': 0, 'layer': 'F.Cu', 'net': 'GND'},
+                     {'ref': 'C1', 'name': '2', 'x': 7.5, 'y': 4, 'sizeX': 0.4, 'sizeY': 0.4, 'rotation': 0, 'layer': 'F.Cu', 'net': '3V3'},
+                     {'ref': '', 'name': '', 'x': 1, 'y': 8, 'sizeX': 1, 'sizeY': 1, 'drill': 1, 'layer': '*.Cu', 'net': ''}],
+            'tracks': [{'start': {'x': 3, 'y': 3}, 'end': {'x': 1, 'y': 1}, 'width': 0.2, 'layer': 'F.Cu', 'net': 'GND'}],
+            'arcs': [{'center': {'x': 3, 'y': 3}, 'radius': 1, 'startAngle': 0, 'endAngle': 90, 'width': 0.2, 'layer': 'B.Cu', 'net': 'A'}],
+            'vias': [{'position': {'x': 2, 'y': 2}, 'size': 0.5, 'drill': 0.2, 'net': 'A'}],
+            'polygons': [{'net': 'GND', 'layer': 'B.Cu', 'points': [[0, 0], [9, 0], [9, 9]]}], 'nets': ['A', 'B', 'GND', '3V3'],
+            'revision': '1'},
+  'stack': {'copperLayers': 4, 'layers': [{'name': 'Top', 'copperUm': 35, 'dielectricUm': 200}, {'copperUm': 35}]},
+  'rules': [{'kind': 'clearance', 'clearanceMm': 0.2, 'priority': 1}, {'kind': 'via', 'sizeMm': 0.5, 'drillMm': 0.2}],
+  'pours': [{'layer': 'B.Cu', 'net': 'GND', 'fills': [{'outline': [[0, 0], [9, 0], [9, 9]], 'holes': []}]}],
+  'bodies': [{'ref': 'U1', 'cx': 4, 'cy': 4, 'w': 3, 'h': 3, 'rotation': 45, 'z0': 0, 'z1': 1, 'side': 'top'},
+             {'ref': 'C1', 'x0': 6, 'y0': 3, 'x1': 8, 'y1': 5, 'z0': 0, 'z1': 1, 'side': 'top'}],
+  'silk': {'components': [{'ref': 'U1', 'side': 'top', 'body': [2, 2, 6, 6],
+                           'name': {'text': 'U1', 'size': 1, 'rotation': 0, 'x': 2, 'y': 6, 'box': [2, 6, 4, 7], 'shown': true}}]},
+  'sheetParts': [{'designator': 'U1', 'value': 'x', 'partCount': 1, 'pins': [{'number': '1', 'name': 'VDD', 'net': '3V3'}]}],
+  'sheetDrawing': [{'wires': [{'x1': 0, 'y1': 0, 'x2': 5, 'y2': 0}], 'pins': [{'x': 0, 'y': 0}], 'labels': []}],
+  'netlist': {'nets': {'GND': ['U1.1', 'C1.1'], '3V3': ['U1.2', 'C1.2'], 'A': ['U1.3']}},
+  'drc': {'errors': 1, 'violations': [{'rule': 'x', 'at': [1, 2]}]}
+})";
+
+std::vector<std::string> all_names() {
+  const std::string list = run("", Json())["error"].as_text();
+  const std::size_t checks = list.find("checks: ") + 8, writers = list.find("; writers: ");
+  std::vector<std::string> names = split(list.substr(checks, writers - checks), ", ");
+  for (const std::string& name : split(list.substr(writers + 11, list.size() - writers - 12), ", "))
+    names.push_back(name);
+  return names;
+}
+
+/// The same value with `replace` applied to everything in it that holds nothing else.
+template <typename Replace>
+Json with_leaves(const Json& value, Replace replace) {
+  if (value.is_array()) {
+    Json items = Json::array();
+    for (const Json& item : value.items()) items.push_back(with_leaves(item, replace));
+    return items;
+  }
+  if (value.is_object()) {
+    Json members = Json::object();
+    for (const auto& [key, member] : value.members()) members.set(key, with_leaves(member, replace));
+    return members;
+  }
+  return replace(value);
+}
+
+// What is wrong in a board or its companions must never crash a check or keep it busy.
+TEST(engine_run, AnswersAnyInput) {
+  const Json sane = json(kEverything);
+  std::vector<std::pair<std::string, Json>> inputs{{"sane", sane}, {"null", Json()}, {"a list", json("[1]")}};
+  const double nan = std::numeric_limits<double>::quiet_NaN();
+  for (const Json& number : {Json(0), Json(-1), Json(1e308), Json(-1e308), Json(1e9), Json(nan),
+                             Json(std::numeric_limits<std::int64_t>::max()), Json("x"), Json()}) {
+    inputs.emplace_back("every number is " + json_text(number),
+                        with_leaves(sane, [&](const Json& leaf) { return leaf.is_number() ? number : leaf; }));
+  }
+  inputs.emplace_back("every text is a number",
+                      with_leaves(sane, [](const Json& leaf) { return leaf.is_text() ? Json(7) : leaf; }));
+  for (const auto& [member, value] : sane.members()) {
+    for (const Json& wrong : {Json(7), Json("x"), Json::array({Json(), 7, "x", Json::array()}), Json::object()}) {
+      Json input = sane;
+      input.set(member, wrong);
+      inputs.emplace_back(member + " is " + json_text(wrong), input);
+    }
+  }
+  for (const std::string& name : all_names()) {
+    for (const auto& [what, input] : inputs) {
+      const Json answer = run(name, input);
+      ASSERT_TRUE(answer["success"].is_bool()) << name << ", " << what;
+      ASSERT_EQ(answer["engine"].as_text(), kEngineStamp) << name << ", " << what;
+    }
+  }
+}
+
 TEST(report_utc_date, PadsEveryField) {
   EXPECT_EQ(report_utc_date(kTestTime), "2026-11-02T09:05:03Z");
   EXPECT_EQ(report_utc_date(std::chrono::sys_seconds(std::chrono::seconds(-5))), "1970-01-01T00:00:00Z");
