@@ -1,4 +1,4 @@
-// Verbs that copy, rename, remove and edit the footprints of a library.
+// Verbs that create, copy, rename, remove and edit the footprints of a library.
 
 #include "bridge/arguments.h"
 #include "bridge/library_edit.h"
@@ -7,12 +7,17 @@
 #include "core/base/text.h"
 #include "lbr/copy_footprint.h"
 #include "lbr/error.h"
+#include "lbr/footprint_builder.h"
 #include "lbr/footprint_editor.h"
 #include "lbr/footprint_reader.h"
 #include "lbr/rename_footprint.h"
 #include "lbr/xml.h"
 
 namespace {
+
+Json create_footprint(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_create_footprints(library.root, args);
+}
 
 Json copy_within(LibraryDraft& library, const Json& args) {
   return lbr::lbr_copy_footprint(library.root, library.root, text_arg(args, "from"), text_arg(args, "to"));
@@ -109,6 +114,7 @@ Json handle_edit_footprint(const Json& args, HandlerContext&) {
 VerbTable footprint_verbs() {
   return {
       {.name = "copy_footprint", .handler = edits<copy_within>},
+      {.name = "create_footprint", .handler = creates<create_footprint>},
       {.name = "edit_footprint", .handler = handle_edit_footprint},
       {.name = "read_footprint", .handler = read_footprint},
       {.name = "remove_footprint", .handler = edits<remove_footprint>},

@@ -92,6 +92,14 @@ Json edit_library(const Json& args, const LibraryOptions& options, const std::fu
                     path);
 }
 
+Json create_in_library(const Json& args, const std::function<LibraryArm>& arm) {
+  return edit_library(args, {.may_create = true}, [&](LibraryDraft& library, const Json& request) {
+    Json data = arm(library, request);
+    data.set("libraryState", library.is_new ? "created" : "opened");
+    return data;
+  });
+}
+
 Json read_library(const std::string& path, const Json& args, const std::function<LibraryReader>& reader) {
   const FileText file = read_text_file(path);
   return file ? reader({path, file.text}, args) : library_unreadable(path);

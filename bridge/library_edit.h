@@ -56,10 +56,12 @@ template <LibraryArm arm>
 Json edits(const Json& args, HandlerContext&) {
   return edit_library(args, {}, arm);
 }
-/// The same for an arm that also begins new libraries.
+
+/// The same for arms that also begin new libraries; `data` says which it was, under "libraryState".
+Json create_in_library(const Json& args, const std::function<LibraryArm>& arm);
 template <LibraryArm arm>
 Json creates(const Json& args, HandlerContext&) {
-  return edit_library(args, {.may_create = true}, arm);
+  return create_in_library(args, arm);
 }
 
 struct LibraryText {

@@ -5,6 +5,7 @@ VerbTable all_verbs() {
   for (const VerbTable& table : {
            addin_verbs(),
            aliased_verbs(),
+           component_verbs(),
            footprint_verbs(),
            library_verbs(),
            record_verbs(),

@@ -43,6 +43,13 @@ std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component) {
   return pinmap;
 }
 
+std::vector<LbrPinmapEntry> lbr_pinmap_for(const LbrElement& component, std::string_view footprint) {
+  std::vector<LbrPinmapEntry> pinmap;
+  for (const LbrElement& device : lbr_contents(component, "devices"))
+    if (pinmap.empty() && lbr_attr_text(device.attributes, "package") == footprint) read_connects(device, pinmap);
+  return pinmap.empty() ? lbr_existing_pinmap(component) : pinmap;
+}
+
 std::string lbr_pinmap_text(const std::vector<LbrPinmapEntry>& pinmap) {
   std::vector<std::string> items;
   for (const LbrPinmapEntry& entry : pinmap) items.push_back(fill("{}:{}.{}", {entry.pad, entry.gate, entry.pin}));

@@ -23,6 +23,9 @@ struct LbrPinmapEntry {
 /// Which pad each pin joins: from the connects of the first device that has any,
 /// else from the pin map attribute.
 std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component);
+/// The same for one footprint: a device that is already on it knows best, since
+/// a transistor's pads may be numbered differently on each footprint.
+std::vector<LbrPinmapEntry> lbr_pinmap_for(const LbrElement& component, std::string_view footprint);
 /// The value of the pin map attribute.
 std::string lbr_pinmap_text(const std::vector<LbrPinmapEntry>& pinmap);
 

@@ -112,7 +112,7 @@ std::vector<std::string> lbr_pad_names(const LbrElement& package) {
 
 LbrElement lbr_build_connects(const LbrElement& component, const LbrElement& package) {
   std::map<std::pair<std::string, std::string>, std::vector<std::string>> numbers_by_pin;
-  for (const LbrPinmapEntry& entry : lbr_existing_pinmap(component)) {
+  for (const LbrPinmapEntry& entry : lbr_pinmap_for(component, name_of(package))) {
     std::vector<std::string>& numbers = numbers_by_pin[{entry.gate, entry.pin}];
     const std::string number = base_name(entry.pad);
     if (std::ranges::find(numbers, number) == numbers.end()) numbers.push_back(number);

@@ -19,15 +19,21 @@ bool lbr_skip_cloud_attr(std::string_view key) { return key == "urn" || key == "
 
 }  // namespace
 
+LbrElement lbr_local_copy(const LbrElement& original, std::string_view name) {
+  LbrElement copy = original;
+  lbr_element_set(copy, "name", name);
+  std::erase_if(copy.attributes, [](const auto& attribute) { return lbr_skip_cloud_attr(attribute.first); });
+  return copy;
+}
+
 Json lbr_copy_footprint(LbrElement& destination, const LbrElement& source, std::string_view from, std::string_view to) {
-  LbrElement copy = find_footprint(source, from);
+  const LbrElement& original = find_footprint(source, from);
   LbrElement& packages = lbr_container_elem(lbr_library_elem(destination), "packages");
   if (to.empty()) throw LbrError::refused("to is required (the name of the copy)");
   if (lbr_find_named_ci(packages.children, "package", to))
     throw LbrError::refused(fill("footprint {} already exists in the destination", {to}));
-  lbr_element_set(copy, "name", to);
-  std::erase_if(copy.attributes, [](const auto& attribute) { return lbr_skip_cloud_attr(attribute.first); });
 
+  LbrElement copy = lbr_local_copy(original, to);
   const auto primitives =
       std::ranges::count_if(copy.children, [](const LbrElement& child) { return child.tag != "description"; });
   packages.children.push_back(std::move(copy));

@@ -1,0 +1,102 @@
+#include "lbr/component_models.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "lbr/component_builder.h"
+#include "lbr/copy_footprint.h"
+#include "lbr/error.h"
+#include "lbr/xml.h"
+
+namespace lbr {
+
+namespace {
+
+const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
+const std::string& package_of(const LbrElement& device) { return lbr_attr_text(device.attributes, "package"); }
+
+LbrElement& find_component(LbrElement& root, std::string_view name) {
+  LbrElements& components = lbr_container_elem(lbr_library_elem(root), "devicesets").children;
+  if (LbrElement* component = lbr_find_named_ci(components, "deviceset", name)) return *component;
+  throw LbrError::refused(fill("no symbol {}", {name}));
+}
+
+const LbrElement* find_package(const LbrElement& root, std::string_view name) {
+  return lbr_find_named_ci(lbr_contents(lbr_library_elem(root), "packages"), "package", name);
+}
+
+std::ptrdiff_t count_models(const LbrElement& component) {
+  return std::ranges::count_if(lbr_contents(component, "devices"),
+                               [](const LbrElement& device) { return !package_of(device).empty(); });
+}
+
+bool has_model(const LbrElement& component, std::string_view footprint) {
+  return std::ranges::any_of(lbr_contents(component, "devices"),
+                             [&](const LbrElement& device) { return ascii_iequals(package_of(device), footprint); });
+}
+
+/// The first device's technologies, else new ones.
+LbrElement kept_technologies(const LbrElement& devices) {
+  const LbrElement* device = lbr_find_child(devices.children, "device");
+  const LbrElement* technologies = device ? lbr_find_child(device->children, "technologies") : nullptr;
+  return technologies ? *technologies : lbr_new_technologies();
+}
+
+void ensure_package(LbrElement& root, const LbrModel& model) {
+  if (find_package(root, model.name)) return;
+  if (!model.library_text)
+    throw LbrError::refused(fill("no footprint {} in this library (give the model's library)", {model.name}));
+  lbr_copy_footprint(root, lbr_parse(*model.library_text), model.name, model.name);
+}
+
+void add_device(LbrElement& root, const std::string& component, const std::string& footprint) {
+  const Json made = lbr_create_component(root, {component, {}, {}, footprint});
+  if (made["footprint"].is_null())
+    throw LbrError::refused(fill("footprint {} has no pads to join {}'s pins to", {footprint, component}));
+}
+
+void set_description(LbrElement& component, const std::string& description) {
+  std::erase_if(component.children, [](const LbrElement& child) { return child.tag == "description"; });
+  component.children.emplace_front(lbr_element_new("description")).text = description;
+}
+
+}  // namespace
+
+Json lbr_set_model(LbrElement& root, std::string_view component_name, std::string_view footprint) {
+  const LbrElement* package = find_package(root, footprint);
+  if (!package) throw LbrError::refused(fill("no footprint {} in this library", {footprint}));
+  LbrElement& component = find_component(root, component_name);
+
+  LbrElement device = lbr_element_with_attrs("device", {{"name", ""}, {"package", name_of(*package)}});
+  device.children.push_back(lbr_build_connects(component, *package));
+  const std::ptrdiff_t removed = count_models(component);
+  LbrElement* devices = lbr_find_child(component.children, "devices");
+  if (!devices) devices = &component.children.emplace_back(lbr_element_new("devices"));
+  device.children.push_back(kept_technologies(*devices));
+  std::erase_if(devices->children, [](const LbrElement& child) { return child.tag == "device"; });
+  devices->children.push_back(std::move(device));
+  return Json::object({{"component", name_of(component)}, {"footprint", name_of(*package)}, {"removed", removed}});
+}
+
+Json lbr_add_models(LbrElement& root, std::string_view component_name, const std::vector<LbrModel>& models,
+                    const LbrModelExtras& extras) {
+  if (models.empty()) throw LbrError::refused("models [{name, pcblib?}] is required");
+  for (const LbrModel& model : models) ensure_package(root, model);
+  LbrElement& component = find_component(root, component_name);
+  const std::string stored_name = name_of(component);
+  std::vector<std::string> added, already_attached;
+  for (const LbrModel& model : models) {
+    const bool is_attached = has_model(component, model.name);
+    if (!is_attached) add_device(root, stored_name, model.name);
+    (is_attached ? already_attached : added).push_back(model.name);
+  }
+  const Json made = lbr_create_component(root, {stored_name, extras.params, extras.comment, {}});
+  if (!extras.description.empty()) set_description(component, extras.description);
+  return Json::object({{"libref", made["component"]},
+                       {"models", count_models(component)},
+                       {"added", added},
+                       {"alreadyAttached", already_attached},
+                       {"params", made["paramsSet"]}});
+}
+
+}  // namespace lbr

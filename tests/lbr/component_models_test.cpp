@@ -1,0 +1,96 @@
+#include "lbr/component_models.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "core/base/text.h"
+#include "lbr/error.h"
+#include "lbr/xml.h"
+
+using namespace lbr;
+
+namespace {
+
+constexpr std::string_view kLibrary =
+    "<library><packages><package name='SOIC-8'><smd name='1'/><smd name='2'/></package>"
+    "<package name='DIP-8'><pad name='1'/><pad name='2'/></package><package name='HOLE'><hole/></package></packages>"
+    "<devicesets><deviceset name='lm358'/>"
+    "<deviceset name='LM358'><gates/><description>old</description><devices>"
+    "<device name='D' package='DIP-8'><connects><connect gate='G' pin='A' pad='1'/><connect gate='G' pin='B' pad='2'/>"
+    "</connects><technologies><technology name='T'/></technologies></device>"
+    "<device name='E' package=''/></devices></deviceset></devicesets></library>";
+
+const char* const kOtherLibrary =
+    "<library><packages><package name='MSOP-8' urn='u'><smd name='2'/><smd name='1'/></package></packages></library>";
+
+std::string component_text(const LbrElement& root) {
+  std::string text;
+  lbr_write_element(lbr_contents(root, "devicesets").back(), text, true);
+  return text;
+}
+
+std::string refusal(const std::function<void(LbrElement&)>& edit) {
+  LbrElement root = lbr_parse(kLibrary);
+  try {
+    edit(root);
+  } catch (const LbrError& error) {
+    return error.what();
+  }
+  return "";
+}
+
+TEST(lbr_set_model, LeavesOneDevice) {
+  LbrElement root = lbr_parse(kLibrary);
+  EXPECT_EQ(json_text(lbr_set_model(root, "LM358", "soic-8")),
+            R"({"component":"LM358","footprint":"SOIC-8","removed":1})");
+  EXPECT_EQ(component_text(root),
+            R"(<deviceset name="LM358"><gates /><description>old</description><devices>)"
+            R"(<device name="" package="SOIC-8"><connects><connect gate="G" pin="A" pad="1" />)"
+            R"(<connect gate="G" pin="B" pad="2" /></connects><technologies><technology name="T" /></technologies>)"
+            R"(</device></devices></deviceset>)");
+}
+
+TEST(lbr_set_model, KeepsThePinoutOfItsFootprint) {
+  LbrElement root = lbr_parse(
+      "<library><packages><package name='TO92'/><package name='SOT23'><smd name='1'/><smd name='2'/><smd name='2@2'/>"
+      "</package></packages><devicesets><deviceset name='Q'><devices>"
+      "<device package='TO92'><connects><connect gate='G' pin='B' pad='1'/><connect gate='G' pin='C' "
+      "pad='2'/></connects>"
+      "</device><device package='SOT23'><connects><connect gate='G' pin='B' pad='2'/><connect gate='G' pin='C' "
+      "pad='1'/>"
+      "</connects></device></devices></deviceset></devicesets></library>");
+  lbr_set_model(root, "Q", "SOT23");
+  EXPECT_TRUE(contains(component_text(root),
+                       R"(<connect gate="G" pin="B" pad="2 2@2" /><connect gate="G" pin="C" pad="1" />)"));
+}
+
+TEST(lbr_set_model, LooksForTheFootprintFirst) {
+  EXPECT_EQ(refusal([](LbrElement& root) { lbr_set_model(root, "X", "Y"); }), "no footprint Y in this library");
+  EXPECT_EQ(refusal([](LbrElement& root) { lbr_set_model(root, "X", "DIP-8"); }), "no symbol X");
+}
+
+TEST(lbr_add_models, CopiesMissingFootprintsAndSkipsAttachedOnes) {
+  LbrElement root = lbr_parse(kLibrary);
+  const std::vector<LbrModel> models = {{"dip-8", {}}, {"MSOP-8", kOtherLibrary}, {"SOIC-8", "not read"}};
+  EXPECT_EQ(json_text(lbr_add_models(root, "LM358", models, {"MPN=X", "c", "new"})),
+            R"({"libref":"LM358","models":3,"added":["MSOP-8","SOIC-8"],"alreadyAttached":["dip-8"],"params":2})");
+  EXPECT_EQ(lbr_attr(lbr_find_named(lbr_contents(root, "packages"), "package", "MSOP-8")->attributes, "urn"), nullptr);
+  EXPECT_TRUE(component_text(root).starts_with(R"(<deviceset name="LM358"><description>new</description><gates />)"));
+
+  EXPECT_EQ(json_text(lbr_add_models(root, "LM358", models, {})),
+            R"({"libref":"LM358","models":3,"added":[],"alreadyAttached":["dip-8","MSOP-8","SOIC-8"],"params":0})");
+}
+
+TEST(lbr_add_models, Refuses) {
+  const auto add = [](const char* component, std::vector<LbrModel> models) {
+    return refusal([=](LbrElement& root) { lbr_add_models(root, component, models, {}); });
+  };
+  EXPECT_EQ(add("LM358", {}), "models [{name, pcblib?}] is required");
+  EXPECT_EQ(add("LM358", {{"QFN", {}}}), "no footprint QFN in this library (give the model's library)");
+  EXPECT_EQ(add("LM358", {{"QFN", kOtherLibrary}}), "no footprint QFN");
+  EXPECT_EQ(add("NE555", {{"DIP-8", {}}}), "no symbol NE555");
+  EXPECT_EQ(add("LM358", {{"HOLE", {}}}), "footprint HOLE has no pads to join LM358's pins to");
+}
+
+}  // namespace
