@@ -1,9 +1,11 @@
 """What the desktop wants of Fusion: a test's wishes, and what the user does to the main window."""
 
 import concurrent.futures
+import os
 from pathlib import Path
 
 import clock
+import textcommands
 from editor import render
 from session import UserInfo
 
@@ -29,7 +31,10 @@ class DesktopRequests:
 
     def input(self, window, kind, detail):
         if kind == "close" and window == self._session.windows.main:
+            if self._session.user is None:
+                os._exit(0)  # The main thread still waits for the sign-in, and there is nothing to save.
             self._session.main_thread.post(self._session.quit)
+        self._session.windows.input(window, kind, detail)
 
     def _on_main_thread(self, task):
         return self._session.main_thread.call(task, _PATIENCE)
@@ -72,6 +77,9 @@ class DesktopRequests:
                 self._session.show_title()
 
         self._on_main_thread(open_it)
+
+    def _do_text_command(self, command):
+        return {"output": self._on_main_thread(lambda: textcommands.run(self._session, command))}
 
     def _do_sign_in(self, **user):
         self._session.sign_in(UserInfo(**user))

@@ -3,6 +3,7 @@
 import electronics_design
 
 COMMANDS = {
+    "PreferencesCommand": ("Preferences", lambda session: session.preferences.open()),
     "Switch3DPcbDocCmd": ("Switch to 3D PCB", lambda session: electronics_design.show(session, "DesignProductType")),
     "SwitchPcbDocCmd": ("Switch to PCB document", lambda session: electronics_design.show(session, "BoardProductType")),
     "SwitchSchDocCmd": (

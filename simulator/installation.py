@@ -7,6 +7,8 @@ import socket
 import sys
 from pathlib import Path
 
+from options import Options
+
 _VERSION_FOLDER = "6a0c9611291d45bb9226980209917c3d1f1d5a2e"
 _USER_ID = "SIM0ALEX0001"
 _MACHINE_OPTIONS = """<?xml version="1.0" encoding="UTF-8"?>
@@ -15,12 +17,6 @@ _MACHINE_OPTIONS = """<?xml version="1.0" encoding="UTF-8"?>
 <IndirectDisplayAdapterDetected ToolTip="" UserName="" Value="0"/>
 </BootstrapOptionsGroup></OptionGroups>
 """
-_USER_OPTIONS = """<?xml version="1.0" encoding="UTF-8"?>
-<OptionGroups><GeneralOptionsGroup>
-<sceneUpOptionId ToolTip="" UserName="" Value="1"/>
-</GeneralOptionsGroup></OptionGroups>
-"""
-
 # Stands where Fusion's program would. The process bears the name of this file.
 _SCRIPT = """#!{python}
 import sys
@@ -60,7 +56,8 @@ class Installation:
             (self._roaming / "Autodesk" / folder).mkdir(parents=True, exist_ok=True)
         options = self._roaming / "Autodesk/Neutron Platform/Options"
         _write_new(options / "NMachineSpecificOptions.xml", _MACHINE_OPTIONS)
-        _write_new(options / _USER_ID / "NGlobalOptions.xml", _USER_OPTIONS)
+        user_options = Options(_USER_ID, self._roaming)
+        user_options.write(user_options.read())
         launcher = self.fusion.with_name("FusionLauncher.exe")
         _write_new(Path(f"{launcher}.ini"), "[Launcher]\nstream=production\n")
         _write_script(self.fusion, _FUSION)

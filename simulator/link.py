@@ -180,11 +180,11 @@ class DesktopLink:
             question = self._questions.get(hwnd)
         if not question:
             self._input_callback(hwnd, kind, detail)
-        elif kind == "close":
-            question.put((None, args["values"]))
-        elif kind == "click" and args["button"]:
-            question.put((detail, args["values"]))
-        return {}
+            return {}
+        answered = kind == "close" or (kind == "click" and args["button"])
+        if answered:
+            question.put((detail if kind == "click" else None, args["values"]))
+        return {"closing": answered}
 
 
 def _end_with_parent():

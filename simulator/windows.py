@@ -10,6 +10,7 @@ class Windows:
     def __init__(self, link):
         self._link = link
         self.main = None
+        self._listeners = {}  # hwnd of a dialog -> what hears of the clicks in it
 
     def show_main(self, title, **more):
         if not self._link:
@@ -34,6 +35,25 @@ class Windows:
         """Shows a dialog and waits for one of its buttons. Closing the window counts as its last one."""
         answer = self._link and self._link.ask(title, [text], buttons, CLASS_NAME, self.main)
         return answer or buttons[-1]
+
+    def open_dialog(self, title, controls, size, on_input):
+        """A dialog beside which Fusion goes on working; on_input(kind, detail) hears what is done to it."""
+        if not self._link:
+            return None
+        hwnd = self._link.open_window(title, CLASS_NAME, "dialog", controls, rect=(40, 40, *size), owner=self.main)
+        self._listeners[hwnd] = on_input
+        return hwnd
+
+    def change_dialog(self, hwnd, **what):
+        self._link.change_window(hwnd, **what)
+
+    def close_dialog(self, hwnd):
+        del self._listeners[hwnd]
+        self._link.close_window(hwnd)
+
+    def input(self, hwnd, kind, detail):
+        if hwnd in self._listeners:
+            self._listeners[hwnd](kind, detail)
 
     def wait_while_blocked(self):
         """Holds Fusion's main thread up while a dialog or a hang that a test asked for stands."""

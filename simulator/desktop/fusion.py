@@ -8,7 +8,7 @@ import time
 from pathlib import Path
 
 import clock
-from desktop.processes import Starter, is_stopped, processes_of, send_signal
+from desktop.processes import Starter, processes_of, send_signal, state_of, wait_for_state
 
 
 class Fusion:
@@ -91,6 +91,7 @@ class Fusion:
         """The whole process stands still: nothing in it answers, and Windows shows a ghost in place of its window."""
         for pid in self.main_pids():
             send_signal(pid, signal.SIGSTOP)
+            wait_for_state(pid, lambda state: state in "TZ")
             self._desktop.show_ghosts(pid)
 
     def keep_busy(self, seconds):
@@ -108,10 +109,11 @@ class Fusion:
         self._desktop.remove_ghosts()
         for pid in self.main_pids():
             send_signal(pid, signal.SIGCONT)
+            wait_for_state(pid, lambda state: state != "T")
             self.update_blocked(pid)
 
     def is_hung(self, pid):
-        return self.is_busy(pid) or is_stopped(pid)
+        return self.is_busy(pid) or state_of(pid) == "T"
 
     def is_busy(self, pid):
         return clock.now() < self._busy_until.get(pid, 0)
@@ -139,7 +141,7 @@ class Fusion:
     def deliver(self, pid, do, args, seconds=1):
         """Hands something to the Fusion process; its answer, or None when it doesn't answer within real seconds."""
         link = self._links.get(pid)
-        return link.deliver(do, args, seconds) if link and not is_stopped(pid) else None
+        return link.deliver(do, args, seconds) if link and state_of(pid) != "T" else None
 
     def request(self, do, args):
         """For what only Fusion itself can do."""
@@ -149,7 +151,8 @@ class Fusion:
 
     def _wait_for_end(self, pid):
         """Its windows go with it, so that nobody finds a window of a process that he has killed."""
-        for _ in range(200):
+        wait_for_state(pid, lambda state: state == "Z")
+        for _ in range(500):
             if pid not in self._links:
                 return
             time.sleep(0.01)

@@ -5,6 +5,7 @@ import queue
 import signal
 import subprocess
 import threading
+import time
 from pathlib import Path
 
 
@@ -25,11 +26,19 @@ def processes_of(local_app_data):
     return sorted(found, key=lambda process: process["pid"])
 
 
-def is_stopped(pid):
+def state_of(pid):
+    """Linux's letter for it, such as "T" for stopped; "Z" when the process has ended."""
     try:
-        return Path(f"/proc/{pid}/stat").read_text().rsplit(")", 1)[1].split()[0] == "T"
+        return Path(f"/proc/{pid}/stat").read_text().rsplit(")", 1)[1].split()[0]
     except OSError:
-        return False
+        return "Z"
+
+
+def wait_for_state(pid, wanted, seconds=10):
+    """Signals take a moment; `wanted` tells of a state whether it is reached."""
+    deadline = time.monotonic() + seconds
+    while not wanted(state_of(pid)) and time.monotonic() < deadline:
+        time.sleep(0.002)
 
 
 def send_signal(pid, number=signal.SIGKILL):

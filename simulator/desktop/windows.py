@@ -40,7 +40,9 @@ class Window:
     image: str
     rect: tuple  # (left, top, width, height), also while the window is minimised or maximised
     texts: list = field(default_factory=list)
-    controls: list = field(default_factory=list)  # {"name", "role", "automationId"?, "value"?, "at"?, "rect"?}
+    # {"name", "role", "automationId", "value", "at", "rect", "hidden"}: where it lies is told in layout.py; what is
+    # hidden shows in the picture only. All but the first two may be missing.
+    controls: list = field(default_factory=list)
     owner: int = 0
     visible: bool = True
     minimized: bool = False

@@ -107,7 +107,9 @@ def _elements(desktop, window):
         raise Refusal("window_not_responding", f"{window.title!r} doesn't answer UI Automation")
     left, top, width, height = desktop.windows.shown_rect(window)
     return [
-        _element(item, (left + place[0], top + place[1], *place[2:])) for item, place in lay_out(window, width, height)
+        _element(item, (left + x, top + y, item_width, item_height))
+        for item, (x, y, item_width, item_height) in lay_out(window, width, height)
+        if not (isinstance(item, dict) and item.get("hidden"))
     ]
 
 
