@@ -95,7 +95,8 @@ class Arc:
         sweep = (self.end_angle - self.start_angle) % 360 or 360.0
         steps = max(4, math.ceil(sweep / 2))
         angles = [math.radians(self.start_angle + i * sweep / steps) for i in range(steps + 1)]
-        return [(self.center[0] + self.radius * math.cos(a), self.center[1] + self.radius * math.sin(a)) for a in angles]
+        x, y = self.center
+        return [(x + self.radius * math.cos(a), y + self.radius * math.sin(a)) for a in angles]
 
 
 def _angle(center, point):

@@ -3,7 +3,7 @@
 import hashlib
 import json
 
-from board_geometry import Placement, arc_or_none, number, rounded, rounded_point
+from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded_point
 from board_outline import read_outline
 from board_parts import PadReader, component_record, drawn_points, hole_records, read_parts
 from board_rules import DesignRules
@@ -73,6 +73,8 @@ class _Copper:
         on_layer = {"layer": layer, "layerId": self._rules.layer_number(layer), "net": net}
         if shape.tag == "wire":
             self._add_wire(shape, on_layer, placement)
+        elif shape.tag == "circle":
+            self._add_circle(shape, on_layer, placement)
         elif shape.tag == "rectangle" or shape.tag == "polygon" and shape.get("pour") != "cutout":
             # A cutout is a gap in other pours, no copper.
             self.polygons.append(_polygon(shape, on_layer, kind, placement))
@@ -85,6 +87,17 @@ class _Copper:
         if arc is None:
             self.tracks.append({"start": _point(start), "end": _point(end), "width": width, **on_layer})
             return
+        self._add_arc(arc, width, on_layer)
+
+    def _add_circle(self, circle, on_layer, placement):
+        center = placement.point((number(circle, "x"), number(circle, "y")))
+        radius, width = number(circle, "radius"), number(circle, "width")
+        if width:
+            self._add_arc(Arc(center, radius, 0.0, 360.0), width, on_layer)
+        else:  # filled
+            self.tracks.append({"start": _point(center), "end": _point(center), "width": 2 * radius, **on_layer})
+
+    def _add_arc(self, arc, width, on_layer):
         self.arcs.append(
             {
                 "center": _point(arc.center),

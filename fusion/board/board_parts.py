@@ -96,7 +96,7 @@ class PadReader:
         drawn = []
         for shape in part.package:
             layer = self._rules.copper_layer(part.layer(shape))
-            if layer is None or shape.tag not in ("polygon", "rectangle", "wire"):
+            if layer is None or shape.tag not in ("polygon", "rectangle", "circle", "wire"):
                 continue
             points = drawn_points(shape, part.placement)
             if len(points) < 2:
@@ -180,6 +180,9 @@ def drawn_points(shape, placement):
         return polygon_points(shape, placement)
     if shape.tag == "rectangle":
         return rectangle_points(shape, placement)
+    if shape.tag == "circle":
+        ring = circle_points((number(shape, "x"), number(shape, "y")), number(shape, "radius"))
+        return [placement.point(p) for p in ring]
     return [placement.point((number(shape, f"x{i}"), number(shape, f"y{i}"))) for i in (1, 2)]
 
 
@@ -200,9 +203,6 @@ def body_box(part):
     for shape in part.package:
         if shape.get("layer") not in ("21", "22", "51", "52"):
             continue
-        if shape.tag == "circle":
-            ring = circle_points((number(shape, "x"), number(shape, "y")), number(shape, "radius"))
-            points += [part.placement.point(p) for p in ring]
-        elif shape.tag in ("wire", "rectangle", "polygon"):
+        if shape.tag in ("wire", "rectangle", "polygon", "circle"):
             points += drawn_points(shape, part.placement)
     return [round(c, 3) for c in bounds(points)] if points else None

@@ -110,6 +110,15 @@ class Copper(unittest.TestCase):
         self.assertEqual((model["vias"][0]["layers"], model["vias"][0]["size"]), (["F.Cu", "B.Cu"], 0.808))
         self.assertEqual(model["polygons"], [], "a cutout is no copper")
 
+    def test_drawn_by_a_package_or_on_the_board_counts_too(self):
+        pad = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>'
+        antenna = '<wire x1="0" y1="0" x2="5" y2="0" width="0.3" layer="1"/>'
+        ring = '<circle x="9" y="9" radius="1" width="{}" layer="16"/>'
+        signals = '<signal name="RF"><contactref element="U1" pad="1"/></signal>'
+        model = board(package=pad + antenna, plain=ring.format(0.2) + ring.format(0), signals=signals)["board"]
+        self.assertEqual([(t["net"], t["width"]) for t in model["tracks"]], [("", 2), ("RF", 0.3)])
+        self.assertEqual([(a["startAngle"], a["endAngle"], a["layer"]) for a in model["arcs"]], [(0, 360, "B.Cu")])
+
 
 class Outline(unittest.TestCase):
     def test_joins_lines_drawn_in_any_order(self):
