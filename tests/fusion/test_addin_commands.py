@@ -156,7 +156,7 @@ class Cloud(CommandsTest):
         self.ask("close_document", name="ours")
         self.ask("close_document", name="edited")
         self.assertEqual({file["name"] for file in self.ask("cleanup_cloud_files")["candidates"]}, {"ours", "open"})
-        cleaned = self.ask("cleanup_cloud_files", fileIds=list(files.values()))
+        cleaned = self.ask("cleanup_cloud_files", files=list(files.values()))
         self.assertEqual([file["name"] for file in cleaned["deleted"]], ["ours"])
         self.assertEqual({kept["id"] for kept in cleaned["kept"]}, {files["edited"], files["open"]})
 

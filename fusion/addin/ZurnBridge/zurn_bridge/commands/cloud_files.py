@@ -11,8 +11,8 @@ projectName is a project's exact name (else the active project), folderPath a pa
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
     list_installed_libraries  projectName? (else all) -> libraries [file with folder, project], count, complete
-    cleanup_cloud_files       fileIds: files to delete; without them it only lists -> deleted [file], kept [{id, why}],
-                              candidates [file]
+    cleanup_cloud_files       files: ids of files to delete; without them it only lists -> deleted [file],
+                              kept [{id, why}], candidates [file]
 
 A file: name, id, fileExtension, versionNumber. A walk that takes too long ends early, with complete false.
 """
@@ -132,13 +132,13 @@ def found_files(folders, wanted, limit):
 
 
 def cleanup_cloud_files(app, args):
-    if "fileIds" not in args:
+    if "files" not in args:
         walk = cloud.Walk()
         files = [cloud.row(file) for _, file in walk.files(roots(app, args)) if made_by_us(file)]
         return success({"deleted": [], "kept": [], "candidates": files, "complete": walk.complete})
     deleted, kept = [], []
     open_ids = {file.id for file in map(documents.data_file, app.documents) if file}
-    for id in arguments.texts(args, "fileIds"):
+    for id in arguments.texts(args, "files"):
         file = cloud.file_by_id(app, id)
         if not made_by_us(file):
             kept.append({"id": id, "why": "somebody else saved a version of it"})
