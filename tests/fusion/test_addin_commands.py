@@ -109,6 +109,16 @@ class Documents(CommandsTest):
         self.assertIn("scratch", self.names())
 
 
+class Banner(CommandsTest):
+    def test_the_banner_shows_the_last_state_and_goes(self):
+        self.ask("activity_banner", action="show", title="Importing", detail="R1", percent=None, etaSec=5, tone="working")
+        self.ask("activity_banner", action="update", title="Importing", percent=40, tone="working")
+        palette = self.app.userInterface.palettes.itemById("zurn-bridge-banner")
+        self.assertTrue(palette.isVisible)
+        self.assertFalse(self.ask("activity_banner", action="hide", title="")["visible"])
+        self.assertFalse(palette.isVisible)
+
+
 class Cloud(CommandsTest):
     def test_a_saved_design_is_found_and_opened_again(self):
         self.open("amp.sch", SCHEMATIC_FILE)
