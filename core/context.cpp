@@ -3,10 +3,14 @@
 #include <cstdlib>
 
 #include "core/addin_client.h"
+#include "core/desktop_state.h"
 #include "core/sidecar.h"
 #include "os-win/os_host.h"
 
-Program::Program() : addin(std::make_unique<AddinState>()), sidecar(std::make_unique<SidecarState>()) {}
+Program::Program()
+    : addin(std::make_unique<AddinState>()),
+      desktop(std::make_unique<DesktopState>()),
+      sidecar(std::make_unique<SidecarState>()) {}
 Program::~Program() = default;
 
 std::shared_ptr<Program> make_program() {

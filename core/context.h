@@ -63,6 +63,7 @@ struct AddinTiming {
 };
 
 struct AddinState;    // core/addin_client.h
+struct DesktopState;  // core/desktop_state.h
 struct SidecarState;  // core/sidecar.h
 
 struct Program {
@@ -75,6 +76,7 @@ struct Program {
   std::shared_ptr<const Catalog> catalog;
   AddinGates gates;
   std::unique_ptr<AddinState> addin;
+  std::unique_ptr<DesktopState> desktop;
   std::unique_ptr<SidecarState> sidecar;
 };
 

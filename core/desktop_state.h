@@ -1,0 +1,32 @@
+// What the program remembers about Fusion's windows between requests.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/base/json.h"
+
+/// The mutex is held for one look-up or one change, never while the desktop
+/// agent or the add-in is asked something.
+struct DesktopState {
+  struct Controls {
+    double read_at;
+    std::vector<Json> controls;
+  };
+  struct Assertion {
+    double at;
+    std::string text;
+  };
+
+  std::mutex mutex;
+  std::map<std::int64_t, Controls> controls;              // by window, see dialogs.h
+  std::map<std::int64_t, unsigned> unknown_save_prompts;  // how often each was seen, see save_prompts.h
+  std::deque<Assertion> assertions;                       // see assertions.h
+  std::int64_t badge_on = 0;                              // the window that wears the driving badge, see driving.h
+  double last_driving_at = 0;
+};
