@@ -23,12 +23,11 @@ constexpr std::array<std::string_view, 10> kDismissLabels = {"ok",      "cancel"
                                                              "not now", "later",  "skip",  "got it", "continue"};
 
 constexpr const char* kReportHint =
-    "⚠️ {} Fusion dialog(s)/owned popup(s) are up after this operation. STOP and "
-    "ANALYZE before the next call: READ each dialogs[].screenshot and use its "
-    "category/resolution. Do NOT blind-dismiss - some confirms LOSE work (clicking "
-    "Yes on a Hub-upload 'are you sure you want to close?' destroys the uploaded "
-    "packages). Take the work-preserving action (often: click No, then wait for the "
-    "upload to drain). See the fusion-driving skill.";
+    "⚠️ {} Fusion dialog(s)/owned popup(s) are up after this operation. STOP and ANALYZE before the next call: "
+    "READ "
+    "each dialogs[].screenshot and use its category/resolution. Do NOT blind-dismiss - some confirms LOSE work "
+    "(clicking Yes on a Hub-upload 'are you sure you want to close?' destroys the uploaded packages). Take the "
+    "work-preserving action (often: click No, then wait for the upload to drain). See the fusion-driving skill.";
 
 bool is_dismiss_label(std::string_view label) {
   return std::any_of(kDismissLabels.begin(), kDismissLabels.end(), [&](std::string_view known) {
@@ -128,7 +127,10 @@ Json ClassifiedWindow::to_json() const {
 }
 
 std::vector<ClassifiedWindow> classify_window(HandlerContext& context, WindowSearch search) {
-  const std::vector<Json> windows = list_fusion_windows(context, search).windows;
+  return classify_window(context, list_fusion_windows(context, search).windows);
+}
+
+std::vector<ClassifiedWindow> classify_window(HandlerContext& context, const std::vector<Json>& windows) {
   const Rect main = main_window_rect(windows);
   std::vector<ClassifiedWindow> dialogs;
   for (const QtWindow& window : fusion_qt_windows(windows))

@@ -1,0 +1,25 @@
+// The dialogs that hold up Fusion's main thread, and with it every add-in
+// command: what they say, and getting rid of those that need no decision.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// A dialog as answers carry it: {"hwnd", "title", "category", "resolution",
+/// "text", "buttons", "closable"?, "notClosableWhy"?}. Only reads. When the agent
+/// gives no list there are no dialogs, and `problem` says why.
+std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional<std::string>* problem = nullptr);
+
+struct DialogExpiry {
+  std::vector<Json> tried;  // one object for each step
+  std::vector<Json> left;   // the dialogs that are open afterwards
+};
+
+/// Answers the dialogs that a rule knows and closes the others where that is
+/// safe, never with an answer that saves or discards.
+DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs);
