@@ -1,5 +1,9 @@
-"""Writes a C++ file that holds text files: embed_files.py OUTPUT HEADER FUNCTION ROOT FILES..."""
+"""Writes a C++ file that holds text files: embed_files.py OUTPUT HEADER FUNCTION ROOT FILES...
 
+A picture (.png) is held as its base64 text.
+"""
+
+import base64
 import pathlib
 import sys
 
@@ -11,11 +15,14 @@ def literal(text):
     return "\n".join(f'R"~zurn~({piece})~zurn~"' for piece in pieces)
 
 
+def read(path):
+    return base64.b64encode(path.read_bytes()).decode() if path.suffix == ".png" else path.read_text(encoding="utf-8")
+
+
 def main(output, header, function, root, *names):
     rows = []
     for name in names:
-        text = (pathlib.Path(root) / name).read_text(encoding="utf-8")
-        rows.append(f'    {{"{name}", {literal(text)}}},\n')
+        rows.append(f'    {{"{name}", {literal(read(pathlib.Path(root) / name))}}},\n')
     pathlib.Path(output).write_text(
         f'#include <array>\n\n#include "{header}"\n\n'
         f"std::span<const EmbeddedFile> {function}() {{\n"

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "core/addin_files.h"
+#include "core/assertions.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/clock.h"
@@ -114,9 +115,13 @@ bool addin_health(HandlerContext& context, double timeout_seconds) {
 }
 
 Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
-  // The request leaves the in-flight list before its diagnosis runs, which would
-  // otherwise take the command's own silence for a busy Fusion.
-  Json answer = addin_post(context, command, args, timeout_seconds);
+  Json answer;
+  {
+    // The request leaves the in-flight list before its diagnosis runs, which would
+    // otherwise take the command's own silence for a busy Fusion.
+    const DialogWatch watch(context, command, timeout_seconds);
+    answer = addin_post(context, command, args, timeout_seconds);
+  }
   if (addin_timed_out(answer) && context.program().gates.on_timeout)
     return context.program().gates.on_timeout(context, std::string(command), answer);
   if (!answer["success"].is_true()) explain_unknown_command(context, answer);

@@ -5,7 +5,7 @@
 
 #include "core/base/json.h"
 #include "core/base/text.h"
-#include "core/embedded_dialog_rules.h"
+#include "core/embedded_data.h"
 
 namespace {
 
@@ -14,7 +14,8 @@ constexpr const char* kGeneric = "generic_modal_read_screenshot";
 constexpr std::array<std::string_view, 4> kNamesOfFusion = {"fusion", "fusion360", "autodesk fusion 360", "fusion 360"};
 
 const Json& dialog_rules() {
-  static const Json rules = parse_json(embedded_dialog_rules().front().text).value();
+  // Never destroyed: background threads may still classify while the program ends.
+  static const Json& rules = *new Json(parse_json(embedded_file(embedded_data(), "dialog_rules.json")).value());
   return rules;
 }
 

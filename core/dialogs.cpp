@@ -168,6 +168,24 @@ bool control_is_button(const Json& control) {
   return false;
 }
 
+Json controls_best_match(const Json& answer, int depth) {
+  if (depth > 5) return Json::object();
+  if (answer.is_text()) {
+    const bool may_hold_json = answer.as_text().find_first_of("{[") != std::string::npos;
+    const auto inner = may_hold_json ? parse_json(answer.as_text()) : std::nullopt;
+    return inner ? controls_best_match(*inner, depth + 1) : Json::object();
+  }
+  const Json &best = answer["best"], &controls = answer["controls"];
+  if (best.is_object() || controls.is_array())
+    return Json::object({{"best", best.is_null() ? Json::object() : best},
+                         {"controls", controls.is_null() ? Json::array() : controls}});
+  Json::Array inside = answer.items();
+  for (const auto& [key, member] : answer.members()) inside.push_back(member);
+  for (const Json& value : inside)
+    if (Json found = controls_best_match(value, depth + 1); !found.empty()) return found;
+  return Json::object();
+}
+
 std::optional<std::string> screenshot_window(HandlerContext& context, std::int64_t hwnd) {
   const Json args = Json::object({{"hwnd", hwnd}});
   const Json shot = kelo_post("desktop_screenshot_window", args, context.caller(), kScreenshotSeconds).value_or_null();

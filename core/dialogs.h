@@ -39,6 +39,9 @@ std::vector<Json> read_controls(HandlerContext& context, std::int64_t hwnd);
 /// The same, at most 20 seconds old.
 std::vector<Json> window_controls(HandlerContext& context, std::int64_t hwnd);
 bool control_is_button(const Json& control);
+/// {"best", "controls"} of a search for a control, wherever the agent put them
+/// in its answer, at most 5 levels deep; {} when they aren't there.
+Json controls_best_match(const Json& answer, int depth = 0);
 
 /// A background picture of one window: the path of the file.
 std::optional<std::string> screenshot_window(HandlerContext& context, std::int64_t hwnd);

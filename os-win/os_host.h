@@ -32,6 +32,8 @@ class OsHost {
   virtual std::vector<std::uint32_t> fusion_pids() = 0;
   /// Kernel and user time of all Fusion processes together, in units of 100 nanoseconds.
   virtual std::uint64_t fusion_process_time() = 0;
+  /// When the first of them started, on the clock of file times; nothing when none runs.
+  virtual std::optional<std::filesystem::file_time_type> fusion_started_at() = 0;
   /// Starts Fusion minimised and waits a few seconds for its process. Nothing on
   /// success, whether or not the process is visible yet.
   virtual std::optional<HostError> launch_fusion() = 0;

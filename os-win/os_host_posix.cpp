@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <chrono>
 #include <cstdlib>
 #include <sstream>
 
@@ -37,6 +38,7 @@ struct Process {
   std::uint32_t pid = 0;
   std::string name;
   std::uint64_t cpu_ticks = 0;
+  std::uint64_t started_at_tick = 0;  // since the machine started
 };
 
 /// Nothing for a process that has ended and only waits to be reaped.
@@ -48,12 +50,16 @@ std::optional<Process> read_process(const fs::path& folder) {
   std::string state, skipped;
   rest >> state;
   for (int field = 4; field < 14; ++field) rest >> skipped;
-  std::uint64_t user = 0, system = 0;
+  std::uint64_t user = 0, system = 0, started = 0;
   rest >> user >> system;
+  for (int field = 16; field < 22; ++field) rest >> skipped;
+  rest >> started;
   if (state == "Z" || state == "X") return std::nullopt;
   return Process{static_cast<std::uint32_t>(std::atoi(stat.c_str())), stat.substr(open + 1, close - open - 1),
-                 user + system};
+                 user + system, started};
 }
+
+double ticks_per_second() { return static_cast<double>(::sysconf(_SC_CLK_TCK)); }
 
 /// Several simulated desktops may run on one machine; a process belongs to the
 /// one whose local application data it was started with.
@@ -98,6 +104,16 @@ class PosixHost : public OsHost {
     std::uint64_t ticks = 0;
     for (const Process& process : processes_named({"Fusion360.exe"})) ticks += process.cpu_ticks;
     return ticks * (10'000'000 / static_cast<std::uint64_t>(::sysconf(_SC_CLK_TCK)));
+  }
+
+  std::optional<fs::file_time_type> fusion_started_at() override {
+    std::optional<std::uint64_t> first;
+    for (const Process& process : processes_named({"Fusion360.exe"}))
+      first = std::min(first.value_or(process.started_at_tick), process.started_at_tick);
+    if (!first) return std::nullopt;
+    const double running = std::atof(read_file("/proc/uptime").text.c_str());  // the machine, in seconds
+    const std::chrono::duration<double> ago(running - static_cast<double>(*first) / ticks_per_second());
+    return fs::file_time_type::clock::now() - std::chrono::duration_cast<fs::file_time_type::duration>(ago);
   }
 
   std::optional<HostError> launch_fusion() override {

@@ -1,0 +1,31 @@
+// Fusion Electronics sometimes stops on an internal assertion, in a dialog whose
+// only button is OK, and waits. The program clicks it and remembers what it said.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class HandlerContext;
+
+/// Answers the assertion dialog that is open, if any: its message.
+std::optional<std::string> fusion_assert_dismiss(HandlerContext& context);
+
+/// The messages seen at or after that time, oldest first; the last 50 are kept.
+std::vector<std::string> fusion_asserts_since(HandlerContext& context, double since);
+
+/// Answers save prompts and assertions once a second while an add-in command that
+/// opens documents is under way, and 12 seconds longer. Does nothing for other commands.
+class DialogWatch {
+ public:
+  DialogWatch(const HandlerContext& context, std::string_view command, double timeout_seconds);
+  ~DialogWatch();
+  DialogWatch(const DialogWatch&) = delete;
+  DialogWatch& operator=(const DialogWatch&) = delete;
+
+ private:
+  struct Deadline;
+  std::shared_ptr<Deadline> deadline_;
+};

@@ -1,0 +1,11 @@
+// Calls the person at the machine when a step needs hands, eyes or a password.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Shows args {title, body or message, level} on every desktop that is connected
+/// to the agent; without the agent, by its command-line tool. The answer of
+/// fusion_notify_owner.
+Json handle_notify_owner(HandlerContext& context, const Json& args);

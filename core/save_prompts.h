@@ -1,0 +1,31 @@
+// Fusion asks before it closes a document with unsaved changes, and waits. The
+// sentinel answers "Don't Save" for the program's own scratch and leaves every
+// other prompt to the user, unless Fusion's main thread is stuck behind it: then
+// it is cancelled, which loses nothing.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+class HandlerContext;
+
+struct SavePrompt {
+  std::int64_t hwnd = 0;
+  std::optional<std::string>
+      button;  // the name of "Don't Save" as it stands there; none for a prompt known by its title
+  std::string text;
+};
+
+/// The first save prompt among Fusion's windows.
+std::optional<SavePrompt> save_prompt_find(HandlerContext& context);
+
+struct SentinelAnswer {
+  bool handled = false;
+  std::string why;
+  std::optional<std::int64_t> hwnd;  // a prompt that stayed open
+};
+
+/// `main_window_title` tells the document of a prompt that names none itself.
+SentinelAnswer save_prompt_sentinel(HandlerContext& context, std::string_view main_window_title = {});
