@@ -8,7 +8,9 @@
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "core/busy.h"
+#include "core/dialogs.h"
 #include "core/log.h"
+#include "core/screenshots.h"
 #include "core/settings.h"
 #include "core/sidecar.h"
 #include "core/system/clock.h"
@@ -32,6 +34,14 @@ Json handler_failed(std::string_view verb, std::string_view why) {
   log_line(fill("a handler failed on {}: {}", {verb, why}));
   return failure("internal_error", fill("{} failed inside the program: {}", {verb, why}),
                  "This is a fault of the program, not of your arguments. Other verbs go on working.");
+}
+
+void check_dialogs(const Verb& verb, Json& reply, HandlerContext& context) {
+  switch (verb.dialogs) {
+    case DialogCheck::none: break;
+    case DialogCheck::errors: check_error_dialog(reply, context); break;
+    case DialogCheck::report: dialog_report(reply, context); break;
+  }
 }
 
 void record_duration(const Verb& verb, double seconds, const Json& reply, const HandlerContext& context) {
@@ -87,6 +97,8 @@ Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& contex
     if (verb.long_operation) operation.emplace("fusion_" + std::string(verb.name));
     reply = verb.handler(args, context);
   }
+  check_dialogs(verb, reply, context);
+  screenshot_list(reply);
   record_duration(verb, now_secs() - started, reply, context);
   if (verb.adds_shell && reply.is_object() && !reply.contains("shell")) reply.set("shell", kShell);
   return reply;

@@ -6,6 +6,7 @@ VerbTable all_verbs() {
            addin_verbs(),
            aliased_verbs(),
            component_verbs(),
+           desktop_verbs(),
            footprint_verbs(),
            library_verbs(),
            record_verbs(),

@@ -1,17 +1,11 @@
 #include "core/scripts.h"
 
-#include <stdexcept>
-
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/embedded_scripts.h"
 
-std::string_view embedded_script(std::string_view name) {
-  for (const EmbeddedFile& file : embedded_scripts())
-    if (file.name == name) return file.text;
-  throw std::runtime_error("no embedded script " + std::string(name));
-}
+std::string_view embedded_script(std::string_view name) { return embedded_file(embedded_scripts(), name); }
 
 Json run_script(HandlerContext& context, std::string_view script, const Json& more_args) {
   Json args = Json::object({{"script", script}});
