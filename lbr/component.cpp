@@ -32,6 +32,12 @@ void read_pinmap_attributes(const LbrElement& device, std::vector<LbrPinmapEntry
 
 }  // namespace
 
+LbrElement& lbr_find_component(LbrElement& root, std::string_view name) {
+  LbrElements& components = lbr_container_elem(lbr_library_elem(root), "devicesets").children;
+  if (LbrElement* component = lbr_find_named_ci(components, "deviceset", name)) return *component;
+  throw LbrError::refused(fill("no symbol {}", {name}));
+}
+
 std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component) {
   std::vector<LbrPinmapEntry> pinmap;
   for (const auto read : {read_connects, read_pinmap_attributes}) {

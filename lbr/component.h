@@ -10,6 +10,9 @@
 
 namespace lbr {
 
+/// The component that a caller means by `name`. Throws LbrError when there is none.
+LbrElement& lbr_find_component(LbrElement& root, std::string_view name);
+
 /// The attribute in which a component without a footprint keeps the pad numbers
 /// of its pins, such as "8:P.V+;1:G$1.OUTA": pad, gate and pin of each.
 inline constexpr std::string_view kPinmapAttribute = "ZURN_PINMAP";

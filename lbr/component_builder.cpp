@@ -37,14 +37,9 @@ LbrElement& child_elem(LbrElement& parent, std::string_view tag) {
   return child ? *child : parent.children.emplace_back(lbr_element_new(tag));
 }
 
-LbrElement& find_component(LbrElement& library, const std::optional<std::string>& name) {
-  LbrElements& components = lbr_container_elem(library, "devicesets").children;
-  if (name) {
-    if (LbrElement* component = lbr_find_named_ci(components, "deviceset", *name)) return *component;
-    throw LbrError::refused(fill("no symbol {}", {*name}));
-  }
-  for (LbrElement& component : components)
-    if (component.tag == "deviceset" && lbr_attr(component.attributes, "name")) return component;
+LbrElement& first_component(LbrElement& library) {
+  for (LbrElement& component : lbr_children(lbr_container_elem(library, "devicesets"), "deviceset"))
+    if (lbr_attr(component.attributes, "name")) return component;
   throw LbrError::refused("the library has no symbols");
 }
 
@@ -142,7 +137,7 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   if (request.footprint && !package)
     throw LbrError::refused(fill("no footprint {} in this library", {*request.footprint}));
 
-  LbrElement& component = find_component(library, request.symbol);
+  LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : first_component(library);
   const bool joins = package && !lbr_pad_names(*package).empty();
   if (joins) join_to_package(component, *package);
 

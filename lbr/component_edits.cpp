@@ -17,11 +17,6 @@ namespace {
 
 const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
 
-LbrElement& find_component(LbrElements& components, std::string_view name) {
-  if (LbrElement* component = lbr_find_named_ci(components, "deviceset", name)) return *component;
-  throw LbrError::refused(fill("no symbol {}", {name}));
-}
-
 LbrError already_exists(std::string_view name) { return LbrError::refused(fill("symbol {} already exists", {name})); }
 
 /// The pins that devices of the component join to pads, on that gate.
@@ -75,7 +70,7 @@ class SymbolCopies {
 Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_view to) {
   LbrElement& library = lbr_library_elem(root);
   LbrElements& components = lbr_container_elem(library, "devicesets").children;
-  const LbrElement& source = find_component(components, from);
+  const LbrElement& source = lbr_find_component(root, from);
   if (to.empty()) throw LbrError::refused("to is required (the name of the copy)");
   if (lbr_find_named_ci(components, "deviceset", to)) throw already_exists(to);
 
@@ -90,7 +85,7 @@ Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_vi
 
 Json lbr_rename_component(LbrElement& root, std::string_view from, std::string_view to) {
   LbrElements& components = lbr_container_elem(lbr_library_elem(root), "devicesets").children;
-  const std::string old_name = name_of(find_component(components, from));
+  const std::string old_name = name_of(lbr_find_component(root, from));
   if (to.empty()) throw LbrError::refused("to is required (the component's new name)");
   for (const LbrElement& component : components)
     if (component.tag == "deviceset" && name_of(component) != old_name && ascii_iequals(name_of(component), to))
@@ -103,7 +98,7 @@ Json lbr_rename_component(LbrElement& root, std::string_view from, std::string_v
 Json lbr_remove_component(LbrElement& root, std::string_view name) {
   LbrElement& library = lbr_library_elem(root);
   LbrElements& components = lbr_container_elem(library, "devicesets").children;
-  const std::string stored = name_of(find_component(components, name));
+  const std::string stored = name_of(lbr_find_component(root, name));
 
   std::vector<std::string> symbols;
   std::set<std::string> drawn_by_others;

@@ -15,12 +15,6 @@ namespace {
 const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
 const std::string& package_of(const LbrElement& device) { return lbr_attr_text(device.attributes, "package"); }
 
-LbrElement& find_component(LbrElement& root, std::string_view name) {
-  LbrElements& components = lbr_container_elem(lbr_library_elem(root), "devicesets").children;
-  if (LbrElement* component = lbr_find_named_ci(components, "deviceset", name)) return *component;
-  throw LbrError::refused(fill("no symbol {}", {name}));
-}
-
 const LbrElement* find_package(const LbrElement& root, std::string_view name) {
   return lbr_find_named_ci(lbr_contents(lbr_library_elem(root), "packages"), "package", name);
 }
@@ -65,7 +59,7 @@ void set_description(LbrElement& component, const std::string& description) {
 Json lbr_set_model(LbrElement& root, std::string_view component_name, std::string_view footprint) {
   const LbrElement* package = find_package(root, footprint);
   if (!package) throw LbrError::refused(fill("no footprint {} in this library", {footprint}));
-  LbrElement& component = find_component(root, component_name);
+  LbrElement& component = lbr_find_component(root, component_name);
 
   LbrElement device = lbr_element_with_attrs("device", {{"name", ""}, {"package", name_of(*package)}});
   device.children.push_back(lbr_build_connects(component, *package));
@@ -82,7 +76,7 @@ Json lbr_add_models(LbrElement& root, std::string_view component_name, const std
                     const LbrModelExtras& extras) {
   if (models.empty()) throw LbrError::refused("models [{name, pcblib?}] is required");
   for (const LbrModel& model : models) ensure_package(root, model);
-  LbrElement& component = find_component(root, component_name);
+  LbrElement& component = lbr_find_component(root, component_name);
   const std::string stored_name = name_of(component);
   std::vector<std::string> added, already_attached;
   for (const LbrModel& model : models) {

@@ -16,9 +16,6 @@ namespace lbr {
 
 namespace {
 
-constexpr double kMmPerMil = 0.0254;
-constexpr std::string_view kSymbolLayer = "94";
-
 Json attr_or_null(const LbrElement& element, std::string_view key) {
   const std::string* value = lbr_attr(element.attributes, key);
   return value ? Json(*value) : Json();

@@ -6,6 +6,8 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "lbr/component.h"
+#include "lbr/drawing.h"
 #include "lbr/element.h"
 #include "lbr/xml.h"
 
@@ -13,8 +15,6 @@ namespace lbr {
 
 namespace {
 
-constexpr std::string_view kSilkLayer = "21";
-constexpr std::string_view kCourtyardLayer = "39";
 constexpr std::string_view lbr_mpn_attr_names[] = {"MPN", "MANUFACTURER_PART_NUMBER", "MANUFACTURER PART NUMBER",
                                                    "PARTNUMBER", "PART_NUMBER"};
 
@@ -116,7 +116,7 @@ Json pins_from_connects(const LbrElement& device) {
   return pins;
 }
 
-/// "8:P.V+;1:G$1.OUT", see pin_map.h.
+/// "8:P.V+;1:G$1.OUT", see kPinmapAttribute.
 Json pins_from_pin_map(std::string_view pin_map) {
   Json pins = Json::array();
   for (const std::string& item : split(pin_map, ";")) {
@@ -161,7 +161,7 @@ Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool
   std::string pin_map, part_number;
   for (const LbrElement* attribute : attributes_below(device)) {
     const std::string& value = lbr_attr_text(attribute->attributes, "value");
-    if (name_of(*attribute) == "ZURN_PINMAP") pin_map = value;
+    if (name_of(*attribute) == kPinmapAttribute) pin_map = value;
     const bool names_part =
         std::ranges::find(lbr_mpn_attr_names, upper(name_of(*attribute))) != std::end(lbr_mpn_attr_names);
     if (names_part && !trim(value).empty()) part_number = value;

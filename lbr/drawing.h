@@ -8,6 +8,14 @@
 
 namespace lbr {
 
+inline constexpr double kMmPerMil = 0.0254;
+
+// EAGLE's layers, as attributes name them.
+inline constexpr std::string_view kSilkLayer = "21";
+inline constexpr std::string_view kCourtyardLayer = "39";
+inline constexpr std::string_view kFabLayer = "51";
+inline constexpr std::string_view kSymbolLayer = "94";
+
 struct LbrPoint {
   double x = 0;
   double y = 0;

@@ -17,11 +17,7 @@ namespace lbr {
 
 namespace {
 
-constexpr std::string_view kSilkLayer = "21";
-constexpr std::string_view kFabLayer = "51";
-constexpr std::string_view kCourtyardLayer = "39";
 constexpr double kMinLineWidth = 0.01;
-constexpr double kMmPerMil = 0.0254;
 constexpr LbrNameTexts kNameTexts = {0.3, 1.3, 1, "25", "27"};
 
 /// A pad as callers describe it, in millimetres.

@@ -11,8 +11,7 @@ namespace lbr {
 
 namespace {
 
-constexpr double kMmPerMil = 0.0254;
-constexpr LbrPen kSymbolPen = {0.254, "94"};
+constexpr LbrPen kSymbolPen = {0.254, kSymbolLayer};
 
 /// One line of a spec. Field 0 is the record's kind.
 class Record {

@@ -15,8 +15,6 @@ namespace lbr {
 
 namespace {
 
-constexpr std::string_view kSymbolLayer = "94";
-constexpr double kMmPerMil = 0.0254;
 constexpr double kSmallestSide = 1e-9;
 constexpr double kOnEdge = 1e-6;
 

@@ -16,7 +16,6 @@ namespace lbr {
 
 namespace {
 
-constexpr double kMmPerMil = 0.0254;
 constexpr double kPinLength = 5.08;  // what EAGLE draws for "middle"
 constexpr LbrNameTexts kNameTexts = {0.8, 2.5, 1.778, "95", "96"};
 constexpr double kGateDistance = 15.24;
@@ -128,7 +127,7 @@ LbrElement make_symbol(const std::string& name, const Body& body) {
   LbrBox box;
   box.add_around({0, 0}, body.width / 2, body.height / 2);
   LbrElement symbol = lbr_element_with_attrs("symbol", {{"name", name}});
-  lbr_draw_outline(symbol.children, box.low(), box.high(), {0.254, "94"});
+  lbr_draw_outline(symbol.children, box.low(), box.high(), {0.254, kSymbolLayer});
   lbr_draw_name_texts(symbol.children, box, kNameTexts);
   return symbol;
 }
