@@ -32,11 +32,11 @@ class DesktopLink:
         self._asking = threading.Lock()
         self._free = threading.Event()
         self._free.set()
-        self._deliveries = queue.Queue()
+        self._inputs = queue.Queue()
         self._input_callback = lambda hwnd, kind, detail: None
         self._request_callback = lambda do, args: {"success": False, "error": f"Fusion doesn't know {do!r}."}
         threading.Thread(target=self._read, name="desktop-link", daemon=True).start()
-        threading.Thread(target=self._deliver, name="desktop-input", daemon=True).start()
+        threading.Thread(target=self._take_inputs, name="desktop-input", daemon=True).start()
         if self._request("hello", pid=os.getpid())["pid"] == os.getppid():
             _end_with_parent()
 
@@ -86,7 +86,7 @@ class DesktopLink:
         """(pressed button, {name: value} of the fields)"""
         answered = queue.Queue()
         with self._asking:  # A click that comes at once waits until the dialog is registered.
-            hwnd = self.open_window(title, class_name, "dialog", controls, texts, rect, owner)
+            hwnd = self.open_window(title, class_name, "dialog", controls, texts, rect, owner, blocks_fusion=True)
             self._questions[hwnd] = answered
         answer = answered.get()
         del self._questions[hwnd]
@@ -103,7 +103,10 @@ class DesktopLink:
         self._input_callback = callback
 
     def on_request(self, callback):
-        """callback(do, args) -> JSON object, for what a test asks of Fusion and the desktop doesn't know itself."""
+        """callback(do, args) -> JSON object, for what a test asks of Fusion and the desktop doesn't know itself.
+
+        Each request has a thread of its own.
+        """
         self._request_callback = callback
 
     def wait_while_blocked(self):
@@ -143,8 +146,11 @@ class DesktopLink:
                     self._waiting.pop(message["number"]).put(message["answer"])
                 elif "blocked" in message:
                     self._block(message["blocked"], message["busy"])
+                elif message["deliver"] == "input":
+                    self._inputs.put(message)
                 else:
-                    self._deliveries.put(message)
+                    # It may wait for a dialog, whose answer comes as an input.
+                    threading.Thread(target=self._take, args=[message], name="desktop-request", daemon=True).start()
         except OSError:
             pass
         os._exit(0)  # The desktop is gone: so is everything on it.
@@ -163,14 +169,16 @@ class DesktopLink:
         while not self._free.is_set():
             hashlib.sha256(block).digest()
 
-    def _deliver(self):
+    def _take_inputs(self):
         while True:
-            message = self._deliveries.get()
-            try:
-                answer = self._handle(message["deliver"], message["args"])
-            except Exception as error:  # A test must see what went wrong in Fusion, and Fusion must live on.
-                answer = {"success": False, "error": f"{type(error).__name__}: {error}"}
-            self._send({"delivered": message["number"], "answer": answer})
+            self._take(self._inputs.get())
+
+    def _take(self, message):
+        try:
+            answer = self._handle(message["deliver"], message["args"])
+        except Exception as error:  # A test must see what went wrong in Fusion, and Fusion must live on.
+            answer = {"success": False, "error": f"{type(error).__name__}: {error}"}
+        self._send({"delivered": message["number"], "answer": answer})
 
     def _handle(self, do, args):
         if do != "input":

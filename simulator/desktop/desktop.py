@@ -28,6 +28,7 @@ _CHANGEABLE = {
     "hung",
     "unreadable",
     "stubborn",
+    "blocks_fusion",
 }
 
 
@@ -67,7 +68,9 @@ class Desktop:
         with self.lock:
             options = self._options(args)
             options.setdefault("image", "Fusion360.exe")
-            return self.windows.open(pid=pid, answered_by_fusion=True, **options).hwnd
+            window = self.windows.open(pid=pid, answered_by_fusion=True, **options)
+        self._update_blocked(window)
+        return window.hwnd
 
     def open_foreign_window(self, title, class_name, image, role="main", **more):
         """A window of another program."""

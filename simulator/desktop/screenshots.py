@@ -4,6 +4,7 @@ import itertools
 from dataclasses import dataclass
 from pathlib import Path
 
+import clock
 from desktop.layout import LINE, TEXT_SCALE, lay_out, wrap
 from desktop.windows import TITLE_BAR
 from picture import Canvas
@@ -30,6 +31,7 @@ class Screenshots:
     def __init__(self, folder):
         self._folder = folder
         self._shots = {}
+        self._drawn = {}  # hwnd -> what Fusion drew inside it last
         self._numbers = itertools.count(1)
 
     def find(self, shot_id):
@@ -41,7 +43,7 @@ class Screenshots:
         with desktop.lock:
             left, top, width, height = window.rect
             popups = [w for w in desktop.windows if w.owner == window.hwnd and w.visible and not w.minimized]
-        canvas = _draw(desktop, window, width, height)
+        canvas = _draw(desktop, window, width, height, self._picture_from_fusion(desktop, window))
         for popup in reversed(popups):
             x, y, popup_width, popup_height = popup.rect
             canvas.paste(_draw(desktop, popup, popup_width, popup_height), x - left, y - top)
@@ -49,6 +51,18 @@ class Screenshots:
         if scale < 1:
             canvas = canvas.scaled(scale)
         return self._store(canvas, scale, window, len(popups))
+
+    def _picture_from_fusion(self, desktop, window):
+        """What Fusion draws inside its window: as it was last, when its main thread is held up. None: nothing."""
+        if not window.answered_by_fusion:
+            return None
+        if not (desktop.fusion.is_busy(window.pid) or desktop.has_blocking_dialog(window.pid)):
+            args = {"hwnd": window.hwnd, "width": window.rect[2], "height": window.rect[3] - TITLE_BAR}
+            # The caller's own time-out runs on the shared clock, and is seldom below 20 seconds.
+            answer = desktop.fusion.deliver(window.pid, "picture", args, max(clock.real(15), 0.5))
+            if answer is not None:
+                self._drawn[window.hwnd] = Canvas.unpack(answer["picture"]) if answer.get("picture") else None
+        return self._drawn.get(window.hwnd)
 
     def _store(self, canvas, scale, window, popups):
         number = next(self._numbers)
@@ -61,9 +75,8 @@ class Screenshots:
         return shot
 
 
-def _draw(desktop, window, width, height):
+def _draw(desktop, window, width, height, inside=None):
     canvas = Canvas(width, height, _GREY)
-    inside = _picture_from_fusion(desktop, window, width, height - TITLE_BAR)
     if inside:
         canvas.paste(inside, 0, TITLE_BAR)
     for item, (left, top, item_width, item_height) in lay_out(window, width, height):
@@ -80,11 +93,3 @@ def _draw(desktop, window, width, height):
     canvas.frame(0, 0, width, height, _BORDER)
     return canvas
 
-
-def _picture_from_fusion(desktop, window, width, height):
-    """What Fusion draws inside its window; None when it draws nothing there, or doesn't answer."""
-    if not window.answered_by_fusion:
-        return None
-    args = {"hwnd": window.hwnd, "width": width, "height": height}
-    answer = desktop.fusion.deliver(window.pid, "picture", args, seconds=10) or {}
-    return Canvas.unpack(answer["picture"]) if answer.get("picture") else None
