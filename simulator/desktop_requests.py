@@ -6,7 +6,6 @@ from pathlib import Path
 
 import clock
 import textcommands
-from editor import render
 from session import UserInfo
 
 # Seconds of this machine, for a main thread that is busy.
@@ -58,16 +57,12 @@ class DesktopRequests:
         if hwnd != self._session.windows.main:
             return {}
         if self._picture_task.done():
-            self._picture_task = self._session.main_thread.start(lambda: self._draw(width, height))
+            self._picture_task = self._session.main_thread.start(lambda: self._session.draw(width, height))
         try:
             self._picture = self._picture_task.result(_PICTURE_PATIENCE)
         except TimeoutError:
             pass
         return {"picture": self._picture.pack()} if self._picture else {}
-
-    def _draw(self, width, height):
-        editor = self._session.active and self._session.active.editor
-        return render.view(editor, width, height) if editor else None
 
     def _do_open_document(self, path, modified=None):
         def open_it():

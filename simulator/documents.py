@@ -1,5 +1,7 @@
 """Open documents: what one of Fusion's tabs holds, and how it is kept in the cloud."""
 
+import scene
+import solids
 from editor.drawing import Drawing
 
 _PRODUCT_TYPES = {
@@ -13,7 +15,10 @@ EXTENSIONS = {product_type: extension for extension, product_type in _PRODUCT_TY
 
 
 class OpenDocument:
-    """Electronics documents have a `drawing` and its `editor`; `cloud_file` is None until the document is saved."""
+    """Electronics documents have a `drawing` and its `editor`, 3D designs a `model`.
+
+    `cloud_file` is None until the document is saved.
+    """
 
     def __init__(self, name, product_type, drawing=None):
         self.name = name
@@ -21,6 +26,8 @@ class OpenDocument:
         self.drawing = drawing
         self.editor = None
         self.modified = False
+        self.model = solids.Component(name) if product_type == "DesignProductType" else None
+        self.camera = scene.CameraState()
         self.cloud_file = None
         self.version = None
 
@@ -36,6 +43,8 @@ class OpenDocument:
             document = cls.from_data(file.name, file.read())
         elif file.extension in _PRODUCT_TYPES:
             document = cls(file.name, _PRODUCT_TYPES[file.extension])
+            if document.model:
+                document.model = solids.load(file.read())
         else:
             raise RuntimeError(f"3 : Fusion can't open a .{file.extension} file.")
         document.cloud_file = file
@@ -48,7 +57,10 @@ class OpenDocument:
 
     def save(self, name, folder, description):
         """As a new file, or as the next version of the one of that name."""
-        data = self.drawing.packed(name) if self.drawing else b"{}"
+        if self.drawing:
+            data = self.drawing.packed(name)
+        else:
+            data = solids.save(self.model) if self.model else b"{}"
         self.cloud_file = folder.save(name, self.extension, data, description)
         self.name = name
         self.version = self.cloud_file.version

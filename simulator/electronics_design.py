@@ -4,6 +4,8 @@ They belong together by their name and their place in the cloud; as long as they
 tabs, which starts at the project's.
 """
 
+import board_in_3d
+import scene
 from documents import EXTENSIONS, OpenDocument
 from editor.board_from_schematic import EMPTY_BOARD, EMPTY_SCHEMATIC, part_names, update_board
 from editor.drawing import Drawing
@@ -37,6 +39,9 @@ def show(session, product_type):
     document = session.active
     if not any(member(session, document, part) for part in _PARTS):
         return
+    if product_type == "DesignProductType":
+        _show_in_3d(session, document)
+        return
     view = member(session, document, product_type)
     if view:
         session.activate(view)
@@ -48,10 +53,22 @@ def show(session, product_type):
     session.add(_make(session, document, product_type), beside=document)
 
 
+def _show_in_3d(session, document):
+    """The 3D board is made of the board as it is now."""
+    board = member(session, document, "BoardProductType")
+    if board is None:
+        show(session, "BoardProductType")
+        board = session.active
+    view = member(session, document, "DesignProductType")
+    if view is None:
+        view = session.add(OpenDocument(document.name, "DesignProductType"), beside=board)
+    view.model = board_in_3d.build(view.name, board.drawing, session.find_file)
+    view.camera = scene.fitted(view.camera, view.model)
+    session.activate(view)
+
+
 def _make(session, document, product_type):
     """A board gets the parts of the schematic; a schematic that is made for a board starts empty."""
-    if product_type == "DesignProductType":
-        return OpenDocument(document.name, product_type)
     schematic = member(session, document, "SchematicProductType")
     empty = {"SchematicProductType": EMPTY_SCHEMATIC, "BoardProductType": EMPTY_BOARD}[product_type]
     made = OpenDocument(document.name, product_type, Drawing(empty.encode()))

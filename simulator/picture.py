@@ -60,6 +60,18 @@ class Canvas:
             half = math.sqrt(max(radius * radius - (row - y) ** 2, 0))
             self.box(round(x - half), row, max(round(2 * half), 1), 1, colour)
 
+    def polygon(self, points, colour):
+        """A filled area without dents."""
+        low, high = min(y for _, y in points), max(y for _, y in points)
+        for row in range(max(math.ceil(low), 0), min(math.floor(high), self.height - 1) + 1):
+            crossings = [
+                x1 + (row - y1) * (x2 - x1) / (y2 - y1)
+                for (x1, y1), (x2, y2) in zip(points, points[1:] + points[:1])
+                if min(y1, y2) <= row <= max(y1, y2) and y1 != y2
+            ]
+            if crossings:
+                self.box(round(min(crossings)), row, round(max(crossings)) - round(min(crossings)), 1, colour)
+
     def turned_text(self, x, y, text, height, angle, colour):
         """One line of text with its middle at (x, y), that many pixels high, turned counter-clockwise by degrees."""
         dot = height / GLYPH_HEIGHT

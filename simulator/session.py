@@ -7,9 +7,12 @@ from pathlib import Path
 
 import clock
 import electronics_design
+import scene
+import step_files
 from app_log import AppLog
 from cloud import cloud_from_env
 from documents import OpenDocument
+from editor import render
 from editor.board_from_schematic import part_names
 from editor.drawing import UnreadableDrawing
 from editor.editor import Editor
@@ -58,6 +61,7 @@ class Session:
         self.app_log = AppLog(user and user.user_id)
         self.libraries = LibrariesInUse()
         self.palettes = {}
+        self.visual_style = 0
         self.uploads_until = 0
         self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
         self._cloud = cloud_from_env()
@@ -81,6 +85,10 @@ class Session:
         if self.user is None or self.offline:
             raise RuntimeError("3 : Fusion is offline or nobody is signed in.")
         return self._cloud
+
+    def find_file(self, urn):
+        """None as well when the cloud is out of reach."""
+        return None if self.user is None or self.offline else self._cloud.find_file(urn)
 
     def uploading(self):
         return clock.now() < self.uploads_until
@@ -114,6 +122,25 @@ class Session:
             return self.active
         document.modified = True
         return self.add(document)
+
+    def read_model(self, path):
+        """A STEP file as a component."""
+        try:
+            return step_files.read(path, Path(path).stem)
+        except (OSError, ValueError, step_files.UnreadableModel) as error:
+            raise RuntimeError(f"3 : The model can't be imported: {error}") from None
+
+    def open_model(self, path):
+        document = OpenDocument(Path(path).stem, "DesignProductType")
+        document.model.place(self.read_model(path))
+        document.modified = True
+        return self.add(document)
+
+    def draw(self, width, height):
+        """What the document in front shows."""
+        if self.active.editor:
+            return render.view(self.active.editor, width, height)
+        return scene.draw(self.active.model, self.active.camera, width, height)
 
     def open_cloud_file(self, file):
         """An electronics design brings its schematic and its board along; a file that is open comes to the front."""

@@ -4,7 +4,10 @@ from adsk.base import Base, session, wrap
 from adsk.data import Data
 from adsk.documents import Document, Documents, Product
 from adsk.events import CustomEvent, CustomEventArgs, DocumentEventArgs, Event
+from adsk.geometry import MeasureManager
+from adsk.imports import ImportManager
 from adsk.interface import UserInterface
+from adsk.viewport import Viewport
 
 import textcommands
 
@@ -89,7 +92,19 @@ class Application(Base):
 
     @property
     def activeProduct(self):
-        return wrap(Product, self._entity.active)
+        return Product.of(self._entity.active)
+
+    @property
+    def activeViewport(self):
+        return Viewport(self._entity)
+
+    @property
+    def importManager(self):
+        return ImportManager(self._entity)
+
+    @property
+    def measureManager(self):
+        return MeasureManager(self._entity)
 
     @property
     def currentUser(self):

@@ -1,9 +1,13 @@
 """adsk.core: the names that add-ins import."""
 
+import adsk.design  # noqa: F401, tells what the product of a 3D design can do
 from adsk.application import Application, User
 from adsk.base import Base
 from adsk.data import *
 from adsk.documents import Document, Documents, DocumentTypes, Product, Products
 from adsk.events import *
+from adsk.geometry import *
+from adsk.imports import ImportManager, STEPImportOptions
 from adsk.interface import *
 from adsk.palettes import Palette, PaletteDockingStates, Palettes
+from adsk.viewport import *

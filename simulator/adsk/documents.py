@@ -9,7 +9,13 @@ class DocumentTypes:
 
 
 class Product(Base):
-    """The content of a document; here each document has exactly one."""
+    """What a document holds; here each has exactly one. `_entity` is the open document."""
+
+    kinds = {}  # the classes for products that can do more, by their type
+
+    @staticmethod
+    def of(document):
+        return wrap(Product.kinds.get(document and document.product_type, Product), document)
 
     @property
     def productType(self):
@@ -22,7 +28,7 @@ class Product(Base):
 
 class Products(Collection):
     def _items(self):
-        return [Product(self._entity)]
+        return [Product.of(self._entity)]
 
     def itemByProductType(self, productType):
         return next((product for product in self if product.productType == productType), None)

@@ -1,1 +1,4 @@
 """adsk.fusion: designs."""
+
+from adsk.design import *
+from adsk.exports import ExportManager, STEPExportOptions, STLExportOptions

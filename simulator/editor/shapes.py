@@ -78,6 +78,11 @@ def shapes(editor):
     return _of_library(content, editor.edited)
 
 
+def shapes_of_package(package):
+    """Where it lies, without the texts."""
+    return [shape for shape in _of_elements(package, Frame()) if not isinstance(shape, Label)]
+
+
 def extent(editor):
     """(x1, y1, x2, y2) of everything that is shown; an empty drawing has the size of a small sheet."""
     corners = [corner for shape in shapes(editor) for corner in shape.corners()]

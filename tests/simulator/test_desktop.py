@@ -46,7 +46,7 @@ class FusionsWindows(SimulationTest):
         prompt = wait_until(lambda: simulation.find_window(PROMPT))
         simulation.agent("desktop_ui_click", hwnd=prompt, name="Don't Save")
         wait_until(lambda: not simulation.agent("process_list", name="Fusion")["processes"])
-        self.assertFalse([title for title in simulation.titles() if "Fusion" in title])
+        wait_until(lambda: not [title for title in simulation.titles() if "Fusion" in title])
 
     def test_a_killed_process_takes_its_windows_along(self):
         neighbour = self.start_simulation()

@@ -44,6 +44,21 @@ class ElectronicsDesign(FusionTest):
                 self.on_schematic(line)
                 self.assertEqual(self.board(), (parts, signals))
 
+    def test_the_3d_board_has_a_body_for_each_part_with_a_3d_package(self):
+        self.switch("SwitchPcbDocCmd")
+        drawing = self.session.active.drawing
+        drawing.content.find("elements/element[@name='R2']").set("package3d_urn", "urn:adsk.eagle:package:1")
+        drawing.content.find("elements/element[@name='R2']").attrib.update(x="10", y="20", rot="MR90")
+        self.switch("Switch3DPcbDocCmd")
+        root = self.app.activeProduct.rootComponent
+        board, packages = root.occurrences
+        self.assertAlmostEqual(board.boundingBox.maxPoint.x, 10)
+        parts = {part.name.split(":")[-1]: part.boundingBox for part in packages.childOccurrences}
+        self.assertIsNone(parts["R1"])
+        self.assertAlmostEqual(parts["R2"].maxPoint.z, 0)
+        self.assertAlmostEqual(parts["R2"].maxPoint.y - parts["R2"].minPoint.y, 0.27)
+        self.assertGreater(2.2, parts["R2"].maxPoint.y)
+
     def test_switching_finds_the_view_that_is_there(self):
         self.switch("SwitchPcbDocCmd")
         self.switch("SwitchSchDocCmd")

@@ -1,0 +1,280 @@
+"""adsk.fusion: a 3D design, its components and where they are placed."""
+
+from adsk.base import Base, Collection, session
+from adsk.documents import Product
+from adsk.exports import ExportManager
+from adsk.geometry import BoundingBox3D, Matrix3D
+
+import matrices
+import solids
+
+
+class DesignTypes:
+    DirectDesignType, ParametricDesignType = 0, 1
+
+
+class Design(Product):
+    designType = DesignTypes.DirectDesignType
+
+    @property
+    def rootComponent(self):
+        return Component(self._entity.model)
+
+    @property
+    def activeComponent(self):
+        return self.rootComponent
+
+    @property
+    def allComponents(self):
+        return Components(self._entity.model)
+
+    @property
+    def exportManager(self):
+        return ExportManager(self._entity)
+
+    @property
+    def snapshots(self):
+        return Snapshots(self._entity)
+
+
+Product.kinds["DesignProductType"] = Design
+
+
+class Snapshots(Collection):
+    """In a direct design a component stays where it was put, and nothing waits for a snapshot."""
+
+    hasPendingSnapshot = False
+
+    def _items(self):
+        return []
+
+    def add(self):
+        return None
+
+
+class Component(Base):
+    @property
+    def name(self):
+        return self._entity.name
+
+    @name.setter
+    def name(self, name):
+        self._entity.name = name
+        _changed()
+
+    @property
+    def bRepBodies(self):
+        return BRepBodies(self._entity)
+
+    @property
+    def occurrences(self):
+        return Occurrences((self._entity, ()))
+
+    @property
+    def allOccurrences(self):
+        """Those inside others as well, each after the one that holds it."""
+        return OccurrenceList(self._entity)
+
+    @property
+    def sketches(self):
+        return Sketches(self._entity)
+
+    @property
+    def boundingBox(self):
+        return _box(self._entity.walk())
+
+
+class Components(Collection):
+    def _items(self):
+        found = [self._entity]
+        for component in found:
+            found += [one.component for one in component.occurrences if one.component not in found]
+        return [Component(component) for component in found]
+
+
+class Sketches(Collection):
+    """The simulated designs have none."""
+
+    def _items(self):
+        return []
+
+
+class Occurrence(Base):
+    """Seen from the root: `_outer` are the occurrences that hold this one, outermost first."""
+
+    def __init__(self, entity, outer=()):
+        super().__init__(entity)
+        self._outer = outer
+
+    def _matrix(self):
+        matrix = matrices.IDENTITY
+        for occurrence in (*self._outer, self._entity):
+            matrix = matrices.multiply(matrix, occurrence.matrix)
+        return matrix
+
+    def corners(self):
+        bodies = self._entity.component.walk(self._matrix())
+        return [matrices.apply(matrix, corner) for body, matrix, _ in bodies for corner in body.corners()]
+
+    @property
+    def name(self):
+        return self._entity.name
+
+    @property
+    def fullPathName(self):
+        return "+".join(occurrence.name for occurrence in (*self._outer, self._entity))
+
+    @property
+    def component(self):
+        return Component(self._entity.component)
+
+    @property
+    def childOccurrences(self):
+        return Occurrences((self._entity.component, (*self._outer, self._entity)))
+
+    @property
+    def bRepBodies(self):
+        return BRepBodies(self._entity.component, self._matrix())
+
+    @property
+    def boundingBox(self):
+        return _box(self._entity.component.walk(self._matrix()))
+
+    @property
+    def transform2(self):
+        return Matrix3D(self._matrix())
+
+    @transform2.setter
+    def transform2(self, matrix):
+        outer = matrices.IDENTITY
+        for occurrence in self._outer:
+            outer = matrices.multiply(outer, occurrence.matrix)
+        self._entity.matrix = matrices.multiply(matrices.invert(outer), matrix.rows)
+        _changed()
+
+    @property
+    def isLightBulbOn(self):
+        return self._entity.shown
+
+    @isLightBulbOn.setter
+    def isLightBulbOn(self, shown):
+        self._entity.shown = shown
+
+    @property
+    def isVisible(self):
+        return all(occurrence.shown for occurrence in (*self._outer, self._entity))
+
+
+class Occurrences(Collection):
+    """`_entity` is the component that holds them, and the occurrences round it."""
+
+    def _items(self):
+        component, outer = self._entity
+        return [Occurrence(one, outer) for one in component.occurrences]
+
+    def itemByName(self, name):
+        return next((occurrence for occurrence in self if occurrence.name == name), None)
+
+    def addNewComponent(self, transform):
+        component, outer = self._entity
+        name = f"Component{len(component.occurrences) + 1}"
+        placed = component.place(solids.Component(name), transform.rows)
+        _changed()
+        return Occurrence(placed, outer)
+
+
+class OccurrenceList(Collection):
+    def _items(self):
+        return list(_all_occurrences(Component(self._entity).occurrences))
+
+
+def _all_occurrences(occurrences):
+    for occurrence in occurrences:
+        yield occurrence
+        yield from _all_occurrences(occurrence.childOccurrences)
+
+
+class BRepBody(Base):
+    def __init__(self, entity, matrix):
+        super().__init__(entity)
+        self._matrix = matrix
+
+    def corners(self):
+        return [matrices.apply(self._matrix, corner) for corner in self._entity.corners()]
+
+    @property
+    def name(self):
+        return self._entity.name
+
+    @name.setter
+    def name(self, name):
+        self._entity.name = name
+        _changed()
+
+    @property
+    def isSolid(self):
+        return True
+
+    @property
+    def isLightBulbOn(self):
+        return self._entity.shown
+
+    @isLightBulbOn.setter
+    def isLightBulbOn(self, shown):
+        self._entity.shown = shown
+
+    @property
+    def isVisible(self):
+        return self._entity.shown
+
+    @property
+    def boundingBox(self):
+        return _box([(self._entity, self._matrix, True)])
+
+    @property
+    def volume(self):
+        return self._entity.volume
+
+    @property
+    def faces(self):
+        return BRepFaces(self._entity)
+
+    @property
+    def edges(self):
+        return BRepEdges(self._entity)
+
+
+class BRepBodies(Collection):
+    def __init__(self, entity, matrix=matrices.IDENTITY):
+        super().__init__(entity)
+        self._matrix = matrix
+
+    def _items(self):
+        return [BRepBody(body, self._matrix) for body in self._entity.bodies]
+
+    def itemByName(self, name):
+        return next((body for body in self if body.name == name), None)
+
+
+class BRepFaces(Collection):
+    """Of a box; they can be counted, and no more."""
+
+    def _items(self):
+        return [Base(self._entity)] * 6
+
+
+class BRepEdges(Collection):
+    """The simulated bodies have no edges to look at: a pin-1 mark is never found."""
+
+    def _items(self):
+        return []
+
+
+def _box(bodies):
+    """None when there are no bodies."""
+    found = solids.box(bodies)
+    return found and BoundingBox3D(*found)
+
+
+def _changed():
+    session().mark_modified(session().active)

@@ -1,0 +1,26 @@
+"""Models from files."""
+
+from adsk.base import Base, session
+from adsk.documents import Document
+
+
+class STEPImportOptions(Base):
+    def __init__(self, filename):
+        super().__init__(self)
+        self.filename = filename
+
+
+class ImportManager(Base):
+    """Its imports raise RuntimeError for a file that Fusion can't read."""
+
+    def createSTEPImportOptions(self, filename):
+        return STEPImportOptions(filename)
+
+    def importToTarget(self, importOptions, target):
+        """Into a component."""
+        target._entity.place(session().read_model(importOptions.filename))
+        session().mark_modified(session().active)
+        return True
+
+    def importToNewDocument(self, importOptions):
+        return Document(session().open_model(importOptions.filename))
