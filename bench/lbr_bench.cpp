@@ -67,11 +67,12 @@ BENCHMARK(read_and_write_library)->Unit(benchmark::kMillisecond);
 
 /// What an editing verb does to the text: edit, then check before writing.
 void edit_and_check_library(benchmark::State& state) {
-  const lbr::LbrElement root = lbr::lbr_parse(library_text());
-  const auto packages = lbr::lbr_find_all_named(lbr::lbr_find_deep(root, "packages")->children, "package");
+  const std::string footprint =
+      lbr::lbr_find_all_named(lbr::lbr_find_deep(lbr::lbr_parse(library_text()), "packages")->children, "package")
+          .at(0);
   for (auto _ : state) {
     lbr::LbrElement root = lbr::lbr_parse(library_text());
-    lbr::lbr_copy_footprint(root, root, packages.at(0), "a new name");
+    lbr::lbr_copy_footprint(root, root, footprint, "a new name");
     benchmark::DoNotOptimize(lbr::lbr_preflight_text(lbr::lbr_to_xml(root)));
   }
 }
