@@ -155,7 +155,7 @@ def close_window(desktop, hwnd):
 
 @action
 def user(desktop, idle=None, click=None, close=None, hwnd=None, focus=None):
-    """What the person at the machine does: stays away for `idle` seconds, or works on a window with his own hands."""
+    """What the person at the machine does: stays away for `idle` seconds, or works on a window by hand."""
     windows = desktop.windows
     with desktop.lock:
         windows.set_idle_seconds(idle or 0)
@@ -223,6 +223,7 @@ def _state(desktop):
         "touched": desktop.touched,
         "answers": desktop.answers,
         "taskbar": desktop.taskbar,
+        "pointer": desktop.pointer,
         "notices": desktop.notices.notices,
         "captions": desktop.notices.captions,
         "tabs": [{"url": t.url, "profile": t.profile, "clicked": t.clicked} for t in desktop.browser.tabs],

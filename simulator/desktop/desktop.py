@@ -46,18 +46,19 @@ class Desktop:
         self.answers = []  # How the dialogs were answered that a test raised.
         self.touched = []  # What was done to windows that are nobody's business but the user's.
         self.taskbar = {}  # hwnd -> what its taskbar button shows
-        self.pointer = {}
+        self.pointer = {}  # The window under it, and where, as fractions of its size.
         self.screenshots = Screenshots(installation.temp / "screenshots")
         self.settings = {
             "answers_in": "top",  # Where the agent puts the keys of its answers: "top", "data" or "output".
             "keys_left_out": [],  # Of its window records.
             "shell_approved": True,  # The agent may start programs without asking the user.
-            "shell_answer": "approve",  # What he answers when he is asked.
-            "wisp_login": False,  # He has stored a login for the automated browser.
+            "shell_answer": "approve",  # What the user answers otherwise.
+            "wisp_login": False,  # The automated browser has a stored login.
         }
         self._foreign_pids = itertools.count(5_000_000)  # Beyond every real process id.
         self.fusion = Fusion(self, installation)
-        self.open_foreign_window("Quarterly figures - Notepad", "Notepad", "notepad.exe", texts=["The user's own work."])
+        own_work = ["The user's own work."]
+        self.open_foreign_window("Quarterly figures - Notepad", "Notepad", "notepad.exe", texts=own_work)
 
     def next_foreign_pid(self):
         return next(self._foreign_pids)

@@ -32,7 +32,7 @@ class Fusion:
         return self._starter.start([str(self._installation.fusion)], variables, self.log)
 
     def launch(self, launcher):
-        """What the launcher does, with the dialogs that the real one shows."""
+        """What the launcher does, with the dialogs that the real one shows. `launcher` is its path."""
         if not Path(launcher + ".ini").exists() or not self._installation.fusion.exists():
             self._desktop.raise_dialog("launch_error")
             return {"success": False, "error": "incomplete installation"}
@@ -150,7 +150,7 @@ class Fusion:
         return answered[0] if answered else {"success": False, "error": "Fusion isn't running, or doesn't answer."}
 
     def _wait_for_end(self, pid):
-        """Its windows go with it, so that nobody finds a window of a process that he has killed."""
+        """Its windows go with it, so that no window of a killed process is ever seen."""
         wait_for_state(pid, lambda state: state == "Z")
         for _ in range(500):
             if pid not in self._links:

@@ -47,7 +47,9 @@ class Handler(BaseHTTPRequestHandler):
         try:
             body = json.loads(self.rfile.read(int(self.headers.get("Content-Length") or 0)))
         except ValueError:
-            self._reply(400, {"success": False, "errorCode": "bad_json", "error": "the body isn't JSON"})
+            body = None
+        if not isinstance(body, dict):
+            self._reply(400, {"success": False, "errorCode": "bad_json", "error": "the body isn't a JSON object"})
             return
         if self.path == "/command":
             self._command(body)

@@ -78,7 +78,7 @@ def press_key(desktop, window, key, by):
 
 
 def touch(desktop, window, by, detail):
-    """Keeps a record of what is done to other programs' windows, unless the user does it himself."""
+    """Keeps a record of what is done to other programs' windows, unless it is the user who does it."""
     if window.foreign and by != USER:
         with desktop.lock:
             desktop.touched.append({"hwnd": window.hwnd, "title": window.title, "by": by, "detail": detail})

@@ -9,7 +9,6 @@ TITLE_BAR = 30  # Height in pixels; the client area begins below it.
 _MINIMIZED_AT = -32000  # Where Windows keeps a minimised window.
 _KINDS = {"main": "normal", "dialog": "dialog", "palette": "toolwindow"}
 _SIZES = {"main": (1280, 800), "dialog": (560, 240), "palette": (300, 500)}
-_WINDOWS_OF_FUSION = {"fusion360.exe", "fusionlauncher.exe", "adskidentitymanager.exe", "fusion360helper.exe"}
 
 
 @dataclass
@@ -54,9 +53,6 @@ class Window:
     category: str = ""  # Of a dialog that a test raised, see dialogs.py.
     blocks_fusion: bool = False  # Fusion's main thread waits until it is closed.
     foreign: bool = False  # Neither Fusion's nor opened through the agent: nobody else may touch it.
-
-    def belongs_to_fusion(self):
-        return self.image.lower() in _WINDOWS_OF_FUSION
 
     def control(self, name):
         """The control of exactly that name in any letter case, or None."""

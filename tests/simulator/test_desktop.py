@@ -60,6 +60,20 @@ class FusionsWindows(SimulationTest):
         self.assertFalse([title for title in self.simulation.titles() if "Fusion" in title])
         self.assertTrue(neighbour.find_window("Untitled - Autodesk Fusion"))
 
+    def test_after_a_crash_fusion_offers_the_unsaved_work(self):
+        self.modify_a_document()
+        self.simulation.control("crash_fusion")
+        self.assertIn("Fusion Error Report", self.simulation.titles())
+        self.assertFalse(self.simulation.agent("process_list")["processes"])
+        [kept] = Path(self.simulation.env["LOCALAPPDATA"]).glob("Autodesk/*/*/CrashRecovery/*")
+        self.assertEqual(kept.stem, "parts")
+        for offered in (True, False):
+            with self.subTest(offered=offered):
+                self.simulation.start_fusion()
+                self.assertEqual("Recovered Documents" in self.simulation.titles(), offered)
+                self.simulation.control("kill_fusion")
+                kept.unlink(missing_ok=True)
+
     def test_a_dialog_holds_fusion_up_until_it_is_answered(self):
         self.modify_a_document()
         dialog = self.simulation.control("dialog", category="upload_in_progress")["hwnd"]

@@ -1,4 +1,4 @@
-"""The agent's verbs that speak to the user, and ask him for permission."""
+"""The agent's verbs that speak to the user, and ask for permission."""
 
 from desktop.agent.common import Refusal, locked
 from desktop.notices import Panel
