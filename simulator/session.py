@@ -175,7 +175,7 @@ class Session:
         def ask(question):
             return self.windows.ask("Fusion", question, ["Yes", "No"])
 
-        document.editor = Editor(document.drawing, self.libraries, ask, changed)
+        document.editor = Editor(document.name, document.drawing, self.libraries, ask, changed)
         if document.product_type == "SchematicProductType":
             document.parts_before = part_names(document.drawing)
 

@@ -9,7 +9,8 @@ from editor.wiring import Declined
 class Editor:
     """`ask(question)` shows a question and answers "Yes" or "No"; `changed()` is told of every change."""
 
-    def __init__(self, drawing, libraries, ask, changed=lambda: None):
+    def __init__(self, name, drawing, libraries, ask, changed=lambda: None):
+        self.name = name
         self.drawing = drawing
         self.libraries = libraries
         self._ask = ask

@@ -110,21 +110,50 @@ def _of_sheet(schematic, sheet):
 
 
 def _of_board(board):
-    found = _of_elements(board.find("plain"), Frame())
+    found = []
+    for elements, frame in _board_parts(board):
+        found += _of_elements(elements, frame)
+    for element in board.iterfind("elements/element"):
+        found += _smashed(element, {"NAME": element.get("name"), "VALUE": element.get("value")})
+    return found
+
+
+def drills(board):
+    """(centre, diameter, whether it is plated) of every hole in a board."""
+    return [
+        (frame.place(at(element)), float(element.get("drill")), element.tag != "hole")
+        for elements, frame in _board_parts(board)
+        for element in elements
+        if element.tag in ("pad", "via", "hole")
+    ]
+
+
+def pads(board):
+    """What can be soldered, without the tracks."""
+    return [
+        shape
+        for elements, frame in _board_parts(board)
+        for element in elements
+        if element.tag in ("pad", "smd")
+        for shape in _SHAPES[element.tag](element, frame)
+    ]
+
+
+def _board_parts(board):
+    """(what is drawn, where it stands): the board's own drawing, every placed package, every signal."""
     packages = {
         (library.get("name"), package.get("name")): package
         for library in board.iterfind("libraries/library")
         for package in library.iterfind("packages/package")
     }
+    yield from ((plain, Frame()) for plain in board.iterfind("plain"))
     for element in board.iterfind("elements/element"):
         turn = Turn.read(element.get("rot"))
         texts = {"NAME": element.get("name"), "VALUE": element.get("value")}
-        frame = Frame(at(element), turn, _without_smashed(element, texts), turn.mirrored)
         package = packages.get((element.get("library"), element.get("package")))
-        found += _smashed(element, texts) + ([] if package is None else _of_elements(package, frame))
-    for signal in board.iterfind("signals/signal"):
-        found += _of_elements(signal, Frame())
-    return found
+        if package is not None:
+            yield package, Frame(at(element), turn, _without_smashed(element, texts), turn.mirrored)
+    yield from ((signal, Frame()) for signal in board.iterfind("signals/signal"))
 
 
 def _of_library(library, edited):

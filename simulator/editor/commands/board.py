@@ -1,0 +1,79 @@
+"""Boards: DRC LOAD, CAM, RATSNEST."""
+
+from pathlib import Path
+from xml.etree import ElementTree
+from xml.etree.ElementTree import Element, SubElement
+
+from editor import cam
+from editor.command_line import CommandError
+
+
+def drc(editor, words):
+    """DRC LOAD 'rules.edru' takes over all rules of a file, DRC LOAD 'rules.dru' those that the file names."""
+    if len(words) != 2 or words[0].upper() != "LOAD":
+        raise CommandError("The simulated editor only knows DRC LOAD")
+    try:
+        text = Path(words[1]).read_text("utf-8-sig")
+        loaded = _from_xml(text) if text.lstrip().startswith("<") else _from_lines(text)
+    except (OSError, ValueError, ElementTree.ParseError):
+        raise CommandError(f"Can't load design rules {words[1]}") from None
+    editor.change()
+    board = editor.drawing.content
+    rules = board.find("designrules")
+    if rules is None:
+        rules = Element("designrules")
+        elements = board.find("elements")
+        board.insert(len(board) if elements is None else list(board).index(elements), rules)
+    if loaded.tag == "designrules":
+        rules[:] = loaded
+    rules.set("name", Path(words[1]).stem)
+    for line in loaded.iterfind("line"):
+        _set_rule(rules, line.get("name"), line.get("value"))
+
+
+def _from_xml(text):
+    root = ElementTree.fromstring(text)
+    rules = root if root.tag == "designrules" else root.find(".//designrules")
+    if rules is None:
+        raise ValueError("no design rules in it")
+    return rules
+
+
+def _from_lines(text):
+    """name = value, one a line."""
+    rules = Element("lines")
+    for line in text.splitlines():
+        name, equals, value = line.partition("=")
+        if equals:
+            SubElement(rules, "line", name=name.strip(), value=value.strip())
+    if not len(rules):
+        raise ValueError("no design rules in it")
+    return rules
+
+
+def _set_rule(rules, name, value):
+    if name.startswith("description"):
+        description = rules.find("description")
+        if description is None:
+            description = Element("description", language="en")
+            rules.insert(0, description)
+        description.text = value.strip('"')
+        return
+    param = next((param for param in rules.iterfind("param") if param.get("name") == name), None)
+    if param is None:
+        param = SubElement(rules, "param", name=name)
+    param.set("value", value)
+
+
+def run_cam(editor, words):
+    """CAM 'job.cam' 'folder'"""
+    if len(words) != 2:
+        raise CommandError("CAM takes a job and a folder")
+    cam.run(editor, *words, editor.name)
+
+
+def ratsnest(editor, words):
+    """The simulated board computes no fills and no airwires."""
+
+
+COMMANDS = {"CAM": run_cam, "DRC": drc, "RATSNEST": ratsnest}
