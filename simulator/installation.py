@@ -26,6 +26,7 @@ sys.path[0] = {simulator!r}
 """
 _FUSION = "from fusion360 import main\n\nmain()"
 _LAUNCHER = "from launcher import main\n\nmain({control!r}, __file__)"
+_AGENT_TOOL = "from agent_tool import main\n\nmain({control!r})"
 
 
 class Installation:
@@ -62,6 +63,7 @@ class Installation:
         _write_new(Path(f"{launcher}.ini"), "[Launcher]\nstream=production\n")
         _write_script(self.fusion, _FUSION)
         _write_script(launcher, _LAUNCHER.format(control=control))
+        _write_script(self._local / "Zurn Bridge/zurn-bridge-cli.exe", _AGENT_TOOL.format(control=control))
 
     def leave_recovery_file(self, document):
         """As a crash does: Fusion offers it at its next start."""

@@ -169,6 +169,13 @@ def user(desktop, idle=None, click=None, close=None, hwnd=None, focus=None):
 
 
 @action
+def notify(desktop, **notice):
+    """What the agent's command-line tool asks for."""
+    with desktop.lock:
+        return {"status": "ok", "id": desktop.notices.notify(notice)["id"]}
+
+
+@action
 def answer_notice(desktop, button=None, id=None):
     """Presses a button of a notification, or closes it."""
     with desktop.lock:
