@@ -4,6 +4,8 @@
 #include <stdexcept>
 
 #include "bridge/catalog_files.h"
+#include "bridge/standard_verbs.h"
+#include "core/base/text.h"
 
 Catalog::Catalog() {
   for (const EmbeddedFile& file : catalog_files()) {
@@ -16,6 +18,7 @@ Catalog::Catalog() {
     }
     for (const Json& verb : (*parsed)["verbs"].items()) verbs.push_back(verb);
   }
+  add_standard_names();
   std::sort(verbs.begin(), verbs.end(),
             [](const Json& a, const Json& b) { return a["name"].as_text() < b["name"].as_text(); });
 }
@@ -25,4 +28,17 @@ const VerbSpec* Catalog::find(std::string_view name) const {
     return verb["name"].as_text() < wanted;
   });
   return found != verbs.end() && (*found)["name"].as_text() == name ? &*found : nullptr;
+}
+
+void Catalog::add_standard_names() {
+  for (std::size_t i = 0, count = verbs.size(); i < count; ++i) {
+    const std::string target = verbs[i]["name"].as_text();
+    for (const std::string& standard_name : verb_aliases_of(target)) {
+      VerbSpec verb = verbs[i];
+      verb.set("name", "fusion_" + standard_name);
+      verb.set("summary", fill("The standard's name for {}; the answer is marked aliasOf", {target}));
+      verb.member("example").set("command", "fusion_" + standard_name);
+      verbs.push_back(std::move(verb));
+    }
+  }
 }

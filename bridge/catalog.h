@@ -22,4 +22,8 @@ class Catalog {
 
   /// The verb by its full name; null when there is none.
   const VerbSpec* find(std::string_view name) const;
+
+ private:
+  /// A verb that has a standard name as well is listed under both.
+  void add_standard_names();
 };

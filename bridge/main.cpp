@@ -14,6 +14,7 @@
 #include "core/context.h"
 #include "core/ledger.h"
 #include "core/log.h"
+#include "core/run_registry.h"
 #include "core/sidecar.h"
 #include "os-win/os_host.h"
 
@@ -60,7 +61,9 @@ int serve(const Options& options) {
   const std::shared_ptr<Program> program = make_program();
   program->catalog = std::make_shared<const Catalog>();
   decide_on_sidecar(program);
-  ledger_append(program->settings_dir, "bridge_started", Json::object({{"orphanedRunsFailed", 0}, {"shell", kShell}}));
+  const int orphans = mark_orphaned_runs(*program->host);
+  ledger_append(program->settings_dir, "bridge_started",
+                Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
   synchronise_addin(*program->host);
 
   Server server(program, std::make_shared<const Router>(program));

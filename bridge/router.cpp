@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "bridge/reply.h"
-#include "bridge/standard_names.h"
+#include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "core/busy.h"

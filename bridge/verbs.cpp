@@ -4,12 +4,16 @@ VerbTable all_verbs() {
   VerbTable all;
   for (const VerbTable& table : {
            addin_verbs(),
-           aliased_verbs(),
            component_verbs(),
            desktop_verbs(),
+           document_verbs(),
            footprint_verbs(),
+           installation_verbs(),
            library_verbs(),
+           preference_verbs(),
            record_verbs(),
+           run_verbs(),
+           standard_verbs(),
            symbol_art_verbs(),
        })
     all.insert(all.end(), table.begin(), table.end());

@@ -1,16 +1,21 @@
-// Every area's table of verbs, by its file.
+// Every area's table of verbs. A table bears the name of its file: footprint_verbs()
+// is in footprint_verbs.cpp.
 #pragma once
 
 #include "bridge/verb_table.h"
 
-VerbTable addin_verbs();       // addin_verbs.cpp: verbs that are add-in commands
-VerbTable aliased_verbs();     // standard_names.cpp: fusion_not_supported
-VerbTable component_verbs();   // component_verbs.cpp: the components of a .lbr file
-VerbTable desktop_verbs();     // desktop.cpp: Fusion's windows and dialogs, and the person there
-VerbTable footprint_verbs();   // footprint_verbs.cpp: the footprints of a .lbr file
-VerbTable library_verbs();     // library_verbs.cpp: searching, checking and tidying .lbr files
-VerbTable record_verbs();      // records.cpp: the ledger, durations, the catalogue
-VerbTable symbol_art_verbs();  // symbol_art_verbs.cpp: what symbols of a .lbr file draw
+VerbTable addin_verbs();
+VerbTable component_verbs();
+VerbTable desktop_verbs();
+VerbTable document_verbs();
+VerbTable footprint_verbs();
+VerbTable installation_verbs();
+VerbTable library_verbs();
+VerbTable preference_verbs();
+VerbTable record_verbs();
+VerbTable run_verbs();
+VerbTable standard_verbs();
+VerbTable symbol_art_verbs();
 
 /// All tables together.
 VerbTable all_verbs();

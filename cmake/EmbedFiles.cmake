@@ -7,7 +7,7 @@ set(ZURN_EMBED_SCRIPT ${CMAKE_CURRENT_LIST_DIR}/embed_files.py)
 
 function(zurn_embed target header function root)
   set(output ${CMAKE_CURRENT_BINARY_DIR}/${function}.cpp)
-  list(TRANSFORM ARGN PREPEND ${root}/ OUTPUT_VARIABLE paths)
+  file(GLOB_RECURSE paths CONFIGURE_DEPENDS ${root}/*)  # a file may bring in its neighbours
   add_custom_command(
     OUTPUT ${output}
     COMMAND python3 ${ZURN_EMBED_SCRIPT} ${output} ${header} ${function} ${root} ${ARGN}

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <ostream>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -138,17 +139,17 @@ double Json::as_double(double fallback) const {
   }
 }
 
-const std::string& Json::as_text() const {
+const std::string& Json::as_text() const& {
   static const std::string empty;
   return is_text() ? *value_.text : empty;
 }
 
-const Json::Array& Json::items() const {
+const Json::Array& Json::items() const& {
   static const Array empty;
   return is_array() ? *value_.array : empty;
 }
 
-const Json::Members& Json::members() const {
+const Json::Members& Json::members() const& {
   static const Members empty;
   return is_object() ? value_.object->members : empty;
 }
@@ -175,9 +176,16 @@ const Json* Json::find(std::string_view key) const {
 
 Json* Json::find(std::string_view key) { return const_cast<Json*>(std::as_const(*this).find(key)); }
 
-const Json& Json::operator[](std::string_view key) const {
+const Json& Json::operator[](std::string_view key) const& {
   const Json* found = find(key);
   return found ? *found : kNull;
+}
+
+Json::Members Json::members() && { return is_object() ? std::move(value_.object->members) : Members(); }
+
+Json Json::operator[](std::string_view key) && {
+  Json* found = find(key);
+  return found ? std::move(*found) : Json();
 }
 
 JsonObject& Json::make_object() {
@@ -542,6 +550,8 @@ std::string json_text(const Json& value) {
   write_json(value, -1, 0, out);
   return out;
 }
+
+std::ostream& operator<<(std::ostream& out, const Json& value) { return out << json_text(value); }
 
 std::string json_pretty_text(const Json& value) {
   std::string out;

@@ -4,11 +4,15 @@
 // place, 3 and 3.0 stay apart, and looking up a key in a large object is quick.
 // Reading never throws: what is missing or has another type reads as null, "",
 // 0 or the fallback given.
+//
+// Readers of a temporary answer values instead of references, so that
+// `for (const Json& item : load()["items"].items())` is safe.
 #pragma once
 
 #include <concepts>
 #include <cstdint>
 #include <initializer_list>
+#include <iosfwd>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -80,20 +84,25 @@ class Json {
   /// Any number, integers included.
   double as_double(double fallback = 0) const;
   /// The text, or an empty one for other types.
-  const std::string& as_text() const;
+  const std::string& as_text() const&;
+  std::string as_text() && { return std::as_const(*this).as_text(); }
 
   /// The elements; empty for anything but an array.
-  const Array& items() const;
+  const Array& items() const&;
+  Array items() && { return std::move(mutable_items()); }
   /// The members in their order; empty for anything but an object.
-  const Members& members() const;
+  const Members& members() const&;
+  Members members() &&;
   /// Elements of an array or members of an object; 0 for anything else.
   std::size_t size() const;
   bool empty() const { return size() == 0; }
 
   /// The member, or null when there is none or this is no object.
-  const Json& operator[](std::string_view key) const;
+  const Json& operator[](std::string_view key) const&;
+  Json operator[](std::string_view key) &&;
   /// The element, or null beyond the end or when this is no array.
-  const Json& operator[](std::integral auto index) const { return item(static_cast<std::size_t>(index)); }
+  const Json& operator[](std::integral auto index) const& { return item(static_cast<std::size_t>(index)); }
+  Json operator[](std::integral auto index) && { return item(static_cast<std::size_t>(index)); }
   const Json* find(std::string_view key) const;
   Json* find(std::string_view key);
   bool contains(std::string_view key) const { return find(key) != nullptr; }
@@ -149,6 +158,7 @@ std::optional<Json> parse_json(std::string_view text, std::string* problem = nul
 
 /// Compact JSON. Never fails: invalid UTF-8 becomes U+FFFD, NaN and infinities null.
 std::string json_text(const Json& value);
+std::ostream& operator<<(std::ostream& out, const Json& value);
 /// The same over several lines, indented by two spaces.
 std::string json_pretty_text(const Json& value);
 

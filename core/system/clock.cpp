@@ -84,12 +84,10 @@ std::string utc_time_text(double at, const char* format) {
   return time_text(time, format);
 }
 
-void set_clock_speed(double speed) {
+void run_clock_at(double speed, double start) {
   ClockState& clock = state();
   const std::lock_guard lock(clock.mutex);
-  const double shown = clock.speed == 0 ? clock.shown_start : clock.now();
-  clock.shown_start = shown;
-  clock.real_start = system_seconds();
+  clock.shown_start = clock.real_start = start;
   clock.speed = speed;
 }
 

@@ -20,7 +20,8 @@ double real_seconds(double seconds);
 std::string local_time_text(double at, const char* format);
 std::string utc_time_text(double at, const char* format);
 
-/// For tests: from now on the clock runs `speed` times as fast as real time.
-void set_clock_speed(double speed);
+/// For tests: the clock runs `speed` times as fast as real time, counted from
+/// `start` (seconds since 1970), which several programs may share.
+void run_clock_at(double speed, double start);
 /// For tests: the clock stands at `at`, and only sleeping moves it.
 void stop_clock_at(double at);

@@ -6,7 +6,7 @@
 
 #include <set>
 
-#include "bridge/standard_names.h"
+#include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
 
 namespace {
@@ -32,7 +32,8 @@ TEST(catalog, ListsEveryVerbAndNoOther) {
     const std::string& name = verb["name"].as_text();
     EXPECT_TRUE(listed.insert(name).second) << name << " stands there twice";
     EXPECT_TRUE(served.contains(resolve_verb(name, verb["example"]["args"]).name)) << name << " is served by nobody";
-    if (const auto target = verb_alias(name)) EXPECT_TRUE(verb["summary"].as_text().find(*target) != std::string::npos) << name;
+    if (const auto target = verb_alias(name))
+      EXPECT_TRUE(verb["summary"].as_text().find(*target) != std::string::npos) << name;
   }
 }
 

@@ -33,14 +33,16 @@ TEST(router, ResolvesNames) {
 TEST(router, AnswersNotSupportedInThreeShapes) {
   const TemporaryProgram program;
   EXPECT_EQ(program.run("fusion_not_supported")["verbs"].size(), 30u);
-  EXPECT_EQ(program.run("fusion_not_supported", Json::object({{"verb", "fusion_selection"}}))["verb"], Json("selection"));
+  EXPECT_EQ(program.run("fusion_not_supported", Json::object({{"verb", "fusion_selection"}}))["verb"],
+            Json("selection"));
   EXPECT_EQ(program.run("fusion_not_supported", Json::object({{"verb", "nope"}}))["errorCode"], Json("bad_args"));
 }
 
 TEST(router, AnswersUnreadableRequests) {
   const TemporaryProgram program;
   const std::string deep(1000000, '[');
-  for (const std::string& body : {std::string(), std::string("{"), std::string("[]"), std::string(R"({"command":5})"), deep}) {
+  for (const std::string& body :
+       {std::string(), std::string("{"), std::string("[]"), std::string(R"({"command":5})"), deep}) {
     const auto reply = parse_json(program.router().answer(body, {}));
     ASSERT_TRUE(reply);
     EXPECT_EQ((*reply)["errorCode"].as_text(), "bad_request");

@@ -2,10 +2,21 @@
 
 #include "bridge/catalog.h"
 
+namespace {
+
+constexpr const char* kDiscardPort = "9";  // where nobody listens
+
+}  // namespace
+
 TemporaryProgram::TemporaryProgram() : program_(make_program()) {
   program_->settings_dir = folder_.path() / "settings";
-  program_->addresses.addin = "http://127.0.0.1:9";  // the discard port, where nobody listens
-  program_->addresses.fusion_mcp = "http://127.0.0.1:9/mcp";
+  program_->addresses.addin = std::string("http://127.0.0.1:") + kDiscardPort;
+  program_->addresses.fusion_mcp = std::string("http://127.0.0.1:") + kDiscardPort + "/mcp";
+  program_->catalog = std::make_shared<const Catalog>();
+  router_ = std::make_unique<Router>(program_);
+}
+
+TemporaryProgram::TemporaryProgram(const Simulator&) : program_(make_program()) {
   program_->catalog = std::make_shared<const Catalog>();
   router_ = std::make_unique<Router>(program_);
 }

@@ -1,5 +1,5 @@
-// The program without its server: a settings folder of its own, nobody listening
-// at any outside address, and the router to post verbs to.
+// The program without its server: a settings folder of its own, and the router
+// to post verbs to. Alone it meets nobody at any outside address.
 #pragma once
 
 #include <filesystem>
@@ -10,9 +10,13 @@
 #include "core/context.h"
 #include "tests/support/temporary_folder.h"
 
+class Simulator;
+
 class TemporaryProgram {
  public:
   TemporaryProgram();
+  /// Beside a simulated Fusion.
+  explicit TemporaryProgram(const Simulator& fusion);
 
   Json run(std::string_view verb, const Json& args = Json::object()) const { return router_->run(verb, args); }
   const Router& router() const { return *router_; }

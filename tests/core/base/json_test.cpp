@@ -59,6 +59,15 @@ TEST(json, ReadingNeverThrows) {
   EXPECT_FALSE(value["n"] == value["f"]);
 }
 
+TEST(json, ReadsFromATemporary) {
+  const auto load = [] { return *parse_json(R"({"data":{"names":["a rather long first name","b"]}})"); };
+  std::string names;
+  for (const Json& name : load()["data"]["names"].items()) names += name.as_text() + ";";
+  for (const auto& [key, value] : load()["data"].members()) names += key;
+  const std::string& first = load()["data"]["names"][0].as_text();
+  EXPECT_EQ(names + first, "a rather long first name;b;namesa rather long first name");
+}
+
 TEST(json, AssignsFromAPartOfItself) {
   Json value = *parse_json(R"({"data":{"x":[1,2]}})");
   value = value["data"];

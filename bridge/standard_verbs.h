@@ -6,11 +6,14 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/json.h"
 
 /// The catalogue verb behind a standard name, given with or without "fusion_".
 std::optional<std::string_view> verb_alias(std::string_view name);
+/// The standard names of a catalogue verb.
+std::vector<std::string> verb_aliases_of(std::string_view verb);
 /// Why Fusion has no such verb; `verb` comes without "fusion_".
 std::optional<std::string_view> not_supported_reason(std::string_view verb);
 

@@ -6,7 +6,7 @@
 
 #include "bridge/catalog.h"
 #include "bridge/reply.h"
-#include "bridge/standard_names.h"
+#include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "core/ledger.h"

@@ -1,4 +1,4 @@
-#include "bridge/standard_names.h"
+#include "bridge/standard_verbs.h"
 
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
@@ -152,6 +152,13 @@ std::optional<std::string_view> verb_alias(std::string_view name) {
   return std::nullopt;
 }
 
+std::vector<std::string> verb_aliases_of(std::string_view verb) {
+  std::vector<std::string> names;
+  for (const Alias& alias : kAliases)
+    if (alias.verb == verb) names.emplace_back(alias.standard_name);
+  return names;
+}
+
 std::optional<std::string_view> not_supported_reason(std::string_view verb) {
   for (const Unsupported& row : kUnsupported)
     if (row.verb == verb) return row.reason;
@@ -167,7 +174,7 @@ ResolvedVerb resolve_verb(std::string_view command, const Json& args) {
   return {name, args};
 }
 
-VerbTable aliased_verbs() {
+VerbTable standard_verbs() {
   return {
       {.name = "not_supported", .handler = not_supported, .timed = false, .adds_shell = false},
   };

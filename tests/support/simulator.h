@@ -1,0 +1,54 @@
+// A simulated desktop with Fusion on it, for the length of a test.
+//
+//   Simulator fusion;
+//   TemporaryProgram program(fusion);
+//   fusion.drops_the_connection_on("save_document");
+//
+// The program's clock follows the simulator's, which runs many times faster
+// than real time, so waits of minutes take seconds.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "core/base/json.h"
+#include "tests/support/temporary_folder.h"
+
+class Simulator {
+ public:
+  enum class Fusion { running, closed };
+
+  /// With Fusion running, its add-in answers when the constructor is done.
+  explicit Simulator(Fusion fusion = Fusion::running, double speed = 20);
+  ~Simulator();
+
+  /// Asks the control route to do something (simulator/desktop/control.py lists
+  /// what it can); fails the test when it refuses.
+  Json control(std::string_view what, const Json& args = Json::object()) const;
+
+  // What goes wrong with an add-in command, or with an agent's verb.
+  void drops_the_connection_on(std::string_view command, std::string_view where = "addin") const;
+  void is_slow_on(std::string_view command, double seconds, std::string_view where = "addin") const;
+  void answers_nonsense_on(std::string_view command, std::string_view where = "addin") const;
+  void is_silent_on(std::string_view command, std::string_view where = "addin") const;
+
+  /// Requests that the add-in ("addin") or the agent ("agent") saw, oldest first.
+  std::vector<Json> asked(std::string_view where, std::string_view command) const;
+
+  /// The user's home on that desktop.
+  const std::filesystem::path& home() const { return home_.path(); }
+
+ private:
+  void fault(std::string_view kind, std::string_view command, std::string_view where,
+             const Json& more = Json::object()) const;
+
+  TemporaryFolder home_;
+  int pid_ = 0;
+  int input_ = -1;  // the simulator ends when this closes
+  std::string control_url_;
+  std::vector<std::pair<std::string, std::optional<std::string>>> environment_before_;
+};
