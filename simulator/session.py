@@ -17,6 +17,7 @@ from editor.board_from_schematic import part_names
 from editor.drawing import UnreadableDrawing
 from editor.editor import Editor
 from editor.libraries import LibrariesInUse
+from fusion_faults import carry_out
 
 
 @dataclass(frozen=True)
@@ -203,7 +204,7 @@ class Session:
         if self.uploading():
             self.windows.ask("Save", "Save was cancelled. The design cannot be saved while packages upload.", ["OK"])
             raise RuntimeError("2 : InternalValidationError : saved")
-        document.save(name, folder, description)
+        carry_out(self.windows, "save", {"name": name}, lambda: document.save(name, folder, description))
         self.show_title()
         self.tell("saved", document)
 

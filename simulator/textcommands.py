@@ -4,6 +4,7 @@ from pathlib import Path
 
 import fusion_commands
 from editor.command_line import CommandError
+from fusion_faults import carry_out
 
 
 def run(session, command):
@@ -12,7 +13,8 @@ def run(session, command):
     known = next((known for known in _COMMANDS if known.lower() == name.lower()), None)
     if known is None:
         raise CommandError(f"There is no command {name}")
-    return _COMMANDS[known](session, argument.strip()) or ""
+    argument = argument.strip()
+    return carry_out(session.windows, known, {"argument": argument}, lambda: _COMMANDS[known](session, argument)) or ""
 
 
 def _active_workspace(session, argument):

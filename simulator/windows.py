@@ -55,6 +55,10 @@ class Windows:
         if hwnd in self._listeners:
             self._listeners[hwnd](kind, detail)
 
+    def fault(self, command, args):
+        """Tells the desktop what Fusion is about to do; answers the fault that a test wants there, or None."""
+        return self._link and self._link.asked("fusion", command, args)
+
     def wait_while_blocked(self):
         """Holds Fusion's main thread up while a dialog or a hang that a test asked for stands."""
         if self._link:

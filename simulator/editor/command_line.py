@@ -10,7 +10,7 @@ _POINT = re.compile(r"\(\s*([A-Z]*)(>?)\s*([-+]?[\d.]+)(mm|mic|mil|inch)?\s+([-+
 _LENGTH = re.compile(r"([-+]?[\d.]+)(mm|mic|mil|inch)?", re.I)
 
 
-class CommandError(Exception):
+class CommandError(RuntimeError):
     """A command that Fusion refuses; the text is what it prints."""
 
 

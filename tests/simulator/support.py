@@ -66,6 +66,7 @@ class Desk:
 
     def __init__(self):
         self.title = ""
+        self.faults = {}
         self.palette = None
         self.asked = []
         self.answers = []
@@ -82,6 +83,9 @@ class Desk:
 
     def close(self, window):
         self.palette = None
+
+    def fault(self, command, args):
+        return self.faults.get(command)
 
     def ask(self, title, text, buttons):
         self.asked.append(text)

@@ -61,6 +61,25 @@ class Documents(FusionTest):
                 self.assertEqual("amp" in self.names(), stays_open)
                 self.assertEqual(self.app.data.activeFolder.dataFiles.count, saved)
 
+    def test_faults_in_fusion_itself(self):
+        """Each row: the fault, whether the caller is told of it, whether the document gets a version."""
+        document = self.open("amp.sch", SCHEMATIC_FILE)
+        document.saveAs("amp", self.app.data.activeFolder, "", "")
+        for kind, fails, saved in [("error", True, 0), ("silent", False, 0), ("drop", True, 1), ("slow", False, 1)]:
+            with self.subTest(kind):
+                before = self.app.data.activeFolder.dataFiles.item(0).versionNumber
+                self.desk.faults = {"save": {"kind": kind, "seconds": 0.001}}
+                try:
+                    document.save("")
+                    failed = False
+                except RuntimeError:
+                    failed = True
+                after = self.app.data.activeFolder.dataFiles.item(0).versionNumber
+                self.assertEqual((failed, after - before), (fails, saved))
+        self.desk.faults = {"DebugCommands.ActiveWorkspace": {"kind": "error", "answer": {"error": "Not now"}}}
+        with self.assertRaisesRegex(RuntimeError, "Not now"):
+            self.app.executeTextCommand("DebugCommands.ActiveWorkspace")
+
     def test_one_document_always_stays(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         for document in list(self.app.documents):
