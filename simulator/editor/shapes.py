@@ -68,11 +68,11 @@ class Frame(NamedTuple):
         return layer
 
 
-def shapes(editor):
-    """Of the sheet, the board or the library's part that the editor shows."""
+def shapes(editor, sheet=None):
+    """Of the sheet, the board or the library's part that the editor shows; or of another sheet."""
     content = editor.drawing.content
     if editor.drawing.kind == "sch":
-        return _of_sheet(content, editor.sheet)
+        return _of_sheet(content, editor.sheet if sheet is None else sheet)
     if editor.drawing.kind == "brd":
         return _of_board(content)
     return _of_library(content, editor.edited)
@@ -83,9 +83,9 @@ def shapes_of_package(package):
     return [shape for shape in _of_elements(package, Frame()) if not isinstance(shape, Label)]
 
 
-def extent(editor):
+def extent(editor, sheet=None):
     """(x1, y1, x2, y2) of everything that is shown; an empty drawing has the size of a small sheet."""
-    corners = [corner for shape in shapes(editor) for corner in shape.corners()]
+    corners = [corner for shape in shapes(editor, sheet) for corner in shape.corners()]
     if not corners:
         return 0.0, 0.0, 101.6, 76.2
     xs, ys = zip(*corners)

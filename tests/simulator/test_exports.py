@@ -44,6 +44,32 @@ class Exports(FusionTest):
         for line in ["Edit 'R.sym';", "Edit '0603.pac';", "Edit 'GND.dev';", "Smd '1' 1 1.1 -0 R0 (-0.85 0);"]:
             self.assertIn(line + "\n", script)
 
+    def test_a_program_reports_on_the_drawing(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.run_line("SET CONFIRM YES; EDIT .s2; TEXT here (10mm 20mm)")
+        report = self.home / "report.txt"
+        cases = [
+            ('if (sheet) sheet(SH) output("REPORT", "wt") printf("%d", SH.number);', "2"),
+            (
+                """#usage "Areas"
+                // Each sheet with its right edge.
+                string path = "REPORT"; int count = 0;
+                output(path, "wt") { schematic(S) { S.sheets(SH) { count = count + 1;
+                  if (SH.number > 1 && SH.area.x1 != 0) printf("%d of %s: %.2f\\n", SH.number, S.name, u2mm(SH.area.x1));
+                  else printf("one\\n"); } } printf("%d", count); }""",
+                "one\n2 of amp: 10.00\n2",
+            ),
+            ('output("REPORT") if (board) printf("a board"); else printf("no " + "board");', "no board"),
+        ]
+        for program, expected in cases:
+            (self.home / "report.ulp").write_text(program.replace("REPORT", str(report)))
+            self.run_line(f"RUN '{self.home}/report.ulp';")
+            self.assertEqual(report.read_text(), expected)
+        for broken in ["printf(1);", "frobnicate();", "schematic(S) S.nonsense(N) ;", "int a = ;", "{"]:
+            (self.home / "report.ulp").write_text(broken)
+            with self.subTest(broken), self.assertRaises(RuntimeError):
+                self.run_line(f"RUN '{self.home}/report.ulp';")
+
     def test_parts_without_a_model_stand_in_the_netlist_as_remarks(self):
         mapping = """<spice><pinmapping spiceprefix="R"><pinmap gate="G$1" pin="2" pinorder="2"/>
             <pinmap gate="G$1" pin="1" pinorder="1"/></pinmapping><model/></spice></deviceset>"""

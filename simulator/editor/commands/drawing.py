@@ -1,9 +1,10 @@
-"""The drawing as a whole: EDIT, UNDO, REDO, USE, WRITE."""
+"""The drawing as a whole: EDIT, UNDO, REDO, USE, RUN, WRITE."""
 
 import re
 from pathlib import Path
 from xml.etree.ElementTree import SubElement
 
+from editor import ulp
 from editor.command_line import CommandError
 
 # A library's parts by the ending that EDIT takes: their section, their element, and what Fusion calls them.
@@ -93,4 +94,10 @@ def write(editor, words):
     Path(words[0]).write_text(editor.drawing.text(), "utf-8")
 
 
-COMMANDS = {"EDIT": edit, "REDO": redo, "UNDO": undo, "USE": use, "WRITE": write}
+def run_ulp(editor, words):
+    if len(words) != 1:
+        raise CommandError("RUN takes a path")
+    ulp.run(editor, words[0])
+
+
+COMMANDS = {"EDIT": edit, "REDO": redo, "RUN": run_ulp, "UNDO": undo, "USE": use, "WRITE": write}
