@@ -1,8 +1,10 @@
 """Fusion's own commands, as its buttons and menus start them; each has an id."""
 
+import eagle_import
 import electronics_design
 
 COMMANDS = {
+    "ImportSCHAndBRDCmd": ("Import EAGLE schematic and board", eagle_import.start),
     "PreferencesCommand": ("Preferences", lambda session: session.preferences.open()),
     "Switch3DPcbDocCmd": ("Switch to 3D PCB", lambda session: electronics_design.show(session, "DesignProductType")),
     "SwitchPcbDocCmd": ("Switch to PCB document", lambda session: electronics_design.show(session, "BoardProductType")),

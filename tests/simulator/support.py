@@ -67,6 +67,7 @@ class Desk:
     def __init__(self):
         self.title = ""
         self.faults = {}
+        self.dialogs = []  # what hears of the input to each open dialog
         self.palette = None
         self.asked = []
         self.answers = []
@@ -83,6 +84,13 @@ class Desk:
 
     def close(self, window):
         self.palette = None
+
+    def open_dialog(self, title, controls, size, on_input, class_name=None):
+        self.dialogs.append(on_input)
+        return on_input
+
+    def close_dialog(self, dialog):
+        self.dialogs.remove(dialog)
 
     def fault(self, command, args):
         return self.faults.get(command)

@@ -59,6 +59,21 @@ class ElectronicsDesign(FusionTest):
         self.assertAlmostEqual(parts["R2"].maxPoint.y - parts["R2"].minPoint.y, 0.27)
         self.assertGreater(2.2, parts["R2"].maxPoint.y)
 
+    def test_the_import_asks_for_both_files(self):
+        self.switch("SwitchPcbDocCmd")
+        (self.home / "amp.brd").write_text(self.copy().text())
+        self.switch("ImportSCHAndBRDCmd")
+        typed = [(f"{self.home}/no.sch", 1), (f"{self.home}/amp.sch".replace("/", "\\"), 1), (f"{self.home}/amp.brd", 0)]
+        for path, open_dialogs in typed:
+            [dialog] = self.desk.dialogs
+            dialog("set", {"name": "File name:", "value": path})
+            dialog("click", "Open")
+            self.session.main_thread.run_pending()
+            self.assertEqual(len(self.desk.dialogs), open_dialogs)
+        self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+        self.switch("SwitchSchDocCmd")
+        self.assertEqual((self.app.activeDocument.name, self.app.documents.count), ("Untitled(1)", 6))
+
     def test_switching_finds_the_view_that_is_there(self):
         self.switch("SwitchPcbDocCmd")
         self.switch("SwitchSchDocCmd")
