@@ -8,14 +8,14 @@
 #include "bridge/catalog.h"
 #include "bridge/router.h"
 #include "bridge/server.h"
-#include "core/addin_files.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/channels/addin_files.h"
+#include "core/channels/sidecar.h"
 #include "core/context.h"
-#include "core/ledger.h"
 #include "core/log.h"
-#include "core/run_registry.h"
-#include "core/sidecar.h"
+#include "core/records/ledger.h"
+#include "core/records/run_registry.h"
 #include "os-win/os_host.h"
 
 namespace {

@@ -8,14 +8,14 @@
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "core/busy.h"
-#include "core/dialogs.h"
+#include "core/channels/sidecar.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/screenshots.h"
 #include "core/log.h"
-#include "core/screenshots.h"
-#include "core/settings.h"
-#include "core/sidecar.h"
+#include "core/records/settings.h"
+#include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
-#include "core/timings.h"
 
 namespace {
 

@@ -12,9 +12,9 @@
 #include "bridge/catalog.h"
 #include "bridge/router.h"
 #include "core/base/text.h"
+#include "core/channels/sidecar.h"
 #include "core/context.h"
 #include "core/log.h"
-#include "core/sidecar.h"
 
 namespace {
 

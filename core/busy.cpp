@@ -4,7 +4,7 @@
 #include <mutex>
 #include <vector>
 
-#include "core/addin_client.h"
+#include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 

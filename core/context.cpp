@@ -2,9 +2,9 @@
 
 #include <cstdlib>
 
-#include "core/addin_client.h"
-#include "core/desktop_state.h"
-#include "core/sidecar.h"
+#include "core/channels/addin_client.h"
+#include "core/channels/sidecar.h"
+#include "core/desktop/desktop_state.h"
 #include "os-win/os_host.h"
 
 Program::Program()

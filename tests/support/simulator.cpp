@@ -9,7 +9,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
-#include "core/addin_files.h"
+#include "core/channels/addin_files.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"

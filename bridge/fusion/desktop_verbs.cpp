@@ -1,0 +1,200 @@
+// Verbs on Fusion's windows and dialogs, and on the person at the desktop. They
+// work while the add-in is busy, in the background, and on no other program's windows.
+
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/dialog_closing.h"
+#include "core/desktop/driving.h"
+#include "core/desktop/owner_notification.h"
+#include "core/desktop/recovery.h"
+#include "core/desktop/screenshots.h"
+#include "core/desktop/taskbar.h"
+#include "core/desktop/windows.h"
+
+namespace {
+
+constexpr double kInputSeconds = 15;
+constexpr const char* kDialogsHint =
+    "Each dialog carries its title, text and buttons, read through UI Automation (no screenshot needed). The bridge "
+    "expires unknown dialogs by itself before the next add-in verb; fusion_state reports the same list plus the "
+    "window capture. In-canvas alerts that have no window are in fusion_alerts.";
+
+Json agent_unavailable(std::string_view why) {
+  return failure("kelo_loopback_unavailable", why,
+                 "The desktop agent reads and moves Fusion's windows. Retry when it answers.");
+}
+
+Json check_dialogs(const Json&, HandlerContext& context) {
+  std::optional<std::string> problem;
+  const std::vector<Json> dialogs = detect_blocking_dialogs(context, &problem);
+  Json reply = success({{"count", dialogs.size()},
+                        {"dialogs", dialogs},
+                        {"output", fill("{} dialog(s) open", {std::to_string(dialogs.size())})},
+                        {"_hint", kDialogsHint}});
+  // No dialog seen is not the same as none there.
+  if (problem) reply.set("notSeenWhy", *problem);
+  return reply;
+}
+
+Json window_info(const Json&, HandlerContext& context) {
+  const FusionWindows fusion = fusion_windows(context);
+  if (fusion.unavailable) return agent_unavailable(*fusion.error);
+  const std::vector<Json> dialogs = detect_blocking_dialogs(context);
+  return success({{"hwnd", fusion.main},
+                  {"title", fusion.main_title},
+                  {"signingIn", fusion.signing_in},
+                  {"windows", fusion.windows},
+                  {"count", dialogs.size()},
+                  {"dialogs", dialogs}});
+}
+
+Json dismiss_dialogs(const Json& args, HandlerContext& context) {
+  const Json reply = dismiss_blocking_dialogs(context, args);
+  // While packages are on their way to the hub, the taskbar says so.
+  if (const Json* uploading = reply.find("uploadStillActive")) taskbar_flash(context, uploading->is_true(), 100);
+  return reply;
+}
+
+Json take_screenshot_of_fusion(const Json& args, HandlerContext& context) { return screenshot_fusion(context, args); }
+
+Json dismiss_recovery(const Json&, HandlerContext& context) {
+  const RecoveryDismissal result = handle_dismiss_recovery(context, 5);
+  return success({{"dismissed", result.dismissed},
+                  {"relocated", result.relocated.to_json()},
+                  {"output", result.dismissed ? "Recovery prompt dismissed in the background; the recovery files were "
+                                                "moved, not deleted."
+                                              : "No recovery prompt was open."}});
+}
+
+Json relocate_recovery(const Json&, HandlerContext& context) {
+  return success({{"relocated", handle_relocate_recovery(context.host()).to_json()},
+                  {"_hint",
+                   "Files are moved to ~/.zurn/recovery/fusion/<stamp>/, never deleted. fusion_start does this by "
+                   "itself before every launch."}});
+}
+
+Json notify_owner(const Json& args, HandlerContext& context) { return handle_notify_owner(context, args); }
+
+// Clicks and keys
+
+/// A window of Fusion, or the answer that says why there is none to work on.
+struct Target {
+  std::int64_t hwnd = 0;
+  std::optional<Json> refusal;
+};
+
+Target check_target(HandlerContext& context, std::int64_t hwnd) {
+  const std::string number = std::to_string(hwnd);
+  switch (window_state(context, hwnd)) {
+    case WindowState::open: return {hwnd, std::nullopt};
+    case WindowState::gone:
+      return {0, failure("window_not_found", fill("No window {} is open.", {number}),
+                         "fusion_window_info lists Fusion's windows.")};
+    case WindowState::foreign:
+      return {0, failure("not_fusions_window", fill("Window {} does not belong to Fusion.", {number}),
+                         "This program touches Fusion's windows only; fusion_window_info lists them.")};
+    case WindowState::unknown: break;
+  }
+  return {0, agent_unavailable("The desktop agent does not list windows.")};
+}
+
+/// The window that the caller names, else the dialog in front, else the main window.
+Target find_target(HandlerContext& context, const Json& args) {
+  if (const auto named = window_handle(args)) return check_target(context, *named);
+  const std::vector<Json> dialogs = detect_blocking_dialogs(context);
+  if (!dialogs.empty()) return {dialogs.front()["hwnd"].as_int(), std::nullopt};
+  const FusionWindows fusion = fusion_windows(context);
+  if (fusion.main) return {*fusion.main, std::nullopt};
+  if (fusion.unavailable) return {0, agent_unavailable(*fusion.error)};
+  return {0, failure("fusion_not_running", "Fusion shows no window.", "Call fusion_start.")};
+}
+
+Json input_reply(const KeloAnswer& answer, std::int64_t hwnd) {
+  if (answer) return success({{"hwnd", hwnd}, {"_hint", "fusion_window_info shows what is open now."}});
+  return failure("input_failed", kelo_error_text(answer.error()),
+                 "fusion_window_info shows Fusion's windows and their buttons.", {{"hwnd", hwnd}});
+}
+
+Json send_key(const Json& args, HandlerContext& context) {
+  const std::string key = text_arg(args, "key");
+  if (key.empty()) return failure("bad_args", "No key was named.", "Pass {\"key\": \"escape\"}.");
+  const Target target = find_target(context, args);
+  if (target.refusal) return *target.refusal;
+  const Json press = Json::object({{"hwnd", target.hwnd}, {"keys", Json::array({key})}});
+  return input_reply(kelo_post("desktop_press_key", press, context.caller(), kInputSeconds), target.hwnd);
+}
+
+/// A point of the window's picture; the agent finds it on the screen, wherever the window is by now.
+KeloAnswer click_point(HandlerContext& context, const Json& args, std::int64_t hwnd) {
+  Json shot_id = args["shotId"];
+  if (shot_id.is_null()) {
+    const KeloAnswer shot =
+        kelo_post("desktop_screenshot_window", Json::object({{"hwnd", hwnd}}), context.caller(), 40);
+    if (!shot) return shot;
+    shot_id = shot.value()["shotId"];
+  }
+  const Json click =
+      Json::object({{"space", "image"}, {"shotId", shot_id}, {"hwnd", hwnd}, {"x", args["x"]}, {"y", args["y"]}});
+  return kelo_post("desktop_click", click, context.caller(), kInputSeconds);
+}
+
+Json click_fusion(const Json& args, HandlerContext& context) {
+  const std::string name = text_arg(args, "name");
+  if (name.empty() && !(args["x"].is_number() && args["y"].is_number()))
+    return failure("bad_args", "Nothing to click was named.",
+                   "Pass the name of a button, or x and y in pixels of the window's screenshot.");
+  const Target target = find_target(context, args);
+  if (target.refusal) return *target.refusal;
+  if (name.empty()) return input_reply(click_point(context, args, target.hwnd), target.hwnd);
+  const Json click = Json::object({{"hwnd", target.hwnd}, {"name", name}});
+  return input_reply(kelo_post("desktop_ui_click", click, context.caller(), kInputSeconds), target.hwnd);
+}
+
+Json close_window(const Json& args, HandlerContext& context) {
+  const std::int64_t hwnd = int_arg(args, "hwnd");
+  if (hwnd == 0) return failure("bad_args", "No window was named.", "Pass an hwnd that fusion_window_info lists.");
+  const Target target = check_target(context, hwnd);
+  if (target.refusal) return *target.refusal;
+  if (fusion_windows(context).main == hwnd)
+    return failure("main_window", "That is Fusion's main window: closing it ends Fusion.",
+                   "fusion_stop ends Fusion and looks after unsaved work.");
+  const Json close = Json::object({{"hwnd", hwnd}});
+  return input_reply(kelo_post("desktop_close_window", close, context.caller(), kInputSeconds), hwnd);
+}
+
+/// The one verb that takes the user's focus, so it must say why.
+Json foreground(const Json& args, HandlerContext& context) {
+  const std::string given = text_arg(args, "reason", text_arg(args, "foregroundReason"));
+  const std::string reason(trim(given));
+  focus_log_append(context.settings_dir(), "foreground", reason.empty() ? "refused" : "foreground", reason);
+  if (reason.empty())
+    return failure("foreground_reason_required",
+                   "Bringing Fusion to the front takes the user's focus and needs a reason.",
+                   "Only when the USER asks to watch: pass {\"reason\": \"<why>\"}.");
+  const FusionWindows fusion = fusion_windows(context);
+  if (fusion.unavailable) return agent_unavailable(*fusion.error);
+  if (!fusion.main) return failure("fusion_not_running", "Fusion shows no window.", "Call fusion_start.");
+  const Json front = Json::object({{"hwnd", *fusion.main}, {"reason", reason}});
+  return input_reply(kelo_post("desktop_bring_to_front", front, context.caller(), kInputSeconds), *fusion.main);
+}
+
+}  // namespace
+
+VerbTable desktop_verbs() {
+  return {
+      {.name = "check_dialogs", .handler = check_dialogs},
+      {.name = "click_fusion", .handler = click_fusion},
+      {.name = "close_window", .handler = close_window},
+      {.name = "dismiss_blocking_dialogs", .handler = dismiss_dialogs},
+      {.name = "dismiss_recovery", .handler = dismiss_recovery},
+      {.name = "foreground", .handler = foreground},
+      {.name = "notify_owner", .handler = notify_owner},
+      {.name = "relocate_recovery", .handler = relocate_recovery},
+      {.name = "screenshot_fusion", .handler = take_screenshot_of_fusion, .owner = "addinOwner"},
+      {.name = "send_key", .handler = send_key},
+      {.name = "window_info", .handler = window_info},
+  };
+}

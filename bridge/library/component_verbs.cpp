@@ -1,0 +1,97 @@
+// Verbs that read, create, clone, rename, remove and equip the components of a library.
+
+#include "bridge/arguments.h"
+#include "bridge/library/library_edit.h"
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "lbr/component_builder.h"
+#include "lbr/component_edits.h"
+#include "lbr/component_models.h"
+#include "lbr/component_reader.h"
+#include "lbr/error.h"
+#include "lbr/symbol_builder.h"
+#include "lbr/xml.h"
+
+namespace {
+
+std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
+
+/// Answers what `describe` says about the component.
+Json read_component(const LibraryText& library, const Json& args,
+                    Json (*describe)(const lbr::LbrElement&, std::string_view)) {
+  try {
+    Json answer = describe(lbr::lbr_parse(library.text), component_arg(args));
+    answer.set("success", true);
+    return answer;
+  } catch (const lbr::LbrError& error) {
+    return failure("symbol_not_found", error.what());
+  }
+}
+
+Json read_symbol(const LibraryText& library, const Json& args) {
+  Json answer = read_component(library, args, lbr::lbr_read_component);
+  if (answer["success"].is_true()) answer.set("libraryPath", library.path);
+  return answer;
+}
+
+Json symbol_prims(const LibraryText& library, const Json& args) {
+  Json answer = read_component(library, args, lbr::lbr_component_prims);
+  if (answer["success"].is_true()) answer.merge(Json::object({{"mutated", false}, {"libraryPath", library.path}}));
+  return answer;
+}
+
+Json create_symbol(LibraryDraft& library, const Json& args) { return lbr::lbr_create_symbol(library.root, args); }
+
+Json clone_symbol(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_clone_component(library.root, text_arg(args, "from"), text_arg(args, "to"));
+}
+
+Json rename_symbol(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_rename_component(library.root, text_arg(args, "from"), text_arg(args, "to"));
+}
+
+Json remove_symbol(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_remove_component(library.root, component_arg(args));
+}
+
+Json set_models(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_set_model(library.root, text_arg(args, "symbolName"), text_arg(args, "footprint"));
+}
+
+/// Where to copy the model's footprint from; nothing for the library itself and for what can't be read.
+std::optional<std::string> other_library(const Json& model, const std::string& own_path) {
+  const std::string path = replace_all(arg_str(model, {"pcblib", "libraryPath"}).value_or(""), "\\", "/");
+  if (path.empty() || ascii_iequals(path, own_path)) return std::nullopt;
+  FileText file = read_text_file(path);
+  return file ? std::optional(std::move(file.text)) : std::nullopt;
+}
+
+Json add_models(LibraryDraft& library, const Json& args) {
+  std::vector<lbr::LbrModel> models;
+  for (const Json& model : args["models"].items())
+    if (const auto name = arg_str(model, "name")) models.push_back({*name, other_library(model, library.path)});
+  return lbr::lbr_add_models(library.root, text_arg(args, "symbolName"), models,
+                             {args["params"], arg_str(args, "comment"), text_arg(args, "description")});
+}
+
+Json set_params(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_create_component(library.root, {arg_str(args, "symbolName"), args["params"], arg_str(args, "comment"),
+                                                  arg_str(args, "footprint")});
+}
+
+}  // namespace
+
+VerbTable component_verbs() {
+  return {
+      {.name = "add_models", .handler = edits<add_models>},
+      {.name = "clone_symbol", .handler = edits<clone_symbol>},
+      {.name = "create_symbol", .handler = creates<create_symbol>},
+      {.name = "read_symbol", .handler = reads<read_symbol>},
+      {.name = "remove_symbol", .handler = edits<remove_symbol>},
+      {.name = "rename_symbol", .handler = edits<rename_symbol>},
+      {.name = "set_models", .handler = edits<set_models>},
+      {.name = "set_params", .handler = edits<set_params>},
+      {.name = "symbol_prims", .handler = reads<symbol_prims>},
+  };
+}

@@ -1,0 +1,124 @@
+// Verbs that create, copy, rename, remove and edit the footprints of a library.
+
+#include "bridge/arguments.h"
+#include "bridge/library/library_edit.h"
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "lbr/copy_footprint.h"
+#include "lbr/error.h"
+#include "lbr/footprint_builder.h"
+#include "lbr/footprint_editor.h"
+#include "lbr/footprint_reader.h"
+#include "lbr/rename_footprint.h"
+#include "lbr/xml.h"
+
+namespace {
+
+Json create_footprint(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_create_footprints(library.root, args);
+}
+
+Json copy_within(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_copy_footprint(library.root, library.root, text_arg(args, "from"), text_arg(args, "to"));
+}
+
+Json copy_from_other(LibraryDraft& library, const Json& args) {
+  const std::string from_path = replace_all(text_arg(args, "fromLib"), "\\", "/");
+  const FileText file = read_text_file(from_path);
+  if (!file) throw lbr::LbrError::refused(fill("fromLib {}: {}", {from_path, file.problem}));
+  const std::string from = text_arg(args, "from");
+  return lbr::lbr_copy_footprint(library.root, lbr::lbr_parse(file.text), from, arg_str(args, "to").value_or(from));
+}
+
+Json xcopy_footprint(const Json& args, HandlerContext&) {
+  return edit_library(args, {.may_create = true, .path_key = "toLib", .path_name = "toLib (the destination .lbr)"},
+                      copy_from_other);
+}
+
+Json rename_footprint(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_rename_footprint(library.root, text_arg(args, "from"), text_arg(args, "to"));
+}
+
+Json remove_footprint(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_remove_footprint(library.root, arg_str(args, {"footprintName", "name"}).value_or(""));
+}
+
+constexpr const char* kReadHint =
+    " pad(s). Pad numbers are the package's pad names; a device's connects map them to the symbol's pins "
+    "(fusion_library_parts lists the devices). 3D models are named by their Fusion package3d and URN: Fusion places "
+    "them itself, so no offset, scale or turn is stored in the library.";
+
+Json read_footprint(const Json& args, HandlerContext&) {
+  const std::string& lib_id = args["libId"].as_text();
+  const std::size_t colon = lib_id.find(':');
+  const auto library = colon == std::string::npos ? std::nullopt : std::optional(lib_id.substr(0, colon));
+  const std::string name = library ? lib_id.substr(colon + 1) : arg_str(args, "name").value_or(lib_id);
+  if (name.empty())
+    return failure("bad_args", "name (with libraryPath) or libId \"Lib:Name\" is required",
+                   "fusion_read_footprint {libraryPath:'C:/libs/my.lbr', name:'SOIC-8'} reads a .lbr; "
+                   "{libId:'Lib:Name', expectDocument:'<board>'} reads the library the open board embeds.");
+  const std::string path = replace_all(arg_str(args, {"libraryPath", "filePath"}).value_or(""), "\\", "/");
+  if (path.empty()) return failure("bad_args", "libraryPath is required");
+  const FileText file = read_text_file(path);
+  if (!file) return failure("library_unreadable", file.problem, {}, {{"libraryPath", path}});
+  try {
+    Json footprint = lbr::lbr_read_footprint(file.text, library, name);
+    footprint.set("success", true);
+    footprint.set("source", Json::object({{"libraryPath", path}}));
+    footprint.set("_hint", std::to_string(footprint["pads"].size()) + kReadHint);
+    return footprint;
+  } catch (const lbr::LbrError& error) {
+    return failure("footprint_not_found", error.what());
+  }
+}
+
+constexpr const char* kEditedHint =
+    "Edited in place (the old file is the .bak beside it) and preflighted. A library already open in Fusion does not "
+    "see the change until it is reopened (fusion_open_lbr); a design's embedded copy updates when its parts are "
+    "updated from the library.";
+
+Json handle_edit_footprint(const Json& args, HandlerContext&) {
+  const std::string path = arg_first_path(args, {"libraryPath", "lbrPath", "filePath"});
+  const std::string name = text_arg(args, "name");
+  if (path.empty() || name.empty()) return failure("bad_args", "libraryPath and name (the footprint) are required");
+
+  Json footprint;
+  const LibraryEdit edit = edit_library_file(path, false, args["dryRun"].is_true(), [&](LibraryDraft& library) {
+    Json summary = lbr::lbr_edit_footprint(library.root, name, args);
+    footprint = lbr::lbr_read_footprint(library.root, std::nullopt, name);
+    return summary;
+  });
+  using End = LibraryEdit::End;
+  switch (edit.end) {
+    case End::unreadable: return failure("library_unreadable", edit.problem, {}, {{"libraryPath", path}});
+    case End::not_clean:
+      return failure("lbr_preflight_failed", "the edited library would not open cleanly in Fusion; nothing was written",
+                     {}, {{"preflight", edit.preflight}, {"summary", edit.data}});
+    case End::refused: return failure("edit_refused", edit.problem);
+    case End::not_written: return failure("write_failed", edit.problem);
+    case End::dry_run: return success({{"mutated", false}, {"summary", edit.data}, {"footprint", footprint}});
+    case End::written: break;
+  }
+  return success({{"mutated", true},
+                  {"libraryPath", path},
+                  {"backup", edit.backup},
+                  {"summary", edit.data},
+                  {"footprint", footprint},
+                  {"shell", kShell},
+                  {"_hint", kEditedHint}});
+}
+
+}  // namespace
+
+VerbTable footprint_verbs() {
+  return {
+      {.name = "copy_footprint", .handler = edits<copy_within>},
+      {.name = "create_footprint", .handler = creates<create_footprint>},
+      {.name = "edit_footprint", .handler = handle_edit_footprint},
+      {.name = "read_footprint", .handler = read_footprint},
+      {.name = "remove_footprint", .handler = edits<remove_footprint>},
+      {.name = "rename_footprint", .handler = edits<rename_footprint>},
+      {.name = "xcopy_footprint", .handler = xcopy_footprint},
+  };
+}

@@ -1,0 +1,151 @@
+// Verbs that search, check, list and tidy whole libraries.
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+
+#include "bridge/arguments.h"
+#include "bridge/library/library_edit.h"
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "lbr/error.h"
+#include "lbr/lint.h"
+#include "lbr/listing.h"
+#include "lbr/parts.h"
+#include "lbr/preflight.h"
+#include "lbr/upkeep.h"
+#include "lbr/xml.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+/// The .lbr files of a folder by name, or the path itself when it is no folder.
+std::vector<std::string> libraries_at(const std::string& path) {
+  std::error_code error;
+  if (!fs::is_directory(path, error)) return {path};
+  std::vector<std::string> libraries;
+  for (fs::directory_iterator entry(path, error); !error && entry != fs::directory_iterator(); entry.increment(error))
+    if (ascii_iequals(entry->path().extension().string(), ".lbr")) libraries.push_back(path_text(entry->path()));
+  std::ranges::sort(libraries);
+  return libraries;
+}
+
+std::vector<std::string> libraries_to_search(const Json& args) {
+  std::vector<std::string> libraries;
+  for (const std::string& path : arg_str_list(args, "libraries")) libraries.push_back(replace_all(path, "\\", "/"));
+  if (const auto folder = arg_str(args, {"folder", "libraryPath"}))
+    for (std::string& path : libraries_at(replace_all(*folder, "\\", "/"))) libraries.push_back(std::move(path));
+  return libraries;
+}
+
+/// The names of its footprints or components; none when it can't be read.
+std::vector<std::string> names_in(const std::string& library, bool footprints) {
+  try {
+    const lbr::LbrElement root = lbr::lbr_parse(library);
+    return lbr::lbr_find_all_named(
+        lbr::lbr_contents(lbr::lbr_library_elem(root), footprints ? "packages" : "devicesets"),
+        footprints ? "package" : "deviceset");
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
+/// The first exact match, else the shortest name.
+Json best_match(const Json& matches) {
+  const Json* best = nullptr;
+  for (const Json& match : matches.items()) {
+    if (match["exact"].is_true()) return match;
+    if (!best || match["name"].as_text().size() < (*best)["name"].as_text().size()) best = &match;
+  }
+  return best ? *best : Json();
+}
+
+Json find_symbol(const Json& args, HandlerContext&) {
+  const std::string& query = args["query"].as_text();
+  if (query.empty()) return failure("bad_args", "query is required");
+  const std::vector<std::string> libraries = libraries_to_search(args);
+  if (libraries.empty())
+    return failure(
+        "bad_args",
+        "libraries [paths] or folder is required (Fusion keeps no installed-library list a script can read)");
+
+  const std::string wanted = lower(query);
+  Json matches = Json::array();
+  int searched = 0;
+  for (const std::string& path : libraries) {
+    const FileText file = read_text_file(path);
+    if (!file) continue;
+    ++searched;
+    for (const std::string& name : names_in(file.text, text_arg(args, "kind") == "footprint"))
+      if (contains(lower(name), wanted))
+        matches.push_back(Json::object({{"name", name}, {"library", path}, {"exact", ascii_iequals(name, query)}}));
+  }
+  return Json::object({{"matches", matches}, {"best", best_match(matches)}, {"success", true}, {"searched", searched}});
+}
+
+Json plate_vias(LibraryDraft& library, const Json& args) {
+  return lbr::lbr_plate_vias(library.root, arg_str(args, "footprintName"));
+}
+
+Json cleanup_libs(LibraryDraft& library, const Json&) { return lbr::lbr_cleanup(library.root); }
+
+Json no_library(const std::string& path, const lbr::LbrError& error) {
+  return failure("library_unreadable", error.what(), "fusion_preflight_lbr says what is wrong with the file.",
+                 {{"libraryPath", path}});
+}
+
+Json list_library(const LibraryText& library, const Json&) {
+  try {
+    const lbr::LbrListing names = lbr::lbr_list_library(library.text);
+    return success({{"libraryPath", library.path},
+                    {"components", names.devicesets},
+                    {"footprints", names.packages},
+                    {"symbols", names.symbols},
+                    {"packages3d", names.packages3d}});
+  } catch (const lbr::LbrError& error) {
+    return no_library(library.path, error);
+  }
+}
+
+Json list_parts(const LibraryText& library, const Json&) {
+  try {
+    const lbr::LbrElement root = lbr::lbr_parse(library.text);
+    const lbr::LbrLibraryParts parts = lbr::lbr_library_parts(root);
+    const lbr::LbrLintReport lint = lbr::lbr_lint(root);
+    Json devicesets = Json::array();
+    for (const lbr::LbrPartsDeviceset& each : parts.devicesets) devicesets.push_back(parts_deviceset_to_json(each));
+    return success({{"libraryPath", library.path},
+                    {"devicesets", devicesets},
+                    {"totals", part_totals_to_json(parts.totals)},
+                    {"metadataOk", lint.ok},
+                    {"metadataWarnings", lint.findings}});
+  } catch (const lbr::LbrError& error) {
+    return no_library(library.path, error);
+  }
+}
+
+Json library_parts(const Json& args, HandlerContext&) {
+  const std::string path = arg_first_path(args, {"libraryPath", "lbrPath", "filePath", "path"});
+  return path.empty() ? failure("bad_args", "libraryPath is required") : read_library(path, args, list_parts);
+}
+
+Json preflight_lbr(const Json& args, HandlerContext&) {
+  const std::string path = arg_first_path(args, {"libraryPath", "filePath"});
+  if (path.empty()) return failure("bad_args", "libraryPath is required");
+  return success({{"libraryPath", path}, {"preflight", lbr::preflight_report_to_json(lbr::lbr_preflight(path))}});
+}
+
+}  // namespace
+
+VerbTable library_verbs() {
+  return {
+      {.name = "cleanup_libs", .handler = edits<cleanup_libs>},
+      {.name = "find_symbol", .handler = find_symbol},
+      {.name = "library_parts", .handler = library_parts},
+      {.name = "list_library", .handler = reads<list_library>},
+      {.name = "plate_vias", .handler = edits<plate_vias>},
+      {.name = "preflight_lbr", .handler = preflight_lbr},
+  };
+}

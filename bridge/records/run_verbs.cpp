@@ -1,0 +1,102 @@
+// Verbs that follow and cancel background runs.
+
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/records/run_registry.h"
+#include "core/system/files.h"
+
+namespace {
+
+Json prove_result(const Json& args, HandlerContext& context) {
+  const std::string run_id = text_arg(args, "runId");
+  if (run_id.empty()) {
+    const auto last = read_json_file(prove_last_path(context.host()));
+    if (last && last->is_object()) return *last;
+    return failure("no_prove_run", "No run was started on this box yet.",
+                   "fusion_create_library or fusion_install_library_bundle starts one.");
+  }
+  const Json runs = prove_runs_load(context.host());
+  if (const Json* run = runs.find(run_id)) return *run;
+  return failure("unknown_run_id", fill("no prove run with runId {} on this box", {run_id}),
+                 "Call fusion_prove_result without runId for the latest run.");
+}
+
+/// The latest run that is still going; "" when there is none.
+std::string run_in_flight(const Json& runs) {
+  std::string latest;
+  for (const auto& [id, run] : runs.members())
+    if (!run_is_over(run)) latest = id;
+  return latest;
+}
+
+std::string who_cancels(const Json& args) {
+  const Json& thread = args["caller"]["aiThread"];
+  return first_chars(thread.is_text() ? thread.as_text() : text_arg(args, "by", "user"), 60);
+}
+
+void request_cancel(Json& run, const std::string& by) {
+  const Json& label = run["stageLabel"];
+  const std::string doing = label.is_text() ? label.as_text() : text_arg(run, "stage");
+  run.set("cancelRequested", true);
+  run.set("cancelledBy", by);
+  run.set("stageLabel", fill("stopping at the next part boundary ({})", {doing}));
+}
+
+/// The latest record is a copy; it follows when it is this run's.
+void mark_latest_record(OsHost& host, const std::string& run_id) {
+  const auto path = prove_last_path(host);
+  const FileLock lock(path);
+  auto last = read_json_file(path);
+  if (!last || (*last)["runId"] != Json(run_id)) return;
+  last->set("cancelRequested", true);
+  (void)write_file(path, json_text(*last));
+}
+
+Json cancel_run(const Json& args, HandlerContext& context) {
+  std::string run_id = text_arg(args, "runId");
+  const Json runs = prove_runs_load(context.host());
+  if (run_id.empty()) run_id = run_in_flight(runs);
+  if (run_id.empty())
+    return failure("no_run_in_flight", "No import is running on this box, so there is nothing to cancel.");
+  const Json* known = runs.find(run_id);
+  if (!known) return failure("unknown_run_id", fill("no prove run with runId {} on this box", {run_id}));
+
+  Json reply = success({{"runId", run_id}});
+  bool over = false;
+  prove_runs_change(context.host(), [&](Json& all) {
+    Json* run = all.find(run_id);
+    if (!run) return;
+    over = run_is_over(*run);
+    if (!over) request_cancel(*run, who_cancels(args));
+    reply.set("cancelRequested", !over);
+    reply.set("stage", (*run)["stage"]);
+  });
+  if (over) {
+    reply.set("alreadyFinished", true);
+    reply.set("statusVerb", "fusion_prove_result");
+    return reply;
+  }
+  mark_latest_record(context.host(), run_id);
+  addin_probe(context, "activity_banner",
+              Json::object({{"action", "update"},
+                            {"title", "Stopping the import"},
+                            {"detail", "Finishing the current part, then stopping"},
+                            {"percent", nullptr},
+                            {"etaSec", nullptr},
+                            {"tone", "working"}}),
+              20);
+  reply.set("statusVerb", "fusion_prove_result");
+  reply.set("_hint", "The run stops at its next part boundary; fusion_prove_result tells when it has.");
+  return reply;
+}
+
+}  // namespace
+
+VerbTable run_verbs() {
+  return {
+      {.name = "cancel_run", .handler = cancel_run, .timed = false},
+      {.name = "prove_result", .handler = prove_result, .timed = false},
+  };
+}

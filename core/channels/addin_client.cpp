@@ -1,0 +1,183 @@
+#include "core/channels/addin_client.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/base/text.h"
+#include "core/channels/addin_files.h"
+#include "core/context.h"
+#include "core/desktop/assertions.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "core/system/http.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr double kDefaultTimeout = 60;
+
+struct CommandTimeout {
+  std::string_view command;
+  double seconds;
+};
+
+/// Commands that may take longer than most.
+constexpr CommandTimeout kTimeouts[] = {
+    {"run_modeling_script", 180}, {"open_by_urn", 240},          {"export_board_image", 60},   {"mechanical", 300},
+    {"open_cloud_file", 240},     {"open_design", 180},          {"open_board", 180},          {"open_schematic", 180},
+    {"import_electronics", 180},  {"import_step", 180},          {"export_gerbers", 180},      {"export_step", 180},
+    {"export_stl", 180},          {"export_lbr", 120},           {"export_eagle_source", 120}, {"save_to_cloud", 180},
+    {"set_design_rules", 90},     {"execute_text_command", 120}, {"electron_run", 120},        {"close_document", 120},
+    {"show_3d_board", 120},       {"walk_cloud_tree", 180},
+};
+
+/// Keeps a request on the list for as long as it is on its way.
+class InFlight {
+ public:
+  InFlight(AddinState& state, std::string_view command) : state_(state) {
+    const std::lock_guard lock(state_.mutex);
+    id_ = state_.next_id++;
+    state_.in_flight.push_back({id_, std::string(command), now_secs()});
+  }
+  ~InFlight() {
+    const std::lock_guard lock(state_.mutex);
+    std::erase_if(state_.in_flight, [&](const AddinRequest& request) { return request.id == id_; });
+  }
+  InFlight(const InFlight&) = delete;
+  InFlight& operator=(const InFlight&) = delete;
+
+ private:
+  AddinState& state_;
+  std::uint64_t id_;
+};
+
+Json request_failed(std::string_view why) {
+  return Json::object({{"success", false}, {"error", "Add-in request failed: " + std::string(why)}});
+}
+
+Json post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
+  const Json request = Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}});
+  const HttpAnswer answer = http_post_json(context.addresses().addin + "/command", json_text(request), timeout_seconds);
+  if (answer.status == 0) return request_failed(answer.problem);
+  std::optional<Json> parsed = parse_json(answer.body);
+  if (!parsed) return request_failed("non-JSON answer");
+  addin_answered_in_this_fusion(context);
+  return *std::move(parsed);
+}
+
+/// An add-in older than the program refuses commands that it doesn't know: say so.
+void explain_unknown_command(HandlerContext& context, Json& answer) {
+  const std::string error = lower(text_arg(answer, "error"));
+  const std::array phrases = {"unknown command", "no such command", "not supported", "unsupported command"};
+  if (std::none_of(phrases.begin(), phrases.end(), [&](const char* phrase) { return contains(error, phrase); })) return;
+  const std::optional<Json> status = addin_status_get(context, 3);
+  const Json* version = status ? status->find("version") : nullptr;
+  const Json record = addin_status(version && version->is_text() ? std::optional(version->as_text()) : std::nullopt);
+  if (!record["addinStale"].is_true()) return;
+  answer.set("errorCode", "addin_stale");
+  answer.set("_hint", record["_staleHint"]);
+  for (const char* key : {"addinVersion", "expectedAddinVersion", "addinStale"}) answer.set(key, record[key]);
+}
+
+}  // namespace
+
+double addin_timeout(std::string_view command) {
+  const auto found = std::find_if(std::begin(kTimeouts), std::end(kTimeouts),
+                                  [&](const CommandTimeout& row) { return row.command == command; });
+  return found == std::end(kTimeouts) ? kDefaultTimeout : found->seconds;
+}
+
+bool addin_timed_out(const Json& answer) {
+  return !answer["success"].is_true() && contains(answer["error"].as_text(), "timed out");
+}
+
+Json addin_post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
+  const InFlight in_flight(*context.program().addin, command);
+  return post(context, command, args, timeout_seconds);
+}
+
+Json addin_probe(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
+  return post(context, command, args, timeout_seconds);
+}
+
+std::optional<Json> addin_status_get(HandlerContext& context, double timeout_seconds) {
+  const HttpAnswer answer = http_get(context.addresses().addin + "/status", timeout_seconds);
+  if (!answer.ok()) return std::nullopt;
+  std::optional<Json> status = parse_json(answer.body);
+  if (status) addin_answered_in_this_fusion(context);
+  return status;
+}
+
+bool addin_health(HandlerContext& context, double timeout_seconds) {
+  const bool healthy = http_get(context.addresses().addin + "/health", timeout_seconds).ok();
+  if (healthy) addin_answered_in_this_fusion(context);
+  return healthy;
+}
+
+Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
+  Json answer;
+  {
+    // The request leaves the in-flight list before its diagnosis runs, which would
+    // otherwise take the command's own silence for a busy Fusion.
+    const DialogWatch watch(context, command, timeout_seconds);
+    answer = addin_post(context, command, args, timeout_seconds);
+  }
+  if (addin_timed_out(answer) && context.program().gates.on_timeout)
+    return context.program().gates.on_timeout(context, std::string(command), answer);
+  if (!answer["success"].is_true()) explain_unknown_command(context, answer);
+  return answer;
+}
+
+Json addin_call_compat(HandlerContext& context, std::string_view command, const Json& args) {
+  const AddinGates& gates = context.program().gates;
+  const std::string name(command);
+  const auto send = [&] {
+    const double arrived = now_secs();
+    if (gates.before)
+      if (std::optional<Json> refusal = gates.before(context, name, args)) return *std::move(refusal);
+    const double sent = now_secs();
+    context.addin_timing.before += sent - arrived;
+    Json answer = addin_call(context, command, args, addin_timeout(command));
+    context.addin_timing.addin += now_secs() - sent;
+    return answer;
+  };
+  return gates.around ? gates.around(context, name, args, send) : send();
+}
+
+void addin_answered_in_this_fusion(HandlerContext& context) {
+  AddinState& state = *context.program().addin;
+  const std::vector<std::uint32_t>& pids = context.fusion_pids();
+  const double now = now_secs();
+  {
+    // The file only matters to a program that starts later, so one line a minute is enough.
+    const std::lock_guard lock(state.mutex);
+    if (state.answered_in == pids && now - state.answered_at < 60) return;
+    state.answered_in = pids;
+    state.answered_at = now;
+  }
+  const Json record = Json::object({{"pids", Json(pids)}, {"at", now}});
+  (void)write_file(context.settings_dir() / "addin-answered.json", json_text(record));
+}
+
+std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vector<std::uint32_t>& fusion_pids) {
+  if (fusion_pids.empty()) return std::nullopt;
+  Json evidence = Json::object();
+  if (const auto answered = read_json_file(context.settings_dir() / "addin-answered.json")) {
+    const auto runs = [&](const Json& pid) {
+      return std::any_of(fusion_pids.begin(), fusion_pids.end(),
+                         [&](std::uint32_t running) { return pid == Json(running); });
+    };
+    const auto& noted = (*answered)["pids"].items();
+    if (std::any_of(noted.begin(), noted.end(), runs)) evidence.set("addinLastAnsweredAt", (*answered)["at"]);
+  }
+  const std::string& address = context.addresses().addin;
+  if (port_answers(std::atoi(address.substr(address.rfind(':') + 1).c_str()), 0.5)) evidence.set("addinPortOpen", true);
+  AddinState& state = *context.program().addin;
+  {
+    const std::lock_guard lock(state.mutex);
+    if (!state.in_flight.empty()) evidence.set("addinRequestsInFlight", state.in_flight.size());
+  }
+  // Requests alone prove nothing: they may be waiting for an add-in that never loaded.
+  if (!evidence.contains("addinLastAnsweredAt") && !evidence.contains("addinPortOpen")) return std::nullopt;
+  return evidence;
+}

@@ -1,0 +1,94 @@
+#include "core/channels/addin_files.h"
+
+#include <algorithm>
+#include <map>
+
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+#include "os-win/programs.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* kName = "ZurnBridge";
+
+fs::path bundled_addin() { return program_folder() / "addin" / kName; }
+
+/// Relative path to content of every file below `folder`; Python's own caches don't count.
+std::map<fs::path, std::string> files_below(const fs::path& folder) {
+  std::map<fs::path, std::string> files;
+  std::error_code error;
+  for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    if (entry->path().filename() == "__pycache__") {
+      entry.disable_recursion_pending();
+    } else if (entry->is_regular_file(error)) {
+      files[entry->path().lexically_relative(folder)] = read_file(entry->path()).text;
+    }
+  }
+  return files;
+}
+
+}  // namespace
+
+AddinSync sync_addin(OsHost& host) {
+  AddinSync result;
+  const auto wanted = files_below(bundled_addin());
+  if (wanted.empty()) {
+    result.problems.push_back("the add-in's files are missing beside the program: " + path_text(bundled_addin()));
+    return result;
+  }
+  for (const fs::path& dir : host.addin_dirs()) {
+    const fs::path copy = dir / kName;
+    const auto present = files_below(copy);
+    if (present == wanted) continue;
+    std::string problem;
+    for (const auto& [name, content] : wanted) {
+      const auto old = present.find(name);
+      if (problem.empty() && (old == present.end() || old->second != content))
+        problem = write_file(copy / name, content);
+    }
+    std::error_code error;
+    for (const auto& [name, content] : present)
+      if (!wanted.contains(name)) fs::remove(copy / name, error);
+    if (problem.empty())
+      result.updated.push_back(copy);
+    else
+      result.problems.push_back(path_text(copy) + ": " + problem);
+  }
+  return result;
+}
+
+std::string expected_addin_version() {
+  const auto manifest = read_json_file(bundled_addin() / "ZurnBridge.manifest");
+  return manifest ? text_arg(*manifest, "version", "unknown") : "unknown";
+}
+
+Json addin_status(const std::optional<std::string>& reported_version) {
+  const std::string reported = reported_version.value_or("unknown");
+  const std::string expected = expected_addin_version();
+  const bool stale = reported != "unknown" && expected != "unknown" && reported != expected;
+  Json record = Json::object({{"addinVersion", reported}, {"expectedAddinVersion", expected}, {"addinStale", stale}});
+  if (stale)
+    record.set("_staleHint",
+               fill("STALE add-in: Fusion is running add-in v{} but this bridge bundles v{}. Newer verbs (e.g. "
+                    "fusion_aps_open/open_by_urn) can fail silently. Fix: fusion_stop then fusion_start - the bridge "
+                    "re-syncs the add-in from its cache on start (only possible with Fusion CLOSED).",
+                    {reported, expected}));
+  return record;
+}
+
+std::optional<Json> addin_start_failure(OsHost& host) {
+  const fs::path path = host.temp_dir() / "zurn-fusion" / "addin-start-failed.json";
+  std::optional<Json> marker = read_json_file(path);
+  if (!marker || !marker->is_object()) return std::nullopt;
+  marker->set("markerPath", path_text(path));
+  marker->set(
+      "_hint",
+      fill("Fusion loaded a BROKEN copy of the add-in from {}. The bridge re-syncs every AddIns dir on start; "
+           "restart Fusion with fusion_restart_for_addin {save:true} so it loads the repaired copy. If it keeps "
+           "failing, delete that folder and restart Fusion: the bridge reinstalls it.",
+           {text_arg(*marker, "addinDir", "None")}));
+  return marker;
+}

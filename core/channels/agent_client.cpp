@@ -1,0 +1,89 @@
+#include "core/channels/agent_client.h"
+
+#include <cstdlib>
+
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "core/system/http.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+std::string environment(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
+/// The reply itself, or the JSON object in its `output` with the reply's other members over it.
+Json unwrap(const Json& reply) {
+  const std::string& output = reply["output"].as_text();
+  if (!trim_start(output).starts_with('{')) return reply;
+  std::optional<Json> inner = parse_json(output);
+  if (!inner || !inner->is_object()) return reply;
+  const bool inner_failed = (*inner)["success"].is_false();
+  for (const auto& [key, value] : reply.members())
+    if (key != "output") inner->set(key, value);
+  // The agent delivered the call, but the call itself failed: that must not read as done.
+  if (inner_failed) inner->set("success", false);
+  return *inner;
+}
+
+}  // namespace
+
+std::optional<KeloClient> kelo_client_from_env() {
+  KeloClient client;
+  client.address = trim(environment("ZURN_DIRECT_API_URL"));
+  if (client.address.ends_with('/')) client.address.pop_back();
+  if (client.address.empty()) {
+    const FileText port = read_file(os_host_new()->home_dir() / ".zurn" / "direct-api-port");
+    const std::string_view digits = trim(port.text);
+    if (digits.empty() || digits.find_first_not_of("0123456789") != std::string_view::npos) return std::nullopt;
+    client.address = "http://127.0.0.1:" + std::string(digits);
+  }
+  if (std::string token = environment("ZURN_BRIDGE_TOKEN"); !token.empty()) client.token = std::move(token);
+  return client;
+}
+
+std::string kelo_error_text(const KeloError& error) {
+  switch (error.kind) {
+    case KeloError::Kind::unreachable: return fill("kelo loopback API unreachable: {}", {error.message});
+    case KeloError::Kind::refused: return fill("verb {} refused: {}: {}", {error.verb, error.code, error.message});
+    case KeloError::Kind::failed: return fill("verb {} failed: {}", {error.verb, error.message});
+  }
+  return {};
+}
+
+KeloAnswer kelo_post(const KeloClient& client, std::string_view verb, const Json& args, const CallerContext& caller,
+                     double timeout_seconds) {
+  HttpRequest request;
+  request.url = client.address + "/command";
+  request.method = "POST";
+  request.timeout_seconds = std::max(timeout_seconds, 1.0);
+  request.body = json_text(Json::object({{"command", verb}, {"args", args}}));
+  request.headers = {{"Content-Type", "application/json"}, {"X-Zurn-Delegate", "fusion"}};
+  const auto add_header = [&](const char* name, const std::string& value) {
+    if (!value.empty()) request.headers.emplace_back(name, value);
+  };
+  add_header("X-Zurn-Caller-Thread", caller.thread);
+  add_header("X-Zurn-Caller-Container", caller.container);
+  add_header("X-Zurn-Caller-Reason", caller.reason);
+  add_header("X-Zurn-Token", client.token.value_or(""));
+
+  const HttpAnswer answer = http_request(request);
+  const std::string name(verb);
+  if (answer.status == 0) return KeloError{KeloError::Kind::unreachable, name, "", answer.problem};
+  const std::optional<Json> reply = parse_json(answer.body);
+  if (!reply)
+    return KeloError{KeloError::Kind::failed, name, "",
+                     fill("no readable JSON (HTTP {})", {std::to_string(answer.status)})};
+  if ((*reply)["success"].is_false() || (*reply)["status"] == Json("error"))
+    return KeloError{KeloError::Kind::refused, name, text_arg(*reply, "errorCode", "error"), text_arg(*reply, "error")};
+  return unwrap(*reply);
+}
+
+KeloAnswer kelo_post(std::string_view verb, const Json& args, const CallerContext& caller, double timeout_seconds) {
+  const std::optional<KeloClient> client = kelo_client_from_env();
+  if (!client) return KeloError{KeloError::Kind::unreachable, std::string(verb), "", "no agent address is known"};
+  return kelo_post(*client, verb, args, caller, timeout_seconds);
+}

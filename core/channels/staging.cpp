@@ -1,0 +1,54 @@
+#include "core/channels/staging.h"
+
+#include <algorithm>
+
+#include "core/base/hashes.h"
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool has_blank(const std::string& path) { return path.find(' ') != std::string::npos; }
+
+bool can_hold_files(const fs::path& dir) {
+  const fs::path probe = dir / ".writable";
+  if (!write_file(probe, "").empty()) return false;
+  std::error_code error;
+  fs::remove(probe, error);
+  return true;
+}
+
+}  // namespace
+
+StagedPath stage_dir(const fs::path& settings_dir) {
+  const auto host = os_host_new();
+  const fs::path candidates[] = {settings_dir / "stage", host->local_dir() / "zurn-fusion-stage",
+                                 host->temp_dir() / "zurn-fusion-stage", "C:/zurn-fusion-stage"};
+  for (const fs::path& dir : candidates)
+    if (dir.is_absolute() && !has_blank(dir.string()) && can_hold_files(dir)) return {path_text(dir), {}};
+  return {{},
+          "no space-free folder is writable for staging a file Fusion can open (state dir, LOCALAPPDATA, TEMP and the "
+          "drive root all failed)"};
+}
+
+StagedPath stage_for_fusion(const fs::path& settings_dir, const fs::path& file) {
+  const std::string path = path_text(file);
+  std::error_code error;
+  if (!fs::exists(file, error)) return {{}, path + " does not exist, so it cannot be staged for Fusion"};
+  if (!has_blank(path)) return {path, {}};
+  const StagedPath dir = stage_dir(settings_dir);
+  if (!dir) return {{}, fill("cannot stage {} for Fusion: {}", {path, dir.problem})};
+  // Files of one name from two folders must not replace each other while Fusion has one open.
+  const fs::path folder = fs::path(dir.path) / sha256_hex(path_text(fs::absolute(file, error))).substr(0, 8);
+  const fs::path copy = folder / replace_all(file.filename().string(), " ", "_");
+  fs::create_directories(folder, error);
+  if (error) return {{}, fill("cannot create stage folder {}: {}", {path_text(folder), error.message()})};
+  const FileText content = read_file(file);
+  const std::string problem = content ? write_file(copy, content.text) : content.problem;
+  if (!problem.empty()) return {{}, fill("cannot stage {} for Fusion: {}", {path, problem})};
+  if (!fs::exists(copy, error)) return {{}, fill("staging {} produced no file", {path})};
+  return {path_text(copy), {}};
+}

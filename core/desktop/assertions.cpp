@@ -1,0 +1,97 @@
+#include "core/desktop/assertions.h"
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+#include <thread>
+
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/desktop_state.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/save_prompts.h"
+#include "core/desktop/windows.h"
+#include "core/log.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr const char* kCategory = "fusion_unexpected_condition";
+constexpr const char* kMarker = "unexpected condition";
+constexpr std::size_t kRemembered = 50;
+constexpr double kLongerThanTheTimeout = 10;
+constexpr double kLongerThanTheCommand = 12;
+
+/// Add-in commands that open or show documents.
+constexpr std::array<std::string_view, 12> kOpenCommands = {
+    "open_lbr",           "open_cloud_file",      "open_by_urn",   "open_schematic",
+    "open_board",         "show_schematic",       "show_2d_board", "show_3d_board",
+    "import_electronics", "execute_text_command", "electron_run",  "new_electronics_from_eagle"};
+
+std::string read_message(HandlerContext& context, std::int64_t hwnd) {
+  for (const Json& control : read_controls(context, hwnd))
+    if (contains(lower(control["name"].as_text()), kMarker)) return control["name"].as_text();
+  return {};
+}
+
+void remember(HandlerContext& context, const std::string& message) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  state.assertions.push_back({now_secs(), message});
+  if (state.assertions.size() > kRemembered) state.assertions.pop_front();
+}
+
+}  // namespace
+
+std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
+  const std::vector<ClassifiedWindow> dialogs = classify_window(context);
+  const auto found = std::find_if(dialogs.begin(), dialogs.end(), [](const ClassifiedWindow& dialog) {
+    return dialog.category == kCategory && dialog.hwnd;
+  });
+  if (found == dialogs.end()) return std::nullopt;
+  const std::string message = read_message(context, *found->hwnd);
+  const bool landed = click_control(context, *found->hwnd, "OK", 12);
+  log_line(fill("Fusion Electronics assertion dialog {}: {}",
+                {landed ? "dismissed (OK)" : "seen, OK did not land", first_chars(message, 160)}));
+  remember(context, message);
+  return message.empty() ? "Fusion Electronics has detected an unexpected condition" : message;
+}
+
+std::vector<std::string> fusion_asserts_since(HandlerContext& context, double since) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  std::vector<std::string> messages;
+  for (const DesktopState::Assertion& assertion : state.assertions)
+    if (assertion.at >= since) messages.push_back(assertion.text);
+  return messages;
+}
+
+struct DialogWatch::Deadline {
+  std::mutex mutex;
+  double at = 0;
+
+  bool has_passed() {
+    const std::lock_guard lock(mutex);
+    return now_secs() >= at;
+  }
+};
+
+DialogWatch::DialogWatch(const HandlerContext& context, std::string_view command, double timeout_seconds) {
+  if (std::find(kOpenCommands.begin(), kOpenCommands.end(), command) == kOpenCommands.end()) return;
+  deadline_ = std::make_shared<Deadline>();
+  deadline_->at = now_secs() + timeout_seconds + kLongerThanTheTimeout;
+  // Nobody waits for the thread: it ends by itself when the deadline has passed.
+  std::thread([deadline = deadline_, context = HandlerContext(context.program_pointer(), context.caller())]() mutable {
+    for (; !deadline->has_passed(); sleep_secs(1)) {
+      save_prompt_sentinel(context);
+      if (kelo_client_from_env()) fusion_assert_dismiss(context);
+    }
+  }).detach();
+}
+
+DialogWatch::~DialogWatch() {
+  if (!deadline_) return;
+  const std::lock_guard lock(deadline_->mutex);
+  deadline_->at = std::min(deadline_->at, now_secs() + kLongerThanTheCommand);
+}

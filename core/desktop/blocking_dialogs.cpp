@@ -1,0 +1,118 @@
+#include "core/desktop/blocking_dialogs.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/windows.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr const char* kUnknown = "unknown";
+constexpr const char* kFileDialog = "file_dialog";
+constexpr const char* kFileDialogResolution =
+    "a native Windows Open/Save dialog (left by a dialog-driven import or a manual action): cancelled safely with "
+    "WM_CLOSE, nothing is saved or discarded";
+constexpr std::size_t kFileDialogTexts = 12;
+constexpr std::size_t kFileDialogLength = 300;
+constexpr std::size_t kDialogLength = 600;
+
+struct DialogContent {
+  std::vector<std::string> texts;
+  std::vector<std::string> buttons;
+};
+
+DialogContent read_content(HandlerContext& context, std::optional<std::int64_t> hwnd) {
+  DialogContent content;
+  if (!hwnd) return content;
+  for (const Json& control : read_controls(context, *hwnd)) {
+    const std::string_view name = trim(control["name"].as_text());
+    if (!name.empty()) (control_is_button(control) ? content.buttons : content.texts).emplace_back(name);
+  }
+  return content;
+}
+
+Json describe(std::optional<std::int64_t> hwnd, const Json& title, std::string_view category, const Json& resolution,
+              const DialogContent& content, std::size_t length) {
+  return Json::object({{"hwnd", hwnd.value_or(0)},
+                       {"title", title},
+                       {"category", category},
+                       {"resolution", resolution},
+                       {"text", first_chars(join(content.texts, " "), length)},
+                       {"buttons", content.buttons}});
+}
+
+Json describe_file_dialog(HandlerContext& context, const Json& window) {
+  const std::optional<std::int64_t> hwnd = window_handle(window);
+  DialogContent content = read_content(context, hwnd);
+  content.texts.resize(std::min(content.texts.size(), kFileDialogTexts));  // the rest are file names
+  return describe(hwnd, window["title"], kFileDialog, kFileDialogResolution, content, kFileDialogLength);
+}
+
+/// Fusion's own workspace is drawn with Qt as well.
+bool is_workspace(const DialogContent& content) {
+  return content.buttons.empty() && std::any_of(content.texts.begin(), content.texts.end(), [](const auto& text) {
+           return contains(text, "QTView") || contains(text, "ToolbarFramework");
+         });
+}
+
+Json describe_dialog(const QtWindow& window, const ClassifiedWindow* known, const DialogContent& content) {
+  Json dialog = describe(window.hwnd, window.title, known ? known->category : kUnknown,
+                         known ? Json(known->resolution) : Json(), content, kDialogLength);
+  if (known && known->closable) dialog.set("closable", *known->closable);
+  if (known && !known->not_closable_why.empty()) dialog.set("notClosableWhy", known->not_closable_why);
+  return dialog;
+}
+
+/// Closes a dialog that no rule knows, or tells why not.
+Json expire(HandlerContext& context, const Json& dialog) {
+  // Not classified means not known to be a dialog: it may be a document's window.
+  if (dialog["category"] == Json(kUnknown) && !dialog["closable"].is_true())
+    return Json::object({{"step", "left open (not a dialog)"},
+                         {"hwnd", dialog["hwnd"]},
+                         {"title", dialog["title"]},
+                         {"why", dialog["notClosableWhy"]}});
+  const std::int64_t hwnd = dialog["hwnd"].as_int();
+  return Json::object({{"step", "WM_CLOSE (Cancel/X semantics)"},
+                       {"hwnd", hwnd},
+                       {"title", dialog["title"]},
+                       {"ok", request_close(context, hwnd, 10)}});
+}
+
+}  // namespace
+
+std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional<std::string>* problem) {
+  const WindowList list = list_fusion_windows(context);
+  if (problem) *problem = list.error;
+  std::vector<Json> dialogs;
+  for (const Json& window : list_win32_dialogs(list.windows)) dialogs.push_back(describe_file_dialog(context, window));
+
+  const std::vector<ClassifiedWindow> classified = classify_window(context, list.windows);
+  for (const QtWindow& window : fusion_qt_windows(list.windows)) {
+    const DialogContent content = read_content(context, window.hwnd);
+    if (is_workspace(content)) continue;
+    const auto known = std::find_if(classified.begin(), classified.end(),
+                                    [&](const ClassifiedWindow& other) { return other.hwnd == window.hwnd; });
+    dialogs.push_back(describe_dialog(window, known == classified.end() ? nullptr : &*known, content));
+  }
+  return dialogs;
+}
+
+DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs) {
+  DialogExpiry expiry;
+  if (!kelo_client_from_env()) return {{}, dialogs};
+  const auto is_unknown = [](const Json& dialog) { return dialog["category"] == Json(kUnknown); };
+  if (!std::all_of(dialogs.begin(), dialogs.end(), is_unknown))
+    expiry.tried.push_back(Json::object({{"step", "fusion_dismiss_blocking_dialogs (known rules)"},
+                                         {"dismissed", dismiss_blocking_dialogs(context)["dismissed"]}}));
+  for (const Json& dialog : dialogs)
+    if (window_handle(dialog) && (is_unknown(dialog) || dialog["category"] == Json(kFileDialog)))
+      expiry.tried.push_back(expire(context, dialog));
+  sleep_secs(0.8);
+  expiry.left = detect_blocking_dialogs(context);
+  return expiry;
+}

@@ -1,0 +1,196 @@
+#include "core/desktop/dialog_closing.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/windows.h"
+#include "core/log.h"
+#include "core/records/ledger.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr const char* kFileDialog = "file_dialog";
+constexpr const char* kUpload = "upload_in_progress";
+constexpr int kFileDialogPasses = 3;
+
+constexpr const char* kUploadHint =
+    " One was a Hub-UPLOAD 'lose these changes?' prompt: it was declined (No), but the upload is STILL in flight - "
+    "poll app.hasActiveJobs (fusion_state) until it drains before any close/saveAs, or you WILL lose the 3D package.";
+constexpr const char* kLeftOpenHint =
+    " LEFT OPEN {} window(s) no rule knows that do not look like a dialog (see leftOpen[].why): WM_CLOSE on a main, "
+    "document or EAGLE editor window closes documents and can exit Fusion. fusion_check_dialogs shows their text; "
+    "decide from that.";
+
+Json cannot_see(std::string_view why, std::string_view hint) {
+  return Json::object({{"success", false},
+                       {"errorCode", "kelo_loopback_unavailable"},
+                       {"error", fill("Cannot see Fusion's dialogs: {}", {why})},
+                       {"_hint", hint}});
+}
+
+std::vector<std::string> wanted_categories(const Json& args) {
+  std::vector<std::string> categories;
+  for (const Json& category : args["categories"].items())
+    if (const std::string_view name = trim(category.as_text()); !name.empty()) categories.emplace_back(name);
+  return categories;
+}
+
+bool is_wanted(const std::vector<std::string>& categories, const std::string& category) {
+  return categories.empty() || std::find(categories.begin(), categories.end(), category) != categories.end();
+}
+
+Json close_file_dialog(HandlerContext& context, const Json& window, std::int64_t hwnd) {
+  const ClosingOutcome outcome = close_dialog(context, hwnd);
+  ledger_append(context.settings_dir(), "dialog_dismissed",
+                Json::object({{"title", window["title"]},
+                              {"category", kFileDialog},
+                              {"hwnd", hwnd},
+                              {"closed", outcome.closed},
+                              {"how", outcome.how}}));
+  return Json::object({{"title", window["title"]},
+                       {"category", kFileDialog},
+                       {"answeredWith", fill("Cancel ({})", {outcome.how})},
+                       {"closed", outcome.closed},
+                       {"hwnd", hwnd}});
+}
+
+/// One Open dialog may hide another, so the list is read again after each pass.
+Json::Array close_file_dialogs(HandlerContext& context) {
+  Json::Array closed;
+  for (int pass = 0; pass < kFileDialogPasses; ++pass) {
+    const std::vector<Json> dialogs = list_win32_dialogs(list_fusion_windows(context).windows);
+    if (dialogs.empty()) break;
+    if (pass > 0) sleep_secs(0.5);
+    for (const Json& window : dialogs)
+      if (const auto hwnd = window_handle(window)) closed.push_back(close_file_dialog(context, window, *hwnd));
+    sleep_secs(1.5);
+  }
+  return closed;
+}
+
+Json answer_dialog(HandlerContext& context, const ClassifiedWindow& dialog) {
+  const bool closed = dialog.hwnd && request_close(context, *dialog.hwnd);
+  log_line(fill("dismiss_blocking_dialogs: {} {} category={} closed={}",
+                {json_text(dialog.hwnd), dialog.title, dialog.category, closed ? "true" : "false"}));
+  ledger_append(context.settings_dir(), "dialog_dismissed",
+                Json::object({{"title", dialog.title},
+                              {"category", dialog.category},
+                              {"hwnd", dialog.hwnd},
+                              {"closed", closed},
+                              {"how", "WM_CLOSE"}}));
+  return Json::object(
+      {{"title", dialog.title},
+       {"category", dialog.category},
+       {"answeredWith", dialog.category == kUpload ? "No - declined close, Hub upload left to drain (NEVER Yes)"
+                                                   : "No/Cancel (WM_CLOSE, background)"},
+       {"closed", closed},
+       {"resolution", dialog.resolution}});
+}
+
+Json leave_open(HandlerContext& context, const ClassifiedWindow& dialog) {
+  log_line(fill("dismiss_blocking_dialogs: LEFT OPEN {} {}: {}",
+                {json_text(dialog.hwnd), dialog.title, dialog.not_closable_why}));
+  ledger_append(context.settings_dir(), "dialog_left_open",
+                Json::object({{"title", dialog.title},
+                              {"category", dialog.category},
+                              {"hwnd", dialog.hwnd},
+                              {"why", dialog.not_closable_why}}));
+  return Json::object({{"title", dialog.title}, {"hwnd", dialog.hwnd}, {"why", dialog.not_closable_why}});
+}
+
+Json answer_dialogs(HandlerContext& context, const std::vector<ClassifiedWindow>& dialogs,
+                    const Json::Array& file_dialogs) {
+  Json::Array dismissed, left_open;
+  bool uploading = false;
+  for (const ClassifiedWindow& dialog : dialogs) {
+    if (dialog.closable == false) {
+      left_open.push_back(leave_open(context, dialog));
+      continue;
+    }
+    uploading |= dialog.category == kUpload;
+    dismissed.push_back(answer_dialog(context, dialog));
+  }
+  std::string hint =
+      fill("Answered {} blocking dialog(s) in the background (No/Cancel - never Yes, never focus-stolen).",
+           {std::to_string(dismissed.size())});
+  if (uploading) hint += kUploadHint;
+  if (!left_open.empty()) hint += fill(kLeftOpenHint, {std::to_string(left_open.size())});
+  dismissed.insert(dismissed.end(), file_dialogs.begin(), file_dialogs.end());
+  return Json::object({{"success", true},
+                       {"count", dismissed.size()},
+                       {"dismissed", dismissed},
+                       {"leftOpen", left_open},
+                       {"uploadStillActive", uploading},
+                       {"_hint", hint}});
+}
+
+Json only_file_dialogs(const Json::Array& dialogs) {
+  const bool all_closed =
+      std::all_of(dialogs.begin(), dialogs.end(), [](const Json& dialog) { return dialog["closed"].is_true(); });
+  return Json::object(
+      {{"success", all_closed},
+       {"count", dialogs.size()},
+       {"dismissed", dialogs},
+       {"_hint", all_closed ? "Closed the leftover native Open/Save dialog(s) with Cancel; nothing was opened or saved."
+                            : "A native Open/Save dialog did not close with Cancel or WM_CLOSE: it is still on "
+                              "screen (dismissed[].hwnd)."}});
+}
+
+}  // namespace
+
+bool wait_window_gone(HandlerContext& context, std::int64_t hwnd) {
+  for (int look = 0; look < 8; ++look) {
+    sleep_secs(0.5);
+    if (window_state(context, hwnd) == WindowState::gone) return true;
+  }
+  return false;
+}
+
+ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd) {
+  switch (window_state(context, hwnd)) {
+    case WindowState::gone: return {true, "already gone"};
+    case WindowState::foreign: return {false, "not a window of Fusion"};
+    case WindowState::unknown: return {false, "the desktop agent does not list windows"};
+    case WindowState::open: break;
+  }
+  // A dialog without a Cancel button simply stays.
+  const Json cancel = Json::object({{"hwnd", hwnd}, {"name", "Cancel"}, {"role", "Button"}});
+  kelo_post("desktop_ui_click", cancel, context.caller(), 15);
+  if (wait_window_gone(context, hwnd)) return {true, "Cancel button"};
+  request_close(context, hwnd);
+  if (wait_window_gone(context, hwnd)) return {true, "WM_CLOSE"};
+  return {false, "still open after Cancel and WM_CLOSE"};
+}
+
+std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows) {
+  std::vector<Json> dialogs;
+  std::copy_if(fusion_windows.begin(), fusion_windows.end(), std::back_inserter(dialogs), [](const Json& window) {
+    return window_is_visible(window) && contains(window_class(window), "#32770");
+  });
+  return dialogs;
+}
+
+Json dismiss_blocking_dialogs(HandlerContext& context, const Json& args) {
+  if (!kelo_client_from_env())
+    return cannot_see("the kelo loopback API is not available to this bridge.",
+                      "The exe was not spawned by kelo (ZURN_DIRECT_API_URL unset). Let kelo spawn it.");
+  const WindowList windows = list_fusion_windows(context);
+  if (windows.error) return cannot_see(*windows.error, "Nothing was closed. Retry when the desktop agent answers.");
+
+  const std::vector<std::string> categories = wanted_categories(args);
+  std::vector<ClassifiedWindow> dialogs = classify_window(context, windows.windows);
+  std::erase_if(dialogs, [&](const ClassifiedWindow& dialog) { return !is_wanted(categories, dialog.category); });
+  const Json::Array file_dialogs = is_wanted(categories, kFileDialog) ? close_file_dialogs(context) : Json::Array();
+
+  if (!dialogs.empty()) return answer_dialogs(context, dialogs, file_dialogs);
+  if (!file_dialogs.empty()) return only_file_dialogs(file_dialogs);
+  return Json::object({{"success", true},
+                       {"dismissed", Json::array()},
+                       {"count", 0},
+                       {"_hint", categories.empty() ? "No blocking Fusion dialog is open."
+                                                    : "No blocking dialog in the requested categories."}});
+}

@@ -1,0 +1,71 @@
+#include "core/desktop/driving.h"
+
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/desktop_state.h"
+#include "core/desktop/embedded_data.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr std::size_t kReasonLength = 200;
+
+bool set_overlay(HandlerContext& context, std::int64_t hwnd, const Json& overlay) {
+  const Json args = Json::object({{"hwnd", hwnd}, {"overlay", overlay}});
+  return bool(kelo_post("desktop_taskbar", args, context.caller(), 10));
+}
+
+std::int64_t window_with_badge(HandlerContext& context) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  return state.badge_on;
+}
+
+void note_badge(HandlerContext& context, std::int64_t hwnd) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  state.badge_on = hwnd;
+}
+
+}  // namespace
+
+bool taskbar_badge_on(HandlerContext& context, std::int64_t hwnd) {
+  const Json badge = Json::object(
+      {{"icon", embedded_file(embedded_data(), "driving_badge.png")}, {"tooltip", "Zurn is driving Fusion"}});
+  if (!set_overlay(context, hwnd, badge)) return false;
+  note_badge(context, hwnd);
+  return true;
+}
+
+bool taskbar_badge_off(HandlerContext& context) {
+  const std::int64_t hwnd = window_with_badge(context);
+  if (hwnd == 0 || !set_overlay(context, hwnd, Json::object({{"badge", "none"}}))) return false;
+  note_badge(context, 0);
+  return true;
+}
+
+bool driving_badge_shown(HandlerContext& context) { return window_with_badge(context) != 0; }
+
+void record_driving_verb(HandlerContext& context) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  state.last_driving_at = now_secs();
+}
+
+std::optional<double> last_driving_at(HandlerContext& context) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  return state.last_driving_at > 0 ? std::optional(state.last_driving_at) : std::nullopt;
+}
+
+void focus_log_append(const std::filesystem::path& settings_dir, std::string_view verb, std::string_view outcome,
+                      std::string_view reason) {
+  const Json event = Json::object({{"at", local_time_text(now_secs(), "%Y-%m-%dT%H:%M:%S")},
+                                   {"verb", (verb.starts_with("fusion_") ? "" : "fusion_") + std::string(verb)},
+                                   {"outcome", outcome},
+                                   {"reason", first_chars(reason, kReasonLength)}});
+  // A log that can't be written is no reason to stop.
+  (void)append_line(settings_dir / "focus-events.jsonl", json_text(event));
+}

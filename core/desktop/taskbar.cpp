@@ -1,0 +1,28 @@
+#include "core/desktop/taskbar.h"
+
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/windows.h"
+
+namespace {
+
+/// Sends one change of the button's looks, when Fusion has a main window.
+void change_button(HandlerContext& context, std::string_view what, const Json& value) {
+  const std::optional<std::int64_t> main = fusion_windows(context).main;
+  if (main)
+    kelo_post("desktop_taskbar", Json::object({{"hwnd", *main}, {std::string(what), value}}), context.caller(), 15);
+}
+
+}  // namespace
+
+void taskbar_progress(HandlerContext& context, std::string_view state, std::optional<double> value) {
+  Json progress = Json::object({{"state", state}});
+  if (value) progress.set("value", *value);
+  change_button(context, "progress", progress);
+}
+
+void taskbar_flash(HandlerContext& context, bool on, double value) {
+  if (on) return taskbar_progress(context, "normal", value);
+  taskbar_progress(context, "none");
+  change_button(context, "flash", "stop");
+}

@@ -1,0 +1,44 @@
+#include "core/records/settings.h"
+
+#include "core/system/files.h"
+
+namespace {
+
+constexpr const char* kFile = "prefs.json";
+
+}  // namespace
+
+Json prefs_all(const std::filesystem::path& settings_dir) {
+  const auto prefs = read_json_file(settings_dir / kFile);
+  return prefs && prefs->is_object() ? *prefs : Json::object();
+}
+
+std::optional<Json> prefs_get(const std::filesystem::path& settings_dir, std::string_view key) {
+  const Json prefs = prefs_all(settings_dir);
+  const Json* value = prefs.find(key);
+  return value ? std::optional(*value) : std::nullopt;
+}
+
+std::string prefs_set(const std::filesystem::path& settings_dir, std::string_view key, const Json& value) {
+  return prefs_change(settings_dir, key, [&](Json& stored) { stored = value; });
+}
+
+std::string prefs_change(const std::filesystem::path& settings_dir, std::string_view key,
+                         const std::function<void(Json&)>& change) {
+  return update_json_file(settings_dir / kFile, [&](Json& prefs) { change(prefs.member(key)); });
+}
+
+bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback) {
+  const Json value = prefs_get(settings_dir, key).value_or(Json());
+  if (value.is_null()) return fallback;
+  if (value.is_bool()) return value.as_bool();
+  return !(value == Json(0) || value == Json(""));
+}
+
+bool pref_default_on(const std::filesystem::path& settings_dir, std::string_view key) {
+  return !prefs_get(settings_dir, key).value_or(Json()).is_false();
+}
+
+bool owned_by_sidecar(const std::filesystem::path& settings_dir, std::string_view owner_key) {
+  return prefs_get(settings_dir, owner_key) == Json("sidecar");
+}

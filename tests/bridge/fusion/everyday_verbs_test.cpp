@@ -1,0 +1,46 @@
+// Verbs that go into Fusion, from the router to a simulated Fusion and back.
+
+#include <gtest/gtest.h>
+
+#include "core/records/run_registry.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+TEST(simulated_fusion, ServesTheEverydayVerbs) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  EXPECT_EQ(program.run("fusion_get_app_state")["data"]["activeWorkspace"], Json("Design"));
+  EXPECT_EQ(program.run("run_script", Json::object({{"script", "result = 6 * 7"}}))["data"]["result"], Json(42));
+  const Json account = program.run("fusion_account");
+  EXPECT_TRUE(account["signedIn"].is_true()) << account;
+  const Json raised = program.run("run_script", Json::object({{"script", "raise ValueError('no such net')"}}));
+  EXPECT_TRUE(raised["success"].is_false());
+  EXPECT_NE(raised["error"].as_text().find("no such net"), std::string::npos) << raised;
+  EXPECT_EQ(program.run("fusion_save_document")["errorCode"], Json("not_an_electronics_design"));
+}
+
+TEST(cancel_run, AsksTheLatestRunToStop) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  EXPECT_EQ(program.run("fusion_cancel_run")["errorCode"], Json("no_run_in_flight"));
+  EXPECT_EQ(program.run("fusion_prove_result")["errorCode"], Json("no_prove_run"));
+
+  OsHost& host = *program.program()->host;
+  prove_runs_change(host, [](Json& runs) {
+    runs = *parse_json(
+        R"({"a1": {"stage": "bind"}, "b2": {"stage": "prove", "stageLabel": "part 3"}, "c3": {"stage": "done"}})");
+  });
+  ASSERT_EQ(write_file(prove_last_path(host), R"({"runId": "b2"})"), "");
+  const Json cancelled = program.run("cancel_run", Json::object({{"by", "alex"}}));
+  EXPECT_EQ(cancelled["runId"], Json("b2")) << cancelled;
+  const Json run = program.run("prove_result", Json::object({{"runId", "b2"}}));
+  EXPECT_EQ(run["stageLabel"], Json("stopping at the next part boundary (part 3)"));
+  EXPECT_EQ(run["cancelledBy"], Json("alex"));
+  EXPECT_TRUE(program.run("prove_result")["cancelRequested"].is_true());
+  EXPECT_TRUE(program.run("cancel_run", Json::object({{"runId", "c3"}}))["alreadyFinished"].is_true());
+
+  EXPECT_EQ(mark_orphaned_runs(host), 2);
+  EXPECT_EQ(prove_runs_load(host)["a1"]["errorCode"], Json("bridge_restarted_mid_run"));
+  EXPECT_EQ(mark_orphaned_runs(host), 0);
+}

@@ -1,0 +1,104 @@
+// The channel into Fusion, against the real add-in in a simulated Fusion.
+
+#include "core/channels/addin_client.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "core/busy.h"
+#include "core/system/clock.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+const Json kNoArgs = Json::object();
+
+}  // namespace
+
+TEST(addin_client, SaysWhatIsWrongWithTheAnswer) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  EXPECT_TRUE(addin_post(context, "get_app_state", kNoArgs, 30)["success"].is_true());
+
+  struct Case {
+    const char* name;
+    void (*arrange)(const Simulator&);
+    const char* error;  // part of it
+    bool timed_out;
+  };
+  const Case cases[] = {
+      {"silent", [](const Simulator& f) { f.is_silent_on("get_app_state"); }, "timed out", true},
+      {"slow", [](const Simulator& f) { f.is_slow_on("get_app_state", 100); }, "timed out", true},
+      {"nonsense", [](const Simulator& f) { f.answers_nonsense_on("get_app_state"); }, "non-JSON answer", false},
+      {"dropped", [](const Simulator& f) { f.drops_the_connection_on("get_app_state"); },
+       "Add-in request failed: ", false},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    fusion.control("clear_faults");
+    c.arrange(fusion);
+    const Json answer = addin_post(context, "get_app_state", kNoArgs, 30);
+    EXPECT_TRUE(contains(answer["error"].as_text(), c.error)) << json_text(answer);
+    EXPECT_EQ(addin_timed_out(answer), c.timed_out);
+  }
+}
+
+TEST(addin_client, DiagnosesATimeOutAfterTheRequestLeftTheList) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  std::size_t in_flight = 99;
+  program.program()->gates.on_timeout = [&](HandlerContext& c, const std::string& command, const Json&) {
+    in_flight = c.program().addin->in_flight.size();
+    return Json::object({{"success", false}, {"errorCode", "diagnosed"}, {"command", command}});
+  };
+  fusion.is_silent_on("board_info");
+  EXPECT_EQ(context.addin("board_info")["command"], Json("board_info"));
+  EXPECT_EQ(in_flight, 0u);
+}
+
+TEST(addin_client, StopsACommandThatAGateRefuses) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  program.program()->gates.before = [](HandlerContext&, const std::string&, const Json&) {
+    return std::optional(Json::object({{"success", false}, {"errorCode", "not_now"}}));
+  };
+  EXPECT_EQ(program.run("fusion_get_app_state")["errorCode"], Json("not_now"));
+  EXPECT_TRUE(fusion.asked("addin", "get_app_state").empty());
+}
+
+TEST(addin_client, KnowsWhatHoldsFusionUp) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  EXPECT_FALSE(addin_busy_command(context));
+  {
+    const LongOperation operation("fusion_bind_library_3d");
+    EXPECT_EQ(addin_busy_command(context)->command, "fusion_bind_library_3d");
+  }
+  fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 60}}));
+  std::thread waiting([&] {
+    HandlerContext own = program.context();
+    addin_post(own, "get_app_state", kNoArgs, 100);
+  });
+  sleep_secs(10);
+  const auto busy = addin_busy_command(context);
+  ASSERT_TRUE(busy);
+  EXPECT_EQ(busy->command, "get_app_state");
+  waiting.join();
+}
+
+TEST(addin_client, HasEvidenceOfLifeOnlyFromTheFusionThatRuns) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  addin_post(context, "get_app_state", kNoArgs, 30);
+  fusion.is_silent_on("*");
+  const auto evidence = addin_alive_evidence(context, context.fusion_pids());
+  ASSERT_TRUE(evidence);
+  EXPECT_TRUE(evidence->contains("addinLastAnsweredAt"));
+  fusion.control("kill_fusion");
+  EXPECT_FALSE(addin_alive_evidence(context, {context.fusion_pids()[0] + 1}));
+}
