@@ -56,14 +56,18 @@ def _model(element, library, find_file):
         file = find_file(urn)
         return file and solids.load(file.read())
     package = next(one for one in library.iterfind("packages/package") if one.get("name") == element.get("package"))
+    model = solids.Component(package.get("name"))
+    model.bodies = body_of_package(package, _PLAIN_HEIGHT)
+    return model
+
+
+def body_of_package(package, height):
+    """A box on the package's whole drawing; none for a package without one."""
     corners = [corner for shape in shapes_of_package(package) for corner in shape.corners()]
     if not corners:
-        return None
+        return []
     xs, ys = zip(*corners)
-    model = solids.Component(package.get("name"))
-    low, high = (min(xs) * _MM, min(ys) * _MM, 0), (max(xs) * _MM, max(ys) * _MM, _PLAIN_HEIGHT)
-    model.bodies.append(solids.Body("Body", low, high))
-    return model
+    return [solids.Body("Body", (min(xs) * _MM, min(ys) * _MM, 0), (max(xs) * _MM, max(ys) * _MM, height))]
 
 
 def _bound_urn(library, package):

@@ -2,9 +2,11 @@
 
 import eagle_import
 import electronics_design
+import package_3d
 
 COMMANDS = {
     "ImportSCHAndBRDCmd": ("Import EAGLE schematic and board", eagle_import.start),
+    "Package3DStop": ("Finish 3D package", package_3d.finish),
     "PreferencesCommand": ("Preferences", lambda session: session.preferences.open()),
     "Switch3DPcbDocCmd": ("Switch to 3D PCB", lambda session: electronics_design.show(session, "DesignProductType")),
     "SwitchPcbDocCmd": ("Switch to PCB document", lambda session: electronics_design.show(session, "BoardProductType")),

@@ -3,6 +3,7 @@
 from pathlib import Path
 
 import fusion_commands
+import package_3d
 from editor.command_line import CommandError
 from fusion_faults import carry_out
 
@@ -72,6 +73,7 @@ _COMMANDS = {
     "DebugCommands.ActiveWorkspace": _active_workspace,
     "Document.CopyToDesktop": _copy_to_desktop,
     "Document.newDesignFromLocal": _new_design_from_local,
+    "Electron.Create3DPackage": lambda session, argument: package_3d.create(session),
     "Electron.ImmediateRepaint": _repaint,
     "Electron.run": _electron_run,
     "TextCommands.List": _list,

@@ -61,6 +61,13 @@ class Editor:
     def tell_change(self):
         self._changed()
 
+    def apply(self, action):
+        """A change that comes from elsewhere in Fusion, as one step for UNDO."""
+        self._changing = False
+        self.change()
+        action()
+        self.tell_change()
+
     def change(self):
         """A command calls this before it changes the drawing; all of one command is one step for UNDO."""
         if not self._changing:

@@ -2,7 +2,7 @@
 
 import math
 
-from support import FusionTest, adsk
+from support import LIBRARY_FILE, FusionTest, adsk
 
 import adsk.fusion
 import solids
@@ -76,6 +76,26 @@ class Designs(FusionTest):
         self.assertGreater(covered[1], covered[2])
         self.assertTrue(viewport.saveAsImageFile(str(self.home / "view.png"), 200, 100))
         self.assertFalse(viewport.saveAsImageFile(str(self.home / "no/view.png"), 200, 100))
+
+    def test_a_3d_package_is_bound_to_its_footprint_when_it_is_saved(self):
+        with self.assertRaisesRegex(RuntimeError, "Please run the command in library document"):
+            self.app.executeTextCommand("Electron.Create3DPackage x")
+        self.open("parts.lbr", LIBRARY_FILE)
+        for button, bound in [("Cancel", 0), ("Save", 1)]:
+            self.app.executeTextCommand("UI.SwitchToTab 1")
+            self.app.executeTextCommand(f"Electron.Create3DPackage {self.home}/parts.lbr")
+            self.assertEqual(self.app.activeDocument.name, "0603")
+            self.import_model()
+            self.assertTrue(self.app.userInterface.commandDefinitions.itemById("Package3DStop").execute())
+            self.session.main_thread.run_pending()
+            self.desk.dialogs[0]("click", button)
+            self.session.main_thread.run_pending()
+            self.app.executeTextCommand("UI.SwitchToTab 1")
+            packages = self.copy().content.findall("packages3d/package3d")
+            self.assertEqual(len(packages), bound)
+        urn = packages[0].get("wip_urn")
+        self.assertEqual(self.app.data.findFileById(urn).name, "0603")
+        self.assertEqual(self.copy().content.find(".//device[@package='0603']//package3dinstance").get("package3d_urn"), urn)
 
     def test_what_is_no_model_is_refused(self):
         self.model.write_text("nothing")
