@@ -17,8 +17,9 @@ def anchor(app, args):
     for document in candidates:
         if any(member(app, document, kind) for kind in ELECTRONICS):
             return document
+    what = f"'{name}' is no electronics design" if name else "No electronics design is in front"
     raise CommandFailed(
-        "No electronics design is in front: open or create an electronics design first.",
+        f"{what}: open or create an electronics design first.",
         "no_electronics_design",
         documentHygiene={"documents": [documents.row(document) for document in app.documents]},
     )
@@ -64,9 +65,9 @@ def view(app, args, kind):
 def show(app, args, kind):
     """Brings one view of the design forward, and has Fusion make it when the design has none yet."""
     start = anchor(app, args)
-    view = member(app, start, kind)
-    if view and kind != MODEL:
-        return documents.bring_forward(app, view)
+    existing = member(app, start, kind)
+    if existing and kind != MODEL:
+        return documents.bring_forward(app, existing)
     # The 3D board is an image of the board: Fusion's own switch brings it up to date as well.
     documents.bring_forward(app, member(app, start, BOARD) or start)
     app.executeTextCommand(f"Commands.Start {switch_command(app, kind)}")
