@@ -3,6 +3,7 @@
 import os
 import sys
 import unittest
+import zipfile
 from pathlib import Path
 
 TOP = Path(__file__).resolve().parents[2]
@@ -12,7 +13,8 @@ os.environ["ZURN_CLOCK_SPEED"] = "50"
 
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
-from zurn_bridge import commands
+from zurn_bridge import commands, png
+from zurn_bridge.commands import board
 from zurn_bridge.replies import AnswerFirst
 
 # R1 lies on top, R2 at the bottom, J1 is not populated, LOGO has nothing to solder. Four copper layers.
@@ -111,7 +113,7 @@ class Documents(CommandsTest):
 
 class Banner(CommandsTest):
     def test_the_banner_shows_the_last_state_and_goes(self):
-        self.ask("activity_banner", action="show", title="Importing", detail="R1", percent=None, etaSec=5, tone="working")
+        self.ask("activity_banner", action="show", title="Importing", percent=None, etaSec=5, tone="working")
         self.ask("activity_banner", action="update", title="Importing", percent=40, tone="working")
         palette = self.app.userInterface.palettes.itemById("zurn-bridge-banner")
         self.assertTrue(palette.isVisible)
@@ -238,11 +240,79 @@ class Sources(CommandsTest):
         exported = self.ask("set_design_rules", action="export", outputPath=f"{self.home}/r.dru")
         self.assertIn("msWidth = 0.15mm\n", Path(exported["path"]).read_text())
 
+    def test_pictures_of_board_layers(self):
+        self.open("amp.brd", BOARD_FILE)
+        wanted = {"outputPath": f"{self.home}/b.png", "preset": "top", "dpi": 150, "mirror": True}
+        answer = self.run_command("export_board_image", **wanted)
+        self.assertEqual((answer["success"], answer["dpi"]), (True, 150), answer)
+        self.assertTrue(Path(answer["data"]["path"]).read_bytes().startswith(png.SIGNATURE))
+        self.assertIn("board_outline", self.ask("export_board_image", listPresets=True)["presets"])
+        self.assertEqual(self.refused("export_board_image", outputPath="x.png", preset="nope")["errorCode"], "bad_args")
+        self.ask("show_3d_board")
+        silk = self.ask("take_silkscreen_screenshot", outputPath=f"{self.home}/silk.png", layer="bottom")
+        self.assertTrue(Path(silk["path"]).exists())
+        self.assertEqual(self.app.activeProduct.productType, "DesignProductType")
+
+    def test_gerbers_hold_the_boards_own_inner_layers(self):
+        self.open("amp.brd", BOARD_FILE)
+        answer = self.ask("export_gerbers", outputDir=f"{self.home}/fab")
+        self.assertEqual((Path(answer["zipPath"]).name, answer["camJob"]), ("amp-gerbers.zip", "jlcpcb-4layers.cam"))
+        self.assertEqual((answer["fileCount"], answer["files"][0]), (len(answer["files"]), "amp.G1"))
+        with zipfile.ZipFile(answer["zipPath"]) as archive:
+            self.assertEqual(archive.namelist(), answer["files"])
+        job = board.cam_job(board.bundled([1, 2, 3, 16], "cam"), [1, 2, 3, 16])
+        copper = [output["layers"][0] for output in job["outputs"][0]["outputs"][:4]]
+        self.assertEqual(copper, [1, 2, 3, 16])
+
+    def test_design_rules_are_loaded(self):
+        self.open("amp.brd", BOARD_FILE)
+        applied = self.ask("set_design_rules")
+        self.assertIn("JLCPCB, 4 copper layers", applied["description"])
+        rules = self.ask("set_design_rules", action="show")["rules"]
+        self.assertEqual((rules["msWidth"], rules["layerSetup"]), ("0.1mm", "(1*2+3*16)"))
+
+    def test_a_library_as_a_script_names_its_parts_first(self):
+        self.open("parts.lbr", LIBRARY_FILE)
+        exported = self.ask("export_lbr", outputPath=f"{self.home}/parts.scr")
+        self.assertIn("'R.sym'", exported["preview"][:500])
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.refused("export_lbr", outputPath=f"{self.home}/x.scr")["errorCode"], "no_library")
+
     def test_without_a_design_the_answer_says_what_is_open(self):
         self.open("parts.lbr", LIBRARY_FILE)
         answer = self.refused("show_schematic")
         self.assertIn("open or create an electronics design", answer["error"])
         self.assertEqual([row["name"] for row in answer["documentHygiene"]["documents"]], ["Untitled", "parts"])
+
+
+class Models(CommandsTest):
+    def test_a_model_goes_out_and_comes_in_again(self):
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("show_3d_board")
+        bodies = self.ask("inspect_bodies")
+        self.assertGreater(bodies["bodies"], 0)
+        exported = self.ask("export_step", outputPath=f"{self.home}/out/amp.step")
+        self.assertGreater(exported["fileSize"], 0)
+        self.assertGreater(self.ask("export_stl", outputPath=f"{self.home}/amp.stl")["fileSize"], 0)
+        self.ask("import_step", filePath=exported["path"])
+        here = self.ask("inspect_bodies")["items"][0]
+        self.ask("import_step", filePath=exported["path"], at=[10, 0, 5], rotation=[0, 0, 90])
+        there = self.ask("inspect_bodies")["items"][0]
+        self.assertAlmostEqual(there["minMm"][2], here["minMm"][2] + 5, 3)
+        self.assertAlmostEqual(there["sizeMm"][0], here["sizeMm"][1], 3)
+        self.assertEqual(self.refused("import_step", filePath="/no/such.step")["errorCode"], "file_not_found")
+
+    def test_pictures_of_what_is_shown(self):
+        for name, text in [(None, None), ("amp.sch", SCHEMATIC_FILE)]:
+            if name:
+                self.open(name, text)
+            path = self.ask("take_screenshot", outputPath=f"{self.home}/shown.png")["path"]
+            self.assertTrue(Path(path).read_bytes().startswith(png.SIGNATURE))
+
+    def test_a_3d_design_is_needed(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        for command in ["inspect_bodies", "export_step", "export_dxf"]:
+            self.refused(command, outputPath=f"{self.home}/x")
 
 
 if __name__ == "__main__":
