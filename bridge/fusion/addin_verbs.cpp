@@ -1,8 +1,10 @@
 // Verbs that are add-in commands of the same name.
 
+#include "bridge/arguments.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
+#include "core/channels/staging.h"
 
 namespace {
 
@@ -41,6 +43,17 @@ Json import_step(const Json& args, HandlerContext& context) {
   return send(placed, context);
 }
 
+/// Fusion can't open a path with a blank in it.
+Json open_local_file(const Json& args, HandlerContext& context) {
+  const auto path = arg_path(args, "filePath");
+  if (!path) return send(args, context);
+  const StagedPath staged = stage_for_fusion(context.settings_dir(), *path);
+  if (!staged) return failure("stage_failed", staged.problem);
+  Json reachable = args;
+  reachable.set("filePath", staged.path);
+  return send(reachable, context);
+}
+
 }  // namespace
 
 VerbTable addin_verbs() {
@@ -61,9 +74,9 @@ VerbTable addin_verbs() {
       {.name = "list_cloud_projects", .handler = send},
       {.name = "list_installed_libraries", .handler = send},
       {.name = "list_text_commands", .handler = send},
-      {.name = "open_board", .handler = send},
+      {.name = "open_board", .handler = open_local_file},
       {.name = "open_by_urn", .handler = send},
-      {.name = "open_design", .handler = send},
+      {.name = "open_design", .handler = open_local_file},
       {.name = "run_modeling_script", .handler = send},
       {.name = "save_to_cloud", .handler = send},
       {.name = "take_screenshot", .handler = send},

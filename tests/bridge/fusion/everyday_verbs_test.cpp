@@ -20,6 +20,22 @@ TEST(simulated_fusion, ServesTheEverydayVerbs) {
   EXPECT_EQ(program.run("fusion_save_document")["errorCode"], Json("not_an_electronics_design"));
 }
 
+TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const std::string path = (fusion.home() / "my boards" / "amp.brd").string();
+  ASSERT_EQ(
+      write_file(path, R"(<eagle version="9.6.2"><drawing><layers/><board><libraries><library name="parts"><packages>
+<package name="0603"/></packages></library></libraries><elements>
+<element name="R1" library="parts" package="0603" value="10k" x="10" y="5"/></elements></board></drawing></eagle>)"),
+      "");
+  const Json opened = program.run("fusion_open_board", Json::object({{"filePath", path}}));
+  EXPECT_EQ(opened["data"]["activeDocument"], Json("amp")) << opened;
+  EXPECT_EQ(program.run("fusion_board_info")["data"]["summary"]["components"][0]["name"], Json("R1"));
+  EXPECT_EQ(program.run("fusion_close_document")["errorCode"], Json("unsaved_changes"));
+  EXPECT_TRUE(program.run("fusion_close_document", Json::object({{"save", false}}))["success"].is_true());
+}
+
 TEST(cancel_run, AsksTheLatestRunToStop) {
   const Simulator desktop(Simulator::Fusion::closed);
   const TemporaryProgram program(desktop);
