@@ -94,6 +94,18 @@ void Simulator::is_silent_on(std::string_view command, std::string_view where) c
   fault("silent", command, where);
 }
 
+std::int64_t Simulator::shows_dialog(std::string_view category, const Json& changes) const {
+  Json dialog = Json::object({{"category", category}});
+  return control("dialog", dialog.merge(changes))["hwnd"].as_int();
+}
+
+std::string Simulator::dialog_answers() const {
+  std::string lines;
+  for (const Json& answer : control("state")["answers"].items())
+    lines += answer["category"].as_text() + ": " + text_arg(answer, "answer", "closed") + "\n";
+  return lines;
+}
+
 std::vector<Json> Simulator::asked(std::string_view where, std::string_view command) const {
   return control("asked", Json::object({{"where", where}, {"command", command}}))["asked"].items();
 }

@@ -36,6 +36,12 @@ class Simulator {
   void answers_nonsense_on(std::string_view command, std::string_view where = "addin") const;
   void is_silent_on(std::string_view command, std::string_view where = "addin") const;
 
+  /// Shows one of Fusion's dialogs (simulator/desktop/dialogs.py lists them), with changes
+  /// such as "title", "texts" and "buttons"; its handle.
+  std::int64_t shows_dialog(std::string_view category, const Json& changes = Json::object()) const;
+  /// How those dialogs were answered, one a line: "save_changes: Don't Save", or "unknown: closed".
+  std::string dialog_answers() const;
+
   /// Requests that the add-in ("addin") or the agent ("agent") saw, oldest first.
   std::vector<Json> asked(std::string_view where, std::string_view command) const;
 

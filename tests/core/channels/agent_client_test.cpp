@@ -23,3 +23,11 @@ TEST(kelo_post, TellsUnreachableFromRefused) {
   desktop.answers_nonsense_on("desktop_list_windows", "agent");
   EXPECT_EQ(kelo_post("desktop_list_windows", Json::object(), {}, 10).error().kind, KeloError::Kind::failed);
 }
+
+TEST(kelo_post, NeverSendsARequestTwice) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  EXPECT_TRUE(kelo_post("desktop_list_windows", Json::object(), {}, 10));
+  desktop.drops_the_connection_on("notify_user", "agent");
+  EXPECT_FALSE(kelo_post("notify_user", Json::object({{"title", "x"}}), {}, 10));
+  EXPECT_EQ(desktop.control("state")["notices"].size(), 1u);
+}

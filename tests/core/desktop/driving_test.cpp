@@ -1,0 +1,51 @@
+#include "core/desktop/driving.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "core/desktop/taskbar.h"
+#include "core/desktop/windows.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+TEST(driving_badge, ShowsWhoIsInControl) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  EXPECT_FALSE(taskbar_badge_off(context));
+  EXPECT_FALSE(last_driving_at(context));
+  EXPECT_TRUE(fusion.asked("agent", "desktop_taskbar").empty());
+
+  const std::int64_t main = *fusion_windows(context).main;
+  EXPECT_TRUE(taskbar_badge_on(context, main));
+  record_driving_verb(context);
+  EXPECT_TRUE(driving_badge_shown(context));
+  EXPECT_TRUE(last_driving_at(context));
+  const auto button = [&] { return fusion.control("state")["taskbar"][std::to_string(main)]; };
+  EXPECT_EQ(button()["overlay"]["tooltip"], Json("Zurn is driving Fusion"));
+
+  fusion.control("fault", *parse_json(R"({"where":"agent","command":"desktop_taskbar","kind":"refuse","times":1})"));
+  EXPECT_FALSE(taskbar_badge_off(context));
+  EXPECT_TRUE(driving_badge_shown(context)) << "it is still on";
+  EXPECT_TRUE(taskbar_badge_off(context));
+  EXPECT_FALSE(button().contains("overlay"));
+
+  taskbar_flash(context, true, 40);
+  EXPECT_EQ(json_text(button()["progress"]), R"({"state":"normal","value":40.0})");
+  taskbar_flash(context, false);
+  EXPECT_EQ(json_text(button()), R"({"progress":{"state":"none"},"flash":"stop"})");
+}
+
+TEST(focus_log_append, CutsReasonsBetweenCharacters) {
+  const TemporaryFolder folder;
+  std::string reason;
+  for (int i = 0; i < 250; ++i) reason += "\u00b5";
+  focus_log_append(folder.path() / "new", "foreground", "foreground", reason);
+  focus_log_append(folder.path() / "new", "fusion_open_board", "refused", "");
+  const std::vector<std::string> lines = split_lines(read_file(folder.path() / "new" / "focus-events.jsonl").text);
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_EQ((*parse_json(lines[0]))["verb"], Json("fusion_foreground"));
+  EXPECT_EQ((*parse_json(lines[0]))["reason"], Json(reason.substr(0, 400)));
+  EXPECT_EQ((*parse_json(lines[1]))["verb"], Json("fusion_open_board"));
+}

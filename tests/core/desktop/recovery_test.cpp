@@ -1,0 +1,62 @@
+#include "core/desktop/recovery.h"
+
+#include <gtest/gtest.h>
+
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path recovery_folder(const char* user) {
+  return os_host_new()->local_dir() / "Autodesk" / "Autodesk Fusion 360" / user / "CrashRecovery";
+}
+
+void write(const fs::path& path, const char* text) { EXPECT_EQ(write_file(path, text), ""); }
+
+}  // namespace
+
+TEST(handle_relocate_recovery, OverwritesNothing) {
+  const Simulator fusion(Simulator::Fusion::closed);
+  const std::unique_ptr<OsHost> host = os_host_new();
+  EXPECT_EQ(json_text(handle_relocate_recovery(*host).to_json()), R"({"moved":0,"dest":null,"sources":[]})");
+
+  for (const char* user : {"A", "B", "C"}) {
+    write(recovery_folder(user) / "amp.f3d", user);
+    write(recovery_folder(user) / "amp_1.f3d", user);
+  }
+  const RecoveryRelocation moved = handle_relocate_recovery(*host);
+  EXPECT_EQ(moved.moved, 6);
+  EXPECT_EQ(moved.sources.size(), 3u);
+  EXPECT_EQ(std::distance(fs::directory_iterator(*moved.dest), fs::directory_iterator()), 6);
+  EXPECT_FALSE(fs::exists(recovery_folder("A"))) << "the emptied folder goes too";
+}
+
+TEST(handle_relocate_recovery, LeavesWhatTheRunningFusionWrote) {
+  const Simulator fusion;
+  const std::unique_ptr<OsHost> host = os_host_new();
+  const fs::path old_file = recovery_folder("A") / "old.f3d", new_file = recovery_folder("A") / "new.f3d";
+  write(old_file, "last week's");
+  write(new_file, "this session's");
+  fs::last_write_time(old_file, fs::file_time_type::clock::now() - std::chrono::hours(24));
+  EXPECT_EQ(handle_relocate_recovery(*host).moved, 1);
+  EXPECT_FALSE(fs::exists(old_file));
+  EXPECT_TRUE(fs::exists(new_file));
+
+  const RecoveryRelocation nothing = handle_relocate_recovery(*host);
+  EXPECT_FALSE(nothing.dest);
+  EXPECT_EQ(nothing.sources.size(), 1u);
+}
+
+TEST(handle_dismiss_recovery, KeepsTheWorkAndClosesThePrompts) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  EXPECT_EQ(program.run("dismiss_recovery")["output"], Json("No recovery prompt was open."));
+  for (const char* prompt : {"recovery", "recovery_question", "recovery_popup"}) fusion.shows_dialog(prompt);
+  HandlerContext context = program.context();
+  EXPECT_TRUE(handle_dismiss_recovery(context, 600).dismissed);
+  EXPECT_EQ(fusion.dialog_answers(), "recovery_question: No\nrecovery_popup: closed\nrecovery: Close\n");
+}

@@ -1,0 +1,71 @@
+#include "core/desktop/save_prompts.h"
+
+#include <gtest/gtest.h>
+
+#include "core/desktop/assertions.h"
+#include "core/desktop/own_documents.h"
+#include "core/system/clock.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+void raise_save_prompt(const Simulator& fusion, const char* text) {
+  fusion.shows_dialog("save_changes", Json::object({{"texts", Json::array({text})}}));
+}
+
+}  // namespace
+
+TEST(save_prompt_sentinel, DiscardsOnlyTheProgramsOwnScratch) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  EXPECT_EQ(save_prompt_sentinel(context).why, "no save prompt");
+
+  bridge_docs_add(program.settings_dir(), "amp");
+  raise_save_prompt(fusion, "Do you want to save changes to 'Amp v2'?");
+  EXPECT_EQ(save_prompt_sentinel(context).why, "clicked 'Don't Save' for bridge doc 'amp'");
+  EXPECT_EQ(fusion.dialog_answers(), "save_changes: Don't Save\n");
+
+  // The user's document, though the active one is the program's.
+  raise_save_prompt(fusion, "Do you want to save changes to 'Preamp v3'?");
+  const SentinelAnswer answer = save_prompt_sentinel(context, "amp v2* - Autodesk Fusion");
+  EXPECT_FALSE(answer.handled);
+  EXPECT_TRUE(answer.why.starts_with("unattributed dialog but the main thread is responsive")) << answer.why;
+  EXPECT_EQ(fusion.dialog_answers(), "save_changes: Don't Save\n");
+}
+
+TEST(save_prompt_sentinel, CancelsTheUsersPromptOnlyWhenFusionIsStuckBehindIt) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  raise_save_prompt(fusion, "Do you want to save changes to 'Preamp v3'?");
+  fusion.control("fault", *parse_json(R"({"where":"addin","command":"/status","kind":"refuse","times":9})"));
+  EXPECT_EQ(save_prompt_sentinel(context).why, "unattributed save prompt - strike 1 of 2 before Escape");
+  EXPECT_EQ(save_prompt_sentinel(context).why, "escaped unattributed prompt (Cancel) after 2 sightings");
+  EXPECT_EQ(fusion.dialog_answers(), "save_changes: closed\n");
+}
+
+TEST(fusion_assert_dismiss, ClicksOkAndRemembersTheMessage) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  EXPECT_FALSE(fusion_assert_dismiss(context));
+  const double before = now_secs();
+  fusion.shows_dialog("fusion_unexpected_condition");
+  const std::string message = "Fusion Electronics has detected an unexpected condition: pusher.cpp(2114), inLocator";
+  EXPECT_EQ(fusion_assert_dismiss(context), message);
+  EXPECT_EQ(fusion.dialog_answers(), "fusion_unexpected_condition: OK\n");
+  EXPECT_EQ(fusion_asserts_since(context, before), std::vector<std::string>{message});
+  EXPECT_TRUE(fusion_asserts_since(context, now_secs() + 1).empty());
+}
+
+TEST(DialogWatch, FreesACommandThatOpensDocuments) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  fusion.shows_dialog("fusion_unexpected_condition");
+  EXPECT_TRUE(
+      context.addin("execute_text_command", Json::object({{"command", "TextCommands.List"}}))["success"].is_true());
+  EXPECT_EQ(fusion.dialog_answers(), "fusion_unexpected_condition: OK\n");
+}
