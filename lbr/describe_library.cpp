@@ -21,13 +21,6 @@ constexpr std::string_view lbr_mpn_attr_names[] = {"MPN", "MANUFACTURER_PART_NUM
 /// The 3D bodies of each footprint, by its name.
 using Bodies = std::map<std::string, Json>;
 
-const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
-
-Json attr_or_null(const LbrElement& element, std::string_view key) {
-  const std::string* value = lbr_attr(element.attributes, key);
-  return value ? Json(*value) : Json();
-}
-
 std::string_view before(std::string_view text, char separator) { return text.substr(0, text.find(separator)); }
 
 Bodies read_bodies(const LbrElement& library) {
@@ -35,7 +28,8 @@ Bodies read_bodies(const LbrElement& library) {
   for (const LbrElement& package3d : lbr_contents(library, "packages3d")) {
     if (package3d.tag != "package3d") continue;
     const char* urn = lbr_attr(package3d.attributes, "urn") ? "urn" : "wip_urn";
-    const Json body = Json::object({{"name", attr_or_null(package3d, "name")}, {"urn", attr_or_null(package3d, urn)}});
+    const Json body = Json::object(
+        {{"name", lbr_attr_json(package3d.attributes, "name")}, {"urn", lbr_attr_json(package3d.attributes, urn)}});
     for (const LbrElement& instance : lbr_contents(package3d, "packageinstances"))
       if (const std::string* footprint = lbr_attr(instance.attributes, "name")) bodies[*footprint].push_back(body);
   }
@@ -55,7 +49,7 @@ Json describe_pad(const LbrElement& element) {
   const bool is_hole = element.tag == "hole";
   if (!is_hole && element.tag != "smd" && element.tag != "pad") return {};
 
-  Json pad = Json::object({{"number", is_hole ? "" : name_of(element)}, {"x", number("x")}, {"y", number("y")}});
+  Json pad = Json::object({{"number", is_hole ? "" : lbr_name(element)}, {"x", number("x")}, {"y", number("y")}});
   if (element.tag == "smd") {
     const bool is_turned = is_turned_a_quarter(element);
     pad.set("w", number(is_turned ? "dy" : "dx"));
@@ -94,9 +88,9 @@ Json describe_footprint(const LbrElement& package, const Bodies& bodies) {
     if (layer == kCourtyardLayer) add_points(child, courtyard);
     if (layer == kSilkLayer) ++silk;
   }
-  const auto own_bodies = bodies.find(name_of(package));
+  const auto own_bodies = bodies.find(lbr_name(package));
   const LbrElement* description = lbr_find_child(package.children, "description");
-  return Json::object({{"name", name_of(package)},
+  return Json::object({{"name", lbr_name(package)},
                        {"pads", std::move(pads)},
                        {"courtyard", std::move(courtyard)},
                        {"silk", silk > 0 ? Json::array({static_cast<double>(silk)}) : Json::array()},
@@ -111,12 +105,12 @@ Json pins_from_connects(const LbrElement& device) {
   for (const LbrElement& connect : lbr_contents(device, "connects")) {
     if (connect.tag != "connect") continue;
     for (const std::string& pad : split_words(lbr_attr_text(connect.attributes, "pad")))
-      pins.push_back(pin(before(pad, '@'), attr_or_null(connect, "pin")));
+      pins.push_back(pin(before(pad, '@'), lbr_attr_json(connect.attributes, "pin")));
   }
   return pins;
 }
 
-/// "8:P.V+;1:G$1.OUT", see kPinmapAttribute.
+/// Unlike `lbr_existing_pinmap` it takes an item without a gate, such as "1:A".
 Json pins_from_pin_map(std::string_view pin_map) {
   Json pins = Json::array();
   for (const std::string& item : split(pin_map, ";")) {
@@ -136,7 +130,8 @@ Json pins_from_symbols(const LbrElement& deviceset, const LbrElement& library) {
     if (!name) continue;
     const LbrElement* symbol = lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name);
     if (!symbol) continue;
-    for (const LbrElement& each : lbr_children(*symbol, "pin")) pins.push_back(pin("", attr_or_null(each, "name")));
+    for (const LbrElement& each : lbr_children(*symbol, "pin"))
+      pins.push_back(pin("", lbr_attr_json(each.attributes, "name")));
   }
   return pins;
 }
@@ -161,15 +156,15 @@ Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool
   std::string pin_map, part_number;
   for (const LbrElement* attribute : attributes_below(device)) {
     const std::string& value = lbr_attr_text(attribute->attributes, "value");
-    if (name_of(*attribute) == kPinmapAttribute) pin_map = value;
+    if (lbr_name(*attribute) == kPinmapAttribute) pin_map = value;
     const bool names_part =
-        std::ranges::find(lbr_mpn_attr_names, upper(name_of(*attribute))) != std::end(lbr_mpn_attr_names);
+        std::ranges::find(lbr_mpn_attr_names, upper(lbr_name(*attribute))) != std::end(lbr_mpn_attr_names);
     if (names_part && !trim(value).empty()) part_number = value;
   }
   Json pins = pins_from_connects(device);
   if (pins.empty()) pins = pin_map.empty() ? pins_from_symbols(deviceset, library) : pins_from_pin_map(pin_map);
 
-  return Json::object({{"name", name_of(deviceset) + (is_only_device ? "" : name_of(device))},
+  return Json::object({{"name", lbr_name(deviceset) + (is_only_device ? "" : lbr_name(device))},
                        {"pins", std::move(pins)},
                        {"footprint", lbr_attr_text(device.attributes, "package")},
                        {"partNumber", part_number}});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/json.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
@@ -70,6 +71,13 @@ const std::string& lbr_attr_text(const LbrAttributes& attributes, std::string_vi
   const std::string* value = lbr_attr(attributes, key);
   return value ? *value : kEmpty;
 }
+
+Json lbr_attr_json(const LbrAttributes& attributes, std::string_view key) {
+  const std::string* value = lbr_attr(attributes, key);
+  return value ? Json(*value) : Json();
+}
+
+const std::string& lbr_name(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
 
 double lbr_attr_f64(const LbrAttributes& attributes, std::string_view key) {
   const std::string* value = lbr_attr(attributes, key);

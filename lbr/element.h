@@ -11,6 +11,8 @@
 #include <utility>
 #include <vector>
 
+class Json;
+
 namespace lbr {
 
 struct LbrElement;
@@ -40,6 +42,10 @@ inline LbrElement lbr_element_clone(const LbrElement& element) { return element;
 const std::string* lbr_attr(const LbrAttributes& attributes, std::string_view key);
 /// The same for those who don't tell an absent attribute from an empty one.
 const std::string& lbr_attr_text(const LbrAttributes& attributes, std::string_view key);
+/// The same for answers: null when there is no such attribute.
+Json lbr_attr_json(const LbrAttributes& attributes, std::string_view key);
+/// The `name` attribute; empty when there is none.
+const std::string& lbr_name(const LbrElement& element);
 /// 0 when the attribute is absent or isn't a number.
 double lbr_attr_f64(const LbrAttributes& attributes, std::string_view key);
 /// An existing attribute keeps its place.

@@ -91,7 +91,7 @@ class Splitter {
   }
 
   void split_component(const LbrElement& deviceset) {
-    const std::string& name = lbr_attr_text(deviceset.attributes, "name");
+    const std::string& name = lbr_name(deviceset);
     const std::vector<std::string> symbols = values_used(lbr_contents(deviceset, "gates"), "gate", "symbol");
     const std::vector<std::string> packages = values_used(lbr_contents(deviceset, "devices"), "device", "package");
     const std::string stem = free_stem(name.empty() ? "part" : lbr_safe_name(name));

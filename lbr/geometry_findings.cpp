@@ -29,11 +29,6 @@ struct PadBox {
   double min_x, min_y, max_x, max_y;
 };
 
-Json name_or_null(const LbrElement& element) {
-  const std::string* name = lbr_attr(element.attributes, "name");
-  return name ? Json(*name) : Json();
-}
-
 LbrFinding finding(std::string_view code, std::string_view subject, const Json& name, std::string_view detail) {
   return Json::object({{"code", code}, {std::string(subject), name}, {"detail", detail}});
 }
@@ -50,11 +45,11 @@ void check_stacked_pins(const LbrElement& symbol, std::vector<LbrFinding>& findi
     const double x = round_to(lbr_attr_f64(pin.attributes, "x"), 3);
     const double y = round_to(lbr_attr_f64(pin.attributes, "y"), 3);
     if (std::isnan(x) || std::isnan(y)) continue;
-    const std::string& name = lbr_attr_text(pin.attributes, "name");
+    const std::string& name = lbr_name(pin);
     const auto [place, is_free] = names.try_emplace({x, y}, name);
     if (is_free) continue;
     findings.push_back(
-        finding("symbol_pins_stacked", "symbol", name_or_null(symbol),
+        finding("symbol_pins_stacked", "symbol", lbr_attr_json(symbol.attributes, "name"),
                 fill("pins {} and {} sit at the same point ({}, {}); one hides the other",
                      {py_str_literal(place->second), py_str_literal(name), lbr_float_text(x), lbr_float_text(y)})));
     place->second = name;
@@ -67,7 +62,7 @@ void check_body(const LbrElement& symbol, std::vector<LbrFinding>& findings) {
   };
   if (std::ranges::any_of(symbol.children, is_body)) return;
   if (std::ranges::count(symbol.children, "pin", &LbrElement::tag) > kMaxPinsWithoutBody) return;
-  findings.push_back(finding("symbol_no_body", "symbol", name_or_null(symbol),
+  findings.push_back(finding("symbol_no_body", "symbol", lbr_attr_json(symbol.attributes, "name"),
                              "symbol has pins but no body graphics (the converter dropped them)"));
 }
 
@@ -82,7 +77,7 @@ PadBox pad_box(const LbrElement& pad) {
   const std::string& rotation = lbr_attr_text(pad.attributes, "rot");
   if (contains(rotation, "R90") || contains(rotation, "R270")) std::swap(width, height);
 
-  const std::string& name = lbr_attr_text(pad.attributes, "name");
+  const std::string& name = lbr_name(pad);
   const double x = number("x");
   const double y = number("y");
   return {name,          ascii_upper(trim(name.substr(0, name.find('@')))),
@@ -101,7 +96,7 @@ void check_pads(const LbrElement& package, std::vector<LbrFinding>& findings) {
   for (const char* tag : {"smd", "pad"})
     for (const LbrElement& pad : lbr_children(package, tag)) pads.push_back(pad_box(pad));
 
-  const Json package_name = name_or_null(package);
+  const Json package_name = lbr_attr_json(package.attributes, "name");
   std::map<std::string, int> joins;  // of pads on one net, by base name
   for (auto a = pads.begin(); a != pads.end(); ++a) {
     for (auto b = a + 1; b != pads.end(); ++b) {
@@ -139,7 +134,7 @@ void check_names(const LbrElement& deviceset, std::vector<LbrFinding>& findings)
       "(?i)^(inductor|resistor|capacitor|unpolarized capacitor|polarized capacitor|light emitting diode|led|diode|"
       "generic connector.*|four pin crystal.*|crystal)$");
 
-  const std::string& name = lbr_attr_text(deviceset.attributes, "name");
+  const std::string& name = lbr_name(deviceset);
   if (RE2::FullMatch(name, kClassName)) {
     findings.push_back(
         finding("generic_deviceset_name", "deviceset", name,

@@ -11,11 +11,9 @@ namespace {
 
 using AttributeMap = std::map<std::string, std::string>;
 
-const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
-
 /// An attribute without a name or value neither counts nor hides an inherited one.
 void read_pair(const LbrElement& element, AttributeMap& attributes) {
-  const std::string name = upper(name_of(element));
+  const std::string name = upper(lbr_name(element));
   const std::string_view value = trim(lbr_attr_text(element.attributes, "value"));
   if (!name.empty() && !value.empty()) attributes[name] = value;
 }
@@ -26,7 +24,7 @@ void read_values(const LbrElement& parent, AttributeMap& attributes) {
 }
 
 const LbrElement* first_named(const std::vector<const LbrElement*>& elements, std::string_view name) {
-  const auto found = std::ranges::find_if(elements, [&](const LbrElement* each) { return name_of(*each) == name; });
+  const auto found = std::ranges::find_if(elements, [&](const LbrElement* each) { return lbr_name(*each) == name; });
   return found == elements.end() ? nullptr : *found;
 }
 
@@ -50,11 +48,11 @@ void add_variants(const LbrElement& device, AttributeMap inherited, LbrPartsDevi
   const std::vector<const LbrElement*> technologies = lbr_find_all_deep(device, "technology");
 
   std::vector<std::string> names;
-  for (const LbrElement* each : technologies.empty() ? sets : technologies) names.push_back(name_of(*each));
+  for (const LbrElement* each : technologies.empty() ? sets : technologies) names.push_back(lbr_name(*each));
   if (names.empty()) names.emplace_back();
 
   for (const std::string& name : names) {
-    LbrVariant variant{name_of(device), name, {}, lbr_attr_text(device.attributes, "package"), inherited, {}};
+    LbrVariant variant{lbr_name(device), name, {}, lbr_attr_text(device.attributes, "package"), inherited, {}};
     variant.full_name = deviceset.name + variant.device + name;
     if (const LbrElement* set = first_named(sets, name))
       for (const LbrElement& value : lbr_children(*set, "att_value")) read_pair(value, variant.attributes);
@@ -67,7 +65,7 @@ void add_variants(const LbrElement& device, AttributeMap inherited, LbrPartsDevi
 }
 
 LbrPartsDeviceset read_deviceset(const LbrElement& element) {
-  LbrPartsDeviceset deviceset{name_of(element), {}, {}};
+  LbrPartsDeviceset deviceset{lbr_name(element), {}, {}};
   if (const LbrElement* description = lbr_find_child(element.children, "description"))
     deviceset.description = trim(description->text);
   AttributeMap inherited;

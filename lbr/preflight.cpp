@@ -78,8 +78,7 @@ void note_duplicate_pads(const LbrElement& package, std::vector<std::string>& no
     }
   }
   for (const auto& [name, count] : counts)
-    if (count > 1)
-      notes.push_back(fill("{}/{} x{}", {lbr_attr_text(package.attributes, "name"), name, std::to_string(count)}));
+    if (count > 1) notes.push_back(fill("{}/{} x{}", {lbr_name(package), name, std::to_string(count)}));
 }
 
 void check_pads(const std::vector<const LbrElement*>& packages, LbrPreflightReport& report) {
