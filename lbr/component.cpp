@@ -20,7 +20,7 @@ void read_connects(const LbrElement& device, std::vector<LbrPinmapEntry>& pinmap
 
 void read_pinmap_attributes(const LbrElement& device, std::vector<LbrPinmapEntry>& pinmap) {
   for (const LbrElement* attribute : lbr_find_all_deep(device, "attribute")) {
-    if (lbr_attr_text(attribute->attributes, "name") != kPinmapAttribute) continue;
+    if (lbr_name(*attribute) != kPinmapAttribute) continue;
     for (const std::string& item : split(lbr_attr_text(attribute->attributes, "value"), ";")) {
       const std::size_t colon = item.find(':');
       const std::size_t point = colon == std::string::npos ? colon : item.find('.', colon);

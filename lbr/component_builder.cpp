@@ -13,8 +13,6 @@ namespace {
 
 using Parameters = std::vector<std::pair<std::string, std::string>>;
 
-const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
-
 /// "3" for the pads 3, 3@2 and 3@3, which share a number.
 std::string base_name(const std::string& pad) { return pad.substr(0, pad.find('@')); }
 
@@ -60,8 +58,8 @@ LbrElement& device_for_package(LbrElement& devices, const std::string& package) 
 
 void join_to_package(LbrElement& component, const LbrElement& package) {
   LbrElement connects = lbr_build_connects(component, package);
-  LbrElement& device = device_for_package(child_elem(component, "devices"), name_of(package));
-  lbr_element_set(device, "package", name_of(package));
+  LbrElement& device = device_for_package(child_elem(component, "devices"), lbr_name(package));
+  lbr_element_set(device, "package", lbr_name(package));
   std::erase_if(device.children, [](const LbrElement& child) { return child.tag == "connects"; });
   device.children.push_front(std::move(connects));
 }
@@ -107,13 +105,14 @@ std::vector<std::string> lbr_pad_names(const LbrElement& package) {
 
 LbrElement lbr_build_connects(const LbrElement& component, const LbrElement& package) {
   std::map<std::pair<std::string, std::string>, std::vector<std::string>> numbers_by_pin;
-  for (const LbrPinmapEntry& entry : lbr_pinmap_for(component, name_of(package))) {
+  for (const LbrPinmapEntry& entry : lbr_pinmap_for(component, lbr_name(package))) {
     std::vector<std::string>& numbers = numbers_by_pin[{entry.gate, entry.pin}];
     const std::string number = base_name(entry.pad);
     if (std::ranges::find(numbers, number) == numbers.end()) numbers.push_back(number);
   }
   if (numbers_by_pin.empty())
-    throw LbrError::refused(fill("{} has no pin numbers to join to {}'s pads", {name_of(component), name_of(package)}));
+    throw LbrError::refused(
+        fill("{} has no pin numbers to join to {}'s pads", {lbr_name(component), lbr_name(package)}));
 
   const std::vector<std::string> pads = lbr_pad_names(package);
   LbrElement connects = lbr_element_new("connects");
@@ -126,7 +125,7 @@ LbrElement lbr_build_connects(const LbrElement& component, const LbrElement& pac
     connects.children.push_back(
         lbr_element_with_attrs("connect", {{"gate", pin.first}, {"pin", pin.second}, {"pad", join(joined, " ")}}));
   }
-  if (!missing.empty()) throw LbrError::refused(fill("{} has no pad {}", {name_of(package), join(missing, ", ")}));
+  if (!missing.empty()) throw LbrError::refused(fill("{} has no pad {}", {lbr_name(package), join(missing, ", ")}));
   return connects;
 }
 
@@ -144,9 +143,9 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   Parameters params = read_params(request.params);
   if (request.comment) params.emplace_back("COMMENT", *request.comment);
   const std::size_t params_set = set_params(component, params);
-  return Json::object({{"component", name_of(component)},
+  return Json::object({{"component", lbr_name(component)},
                        {"paramsSet", params_set},
-                       {"footprint", joins ? Json(name_of(*package)) : Json()}});
+                       {"footprint", joins ? Json(lbr_name(*package)) : Json()}});
 }
 
 }  // namespace lbr

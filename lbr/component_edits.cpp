@@ -15,8 +15,6 @@ namespace lbr {
 
 namespace {
 
-const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
-
 LbrError already_exists(std::string_view name) { return LbrError::refused(fill("symbol {} already exists", {name})); }
 
 /// The pins that devices of the component join to pads, on that gate.
@@ -40,7 +38,7 @@ class SymbolCopies {
     const std::string old_name = lbr_attr_text(gate.attributes, "symbol");
     const LbrElement* symbol = lbr_find_named(symbols_, "symbol", old_name);
     if (!symbol) return 0;
-    if (!new_names_.contains(old_name)) new_names_[old_name] = copy(*symbol, used_pins(component, name_of(gate)));
+    if (!new_names_.contains(old_name)) new_names_[old_name] = copy(*symbol, used_pins(component, lbr_name(gate)));
     lbr_element_set(gate, "symbol", new_names_[old_name]);
     return std::ranges::count_if(symbol->children, [](const LbrElement& child) { return child.tag != "description"; });
   }
@@ -48,7 +46,7 @@ class SymbolCopies {
  private:
   /// Answers the copy's name, or that of a symbol which is already there and has the pins.
   std::string copy(const LbrElement& symbol, const std::set<std::string>& pins) {
-    const std::string& old_name = name_of(symbol);
+    const std::string& old_name = lbr_name(symbol);
     const std::string name =
         old_name.starts_with(from_) ? to_ + old_name.substr(from_.size()) : fill("{}_{}", {to_, old_name});
     const LbrElement* existing = lbr_find_named(symbols_, "symbol", name);
@@ -56,7 +54,7 @@ class SymbolCopies {
                         return lbr_find_named(existing->children, "pin", pin) != nullptr;
                       });
     if (fits) return name;
-    return name_of(symbols_.emplace_back(lbr_local_copy(symbol, lbr_free_name(symbols_, "symbol", name))));
+    return lbr_name(symbols_.emplace_back(lbr_local_copy(symbol, lbr_free_name(symbols_, "symbol", name))));
   }
 
   LbrElements& symbols_;
@@ -75,35 +73,35 @@ Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_vi
   if (lbr_find_named_ci(components, "deviceset", to)) throw already_exists(to);
 
   LbrElement copy = lbr_local_copy(source, to);
-  SymbolCopies symbols(lbr_container_elem(library, "symbols").children, name_of(source), to);
+  SymbolCopies symbols(lbr_container_elem(library, "symbols").children, lbr_name(source), to);
   std::ptrdiff_t primitives = 0;
   if (LbrElement* gates = lbr_find_child(copy.children, "gates"))
     for (LbrElement& gate : lbr_children(*gates, "gate")) primitives += symbols.redirect(gate, source);
   components.push_back(std::move(copy));
-  return Json::object({{"from", name_of(source)}, {"to", to}, {"primitives", primitives}, {"displayModeCount", 1}});
+  return Json::object({{"from", lbr_name(source)}, {"to", to}, {"primitives", primitives}, {"displayModeCount", 1}});
 }
 
 Json lbr_rename_component(LbrElement& root, std::string_view from, std::string_view to) {
   LbrElements& components = lbr_container_elem(lbr_library_elem(root), "devicesets").children;
-  const std::string old_name = name_of(lbr_find_component(root, from));
+  const std::string old_name = lbr_name(lbr_find_component(root, from));
   if (to.empty()) throw LbrError::refused("to is required (the component's new name)");
   for (const LbrElement& component : components)
-    if (component.tag == "deviceset" && name_of(component) != old_name && ascii_iequals(name_of(component), to))
+    if (component.tag == "deviceset" && lbr_name(component) != old_name && ascii_iequals(lbr_name(component), to))
       throw already_exists(to);
   for (LbrElement& component : components)
-    if (component.tag == "deviceset" && name_of(component) == old_name) lbr_element_set(component, "name", to);
+    if (component.tag == "deviceset" && lbr_name(component) == old_name) lbr_element_set(component, "name", to);
   return Json::object({{"renamed", to}, {"from", old_name}});
 }
 
 Json lbr_remove_component(LbrElement& root, std::string_view name) {
   LbrElement& library = lbr_library_elem(root);
   LbrElements& components = lbr_container_elem(library, "devicesets").children;
-  const std::string stored = name_of(lbr_find_component(root, name));
+  const std::string stored = lbr_name(lbr_find_component(root, name));
 
   std::vector<std::string> symbols;
   std::set<std::string> drawn_by_others;
   for (const LbrElement& component : components) {
-    const bool is_removed = name_of(component) == stored;
+    const bool is_removed = lbr_name(component) == stored;
     for (const LbrElement& gate : lbr_contents(component, "gates")) {
       const std::string* symbol = lbr_attr(gate.attributes, "symbol");
       if (!symbol) continue;
@@ -116,9 +114,10 @@ Json lbr_remove_component(LbrElement& root, std::string_view name) {
   }
   std::erase_if(symbols, [&](const std::string& symbol) { return drawn_by_others.contains(symbol); });
 
-  std::erase_if(components, [&](const LbrElement& each) { return each.tag == "deviceset" && name_of(each) == stored; });
+  std::erase_if(components,
+                [&](const LbrElement& each) { return each.tag == "deviceset" && lbr_name(each) == stored; });
   std::erase_if(lbr_container_elem(library, "symbols").children, [&](const LbrElement& each) {
-    return each.tag == "symbol" && std::ranges::find(symbols, name_of(each)) != symbols.end();
+    return each.tag == "symbol" && std::ranges::find(symbols, lbr_name(each)) != symbols.end();
   });
   return Json::object({{"removed", stored}, {"symbolsRemoved", symbols}});
 }

@@ -12,7 +12,6 @@ namespace lbr {
 
 namespace {
 
-const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
 const std::string& package_of(const LbrElement& device) { return lbr_attr_text(device.attributes, "package"); }
 
 const LbrElement* find_package(const LbrElement& root, std::string_view name) {
@@ -61,7 +60,7 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
   if (!package) throw LbrError::refused(fill("no footprint {} in this library", {footprint}));
   LbrElement& component = lbr_find_component(root, component_name);
 
-  LbrElement device = lbr_element_with_attrs("device", {{"name", ""}, {"package", name_of(*package)}});
+  LbrElement device = lbr_element_with_attrs("device", {{"name", ""}, {"package", lbr_name(*package)}});
   device.children.push_back(lbr_build_connects(component, *package));
   const std::ptrdiff_t removed = count_models(component);
   LbrElement* devices = lbr_find_child(component.children, "devices");
@@ -69,7 +68,7 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
   device.children.push_back(kept_technologies(*devices));
   std::erase_if(devices->children, [](const LbrElement& child) { return child.tag == "device"; });
   devices->children.push_back(std::move(device));
-  return Json::object({{"component", name_of(component)}, {"footprint", name_of(*package)}, {"removed", removed}});
+  return Json::object({{"component", lbr_name(component)}, {"footprint", lbr_name(*package)}, {"removed", removed}});
 }
 
 Json lbr_add_models(LbrElement& root, std::string_view component_name, const std::vector<LbrModel>& models,
@@ -77,7 +76,7 @@ Json lbr_add_models(LbrElement& root, std::string_view component_name, const std
   if (models.empty()) throw LbrError::refused("models [{name, pcblib?}] is required");
   for (const LbrModel& model : models) ensure_package(root, model);
   LbrElement& component = lbr_find_component(root, component_name);
-  const std::string stored_name = name_of(component);
+  const std::string stored_name = lbr_name(component);
   std::vector<std::string> added, already_attached;
   for (const LbrModel& model : models) {
     const bool is_attached = has_model(component, model.name);

@@ -16,11 +16,6 @@ namespace lbr {
 
 namespace {
 
-Json attr_or_null(const LbrElement& element, std::string_view key) {
-  const std::string* value = lbr_attr(element.attributes, key);
-  return value ? Json(*value) : Json();
-}
-
 const LbrElement& find_component(const LbrElement& library, std::string_view name) {
   const LbrElements& components = lbr_contents(library, "devicesets");
   if (const LbrElement* component = lbr_find_named_ci(components, "deviceset", name)) return *component;
@@ -51,11 +46,11 @@ Json read_pins(const LbrElement& library, const LbrElement& component) {
     const LbrElement* symbol = name ? lbr_find_named(lbr_contents(library, "symbols"), "symbol", *name) : nullptr;
     if (!symbol) continue;
     for (const LbrElement& pin : lbr_children(*symbol, "pin")) {
-      const std::string& pin_name = lbr_attr_text(pin.attributes, "name");
-      pins.push_back(Json::object({{"des", joined_pads(pinmap, lbr_attr_text(gate.attributes, "name"), pin_name)},
+      const std::string& pin_name = lbr_name(pin);
+      pins.push_back(Json::object({{"des", joined_pads(pinmap, lbr_name(gate), pin_name)},
                                    {"name", pin_name.substr(0, pin_name.find('@'))},
                                    {"pin", pin_name},
-                                   {"gate", attr_or_null(gate, "name")},
+                                   {"gate", lbr_attr_json(gate.attributes, "name")},
                                    {"electrical", electrical_code(pin)},
                                    {"hidden", lbr_attr_text(pin.attributes, "visible") == "off"}}));
     }
@@ -125,7 +120,7 @@ Json lbr_read_component(const LbrElement& root, std::string_view name) {
   Json models = read_models(component, nullptr);
   bool is_current = true;
   models.for_each_value([&](Json& model) { model.set("isCurrent", std::exchange(is_current, false)); });
-  return Json::object({{"libref", attr_or_null(component, "name")},
+  return Json::object({{"libref", lbr_attr_json(component.attributes, "name")},
                        {"description", description ? trim(description->text) : ""},
                        {"displayModeCount", 1},
                        {"parts", std::ranges::count(lbr_contents(component, "gates"), "gate", &LbrElement::tag)},
@@ -133,7 +128,7 @@ Json lbr_read_component(const LbrElement& root, std::string_view name) {
                        {"pins", pins},
                        {"params", read_params(component)},
                        {"models", models},
-                       {"prefix", attr_or_null(component, "prefix")}});
+                       {"prefix", lbr_attr_json(component.attributes, "prefix")}});
 }
 
 Json lbr_component_prims(const LbrElement& root, std::string_view name) {

@@ -58,7 +58,7 @@ LbrElement make_package(std::string_view name, const Json& description) {
 /// Throws LbrError when the library has a footprint of that name in any ASCII case.
 void add_package(LbrElement& root, LbrElement package) {
   LbrElements& packages = lbr_container_elem(lbr_library_elem(root), "packages").children;
-  const std::string& name = lbr_attr_text(package.attributes, "name");
+  const std::string& name = lbr_name(package);
   if (lbr_find_named_ci(packages, "package", name))
     throw LbrError::refused(
         fill("footprint {} already exists (rename_footprint, remove_footprint, or another name)", {name}));

@@ -13,7 +13,7 @@ namespace lbr {
 
 namespace {
 
-const std::string& number_of(const LbrElement& pad) { return lbr_attr_text(pad.attributes, "name"); }
+const std::string& number_of(const LbrElement& pad) { return lbr_name(pad); }
 
 std::vector<LbrElement*> pads_of(LbrElement& package) {
   std::vector<LbrElement*> pads;
@@ -250,11 +250,6 @@ LbrElement& find_package(LbrElement& root, std::string_view name) {
   return *package;
 }
 
-Json attr_or_null(const LbrElement& element, std::string_view key) {
-  const std::string* value = lbr_attr(element.attributes, key);
-  return value ? Json(*value) : Json();
-}
-
 void follow_in_connects(LbrElement& connects, const LbrRenames& renames, const std::vector<std::string>& deleted,
                         Json& dropped) {
   const auto pads_of_connect = [](const LbrElement& connect) {
@@ -266,7 +261,8 @@ void follow_in_connects(LbrElement& connects, const LbrRenames& renames, const s
                         return std::ranges::find(deleted, pad) != deleted.end();
                       });
     if (drop)
-      dropped.push_back(Json::object({{"pin", attr_or_null(connect, "pin")}, {"pad", attr_or_null(connect, "pad")}}));
+      dropped.push_back(Json::object(
+          {{"pin", lbr_attr_json(connect.attributes, "pin")}, {"pad", lbr_attr_json(connect.attributes, "pad")}}));
     return drop;
   });
   for (LbrElement& connect : connects.children) {

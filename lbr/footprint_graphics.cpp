@@ -96,7 +96,7 @@ void edit_layer(LbrElement& package, const Json& entry, const std::string& layer
 LbrLayerPairs lbr_layer_pairs(const LbrElement& element) {
   LbrLayerPairs pairs;
   for (const LbrElement* layer : lbr_find_all_deep(element, "layer"))
-    pairs.emplace_back(lbr_attr_text(layer->attributes, "number"), lbr_attr_text(layer->attributes, "name"));
+    pairs.emplace_back(lbr_attr_text(layer->attributes, "number"), lbr_name(*layer));
   return pairs;
 }
 

@@ -19,7 +19,7 @@ class LayerNames {
  public:
   explicit LayerNames(const LbrElement& root) {
     for (const LbrElement* layer : lbr_find_all_deep(root, "layer"))
-      names_[lbr_attr_text(layer->attributes, "number")] = lbr_attr_text(layer->attributes, "name");
+      names_[lbr_attr_text(layer->attributes, "number")] = lbr_name(*layer);
   }
   const std::string& operator[](const std::string& number) const {
     const auto found = names_.find(number);
@@ -159,7 +159,7 @@ class PackageReader {
       used_layers_.insert(layer_names_[layer]);
     }
     return pads_.push_back(Json::object({
-        {"number", lbr_attr_text(pad.attributes, "name")},
+        {"number", lbr_name(pad)},
         {"type", copper.type},
         {"shape", copper.shape},
         {"at", Json::array({lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")})},
@@ -232,7 +232,7 @@ Json lbr_package3d_models(const std::vector<const LbrElement*>& libraries, const
       if (!has_instance(*package3d, *name)) continue;
       const std::string& urn = lbr_attr_text(package3d->attributes, "urn");
       models.push_back(Json::object({
-          {"name", lbr_attr_text(package3d->attributes, "name")},
+          {"name", lbr_name(*package3d)},
           {"urn", urn.empty() ? lbr_attr_text(package3d->attributes, "wip_urn") : urn},
           {"type", lbr_attr_text(package3d->attributes, "type")},
           {"path", nullptr},
@@ -257,7 +257,7 @@ Json lbr_read_footprint(const LbrElement& root, const std::optional<std::string>
   const LbrElement* description = lbr_find_child(package.children, "description");
   const std::string* modified = lbr_attr(package.attributes, "locally_modified");
   return Json::object({
-      {"name", lbr_attr_text(package.attributes, "name")},
+      {"name", lbr_name(package)},
       {"library", lbr_attr_text(footprint.library->attributes, "name")},
       {"description", description ? trim(description->text) : ""},
       {"pads", reader.pads()},

@@ -100,8 +100,8 @@ LbrElement make_connects(const std::vector<LbrPinmapEntry>& pinmap, const LbrEle
         lbr_element_with_attrs("connect", {{"gate", entry.gate}, {"pin", entry.pin}, {"pad", join(joined, " ")}}));
   }
   if (!missing.empty())
-    throw LbrError::refused(fill("pins with no pad of that number on {}: {}",
-                                 {lbr_attr_text(package.attributes, "name"), join(missing, ", ")}));
+    throw LbrError::refused(
+        fill("pins with no pad of that number on {}: {}", {lbr_name(package), join(missing, ", ")}));
   return connects;
 }
 
@@ -112,7 +112,7 @@ LbrElement make_device(const std::vector<LbrPinmapEntry>& pinmap, const LbrEleme
     device.children.push_back(lbr_new_technologies(pinmap));
     return device;
   }
-  lbr_element_set(device, "package", lbr_attr_text(package->attributes, "name"));
+  lbr_element_set(device, "package", lbr_name(*package));
   device.children.push_back(make_connects(pinmap, *package));
   device.children.push_back(lbr_new_technologies());
   return device;
@@ -164,7 +164,7 @@ void import_symbol(LbrElement& root, const std::string& spec_text, const Json& a
   const bool replaced = remove_component(library, spec.name);
   build_component(library, spec, package);
 
-  if (package) report.set("footprint", lbr_attr_text(package->attributes, "name"));
+  if (package) report.set("footprint", lbr_name(*package));
   report.set("symbol", spec.name);
   report.member("steps").push_back(Json::object({{"build_symbol", spec.name},
                                                  {"pins", spec.pins.size()},

@@ -14,7 +14,7 @@ namespace {
 std::string stored_name(const LbrElement& packages, std::string_view name) {
   const LbrElement* package = lbr_find_named_ci(packages.children, "package", name);
   if (!package) throw LbrError::refused(fill("no footprint {}", {name}));
-  return lbr_attr_text(package->attributes, "name");
+  return lbr_name(*package);
 }
 
 }  // namespace
@@ -41,7 +41,7 @@ Json lbr_rename_footprint(LbrElement& root, std::string_view from, std::string_v
     if (name != old_name && ascii_iequals(name, to)) throw LbrError::refused(fill("footprint {} already exists", {to}));
 
   for (LbrElement& package : lbr_children(packages, "package"))
-    if (lbr_attr_text(package.attributes, "name") == old_name) lbr_element_set(package, "name", to);
+    if (lbr_name(package) == old_name) lbr_element_set(package, "name", to);
   const std::size_t devices = lbr_rename_package_refs(library, old_name, to);
   return Json::object({{"renamed", to}, {"from", old_name}, {"devicesUpdated", devices}});
 }
@@ -55,9 +55,8 @@ Json lbr_remove_footprint(LbrElement& root, std::string_view name) {
   if (!users.empty())
     throw LbrError::refused(
         fill("footprint {} is used by {}: remove or relink those first", {stored, join(users, ", ")}));
-  packages.children.remove_if([&](const LbrElement& package) {
-    return package.tag == "package" && lbr_attr_text(package.attributes, "name") == stored;
-  });
+  packages.children.remove_if(
+      [&](const LbrElement& package) { return package.tag == "package" && lbr_name(package) == stored; });
   return Json::object({{"removed", stored}});
 }
 

@@ -14,8 +14,6 @@ namespace {
 
 constexpr double kRadiansPerDegree = 0.017453292519943295;
 
-const std::string& name_of(const LbrElement& element) { return lbr_attr_text(element.attributes, "name"); }
-
 /// In radians, from R90, MR90 or SR45.
 double read_turn(const std::string& rot) {
   const auto digits =
@@ -40,7 +38,7 @@ std::string free_pad_name(const LbrSmdLand* land, std::set<std::string>& taken) 
 void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vector<JoinedPad>& joined) {
   std::set<std::string> taken;
   for (const LbrElement& child : package.children)
-    if (child.tag == "pad" || child.tag == "smd") taken.insert(name_of(child));
+    if (child.tag == "pad" || child.tag == "smd") taken.insert(lbr_name(child));
   const std::vector<LbrSmdLand> lands = lbr_smd_geometry(package.children);
 
   for (LbrElement& hole : package.children) {
@@ -56,8 +54,8 @@ void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vect
     hole.attributes = std::move(attributes);
     hole.text.clear();
     hole.children.clear();
-    fixed.push_back(name_of(package) + ":" + name);
-    if (in_land) joined.push_back({name_of(package), land->name, name});
+    fixed.push_back(lbr_name(package) + ":" + name);
+    if (in_land) joined.push_back({lbr_name(package), land->name, name});
   }
 }
 
@@ -103,7 +101,7 @@ std::vector<LbrSmdLand> lbr_smd_geometry(const LbrElements& footprint) {
     const auto number = [&](std::string_view key) { return lbr_attr_f64(smd.attributes, key); };
     const double turn = read_turn(lbr_attr_text(smd.attributes, "rot"));
     const double along = std::abs(std::cos(turn)), across = std::abs(std::sin(turn));
-    lands.push_back({name_of(smd), number("x"), number("y"), along * number("dx") / 2 + across * number("dy") / 2,
+    lands.push_back({lbr_name(smd), number("x"), number("y"), along * number("dx") / 2 + across * number("dy") / 2,
                      along * number("dy") / 2 + across * number("dx") / 2});
   }
   return lands;
@@ -118,7 +116,7 @@ Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprin
   std::vector<std::string> fixed;
   std::vector<JoinedPad> joined;
   for (LbrElement& package : lbr_children(packages, "package"))
-    if (!only || name_of(package) == name_of(*only)) plate_holes(package, fixed, joined);
+    if (!only || lbr_name(package) == lbr_name(*only)) plate_holes(package, fixed, joined);
   for (LbrElement& component : lbr_children(lbr_container_elem(library, "devicesets"), "deviceset"))
     if (LbrElement* devices = lbr_find_child(component.children, "devices"))
       for (LbrElement& device : devices->children) join_connects(device, joined);
@@ -139,7 +137,7 @@ Json lbr_cleanup(LbrElement& root) {
   const auto remove = [&](LbrElement& container, std::string_view tag, const char* called, const auto& is_leftover) {
     container.children.remove_if([&](const LbrElement& element) {
       if (element.tag != tag || !is_leftover(element)) return false;
-      items.push_back(called + name_of(element));
+      items.push_back(called + lbr_name(element));
       return true;
     });
   };
@@ -149,10 +147,10 @@ Json lbr_cleanup(LbrElement& root) {
          [](const LbrElement& component) { return !lbr_has_child(lbr_contents(component, "devices"), "device"); });
   const std::set<std::string> symbols = names_used(devicesets, "gates", "symbol");
   remove(lbr_container_elem(library, "symbols"), "symbol", "symbol ",
-         [&](const LbrElement& symbol) { return draws_nothing(symbol) && !symbols.contains(name_of(symbol)); });
+         [&](const LbrElement& symbol) { return draws_nothing(symbol) && !symbols.contains(lbr_name(symbol)); });
   const std::set<std::string> packages = names_used(devicesets, "devices", "package");
   remove(lbr_container_elem(library, "packages"), "package", "footprint ",
-         [&](const LbrElement& package) { return draws_nothing(package) && !packages.contains(name_of(package)); });
+         [&](const LbrElement& package) { return draws_nothing(package) && !packages.contains(lbr_name(package)); });
   return Json::object({{"removed", items.size()}, {"items", items}});
 }
 
