@@ -33,7 +33,7 @@ def turned(point, degrees):
 
 @dataclass(frozen=True)
 class Placement:
-    """Where something stands: first mirrored in x, then turned, then moved."""
+    """Where something stands: first turned, then mirrored in x, then moved."""
 
     x: float = 0.0
     y: float = 0.0
@@ -52,17 +52,19 @@ class Placement:
         return cls(number(element, "x"), number(element, "y"), degrees, "M" in letters)
 
     def point(self, point):
-        x = -point[0] if self.mirrored else point[0]
-        x, y = turned((x, point[1]), self.degrees)
-        return (self.x + x, self.y + y)
+        x, y = turned(point, self.degrees)
+        return (self.x + (-x if self.mirrored else x), self.y + y)
 
-    def angle(self, degrees):
-        return self.degrees + (-degrees if self.mirrored else degrees)
+    @property
+    def turn(self):
+        """The angle at which a pad lies on the board: a mirrored one turns the other way."""
+        return -self.degrees if self.mirrored else self.degrees
 
     def placed(self, inner):
         """A placement inside of this one, seen from outside."""
         x, y = self.point((inner.x, inner.y))
-        return Placement(x, y, self.angle(inner.degrees), self.mirrored != inner.mirrored)
+        degrees = inner.degrees + (-self.degrees if inner.mirrored else self.degrees)
+        return Placement(x, y, degrees, self.mirrored != inner.mirrored)
 
 
 @dataclass(frozen=True)

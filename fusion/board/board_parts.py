@@ -154,7 +154,7 @@ class PadReader:
             "y": y,
             "sizeX": rounded(size[0]),
             "sizeY": rounded(size[1]),
-            "rotation": degrees_within_turn(place.degrees),
+            "rotation": degrees_within_turn(place.turn),
             "layer": layer,
             "drill": rounded(drill),
             "net": self._nets.get((part.ref, name), ""),

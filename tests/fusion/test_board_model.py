@@ -41,7 +41,7 @@ class Pads(unittest.TestCase):
             "": ([2, 1], 30, "F.Cu"),
             'x="10" y="5" rot="R90"': ([9, 7], 120, "F.Cu"),
             'x="10" y="5" rot="MR0"': ([8, 6], 330, "B.Cu"),
-            'x="10" y="5" rot="MR90"': ([9, 3], 60, "B.Cu"),
+            'x="10" y="5" rot="MR90"': ([11, 7], 240, "B.Cu"),
             'x="10" y="5" rot="SR180"': ([8, 4], 210, "F.Cu"),
         }
         for element, (at, rotation, layer) in cases.items():
@@ -179,7 +179,7 @@ class Companions(unittest.TestCase):
         self.assertEqual((part["name"]["x"], part["name"]["y"]), (5.2, 6.5), "as if aligned at its lower left")
         self.assertEqual(part["name"]["box"], [5.2, 6.5, 6.8, 7.5])
         below = board(package=text, element='x="5" y="5" rot="MR90"')["silk"]["components"][0]
-        self.assertEqual((below["name"]["side"], below["name"]["box"]), ("bottom", [2.5, 3.2, 3.5, 4.8]))
+        self.assertEqual((below["name"]["side"], below["name"]["box"]), ("bottom", [6.5, 5.2, 7.5, 6.8]))
         self.assertTrue(part["name"]["shown"])
         self.assertFalse(part["comment"]["shown"])
 
