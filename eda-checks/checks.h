@@ -7,5 +7,10 @@
 namespace eda {
 
 Json engine_board_report(const CheckInput& input);
+Json engine_check_clearance(const CheckInput& input);
+Json engine_check_orientation(const CheckInput& input);
+Json engine_find_space(const CheckInput& input);
+Json engine_height_check(const CheckInput& input);
+Json engine_placement_check(const CheckInput& input);
 
 }  // namespace eda

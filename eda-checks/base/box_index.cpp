@@ -69,4 +69,18 @@ std::vector<int> BoxIndex::near(const Box& area) const {
   return found;
 }
 
+bool BoxIndex::overlaps(const Box& area) const {
+  const auto overlaps_one_of = [&](const std::vector<int>& candidates) {
+    return std::any_of(candidates.begin(), candidates.end(), [&](int i) { return rects_overlap((*this)[i], area); });
+  };
+  if (overlaps_one_of(large_)) return true;
+  const Cells cells = cells_of(area);
+  for (int y = cells.y0; y <= cells.y1; ++y) {
+    for (int x = cells.x0; x <= cells.x1; ++x) {
+      if (overlaps_one_of(cell(x, y))) return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace eda

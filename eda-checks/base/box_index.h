@@ -14,6 +14,8 @@ class BoxIndex {
   /// The numbers of the boxes that overlap or touch `area`, in ascending order,
   /// so that a search finds things in the same order as a plain loop.
   std::vector<int> near(const Box& area) const;
+  /// Whether any box overlaps `area`; touching is not enough.
+  bool overlaps(const Box& area) const;
   const Box& operator[](int i) const { return boxes_[static_cast<std::size_t>(i)]; }
 
  private:

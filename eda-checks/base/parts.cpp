@@ -86,6 +86,21 @@ std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartB
   return by_ref;
 }
 
+std::vector<Box> pads_from_elsewhere(const BoardModel& board, bool bottom, NameId except) {
+  std::vector<bool> on_side(static_cast<std::size_t>(board.refs.size()));
+  for (const Component& component : board.components) {
+    if (component.ref > 0) on_side[static_cast<std::size_t>(component.ref)] = component.bottom == bottom;
+  }
+  std::vector<Box> pads;
+  for (const Pad& pad : board.pads) {
+    if (!is_through_pad(pad) && !pad_on_side(pad, bottom)) continue;
+    if (pad.ref > 0 && (pad.ref == except || on_side[static_cast<std::size_t>(pad.ref)])) continue;
+    const double width = max_number(pad.size_x, pad.drill), height = max_number(pad.size_y, pad.drill);
+    pads.push_back(joined(turned_rect_bounds(pad.at, width, height, pad.rotation), ring_bounds(pad.copper_points)));
+  }
+  return pads;
+}
+
 namespace {
 
 bool heights_meet(const PartBody& a, const PartBody& b) {

@@ -51,6 +51,11 @@ struct PartBox {
 /// For each designator that has pads, in byte order of the designators.
 std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartBody>& bodies);
 
+/// Where nothing can stand on this side although none of its parts is there: holes,
+/// and pads of parts on the other side (pins, edge contacts). Those of the part
+/// `except` don't count.
+std::vector<Box> pads_from_elsewhere(const BoardModel& board, bool bottom, NameId except = 0);
+
 /// Tells parts that are stacked on purpose (a test point under a raised module)
 /// from parts that collide. Groups pads and bodies once, for many pairs.
 class StackedParts {

@@ -19,6 +19,9 @@ inline Json json(std::string_view text) {
   return value.value_or(Json());
 }
 
+/// JSON text without its quotation marks: {ref:U1}
+inline std::string plain(const Json& value) { return replace_all(json_text(value), "\"", ""); }
+
 /// 2026-11-02 09:05:03 UTC
 inline constexpr std::chrono::sys_seconds kTestTime{std::chrono::seconds(1793610303)};
 

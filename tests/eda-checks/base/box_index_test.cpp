@@ -27,7 +27,9 @@ TEST(BoxIndex, FindsWhatAPlainLoopFinds) {
   for (int i = 0; i < 500; ++i) {
     const double x = place(random) * 1.4 - 20, y = place(random) * 1.4 - 20;  // also beside the board
     const Box area{x, y, x + 2 * size(random), y + 2 * size(random)};
-    ASSERT_EQ(index.near(area), plain_search(boxes, area));
+    const std::vector<int> found = plain_search(boxes, area);
+    ASSERT_EQ(index.near(area), found);
+    ASSERT_EQ(index.overlaps(area), !found.empty());
   }
 }
 
@@ -36,6 +38,7 @@ TEST(BoxIndex, TakesAnyBoxes) {
   EXPECT_TRUE(BoxIndex({}).near({0, 0, 1, 1}).empty());
   const BoxIndex index({{1, 1, 1, 1}, {nan, 0, 1, 1}, {-inf, -inf, inf, inf}});
   EXPECT_EQ(index.near({0, 0, 2, 2}), (std::vector<int>{0, 2}));
+  EXPECT_FALSE(BoxIndex({{0, 0, 1, 1}}).overlaps({1, 0, 2, 1})) << "they only touch";
   EXPECT_EQ(index.near({-inf, -inf, inf, inf}), (std::vector<int>{0, 2}));
 }
 

@@ -1,0 +1,223 @@
+// height_check: whether the assembled board fits its enclosure, and bodies that collide.
+
+#include <algorithm>
+#include <map>
+#include <unordered_set>
+
+#include "core/base/text.h"
+#include "eda-checks/base/answers.h"
+#include "eda-checks/base/bodies.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kHint =
+    "Heights are each part's tallest body above the surface it sits on (bottom-side parts below the bottom). "
+    "collisions and tooClose compare body boxes; the tool's component clearance DRC (run_drc) checks the real shapes. "
+    "ok covers the parts that have bodies; complete is false while noBody lists parts with no 3D body and so no "
+    "height: "
+    "give them one (add_body) before trusting the check.";
+
+const char* side_name(bool bottom) { return bottom ? "bottom" : "top"; }
+
+// ---- heights
+
+/// {ref, side, heightMm, rect} of each part, the tallest first.
+Json::Array part_heights(const std::vector<PartBody>& bodies) {
+  struct Part {
+    bool bottom;
+    double height = 0;
+    Box box = kNoBox;
+  };
+  std::map<std::string_view, Part> parts;
+  for (const PartBody& body : bodies) {
+    Part& part = parts.try_emplace(body.ref, Part{body.bottom}).first->second;
+    part.height = max_number(part.height, body.z1);
+    part.box = joined(part.box, body.box);
+  }
+  Json::Array heights;
+  for (const auto& [ref, part] : parts) {
+    heights.push_back(Json::object({{"ref", ref},
+                                    {"side", side_name(part.bottom)},
+                                    {"heightMm", round_mm(part.height)},
+                                    {"rect", box_json(part.box)}}));
+  }
+  std::stable_sort(heights.begin(), heights.end(),
+                   [](const Json& a, const Json& b) { return a["heightMm"].as_double() > b["heightMm"].as_double(); });
+  return heights;
+}
+
+void add_over_limit(const Json::Array& heights, bool bottom, const std::optional<double>& limit, Json& over) {
+  if (!limit) return;
+  for (const Json& part : heights) {
+    const double height = part["heightMm"].as_double();
+    if (part["side"].as_text() != side_name(bottom) || !(height > *limit)) continue;
+    over.push_back(Json::object({{"ref", part["ref"]},
+                                 {"side", part["side"]},
+                                 {"heightMm", height},
+                                 {"limitMm", *limit},
+                                 {"overByMm", round_mm(height - *limit)}}));
+  }
+}
+
+// ---- regions under a lid
+
+struct Region {
+  std::string name;
+  Box box;
+  double most;  // height in mm
+  bool bottom;
+};
+
+struct Regions {
+  std::vector<Region> regions;
+  const char* problem = nullptr;
+};
+
+Regions read_regions(const Json& records) {
+  Regions read;
+  for (const Json& record : records.items()) {
+    if (!record["maxMm"].is_number()) {
+      read.problem = "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}";
+      return read;
+    }
+    Json::Array corners = record["rect"].items();
+    std::erase_if(corners, [](const Json& corner) { return !corner.is_number(); });
+    const std::optional<Box> box = silk_box(corners);
+    if (!box) {
+      read.problem = "region.rect is [x1, y1, x2, y2] in mm";
+      return read;
+    }
+    const std::string default_name = "region " + std::to_string(read.regions.size() + 1);
+    read.regions.push_back({text_arg(record, "name", default_name), *box, record["maxMm"].as_double(),
+                            record["side"].as_text() == "bottom"});
+  }
+  return read;
+}
+
+void add_region_hits(const std::vector<PartBody>& bodies, const Region& region, Json& hits) {
+  std::map<std::string_view, double> heights;
+  for (const PartBody& body : bodies) {
+    if (body.bottom != region.bottom || !rects_overlap(body.box, region.box) || !(body.z1 > region.most)) continue;
+    double& height = heights.try_emplace(body.ref, body.z1).first->second;
+    height = max_number(height, body.z1);
+  }
+  for (const auto& [ref, height] : heights) {
+    hits.push_back(Json::object({{"region", region.name},
+                                 {"ref", ref},
+                                 {"heightMm", round_mm(height)},
+                                 {"maxMm", region.most},
+                                 {"overByMm", round_mm(height - region.most)}}));
+  }
+}
+
+// ---- collisions
+
+struct Meeting {
+  PlanRelation plan;
+  Point at;
+
+  /// The deepest overlap, else the smallest gap; of equal overlaps the first, of
+  /// equal gaps too.
+  bool is_worse_than(const Meeting& other) const {
+    if (plan.overlap != other.plan.overlap) return plan.overlap;
+    return plan.overlap ? plan.mm > other.plan.mm : plan.mm < other.plan.mm;
+  }
+};
+
+using Meetings = std::map<std::pair<std::string_view, std::string_view>, Meeting>;
+
+bool heights_overlap(const PartBody& a, const PartBody& b) { return std::min(a.z1, b.z1) - std::max(a.z0, b.z0) > 0; }
+
+/// The worst meeting of each pair of parts. Sweeps along x, so that far bodies are never compared.
+Meetings find_meetings(const std::vector<PartBody>& bodies, double least_gap) {
+  std::vector<const PartBody*> sorted;
+  for (const PartBody& body : bodies) sorted.push_back(&body);
+  std::stable_sort(sorted.begin(), sorted.end(),
+                   [](const PartBody* a, const PartBody* b) { return a->box.x0 < b->box.x0; });
+  Meetings meetings;
+  for (std::size_t i = 0; i < sorted.size(); ++i) {
+    const PartBody& a = *sorted[i];
+    for (std::size_t k = i + 1; k < sorted.size() && !(sorted[k]->box.x0 > a.box.x1 + least_gap); ++k) {
+      const PartBody& b = *sorted[k];
+      if (a.ref == b.ref || a.bottom != b.bottom || !heights_overlap(a, b)) continue;
+      const PlanRelation plan = body_plan_relation(a, b);
+      if (!plan.overlap && !(plan.mm < least_gap)) continue;
+      const Box between{max_number(a.box.x0, b.box.x0), max_number(a.box.y0, b.box.y0), min_number(a.box.x1, b.box.x1),
+                        min_number(a.box.y1, b.box.y1)};
+      const Meeting meeting{plan, between.center()};
+      const auto [kept, first] = meetings.try_emplace(std::minmax<std::string_view>(a.ref, b.ref), meeting);
+      if (!first && meeting.is_worse_than(kept->second)) kept->second = meeting;
+    }
+  }
+  return meetings;
+}
+
+// ---- parts without a body
+
+Json parts_without_body(const CheckInput& input, const std::vector<PartBody>& bodies) {
+  Json refs = Json::array();
+  std::unordered_set<std::string> known;
+  for (const PartBody& body : bodies) known.insert(body.ref);
+  for (const Json& ref : engine_companion(input, "bodies")["noBody"].items()) {
+    if (!ref.is_text()) continue;
+    refs.push_back(ref);
+    known.insert(ref.as_text());
+  }
+  const BoardModel* board = engine_board(input);
+  if (!board) return refs;
+  for (const Component& component : board->components) {
+    if (component.ref >= 0 && known.insert(board->ref(component)).second) refs.push_back(board->ref(component));
+  }
+  return refs;
+}
+
+}  // namespace
+
+Json engine_height_check(const CheckInput& input) {
+  const std::optional<std::vector<PartBody>> bodies = read_bodies(input);
+  if (!bodies) {
+    return engine_fail("no_bodies", "the input has no bodies: pass the bodies companion (<prefix>_bodies) as bodies");
+  }
+  const Json& args = input.args();
+  const Json::Array heights = part_heights(*bodies);
+  Json over_limit = Json::array();
+  add_over_limit(heights, false, arg_number_opt(args, "maxTopMm"), over_limit);
+  add_over_limit(heights, true, arg_number_opt(args, "maxBottomMm"), over_limit);
+
+  const Regions regions = read_regions(args["regions"]);
+  if (regions.problem) return engine_fail("bad_args", regions.problem);
+  Json region_hits = Json::array();
+  for (const Region& region : regions.regions) add_region_hits(*bodies, region, region_hits);
+
+  const double least_gap = number_arg(args, "minGapMm", 0);
+  Json collisions = Json::array(), too_close = Json::array();
+  for (const auto& [refs, meeting] : find_meetings(*bodies, least_gap)) {
+    (meeting.plan.overlap ? collisions : too_close)
+        .push_back(Json::object({{"parts", Json::array({refs.first, refs.second})},
+                                 {meeting.plan.overlap ? "overlapMm" : "gapMm", round_mm(meeting.plan.mm)},
+                                 {"at", point_pair(meeting.at)}}));
+  }
+
+  const Json no_body = parts_without_body(input, *bodies);
+  const std::size_t listed = std::min(arg_count(args, "limit", 25), heights.size());
+  return Json::object({{"success", true},
+                       {"ok", over_limit.empty() && region_hits.empty() && collisions.empty() && too_close.empty()},
+                       {"complete", no_body.empty()},
+                       {"bodies", bodies->size()},
+                       {"parts", heights.size()},
+                       {"tallest", Json::object({{"top", first_of_side(heights, "top")},
+                                                 {"bottom", first_of_side(heights, "bottom")}})},
+                       {"overLimit", over_limit},
+                       {"regionHits", region_hits},
+                       {"collisions", collisions},
+                       {"tooClose", too_close},
+                       {"minGapMm", least_gap},
+                       {"noBody", no_body},
+                       {"heights", Json::Array(heights.begin(), heights.begin() + static_cast<std::ptrdiff_t>(listed))},
+                       {"_hint", kHint}});
+}
+
+}  // namespace eda

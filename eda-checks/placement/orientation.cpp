@@ -1,0 +1,85 @@
+// check_orientation: quarter turns of two-pad parts that would shorten their connections.
+
+#include <algorithm>
+
+#include "eda-checks/base/airlines.h"
+#include "eda-checks/base/designators.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kHint =
+    "Advisory only: each two-pad part's quarter turns scored by airline length (MST of a routable net with the pad "
+    "there; distance to the nearest pad of a plane-like net such as GND). Turn with move_parts {parts:[{ref, "
+    "rotation}]} (position kept), then reroute those nets. Routed copper is not considered: on a routed board, treat "
+    "these as hints.";
+
+/// Nothing, so that every part is examined, when the list holds no text.
+std::optional<std::vector<std::string>> read_filter(const Json& parts) {
+  std::vector<std::string> refs;
+  for (const Json& ref : parts.items()) {
+    if (ref.is_text()) refs.push_back(ref.as_text());
+  }
+  if (refs.empty()) return std::nullopt;
+  return refs;
+}
+
+struct Turn {
+  double degrees, airline;
+};
+
+/// On equal lengths the smaller turn.
+Turn best_turn(const Turn& unturned, const auto& airline_at) {
+  Turn best = unturned;
+  for (const double degrees : {90.0, 180.0, 270.0}) {
+    const double airline = airline_at(degrees);
+    if (airline < best.airline - 1e-9) best = {degrees, airline};
+  }
+  return best;
+}
+
+double full_turn_remainder(double degrees) {
+  const double rest = std::fmod(degrees, 360);
+  return rest < 0 ? rest + 360 : rest;
+}
+
+}  // namespace
+
+Json engine_check_orientation(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  const double least = number_arg(input.args(), "minImprovementMm", 0.6);
+  const std::size_t plane_net_pads = arg_count(input.args(), "planeNetPads", 12);
+  const auto filter = read_filter(input.args()["parts"]);
+  const auto by_ref = pads_by_ref(*board), by_net = pads_by_net(*board);
+
+  std::size_t checked = 0;
+  Json::Array suggestions;
+  for (const Component& component : board->components) {
+    const std::vector<int>& pads = by_ref[static_cast<std::size_t>(std::max(component.ref, 0))];
+    if (pads.size() != 2 || !refs_filter_hits(filter, board->ref(component))) continue;
+    ++checked;
+    const std::vector<const Pad*> part_pads{&board->pads[static_cast<std::size_t>(pads[0])],
+                                            &board->pads[static_cast<std::size_t>(pads[1])]};
+    const auto airline_at = [&](double degrees) {
+      return turn_airline_length(*board, by_net, part_pads, component.at, plane_net_pads, degrees);
+    };
+    const Turn now{0, airline_at(0)};
+    const Turn best = best_turn(now, airline_at);
+    if (!(now.airline - best.airline >= least)) continue;
+    suggestions.push_back(Json::object({{"ref", board->ref(component)},
+                                        {"rotation", component.rotation},
+                                        {"suggested", full_turn_remainder(component.rotation + best.degrees)},
+                                        {"airlineNowMm", round_mm(now.airline)},
+                                        {"airlineThenMm", round_mm(best.airline)},
+                                        {"savesMm", round_mm(now.airline - best.airline)}}));
+  }
+  std::stable_sort(suggestions.begin(), suggestions.end(),
+                   [](const Json& a, const Json& b) { return a["savesMm"].as_double() > b["savesMm"].as_double(); });
+  return Json::object(
+      {{"success", true}, {"checked", checked}, {"suggestions", std::move(suggestions)}, {"_hint", kHint}});
+}
+
+}  // namespace eda

@@ -1,0 +1,143 @@
+#include "eda-checks/placement/placement_check.h"
+
+#include "eda-checks/base/answers.h"
+#include "eda-checks/base/parts.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/placement/placement_score.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kHint =
+    "courtyardOverlaps: parts closer than twice marginMm (their pads and bodies): move them apart (move_parts, "
+    "find_space). offOrOverEdge parts must come onto the board; nearEdge pads risk the router or the V-cut (JLCPCB: "
+    "0.4 mm from a V-cut, 0.2 from a routed edge). onMountingHoles: a screw head lands on the part. Without bodies "
+    "(bodiesUsed false) a part's box is its pads only: pass the bodies companion to count overhanging bodies. score "
+    "(0-100, grade A-F) weighs these with connectorsOffEdge (a connector deep inside the board), decouplingFar (a "
+    "capacitor far from its IC's supply pin: place_decoupling) and the ratsnest's length; ok counts only overlaps, "
+    "off-board parts and parts on holes.";
+
+struct Overlaps {
+  Json real = Json::array();
+  Json stacked = Json::array();  // one part above the other, on purpose
+};
+
+Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
+                            const std::optional<std::vector<PartBody>>& bodies, double margin) {
+  std::optional<StackedParts> stacked;
+  if (bodies) stacked.emplace(board, *bodies);
+  Overlaps overlaps;
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    for (std::size_t k = i + 1; k < parts.size(); ++k) {
+      const PartBox &a = parts[i], &b = parts[k];
+      if (a.bottom != b.bottom || !rects_overlap(a.box.grown(margin), b.box.grown(margin))) continue;
+      const double x = min_number(a.box.x1, b.box.x1) - max_number(a.box.x0, b.box.x0);
+      const double y = min_number(a.box.y1, b.box.y1) - max_number(a.box.y0, b.box.y0);
+      const bool is_stacked = stacked && stacked->is_stacked_pair(a.ref, b.ref, margin);
+      (is_stacked ? overlaps.stacked : overlaps.real)
+          .push_back(Json::object({{"parts", Json::array({board.refs.text(a.ref), board.refs.text(b.ref)})},
+                                   {"side", a.bottom ? "bottom" : "top"},
+                                   {"overlapMm", round_mm(min_number(x, y) + 2 * margin)}}));
+    }
+  }
+  return overlaps;
+}
+
+/// How the pads of a part lie to the board's edge.
+struct PadsAtEdge {
+  int pads = 0, inside = 0;    // by their centres
+  double distance = kFarAway;  // of the corner that is nearest to the edge or farthest outside it
+
+  bool is_off_board() const { return pads > 0 && inside == 0; }
+  bool is_over_edge() const { return inside < pads; }
+};
+
+double distance_to_edge(const Pad& pad, const Ring& outline) {
+  Pad rectangle = pad;
+  rectangle.round = false;
+  rectangle.copper_points.clear();
+  double least = kFarAway;
+  for (const Point corner : pad_copper_shape(rectangle).ring) {
+    const double distance = ring_distance(corner, outline);
+    least = min_number(least, point_in_polygon(corner, outline) ? distance : -distance);
+  }
+  return least;
+}
+
+/// By designator number.
+std::vector<PadsAtEdge> pads_at_edge(const BoardModel& board) {
+  std::vector<PadsAtEdge> parts(static_cast<std::size_t>(board.refs.size()));
+  for (const Pad& pad : board.pads) {
+    if (pad.ref <= 0) continue;
+    PadsAtEdge& part = parts[static_cast<std::size_t>(pad.ref)];
+    ++part.pads;
+    if (point_in_polygon(pad.at, board.outline)) ++part.inside;
+    part.distance = min_number(part.distance, distance_to_edge(pad, board.outline));
+  }
+  return parts;
+}
+
+struct EdgeFindings {
+  Json off_or_over = Json::array(), on_holes = Json::array(), near = Json::array();
+};
+
+EdgeFindings edge_findings(const BoardModel& board, const std::vector<PartBox>& parts, double edge_limit) {
+  const std::vector<MountingHole> holes = mounting_holes(board);
+  const std::vector<PadsAtEdge> at_edge = pads_at_edge(board);
+  EdgeFindings findings;
+  for (const PartBox& part : parts) {
+    const std::string& ref = board.refs.text(part.ref);
+    const PadsAtEdge& pads = at_edge[static_cast<std::size_t>(part.ref)];
+    if (pads.is_over_edge()) {
+      const char* where = pads.is_off_board() ? "off the board" : "over the board edge";
+      findings.off_or_over.push_back(Json::object({{"ref", ref}, {"where", where}}));
+      continue;
+    }
+    for (const MountingHole& hole : holes) {
+      if (!rects_overlap(part.box, Box{hole.at.x, hole.at.y, hole.at.x, hole.at.y}.grown(hole.radius))) continue;
+      findings.on_holes.push_back(Json::object({{"ref", ref}, {"hole", point_pair(hole.at)}}));
+    }
+    if (pads.distance < edge_limit) {
+      findings.near.push_back(Json::object({{"ref", ref}, {"padToEdgeMm", round_mm(pads.distance)}}));
+    }
+  }
+  return findings;
+}
+
+}  // namespace
+
+Json placement_check(const BoardModel& board, const std::optional<std::vector<PartBody>>& bodies,
+                     const PlacementLimits& limits) {
+  if (board.outline.size() < 3) return engine_fail("no_outline", "the board has no outline");
+  const std::vector<PartBox> parts = part_boxes(board, bodies.value_or(std::vector<PartBody>()));
+  Overlaps overlaps = courtyard_overlaps(board, parts, bodies, limits.margin);
+  EdgeFindings edge = edge_findings(board, parts, limits.edge);
+  const Json score = placement_score(board, parts, overlaps.real.size(), edge.off_or_over.size(), limits.connector_edge,
+                                     limits.decoupling);
+
+  Json answer = Json::object({{"parts", parts.size()},
+                              {"ok", overlaps.real.empty() && edge.off_or_over.empty() && edge.on_holes.empty()},
+                              {"courtyardOverlaps", std::move(overlaps.real)},
+                              {"offOrOverEdge", std::move(edge.off_or_over)},
+                              {"onMountingHoles", std::move(edge.on_holes)},
+                              {"nearEdge", std::move(edge.near)},
+                              {"marginMm", limits.margin},
+                              {"edgeMm", limits.edge}});
+  if (bodies) answer.set("stacked", std::move(overlaps.stacked));
+  answer.merge(score);
+  answer.merge(Json::object({{"success", true}, {"bodiesUsed", bodies.has_value()}, {"_hint", kHint}}));
+  return answer;
+}
+
+Json engine_placement_check(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  PlacementLimits limits;
+  limits.margin = number_arg(input.args(), "marginMm", limits.margin);
+  limits.edge = number_arg(input.args(), "edgeMm", limits.edge);
+  limits.connector_edge = number_arg(input.args(), "connectorEdgeMm", limits.connector_edge);
+  limits.decoupling = number_arg(input.args(), "decouplingMm", limits.decoupling);
+  return placement_check(*board, read_bodies(input), limits);
+}
+
+}  // namespace eda
