@@ -82,6 +82,7 @@ HttpAnswer http_request(const HttpRequest& request) {
     // On a kept connection that ends without an answer the library sends again, and
     // a command that was carried out would be carried out twice.
     curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
+    curl_easy_setopt(curl, CURLOPT_FORBID_REUSE, 1L);
     curl_easy_setopt(curl, CURLOPT_POST, 1L);
     curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, request.method.c_str());
     curl_easy_setopt(curl, CURLOPT_POSTFIELDS, request.body.data());

@@ -4,7 +4,9 @@
 
 #include "core/desktop/assertions.h"
 #include "core/desktop/own_documents.h"
+#include "core/desktop/windows.h"
 #include "core/system/clock.h"
+#include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -12,6 +14,22 @@ namespace {
 
 void raise_save_prompt(const Simulator& fusion, const char* text) {
   fusion.shows_dialog("save_changes", Json::object({{"texts", Json::array({text})}}));
+}
+
+/// Opens a library with unsaved changes and has Fusion close it, so that it asks.
+void close_modified_library(const Simulator& fusion, HandlerContext& context, const std::string& name) {
+  const std::filesystem::path path = fusion.home() / (name + ".lbr");
+  ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
+  fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
+  context.addin("close_document", Json::object({{"name", name}, {"save", false}, {"saveToClose", true}}));
+  for (int look = 0; look < 100 && !save_prompt_find(context); ++look) sleep_secs(1);
+}
+
+std::vector<std::string> open_documents(const Simulator& fusion) {
+  std::vector<std::string> names;
+  for (const Json& document : fusion.control("documents")["documents"].items())
+    names.push_back(document["name"].as_text());
+  return names;
 }
 
 }  // namespace
@@ -33,6 +51,20 @@ TEST(save_prompt_sentinel, DiscardsOnlyTheProgramsOwnScratch) {
   EXPECT_FALSE(answer.handled);
   EXPECT_TRUE(answer.why.starts_with("unattributed dialog but the main thread is responsive")) << answer.why;
   EXPECT_EQ(fusion.dialog_answers(), "save_changes: Don't Save\n");
+}
+
+TEST(save_prompt_sentinel, LosesNoWorkOfTheUser) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  close_modified_library(fusion, context, "zurn-test-7");
+  EXPECT_TRUE(save_prompt_sentinel(context).handled);
+  close_modified_library(fusion, context, "Preamp");
+  EXPECT_FALSE(save_prompt_sentinel(context).handled);
+  const std::optional<SavePrompt> prompt = save_prompt_find(context);
+  ASSERT_TRUE(prompt);
+  EXPECT_TRUE(request_close(context, prompt->hwnd));
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "Preamp"}));
 }
 
 TEST(save_prompt_sentinel, CancelsTheUsersPromptOnlyWhenFusionIsStuckBehindIt) {
