@@ -39,14 +39,23 @@ std::optional<std::string> find_dont_save_button(HandlerContext& context, std::i
   return std::nullopt;
 }
 
-/// The prompt's message: the longest text in it that speaks of saving.
+std::string visible_text(HandlerContext& context, std::int64_t hwnd) {
+  std::vector<std::string> texts;
+  for (const Json& control : read_controls(context, hwnd))
+    if (!control_is_button(control)) texts.push_back(control["name"].as_text());
+  return join(texts, " ");
+}
+
+/// The prompt's message: the longest text in it that speaks of saving, unless that is only the button.
 std::string read_message(HandlerContext& context, std::int64_t hwnd) {
   const std::optional<Json> found = find_control(context, hwnd, "save");
   if (!found) return kUnreadable;
   std::string longest = (*found)["best"]["name"].as_text();
   for (const Json& control : (*found)["controls"].items())
     if (control["name"].as_text().size() > longest.size()) longest = control["name"].as_text();
-  return longest;
+  const bool is_button = std::find(kDontSaveNames.begin(), kDontSaveNames.end(), longest) != kDontSaveNames.end();
+  if (is_button) longest = visible_text(context, hwnd);
+  return longest.empty() ? kUnreadable : longest;
 }
 
 bool has_save_title(const QtWindow& window) {

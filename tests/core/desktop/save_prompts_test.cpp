@@ -46,10 +46,12 @@ TEST(save_prompt_sentinel, DiscardsOnlyTheProgramsOwnScratch) {
   EXPECT_EQ(fusion.dialog_answers(), "save_changes: Don't Save\n");
 
   // The user's document, though the active one is the program's.
-  raise_save_prompt(fusion, "Do you want to save changes to 'Preamp v3'?");
-  const SentinelAnswer answer = save_prompt_sentinel(context, "amp v2* - Autodesk Fusion");
-  EXPECT_FALSE(answer.handled);
-  EXPECT_TRUE(answer.why.starts_with("unattributed dialog but the main thread is responsive")) << answer.why;
+  for (const char* text : {"Do you want to save changes to 'Preamp v3'?", "'Preamp v3' has changed."}) {
+    raise_save_prompt(fusion, text);
+    const SentinelAnswer answer = save_prompt_sentinel(context, "amp v2* - Autodesk Fusion");
+    EXPECT_TRUE(answer.why.starts_with("unattributed dialog but the main thread is responsive")) << answer.why;
+    fusion.control("close_window", Json::object({{"hwnd", answer.hwnd}}));
+  }
   EXPECT_EQ(fusion.dialog_answers(), "save_changes: Don't Save\n");
 }
 
