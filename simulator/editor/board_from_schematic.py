@@ -102,7 +102,7 @@ def _update_element(board, placement, part, package):
         element.set("y", str(10 * (outside % 8)))
     element.set("library", part.get("library"))
     element.set("package", package)
-    element.set("value", part.get("value") or "")
+    element.set("value", placement.value(part))
     for attribute in part.iterfind("attribute"):
         known = next((one for one in element if one.get("name") == attribute.get("name")), None)
         if known is None:

@@ -7,6 +7,7 @@ from xml.etree.ElementTree import Element, SubElement
 
 from editor.command_line import CommandError
 from editor.drawing import Drawing, UnreadableDrawing
+from editor.placement import full_name
 
 
 class Device(NamedTuple):
@@ -45,15 +46,15 @@ class LibrariesInUse:
 def find_device(reference, held, in_use):
     """`reference` is deviceset and variant in one word, "@" and the library's name. None when there is no such device.
 
-    A library that the drawing holds (`held`) comes before one in use. A "?" in a deviceset's name stands for the
-    variant and a "*" for the technology; without them both are put at its end.
+    A library that the drawing holds (`held`) comes before one in use.
     """
     name, _, library_name = reference.rpartition("@")
     libraries = [library for library in held if library.get("name").lower() == library_name.lower()]
     libraries.append(in_use.find(library_name))
     for library in libraries:
         for device in _devices(library):
-            if _full_name(device).lower() == name.lower():
+            known = full_name(device.deviceset.get("name"), device.device.get("name"), device.technology)
+            if known.lower() == name.lower():
                 return device
     return None
 
@@ -84,13 +85,6 @@ def _devices(library):
         for device in deviceset.iterfind("devices/device"):
             names = [technology.get("name") for technology in device.iterfind("technologies/technology")]
             yield from (Device(library, deviceset, device, name) for name in names or [""])
-
-
-def _full_name(device):
-    name = device.deviceset.get("name")
-    for sign, value in (("*", device.technology), ("?", device.device.get("name"))):
-        name = name.replace(sign, value) if sign in name else name + value
-    return name
 
 
 def _same_device(one, other):

@@ -23,6 +23,13 @@ class Placement:
     def device(self, part):
         return _named(self.deviceset(part).iterfind("devices/device"), part.get("device") or "")
 
+    def value(self, part):
+        """What stands for >VALUE: a device that takes no value shows its own name."""
+        deviceset = self.deviceset(part)
+        if part.get("value") is not None or deviceset.get("uservalue") == "yes":
+            return part.get("value", "")
+        return full_name(deviceset.get("name"), part.get("device") or "", part.get("technology") or "")
+
     def symbol(self, instance):
         part = self.parts[instance.get("part")]
         gate = _named(self.deviceset(part).iterfind("gates/gate"), instance.get("gate"))
@@ -44,6 +51,13 @@ class Placement:
         symbols = {gate.get("symbol") for gate in self.deviceset(part).iter("gate")}
         pins = [pin for symbol in library.iterfind("symbols/symbol") if symbol.get("name") in symbols for pin in symbol.iter("pin")]
         return bool(pins) and all(pin.get("direction") == "sup" for pin in pins)
+
+
+def full_name(deviceset, device, technology):
+    """A "?" in a deviceset's name stands for the variant and a "*" for the technology; else both come at its end."""
+    for sign, value in (("*", technology), ("?", device)):
+        deviceset = deviceset.replace(sign, value) if sign in deviceset else deviceset + value
+    return deviceset
 
 
 def _named(elements, name):

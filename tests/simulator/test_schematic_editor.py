@@ -80,7 +80,7 @@ class SchematicEditor(FusionTest):
         self.assertEqual(self.nets(), {"MID": ["R1.2", "R2.1"], "N$1": ["R2.2"]})
 
     def test_a_group_moves_as_a_whole(self):
-        self.run_line("GROUP (30mm 40mm) (60mm 40mm) (60mm 60mm) (30mm 60mm) (30mm 40mm)")
+        self.run_line("GROUP (22mm 40mm) (60mm 40mm) (60mm 60mm) (22mm 60mm) (22mm 40mm)")
         self.run_line("MOVE (C>40.64mm 50.8mm) (40.64mm 48.26mm)")
         self.assertEqual(self.wires("N$1"), [(45.72, 48.26, 55.88, 48.26)])
         self.assertEqual(self.wires("MID"), [(25.4, 50.8, 35.56, 48.26)])

@@ -189,14 +189,19 @@ def _move_group(editor, by):
     instances = [one for one in editor.sheet.iterfind("instances/instance") if chosen(at(one))]
     names = {(one.get("part"), one.get("gate")) for one in instances}
     taken = [point for key, point in pins.items() if key[:2] in names]
+    kept = [point for key, point in pins.items() if key[:2] not in names]
+
+    def moves_along(point):
+        """Wires hold on to the pins of parts that stay, also inside the group."""
+        return _on_one(taken, point) or chosen(point) and not _on_one(kept, point)
+
 
     moves = []
     for kind in ("net", "bus"):
         for _, segment in wiring.lines(kind):
             points = {end for wire in segment.iterfind("wire") for end in ends(wire)}
             points |= {at(junction) for junction in segment.iterfind("junction")}
-            moved = [point for point in points if chosen(point) or any(same(point, pin) for pin in taken)]
-            moves += [(segment, point, _shifted(point, by)) for point in moved]
+            moves += [(segment, point, _shifted(point, by)) for point in points if moves_along(point)]
     loose = [element for kind, element, *_ in items(editor.sheet) if _moves_alone(kind, element) and chosen(at(element))]
     loose += [text for one in instances for text in one.iterfind("attribute") if text.get("x")]
     for element in {id(element): element for element in instances + loose}.values():
@@ -208,6 +213,10 @@ def _move_group(editor, by):
             wiring.join(segment, [point])
     for instance in instances:
         connect_pins(wiring, instance)
+
+
+def _on_one(pins, point):
+    return any(same(point, pin) for pin in pins)
 
 
 def _moves_alone(kind, element):
