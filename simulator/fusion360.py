@@ -17,7 +17,6 @@ from desktop_requests import DesktopRequests
 from link import DesktopLink
 from main_thread import MainThread
 from mcp_server import McpSwitch
-from options import Options
 from preferences import Preferences
 from session import Session, UserInfo
 from windows import Windows
@@ -53,9 +52,8 @@ def main():
         link.on_input(requests.input)
         stand_before_addin(link)
     mcp = McpSwitch(session, link)
-    options = Options(UserInfo.user_id)
-    mcp.follow(options.read())
-    session.preferences = Preferences(windows, options, mcp.follow)
+    mcp.follow(session.options.read())
+    session.preferences = Preferences(windows, session.options, mcp.follow)
     signal.signal(signal.SIGTERM, lambda *_: main_thread.end())
     running = start_up(session)
     main_thread.run_until_ended()

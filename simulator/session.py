@@ -18,6 +18,7 @@ from editor.drawing import UnreadableDrawing
 from editor.editor import Editor
 from editor.libraries import LibrariesInUse
 from fusion_faults import carry_out
+from options import Options
 
 
 @dataclass(frozen=True)
@@ -59,6 +60,7 @@ class Session:
         self.active = None
         self.workspaces = WORKSPACES
         self.workspace = None
+        self.options = Options(UserInfo.user_id)
         self.app_log = AppLog(user and user.user_id)
         self.libraries = LibrariesInUse()
         self.palettes = {}

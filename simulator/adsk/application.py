@@ -7,6 +7,7 @@ from adsk.events import CustomEvent, CustomEventArgs, DocumentEventArgs, Event
 from adsk.geometry import MeasureManager
 from adsk.imports import ImportManager
 from adsk.interface import UserInterface
+from adsk.preferences import Preferences
 from adsk.viewport import Viewport
 
 import textcommands
@@ -101,6 +102,10 @@ class Application(Base):
     @property
     def importManager(self):
         return ImportManager(self._entity)
+
+    @property
+    def preferences(self):
+        return Preferences(self._entity.options)
 
     @property
     def measureManager(self):

@@ -10,4 +10,5 @@ from adsk.geometry import *
 from adsk.imports import ImportManager, STEPImportOptions
 from adsk.interface import *
 from adsk.palettes import Palette, PaletteDockingStates, Palettes
+from adsk.preferences import DefaultModelingOrientations, GeneralPreferences, Preferences
 from adsk.viewport import *

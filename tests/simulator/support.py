@@ -109,6 +109,7 @@ class FusionTest(unittest.TestCase):
         self.home = Path(folder.name)
         os.environ["ZURN_SIM_CLOUD"] = str(self.home / "cloud")
         os.environ["LOCALAPPDATA"] = str(self.home / "local")
+        os.environ["APPDATA"] = str(self.home / "roaming")
         self.desk = Desk()
         self.session = Session(MainThread(lambda: None), self.desk, UserInfo())
         use_session(self.session)

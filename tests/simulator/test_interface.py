@@ -29,6 +29,12 @@ class Interface(FusionTest):
         self.assertIsNone(palettes.itemById("p"))
         self.assertIsNone(self.desk.palette)
 
+    def test_preferences_are_those_on_disk(self):
+        orientations = adsk.core.DefaultModelingOrientations
+        self.app.preferences.generalPreferences.defaultModelingOrientation = orientations.YUpModelingOrientation
+        [options] = self.home.glob("roaming/Autodesk/Neutron Platform/Options/*/NGlobalOptions.xml")
+        self.assertRegex(options.read_text(), 'sceneUpOptionId .*Value="0"')
+
     def test_an_event_reaches_its_handlers_on_the_main_thread_only(self):
         heard = []
 
