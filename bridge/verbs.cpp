@@ -4,6 +4,7 @@ VerbTable all_verbs() {
   VerbTable all;
   for (const VerbTable& table : {
            addin_verbs(),
+           board_verbs(),
            component_verbs(),
            desktop_verbs(),
            document_verbs(),

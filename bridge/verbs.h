@@ -5,6 +5,7 @@
 #include "bridge/verb_table.h"
 
 VerbTable addin_verbs();
+VerbTable board_verbs();
 VerbTable component_verbs();
 VerbTable desktop_verbs();
 VerbTable document_verbs();

@@ -1,5 +1,7 @@
 #include "core/channels/scripts.h"
 
+#include <algorithm>
+
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/embedded_scripts.h"
@@ -13,14 +15,44 @@ Json run_script(HandlerContext& context, std::string_view script, const Json& mo
   return context.addin("run_modeling_script", args);
 }
 
-Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args) {
+namespace {
+
+/// The add-in's answer to a module's script.
+Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
+                const Json& more_args = Json::object()) {
   const std::string script = std::string(embedded_script(module)) +
                              fill("\n\nresult = handle(app, {}, {})\n", {py_literal(args), py_str_literal(action)});
-  const Json answer = run_script(context, script);
+  return run_script(context, script, more_args);
+}
+
+/// The actions that leave the board as it is.
+constexpr std::string_view kBoardReads[] = {
+    "board_bom", "board_dxf",  "board_source", "check_inputs", "diff_pairs",    "export_odb", "layer_stack",
+    "netlist",   "pour_state", "read_board",   "read_rules",   "routing_state", "silk_state",
+};
+
+}  // namespace
+
+Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args) {
+  const Json answer = ask_module(context, module, action, args);
   if (!answer["success"].is_true()) return answer;
   const Json& result = answer["data"]["result"];
   if (result.is_object()) return result;
   return Json::object({{"success", false},
                        {"errorCode", "invalid_module_response"},
                        {"error", "Fusion did not return a structured result"}});
+}
+
+Json live_module_call(HandlerContext& context, std::string_view action, const Json& args) {
+  Json sent = args.is_object() ? args : Json::object();
+  sent.set("_bridgeVersion", kVersion);
+  const Json answer = ask_module(context, "board/live_board.py", action, sent,
+                                 Json::object({{"expectDocument", sent["expectDocument"]}}));
+  if (!answer["success"].is_true()) return answer;
+  const Json& result = answer["data"]["result"];
+  if (result.is_object()) return result;
+  return Json::object({{"success", false},
+                       {"errorCode", "invalid_routing_response"},
+                       {"error", "Fusion did not return a structured routing result"},
+                       {"mutationMayHaveOccurred", std::ranges::find(kBoardReads, action) == std::end(kBoardReads)}});
 }

@@ -18,3 +18,8 @@ Json run_script(HandlerContext& context, std::string_view script, const Json& mo
 /// the add-in's failure as it is. A module that gives no object answers
 /// `success` false with `errorCode` "invalid_…_response".
 Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args);
+
+/// Runs an action of the live board module (fusion/board/live_board.py) on the board in
+/// front, which `args.expectDocument` must name. An answer without a result says
+/// whether the board may have changed all the same.
+Json live_module_call(HandlerContext& context, std::string_view action, const Json& args);

@@ -1,6 +1,7 @@
 """What the check engine reads beside the board model, as far as the EAGLE board holds it."""
 
-from board_geometry import Placement, bounds, degrees_within_turn, number, rounded, rounded_point
+from board_geometry import Placement, bounds, degrees_within_turn, number, polygon_points, rounded, rounded_point
+from board_model import polygon_record
 from board_parts import body_box, mirrored_layer, read_parts
 from board_rules import DesignRules
 
@@ -45,9 +46,26 @@ def _micrometres(thicknesses, i):
     return rounded((thicknesses[i] or 0.0) * 1000) if i < len(thicknesses) else 0.0
 
 
-def pour_state(polygons):
-    """The pours of the board model. The file has their edges, not the copper that the program computes from them."""
-    return {"zones": [{**polygon, "filled": False, "fills": []} for polygon in polygons if polygon["kind"] == "pour"]}
+def pour_state(board):
+    """The pours as drawn, and the copper that was computed from them, when the file has it: one fill an island."""
+    rules = DesignRules(board)
+    drawn = [(signal.get("name", ""), shape) for signal in board.findall("signals/signal") for shape in signal]
+    drawn += [("", shape) for shape in board.findall("plain/*")]
+    zones = []
+    for net, shape in drawn:
+        layer_id = int(number(shape, "layer"))
+        if shape.tag == "polygon" and shape.get("pour") != "cutout" and rules.copper_layer(layer_id):
+            on_layer = {"layer": rules.copper_layer(layer_id), "layerId": layer_id, "net": net}
+            fills = [_fill(fill) for fill in shape.findall("fill")]
+            zones.append({**polygon_record(shape, on_layer, "pour"), "filled": bool(fills), "fills": fills})
+    return {"zones": zones}
+
+
+def _fill(fill):
+    outline, *holes = (
+        [rounded_point(point) for point in polygon_points(ring)] for ring in (fill.find("outline"), *fill.findall("hole"))
+    )
+    return {"outline": outline, "holes": holes}
 
 
 def design_rules(board):

@@ -77,7 +77,7 @@ class _Copper:
             self._add_circle(shape, on_layer, placement)
         elif shape.tag == "rectangle" or shape.tag == "polygon" and shape.get("pour") != "cutout":
             # A cutout is a gap in other pours, no copper.
-            self.polygons.append(_polygon(shape, on_layer, kind, placement))
+            self.polygons.append(polygon_record(shape, on_layer, kind, placement))
 
     def _add_wire(self, wire, on_layer, placement):
         start, end = drawn_points(wire, placement)
@@ -126,7 +126,7 @@ def _point(point):
     return {"x": rounded(point[0]), "y": rounded(point[1])}
 
 
-def _polygon(shape, on_layer, kind, placement):
+def polygon_record(shape, on_layer, kind, placement=Placement()):
     return {
         "net": on_layer["net"],
         "layer": on_layer["layer"],

@@ -20,7 +20,7 @@ def check_inputs(drawing):
     return {
         "board": model,
         "stack": layer_stack(drawing),
-        "pours": pour_state(model["polygons"]),
+        "pours": pour_state(board),
         "rules": rules,
         "routeLimits": route_limits(board, rules),
         "silk": silk_state(board),

@@ -6,16 +6,13 @@ handle(app, {entity, fields, limit, documentName or expectDocument (else the des
   side; all when absent. Millimetres and degrees.
 """
 
-import os
 import re
-import tempfile
 import xml.etree.ElementTree as ElementTree
-import zipfile
 
-from open_design import Refused, design_documents, show_tab
+from eagle_copy import eagle_copy
+from open_design import Refused, design_documents
 
 ENTITIES = {"instance": "schematic", "element": "board"}
-EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}
 
 
 def handle(app, args, action):
@@ -26,7 +23,7 @@ def handle(app, args, action):
         documents = design_documents(app, args)
         if kind not in documents:
             raise Refused(f"no_{kind}", f"The design has no {kind} open")
-        drawing = read_drawing(app, documents[kind], kind)
+        drawing = ElementTree.fromstring(eagle_copy(app, documents[kind])).find("drawing")
     except Refused as refused:
         return refused.answer
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
@@ -34,26 +31,6 @@ def handle(app, args, action):
     fields = args.get("fields")
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
     return {"success": True, "documentName": documents[kind].name, "items": items, "total": len(rows)}
-
-
-def read_drawing(app, document, kind):
-    """The parsed content of a fresh copy; the tab that was in front comes back."""
-    copied, extension = EXTENSIONS[kind]
-    before = app.activeDocument
-    with tempfile.TemporaryDirectory(prefix="zurn-query-", ignore_cleanup_errors=True) as folder:
-        path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
-        try:
-            if document != before:
-                show_tab(app, document)
-            app.executeTextCommand(f"Document.CopyToDesktop {path}")
-        finally:
-            if document != before:
-                show_tab(app, before)
-        with zipfile.ZipFile(path) as archive:
-            names = [name for name in archive.namelist() if name.lower().endswith(extension)]
-            if len(names) != 1:
-                raise Refused("invalid_file", f"Expected one {extension} in Fusion's copy, found {len(names)}")
-            return ElementTree.fromstring(archive.read(names[0])).find("drawing")
 
 
 def instances(drawing):

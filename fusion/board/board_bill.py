@@ -1,0 +1,115 @@
+"""The board's own bill of materials.
+
+    board_bom  outputDir? -> lines [{quantity, designators, value, package, mpn, manufacturer, mouser, digikey, lcsc}],
+               excluded (the parts that are not fitted), files {name: path} when there is a folder to write them to
+"""
+
+import csv
+import io
+import os
+import re
+
+from open_design import Refused
+
+# The attributes that hold a part's number, as libraries name them; the first that has a value counts.
+_ATTRIBUTES = {
+    "mpn": """MPN; Manufacturer Part Number; Manufacturer Part Number 1; Mfr Part #; Mfr. Part Number; MFR PN; MFR_PN;
+        MANUFACTURER_PART_NUMBER; MANUFACTURER_PN; Part Number; PartNumber; Part_Number""",
+    "manufacturer": "Manufacturer; Manufacturer 1; Manufacturer Name; Mfr; MANUFACTURER_NAME",
+    "mouser": "Mouser Part #; Mouser Part Number; Mouser PN; MOUSER_PN; Mouser",
+    "digikey": """DigiKey Part #; Digi-Key Part Number; DigiKey Part Number; Digikey PN; DIGIKEY_PN; DigiKey;
+        Digi-Key_PN""",
+    "lcsc": "LCSC Part #; LCSC; LCSC Part; LCSC_PN; JLCPCB Part #; JLC Part #; JLCPCB",
+}
+_ATTRIBUTES = {field: [name.strip().upper() for name in names.split(";")] for field, names in _ATTRIBUTES.items()}
+
+_FILES = {
+    "bom.csv": {
+        "Quantity": "quantity",
+        "Designators": "designators",
+        "Value": "value",
+        "Package": "package",
+        "MPN": "mpn",
+        "Manufacturer": "manufacturer",
+        "Mouser Part #": "mouser",
+        "DigiKey Part #": "digikey",
+        "LCSC Part #": "lcsc",
+    },
+    "bom-jlcpcb.csv": {
+        "Comment": "value",
+        "Designator": "designators",
+        "Footprint": "package",
+        "LCSC Part #": "lcsc",
+    },
+}
+
+
+def read_bill(board, args):
+    fitted, excluded = [], []
+    for element in board.content.findall("elements/element"):
+        if _is_excluded(element):
+            excluded.append(element.get("name"))
+        elif _is_soldered(board, element):
+            fitted.append(element)
+    lines = _lines(fitted)
+    answer = {"lines": lines, "lineCount": len(lines), "excluded": excluded}
+    if isinstance(args.get("outputDir"), str):
+        answer["files"] = _write_files(args["outputDir"].replace("\\", "/"), lines)
+    return answer
+
+
+def _is_excluded(element):
+    return element.get("populate") == "no" or any(
+        attribute.get("name", "").upper() in ("DNP", "EXCLUDE_FROM_BOM")
+        and attribute.get("value", "").lower() in ("yes", "true", "1")
+        for attribute in element.findall("attribute")
+    )
+
+
+def _is_soldered(board, element):
+    """Logos, fiducial marks without pads and holes are nothing to buy."""
+    return element.get("name") in {pad["ref"] for pad in board.model["pads"]}
+
+
+def _lines(elements):
+    """One for each part number, or for each value and package where parts have no number."""
+    grouped = {}
+    for element in elements:
+        attributes = {one.get("name", "").upper(): one.get("value", "").strip() for one in element.findall("attribute")}
+        numbers = {
+            field: next((attributes[name] for name in names if attributes.get(name)), "")
+            for field, names in _ATTRIBUTES.items()
+        }
+        part = {"value": element.get("value", ""), "package": element.get("package", ""), **numbers}
+        key = (part["mpn"] and (part["mpn"], part["manufacturer"])) or ("", part["value"], part["package"])
+        grouped.setdefault(tuple(text.upper() for text in key), (part, []))[1].append(element.get("name"))
+    lines = [
+        {"quantity": len(names), "designators": sorted(names, key=_in_reading_order), **part}
+        for part, names in grouped.values()
+    ]
+    return sorted(lines, key=lambda line: _in_reading_order(line["designators"][0]))
+
+
+def _in_reading_order(designator):
+    """R2 before R10."""
+    prefix, digits, rest = re.fullmatch(r"(\D*)(\d*)(.*)", designator, re.S).groups()
+    return (prefix.upper(), int(digits or 0), rest)
+
+
+def _write_files(folder, lines):
+    files = {}
+    try:
+        os.makedirs(folder, exist_ok=True)
+        for name, columns in _FILES.items():
+            text = io.StringIO()
+            writer = csv.writer(text, lineterminator="\r\n")
+            writer.writerow(columns)
+            for line in lines:
+                row = {**line, "designators": ",".join(line["designators"])}
+                writer.writerow(row[field] for field in columns.values())
+            files[name] = f"{folder}/{name}"
+            with open(files[name], "w", encoding="utf-8", newline="") as file:
+                file.write(text.getvalue())
+    except OSError as error:
+        raise Refused("write_failed", f"Could not write the bill of materials to {folder}: {error.strerror}") from None
+    return files

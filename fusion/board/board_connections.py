@@ -1,0 +1,61 @@
+"""Which pads the board's copper joins, and what is still to be routed."""
+
+from collections import defaultdict
+
+from board_copper import fixed_copper, gap, poured_copper
+
+_TOUCHING_MM = 0.001
+
+
+def connections(model, zones):
+    """{unconnected, splitNets}: how many connections are missing, and the nets whose pads lie on separate pieces."""
+    pieces_of = pad_groups(model, zones)
+    split = [
+        {"net": net, "pieces": len(groups), "pads": [group[0] for group in groups]}
+        for net, groups in sorted(pieces_of.items())
+        if len(groups) > 1
+    ]
+    return {"unconnected": sum(entry["pieces"] - 1 for entry in split), "splitNets": split}
+
+
+def pad_groups(model, zones):
+    """{net: [[pad, ...], ...]}: the pads of each piece of copper, those without a pad left out."""
+    copper = defaultdict(list)
+    for piece in fixed_copper(model) + poured_copper(zones):
+        if piece.net:
+            copper[piece.net].append(piece)
+    # The pads come first in the copper, in the model's order.
+    keys = defaultdict(list)
+    for pad in model["pads"]:
+        if pad["net"]:
+            keys[pad["net"]].append(pad["key"])
+    groups = {}
+    for net, pad_keys in keys.items():
+        joined = defaultdict(list)
+        for key, piece in zip(pad_keys, _joined(copper[net])):
+            joined[piece].append(key)
+        groups[net] = list(joined.values())
+    return groups
+
+
+def _joined(copper):
+    """For each piece the number of the group that it belongs to."""
+    group = list(range(len(copper)))
+
+    def root(i):
+        while group[i] != i:
+            group[i] = group[group[i]]
+            i = group[i]
+        return i
+
+    # From left to right: only pieces that overlap in x are looked at together.
+    current = []
+    for i in sorted(range(len(copper)), key=lambda i: copper[i].box[0]):
+        left = copper[i].box[0] - _TOUCHING_MM
+        current = [other for other in current if copper[other].box[2] >= left]
+        for other in current:
+            if root(i) != root(other) and copper[i].shares_layer(copper[other]):
+                if gap(copper[i], copper[other], _TOUCHING_MM) < _TOUCHING_MM:
+                    group[root(i)] = root(other)
+        current.append(i)
+    return [root(i) for i in range(len(copper))]

@@ -1,0 +1,164 @@
+"""The copper of the board model as plain shapes: what touches, and how close pieces come to each other."""
+
+import math
+from collections import defaultdict
+
+from board_geometry import Arc, Placement, bounds
+
+EVERY_LAYER = "*.Cu"
+_ROW_MM = 1.0
+_FEW_EDGES = 16
+
+
+class Copper:
+    """Everything within `radius` of a line, or of an area when it is `filled`. `what` names it for messages."""
+
+    __slots__ = ("net", "layers", "points", "radius", "filled", "holes", "what", "box", "_edges", "_rows")
+
+    def __init__(self, net, layers, points, radius=0.0, filled=False, holes=(), what=""):
+        self.net = net
+        self.layers = layers  # None: all
+        self.points = points
+        self.radius = radius
+        self.filled = filled and len(points) > 2
+        self.holes = holes
+        self.what = what
+        x0, y0, x1, y1 = bounds(points)
+        self.box = (x0 - radius, y0 - radius, x1 + radius, y1 + radius)
+        rings = [points, *holes] if self.filled else []
+        self._edges = [edge for ring in rings for edge in zip(ring, ring[1:] + ring[:1])]
+        if not rings:
+            self._edges = list(zip(points, points[1:])) or [(points[0], points[0])]
+        self._rows = None
+
+    def shares_layer(self, other):
+        return self.layers is None or other.layers is None or not self.layers.isdisjoint(other.layers)
+
+    def edges(self, low, high):
+        """Those that can reach between two heights; the copper of a large pour has thousands."""
+        if len(self._edges) <= _FEW_EDGES:
+            return self._edges
+        if self._rows is None:
+            self._rows = defaultdict(list)
+            for edge in self._edges:
+                ends = sorted((edge[0][1], edge[1][1]))
+                for row in range(math.floor(ends[0] / _ROW_MM), math.floor(ends[1] / _ROW_MM) + 1):
+                    self._rows[row].append(edge)
+        rows = range(math.floor(max(low, self.box[1]) / _ROW_MM), math.floor(min(high, self.box[3]) / _ROW_MM) + 1)
+        return {edge for row in rows for edge in self._rows.get(row, ())}
+
+    def covers(self, point):
+        """Whether the point is in the area, and in none of its holes."""
+        if not self.filled:
+            return False
+        x, y = point
+        inside = False
+        for a, b in self.edges(y, y):
+            if (a[1] > y) != (b[1] > y) and x < (y - a[1]) * (b[0] - a[0]) / (b[1] - a[1]) + a[0]:
+                inside = not inside
+        return inside
+
+
+def gap(a, b, limit):
+    """The distance between two pieces, 0 when they touch; `limit` when they are that far apart or farther."""
+    apart = max(a.box[0] - b.box[2], b.box[0] - a.box[2], a.box[1] - b.box[3], b.box[1] - a.box[3])
+    if apart >= limit:
+        return limit
+    if a.covers(b.points[0]) or b.covers(a.points[0]):
+        return 0.0
+    reach = a.radius + b.radius
+    least = limit + reach
+    others = b.edges(a.box[1] - limit, a.box[3] + limit)
+    for edge in a.edges(b.box[1] - limit, b.box[3] + limit):
+        for other in others:
+            least = min(least, _segment_distance(*edge, *other))
+    return max(least - reach, 0.0)
+
+
+def _segment_distance(a, b, c, d):
+    if _side(a, b, c) * _side(a, b, d) < 0 and _side(c, d, a) * _side(c, d, b) < 0:
+        return 0.0
+    return min(point_distance(a, c, d), point_distance(b, c, d), point_distance(c, a, b), point_distance(d, a, b))
+
+
+def _side(a, b, p):
+    return (b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0])
+
+
+def point_distance(p, a, b):
+    """From a point to the line between `a` and `b`."""
+    dx, dy = b[0] - a[0], b[1] - a[1]
+    length = dx * dx + dy * dy
+    t = 0.0 if not length else min(max(((p[0] - a[0]) * dx + (p[1] - a[1]) * dy) / length, 0.0), 1.0)
+    return math.hypot(p[0] - a[0] - t * dx, p[1] - a[1] - t * dy)
+
+
+# From the board model
+
+
+def pad_copper(pad):
+    layers = None if pad["layer"] == EVERY_LAYER else frozenset([pad["layer"]])
+    what = f"pad {pad['key']}" if pad["key"] else "a hole"
+    if len(pad.get("copperPoints", ())) > 2:
+        return Copper(pad["net"], layers, [tuple(p) for p in pad["copperPoints"]], filled=True, what=what)
+    place = Placement(pad["x"], pad["y"], pad["rotation"])
+    width, height = pad["sizeX"] / 2, pad["sizeY"] / 2
+    if pad["shape"] == "round":
+        radius = min(width, height)
+        ends = [place.point((width - radius, height - radius)), place.point((radius - width, radius - height))]
+        return Copper(pad["net"], layers, ends if width != height else ends[:1], radius, what=what)
+    corners = [place.point((width * x, height * y)) for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1))]
+    return Copper(pad["net"], layers, corners, filled=True, what=what)
+
+
+def track_copper(track):
+    ends = [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
+    return _drawn(track, ends, f"a track of {track['net'] or 'no net'}")
+
+
+def _arc_copper(arc):
+    center = (arc["center"]["x"], arc["center"]["y"])
+    points = Arc(center, arc["radius"], arc["startAngle"], arc["endAngle"]).sampled()
+    return _drawn(arc, points, f"an arc of {arc['net'] or 'no net'}")
+
+
+def _drawn(record, points, what):
+    return Copper(record["net"], frozenset([record["layer"]]), points, record["width"] / 2, what=what)
+
+
+def via_copper(via, copper_layers):
+    """A via lies on the layers from its first to its last."""
+    first, last = sorted(copper_layers.index(layer) for layer in via["layers"])
+    center = (via["position"]["x"], via["position"]["y"])
+    layers = frozenset(copper_layers[first : last + 1])
+    return Copper(via["net"], layers, [center], via["size"] / 2, what=f"a via of {via['net'] or 'no net'}")
+
+
+def fixed_copper(model):
+    """All that is there as drawn, pads included: everything but what is poured."""
+    found = [pad_copper(pad) for pad in model["pads"]]
+    found += [track_copper(track) for track in model["tracks"]]
+    found += [_arc_copper(arc) for arc in model["arcs"]]
+    found += [via_copper(via, model["copperLayers"]) for via in model["vias"]]
+    for area in model["polygons"]:
+        if area["kind"] != "pour":
+            points = [tuple(point) for point in area["points"]]
+            what = f"copper of {area['net'] or 'no net'}"
+            found.append(Copper(area["net"], frozenset([area["layer"]]), points, area["width"] / 2, True, what=what))
+    return found
+
+
+def poured_copper(zones):
+    """The islands that Fusion computed for the pours."""
+    return [
+        Copper(
+            zone["net"],
+            frozenset([zone["layer"]]),
+            [tuple(point) for point in fill["outline"]],
+            filled=True,
+            holes=[[tuple(point) for point in hole] for hole in fill["holes"]],
+            what=f"a pour of {zone['net'] or 'no net'}",
+        )
+        for zone in zones
+        for fill in zone["fills"]
+    ]

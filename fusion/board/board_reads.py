@@ -1,0 +1,173 @@
+"""Reads of the open board. Each takes the board and the arguments, and answers what it adds to the board's keys.
+
+    routing_state  -> the board model, unconnected, splitNets
+    check_inputs   -> board, stack, pours, rules, routeLimits, silk: all that the check engine reads, from one copy
+    board_source   -> source: the board's EAGLE XML
+    read_board     sections? "components,nets,layers,copper,rules,occupancy,outline", limit? (rows of each list)
+                   -> counts, data {section: ...}
+    layer_stack    -> copperLayers, totalUm, layers
+    pour_state     -> zones, each with the copper that Fusion computed for it
+    silk_state     -> components, lines, texts
+    read_rules     -> rules
+    netlist        -> nets {net: ["U1.3", ...]}, netCount
+    net_classes    -> count, classes [{name, number, widthMm, drillMm, clearances, nets}]
+    diff_pairs     -> pairs [{name, pos, neg}]
+"""
+
+from collections import Counter
+
+from board_companions import design_rules, layer_stack, netlist, silk_state
+from board_geometry import number
+from board_parts import read_parts
+from brd_to_input import check_inputs
+from open_design import Refused
+
+
+def read_routing_state(board, args):
+    return {
+        **board.model,
+        **board.connections,
+        "_hint": "unconnected counts the connections still to route, as the copper is; splitNets names the nets whose "
+        "pads lie on separate pieces. A pour joins its net once it is poured (fusion_repour).",
+    }
+
+
+def read_check_inputs(board, args):
+    return check_inputs(board.drawing)
+
+
+def read_source(board, args):
+    return {"source": board.source}
+
+
+def read_layer_stack(board, args):
+    return layer_stack(board.drawing)
+
+
+def read_pours(board, args):
+    return {"zones": board.zones}
+
+
+def read_silk(board, args):
+    return silk_state(board.content)
+
+
+def read_rules(board, args):
+    return design_rules(board.content)
+
+
+def read_netlist(board, args):
+    nets = netlist(board.content)["nets"]
+    return {
+        "nets": nets,
+        "netCount": len(nets),
+        "source": "the board (Fusion keeps board and schematic in sync): Designator.Pad",
+        "_hint": "Every net with its pads as Designator.Pad. Compare with the schematic intent, or feed it to a "
+        "schematic review.",
+    }
+
+
+def read_net_classes(board, args):
+    rows = net_class_rows(board.content)
+    return {"count": len(rows), "classes": rows}
+
+
+def net_class_rows(content):
+    nets = {}
+    for signal in content.findall("signals/signal"):
+        nets.setdefault(signal.get("class", "0"), []).append(signal.get("name"))
+    return [
+        {
+            "name": net_class.get("name", ""),
+            "number": int(number(net_class, "number")),
+            "widthMm": number(net_class, "width"),
+            "drillMm": number(net_class, "drill"),
+            "clearances": {entry.get("class"): number(entry, "value") for entry in net_class.findall("clearance")},
+            "nets": sorted(nets.get(net_class.get("number"), [])),
+        }
+        for net_class in content.findall("classes/class")
+    ]
+
+
+def read_diff_pairs(board, args):
+    """Fusion knows a pair by its nets' names."""
+    names = set(board.model["nets"])
+    pairs = [
+        {"name": name[:-2], "pos": name, "neg": f"{name[:-1]}N"}
+        for name in board.model["nets"]
+        if name.endswith("_P") and f"{name[:-1]}N" in names
+    ]
+    return {"count": len(pairs), "pairs": pairs}
+
+
+# read_board
+
+
+def read_sections(board, args):
+    wanted = args.get("sections")
+    names = [name.strip() for name in wanted.split(",") if name.strip()] if isinstance(wanted, str) else list(_SECTIONS)
+    unknown = [name for name in names if name not in _SECTIONS]
+    if unknown:
+        raise Refused("bad_args", f"No section {unknown[0]}: sections are {', '.join(_SECTIONS)}")
+    limit = args.get("limit")
+    if not isinstance(limit, int) or isinstance(limit, bool) or limit < 1:
+        limit = None
+    data = {name: _SECTIONS[name](board) for name in names}
+    return {
+        "counts": board.model["counts"],
+        "data": {
+            name: {key: value[:limit] if isinstance(value, list) else value for key, value in section.items()}
+            for name, section in data.items()
+        },
+    }
+
+
+def _members(*names):
+    return lambda board: {name: board.model[name] for name in names}
+
+
+def _rule_rows(board):
+    params = {param.get("name"): param.get("value") for param in board.content.findall("designrules/param")}
+    return {"rules": design_rules(board.content)["rules"], "parameters": params}
+
+
+def _occupancy(board):
+    """How much is drawn on each layer, footprints included; holes go through all of them and count nowhere."""
+    drawn = Counter()
+    for shape in (*board.content.findall("plain/*"), *board.content.findall("signals/signal/*")):
+        if shape.get("layer"):
+            drawn[int(number(shape, "layer"))] += 1
+    for part in read_parts(board.content):
+        drawn.update(part.layer(shape) for shape in part.package if shape.get("layer"))
+    names = {layer.get("number"): layer.get("name") for layer in board.drawing.findall("layers/layer")}
+    rows = [
+        {"layerId": layer, "name": board.rules.copper_layer(layer) or names.get(str(layer), ""), "primitives": count}
+        for layer, count in sorted(drawn.items())
+    ]
+    copper = [row for row in rows if board.rules.copper_layer(row["layerId"])]
+    return {"copperLayersInUse": copper, "layersWithPrimitives": rows}
+
+
+_SECTIONS = {
+    "components": _members("components"),
+    "nets": _members("nets"),
+    "layers": _members("copperLayers"),
+    "copper": _members("pads", "tracks", "arcs", "vias", "polygons"),
+    "rules": _rule_rows,
+    "occupancy": _occupancy,
+    "outline": _members("outline", "outlineClosed", "outlineProblem", "outlineCutouts"),
+}
+
+READS = {
+    "routing_state": read_routing_state,
+    "check_inputs": read_check_inputs,
+    "board_source": read_source,
+    "read_board": read_sections,
+    "layer_stack": read_layer_stack,
+    "pour_state": read_pours,
+    "silk_state": read_silk,
+    "read_rules": read_rules,
+    "netlist": read_netlist,
+    "net_classes": read_net_classes,
+    "diff_pairs": read_diff_pairs,
+}

@@ -1,0 +1,31 @@
+"""What is in an open schematic or board: a fresh copy that Fusion writes."""
+
+import os
+import tempfile
+import zipfile
+
+from open_design import Refused, kind_of, show_tab
+
+EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}
+
+
+def eagle_copy(app, document):
+    """The document's EAGLE XML, in bytes; the tab that was in front comes back."""
+    copied, extension = EXTENSIONS[kind_of(document)]
+    before = app.activeDocument
+    with tempfile.TemporaryDirectory(prefix="zurn-copy-", ignore_cleanup_errors=True) as folder:
+        path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
+        try:
+            if document != before:
+                show_tab(app, document)
+            app.executeTextCommand(f"Document.CopyToDesktop {path}")
+        finally:
+            if document != before:
+                show_tab(app, before)
+        if not os.path.exists(path):
+            raise Refused("export_failed", f"Fusion did not write a copy of {document.name}")
+        with zipfile.ZipFile(path) as archive:
+            names = [name for name in archive.namelist() if name.lower().endswith(extension)]
+            if len(names) != 1:
+                raise Refused("invalid_file", f"Expected one {extension} in Fusion's copy, found {len(names)}")
+            return archive.read(names[0])

@@ -1,0 +1,98 @@
+"""What the live board module reads of the open board."""
+
+import unittest
+
+from board_support import BOARD, BoardTest
+from support import SCHEMATIC_FILE
+
+# A pour of GND that has been poured in two islands: one holds R2, R3 lies below it, the other holds J1.
+_SQUARE = '<vertex x="{0}" y="{1}"/><vertex x="{2}" y="{1}"/><vertex x="{2}" y="{3}"/><vertex x="{0}" y="{3}"/>'
+_ISLAND = "<fill><outline>" + _SQUARE + "</outline>{4}</fill>"
+
+
+def poured(islands):
+    fills = "".join(_ISLAND.format(*box, hole) for *box, hole in islands)
+    area = f'<polygon width="0.2" layer="1">{_SQUARE.format(1, 1, 29, 19)}{fills}</polygon>'
+    return BOARD.replace('<signal name="GND" class="1">', '<signal name="GND" class="1">' + area)
+
+
+class Reads(BoardTest):
+    def test_the_board_must_be_the_one_in_front(self):
+        for wrong in ("Amp", "", None):
+            answer = self.act("routing_state", expectDocument=wrong)
+            self.assertEqual((answer["errorCode"], answer["success"]), ("wrong_document", False))
+            self.assertIn("'amp'", answer["_hint"])
+        self.assertEqual(self.act("fly")["errorCode"], "unknown_action")
+        self.open("other.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.act("netlist")["errorCode"], "wrong_document")
+
+    def test_another_document_of_the_design_gives_way_to_the_board(self):
+        self.ask("show_schematic")
+        self.assertEqual(self.read("netlist")["netCount"], 4)
+        self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+
+    def test_routing_state_counts_what_the_copper_does_not_join(self):
+        state = self.read("routing_state")
+        self.assertEqual((state["documentName"], state["mutated"], state["outlineClosed"]), ("amp", False, True))
+        self.assertEqual((state["unconnected"], state["counts"]["pads"]), (2, 9))
+        self.assertEqual(state["splitNets"], [{"net": "GND", "pieces": 3, "pads": ["R2.2", "R3.1", "J1.1"]}])
+
+    def test_poured_copper_joins_what_lies_in_it(self):
+        hole = f"<hole>{_SQUARE.format(23, 3, 27, 7)}</hole>"
+        cases = [
+            ("not poured", [], 2),
+            ("one island", [(1, 1, 29, 19, "")], 1),  # R3 lies at the bottom
+            ("two islands", [(1, 1, 20, 19, ""), (21, 1, 29, 19, "")], 2),
+            ("a hole round the pin", [(1, 1, 29, 19, hole)], 2),
+        ]
+        for name, islands, unconnected in cases:
+            with self.subTest(name):
+                self.open("amp.brd", poured(islands))
+                self.assertEqual(self.read("routing_state")["unconnected"], unconnected)
+                zone = self.read("pour_state")["zones"][0]
+                self.assertEqual((zone["filled"], len(zone["fills"])), (bool(islands), len(islands)))
+
+    def test_sections_are_chosen_and_cut(self):
+        everything = self.read("read_board")
+        self.assertEqual(everything["data"]["nets"]["nets"], ["GND", "IN", "OUT_N", "OUT_P"])
+        self.assertEqual([row["name"] for row in everything["data"]["occupancy"]["copperLayersInUse"]], ["F.Cu", "B.Cu"])
+        some = self.read("read_board", sections="components, outline", limit=2)
+        self.assertEqual(list(some["data"]), ["components", "outline"])
+        self.assertEqual([row["ref"] for row in some["data"]["components"]["components"]], ["R1", "R2"])
+        self.assertEqual(some["counts"]["components"], 6)
+        self.assertEqual(self.act("read_board", sections="wires")["errorCode"], "bad_args")
+
+    def test_companions(self):
+        inputs = self.read("check_inputs")
+        self.assertEqual(inputs["routeLimits"], {"clearanceMm": 0.3, "edgeClearanceMm": 0.5})
+        self.assertEqual(inputs["revision"], self.read("routing_state")["revision"])
+        self.assertEqual(inputs["silk"]["texts"], self.read("silk_state")["texts"])
+        self.assertEqual(inputs["rules"]["rules"], self.read("read_rules")["rules"])
+        self.assertEqual(self.read("layer_stack")["copperLayers"], 2)
+        self.assertEqual(self.read("netlist")["nets"]["GND"], ["J1.1", "R2.2", "R3.1"])
+        self.assertEqual(self.read("diff_pairs")["pairs"], [{"name": "OUT", "pos": "OUT_P", "neg": "OUT_N"}])
+        power = self.read("net_classes")["classes"][1]
+        self.assertEqual((power["name"], power["widthMm"], power["clearances"]), ("Power", 0.5, {"1": 0.3}))
+        self.assertEqual(power["nets"], ["GND"])
+        self.assertIn('<element name="R3"', self.read("board_source")["source"])
+
+
+class BillOfMaterials(BoardTest):
+    def test_one_line_a_part_number(self):
+        bill = self.read("board_bom")
+        self.assertEqual([line["designators"] for line in bill["lines"]], [["J1"], ["R1", "R2"], ["R3"]])
+        self.assertEqual((bill["lines"][1]["mpn"], bill["lines"][1]["lcsc"]), ("RC10K", ""))
+        self.assertEqual(bill["excluded"], ["R10"])
+        self.assertNotIn("files", bill)
+
+    def test_files(self):
+        files = self.read("board_bom", outputDir=str(self.home / "made" / "bom"))["files"]
+        self.assertEqual(list(files), ["bom.csv", "bom-jlcpcb.csv"])
+        with open(files["bom-jlcpcb.csv"], encoding="utf-8") as file:
+            self.assertEqual(file.read().splitlines()[2], '10k,"R1,R2",0603,')
+        (self.home / "taken").write_text("")
+        self.assertEqual(self.act("board_bom", outputDir=str(self.home / "taken"))["errorCode"], "write_failed")
+
+
+if __name__ == "__main__":
+    unittest.main()
