@@ -85,3 +85,9 @@ def schematic_changed(session, schematic):
         update_board(board.drawing, schematic.drawing, schematic.parts_before)
         session.mark_modified(board)
     schematic.parts_before = part_names(schematic.drawing)
+
+
+def parts_of_schematic(session, board):
+    """The names of the parts that the open schematic of the design has."""
+    schematic = member(session, board, "SchematicProductType")
+    return part_names(schematic.drawing) if schematic else set()

@@ -4,6 +4,7 @@ import json
 from pathlib import Path
 
 from editor.command_line import CommandError
+from editor.geometry import at
 from editor.shapes import Disc, Line, drills, pads, shapes
 
 # Solder masks and pastes: the layers whose pads they leave open, and how many mm wider.
@@ -23,7 +24,7 @@ def run(editor, job_path, folder, name):
         for output in group.get("outputs", []):
             path = folder / output["filename_format"].replace("%N", name)
             if group["output_type"] == "gerber":
-                path.write_text(_gerber(_on_layers(editor, output["layers"])))
+                path.write_text(_gerber(_on_layers(editor, output["layers"]), _fills(editor, output["layers"])))
             elif group["output_type"] == "drill":
                 path.write_text(_excellon(drills(editor.drawing.content)))
 
@@ -43,9 +44,23 @@ def _wider(pad, margin):
     return pad._replace(width=pad.width + 2 * margin)
 
 
-def _gerber(found):
-    """Lines and discs with round apertures; texts are left out, as the simulated font has no strokes."""
+def _fills(editor, layers):
+    """The rings of the pours that RATSNEST computed, each after its outline the holes in it."""
+    polygons = editor.drawing.content.iterfind("signals/signal/polygon")
+    return [ring for polygon in polygons if int(polygon.get("layer")) in layers for ring in polygon.iterfind("fill/*")]
+
+
+def _gerber(found, rings):
+    """Lines and discs with round apertures; texts are left out, as the simulated font has no strokes.
+
+    The pours come first, since the copper in their holes must not be taken away with them.
+    """
     apertures, body = {}, []
+    for ring in rings:
+        corners = [at(vertex) for vertex in ring]
+        body += ["%LPC*%" if ring.tag == "hole" else "%LPD*%", "G36*", f"{_coordinates(corners[-1])}D02*"]
+        body += [*(f"{_coordinates(corner)}D01*" for corner in corners), "G37*"]
+    body += ["%LPD*%"] if rings else []
     for shape in found:
         if not isinstance(shape, (Line, Disc)):
             continue

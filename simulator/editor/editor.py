@@ -1,9 +1,25 @@
 """The editor of one open drawing: runs command lines, asks the user, and keeps what the commands share."""
 
+from xml.etree.ElementTree import Element
+
 from editor import commands
 from editor.command_line import MM_PER_UNIT, CommandError, length, read_points, split_commands
 from editor.shapes import extent
 from editor.wiring import Declined
+
+
+_STYLE = {
+    "align": "bottom-left",
+    "drill": "0.6",
+    "isolate": "0",
+    "orphans": "no",
+    "pour": "solid",
+    "rank": "1",
+    "ratio": "8",
+    "size": "1.778",
+    "thermals": "yes",
+    "width": "0.1524",
+}
 
 
 class Editor:
@@ -16,6 +32,7 @@ class Editor:
         self._ask = ask
         self._changed = changed
         self._changing = False
+        self.parts_of_schematic = set  # the names of the parts that a board shares with its open schematic
         self.confirm = None  # the answer that SET CONFIRM gives to every question of this line
         self.sheet_number = 1
         self.edited = None  # in a library: the element that is shown, such as a symbol
@@ -23,7 +40,7 @@ class Editor:
         self.group = None  # the corners of the last GROUP
         self.shown = []  # the names that SHOW highlights
         self.layer = 97 if drawing.kind == "sch" else 21
-        self.style = {"size": 1.778, "align": "bottom-left", "ratio": 8, "width": 0.1524}
+        self.style = dict(_STYLE)  # how the next things will look; CHANGE sets it
         self.wire_bend = 0
         self.grid_before = None
         self.layers_before = {}
@@ -40,7 +57,8 @@ class Editor:
             for words in split_commands(line):
                 printed.append(self._run_one(words[0].upper(), words[1:]) or "")
         finally:
-            self.confirm = None
+            self.parts_of_schematic = set  # the names of the parts that a board shares with its open schematic
+        self.confirm = None
         return "\n".join(text for text in printed if text)
 
     def _run_one(self, name, words):
@@ -90,6 +108,14 @@ class Editor:
     def sheet(self):
         """The sheet in view, of a schematic."""
         return self.sheets()[self.sheet_number - 1]
+
+    @property
+    def plain(self):
+        """Where texts and lines go that belong to no part and no net."""
+        owner = self.sheet if self.drawing.kind == "sch" else self.drawing.content
+        if owner.find("plain") is None:
+            owner.insert(0, Element("plain"))
+        return owner.find("plain")
 
     def extent(self):
         """The box round all that is drawn there, (x1, y1, x2, y2) in mm."""

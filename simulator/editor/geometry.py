@@ -48,6 +48,14 @@ def put(element, point, x="x", y="y"):
     element.set(y, number(point[1]))
 
 
+def set_turn(element, turn):
+    """EAGLE leaves out what is not turned."""
+    if str(turn) == "R0":
+        element.attrib.pop("rot", None)
+    else:
+        element.set("rot", str(turn))
+
+
 def ends(wire):
     return at(wire, "x1", "y1"), at(wire, "x2", "y2")
 

@@ -1,4 +1,4 @@
-"""What a click on a schematic sheet takes."""
+"""What a click takes."""
 
 from typing import NamedTuple
 from xml.etree.ElementTree import Element
@@ -11,34 +11,22 @@ _JUNCTION_RADIUS = 0.508
 
 
 class Item(NamedTuple):
-    kind: str  # "wire", "junction", "label", "text", "attribute" or "instance"
+    """`kind` is "wire", "junction", "label", "text", "attribute" or "instance" on a sheet.
+
+    On a board it is "track", "via", "polygon", "drawing" (of no signal), "text", "attribute" or "element".
+    """
+
+    kind: str
     element: Element
-    owner: Element  # the segment, the instance or the section that holds it
+    owner: Element  # what holds it: a segment, a signal, a part, or the section of the drawing
     distance: float
 
 
-def items(sheet):
-    """Everything on the sheet that a click can take, each with the function that tells its distance to a point."""
-    for segment in sheet.iterfind("*/*/segment"):
-        for element in segment:
-            if element.tag == "wire":
-                yield element.tag, element, segment, lambda point, wire=element: distance_to_line(point, *ends(wire))
-            elif element.tag in ("junction", "label"):
-                yield element.tag, element, segment, _to_origin(element)
-    for instance in sheet.iterfind("instances/instance"):
-        yield "instance", instance, sheet.find("instances"), _to_origin(instance)
-        for attribute in instance.iterfind("attribute"):
-            if attribute.get("x") and attribute.get("display") != "off":
-                yield "attribute", attribute, instance, _to_origin(attribute)
-    for text in sheet.iterfind("plain/text"):
-        yield "text", text, sheet.find("plain"), _to_origin(text)
-
-
-def pick(sheet, point, kinds):
+def pick(editor, point, kinds):
     """The nearest item of these kinds; of several at the same distance the one whose kind stands first."""
     near = [
         Item(kind, element, owner, to(point))
-        for kind, element, owner, to in items(sheet)
+        for kind, element, owner, to in items(editor)
         if kind in kinds and to(point) <= CATCH
     ]
     if not near:
@@ -46,20 +34,90 @@ def pick(sheet, point, kinds):
     return min(near, key=lambda item: (round(item.distance, 3), kinds.index(item.kind)))
 
 
-def pick_to_delete(sheet, point):
-    """A junction's dot lies below the wires that it joins: a click on its middle takes a wire.
+def pick_to_delete(editor, point):
+    """On a sheet. A junction's dot lies below the wires that it joins: a click on its middle takes a wire.
 
     Only a dot that joins nothing any more, with fewer than three wire ends on it, can be taken there.
     """
-    for kind, junction, segment, to in items(sheet):
+    for kind, junction, segment, to in items(editor):
         if kind != "junction" or to(point) > _JUNCTION_RADIUS:
             continue
         wires = segment.findall("wire")
         on_top = sum(same(end, at(junction)) for wire in wires for end in ends(wire)) < 3
         if on_top or all(distance_to_line(point, *ends(wire)) > NEAR for wire in wires):
             return Item(kind, junction, segment, to(point))
-    return pick(sheet, point, ["wire", "label", "text", "attribute", "instance"])
+    return pick(editor, point, ["wire", "label", "text", "attribute", "instance"])
+
+
+def items(editor):
+    """Everything that a click can take, as (kind, element, owner, function that tells its distance to a point)."""
+    if editor.drawing.kind == "sch":
+        return _on_sheet(editor.sheet)
+    return _on_board(editor)
+
+
+def _on_sheet(sheet):
+    for segment in sheet.iterfind("*/*/segment"):
+        for element in segment:
+            if element.tag == "wire":
+                yield element.tag, element, segment, _to_line(element)
+            elif element.tag in ("junction", "label"):
+                yield element.tag, element, segment, _to_origin(element)
+    yield from _parts(sheet.find("instances"), "instance")
+    for text in sheet.iterfind("plain/text"):
+        yield "text", text, sheet.find("plain"), _to_origin(text)
+
+
+def _on_board(editor):
+    """Only what is on a visible layer; a part can always be taken."""
+    layers = editor.drawing.root.iterfind("drawing/layers/layer")
+    hidden = {layer.get("number") for layer in layers if layer.get("visible") == "no"}
+    board = editor.drawing.content
+    found = [*_parts(board.find("elements"), "element")]
+    for signal in board.iterfind("signals/signal"):
+        for element in signal:
+            if element.tag == "wire":
+                found.append(("track", element, signal, _to_line(element)))
+            elif element.tag == "polygon":
+                found.append(("polygon", element, signal, _to_edge(element)))
+            elif element.tag == "via":
+                found.append(("via", element, signal, _to_origin(element)))
+    plain = board.find("plain")
+    for element in [] if plain is None else plain:
+        if element.tag in ("wire", "rectangle"):
+            found.append(("drawing", element, plain, _to_line(element)))
+        elif element.tag in ("circle", "hole"):
+            found.append(("drawing", element, plain, _to_rim(element)))
+        elif element.tag == "polygon":
+            found.append(("polygon", element, plain, _to_edge(element)))
+        elif element.tag == "text":
+            found.append(("text", element, plain, _to_origin(element)))
+    layer_of = {"via": "18", "element": None}
+    return [item for item in found if layer_of.get(item[0], item[1].get("layer")) not in hidden]
+
+
+def _parts(section, kind):
+    for part in [] if section is None else section:
+        yield kind, part, section, _to_origin(part)
+        for attribute in part.iterfind("attribute"):
+            if attribute.get("x") and attribute.get("display") != "off":
+                yield "attribute", attribute, part, _to_origin(attribute)
 
 
 def _to_origin(element):
     return lambda point: distance(point, at(element))
+
+
+def _to_line(wire):
+    return lambda point: distance_to_line(point, *ends(wire))
+
+
+def _to_rim(circle):
+    radius = float(circle.get("radius") or float(circle.get("drill")) / 2)
+    return lambda point: abs(distance(point, at(circle)) - radius)
+
+
+def _to_edge(polygon):
+    corners = [at(vertex) for vertex in polygon.iterfind("vertex")]
+    edges = list(zip(corners, corners[1:] + corners[:1]))
+    return lambda point: min(distance_to_line(point, *edge) for edge in edges)

@@ -61,11 +61,18 @@ class Frame(NamedTuple):
         return self.position[0] + x, self.position[1] + y
 
     def layer(self, element, key="layer"):
-        """Parts on the lower side have their top layers there: 21 becomes 22, copper 1 becomes 16."""
+        """Parts on the lower side have their top layers there."""
         layer = int(element.get(key, 0))
-        if self.flipped and (layer in (1, 16) or 21 <= layer <= 42 or layer in (51, 52)):
-            return {1: 16, 16: 1}.get(layer, layer + (1 if layer % 2 else -1))
-        return layer
+        return other_side(layer) if self.flipped else layer
+
+
+def other_side(layer):
+    """Top copper becomes bottom copper, and 21 becomes 22; layers that belong to no side stay."""
+    if layer in (1, 16):
+        return 17 - layer
+    if 21 <= layer <= 42 or layer in (51, 52):
+        return layer + (1 if layer % 2 else -1)
+    return layer
 
 
 def shapes(editor, sheet=None):
@@ -135,25 +142,30 @@ def pads(board):
         for elements, frame in _board_parts(board)
         for element in elements
         if element.tag in ("pad", "smd")
-        for shape in _SHAPES[element.tag](element, frame)
+        for shape in drawn(element, frame)
     ]
 
 
 def _board_parts(board):
     """(what is drawn, where it stands): the board's own drawing, every placed package, every signal."""
+    yield from ((plain, Frame()) for plain in board.iterfind("plain"))
+    yield from ((package, frame) for _, package, frame in placed_packages(board))
+    yield from ((signal, Frame()) for signal in board.iterfind("signals/signal"))
+
+
+def placed_packages(board):
+    """(the part, its package, where it stands)"""
     packages = {
         (library.get("name"), package.get("name")): package
         for library in board.iterfind("libraries/library")
         for package in library.iterfind("packages/package")
     }
-    yield from ((plain, Frame()) for plain in board.iterfind("plain"))
     for element in board.iterfind("elements/element"):
         turn = Turn.read(element.get("rot"))
         texts = {"NAME": element.get("name"), "VALUE": element.get("value")}
         package = packages.get((element.get("library"), element.get("package")))
         if package is not None:
-            yield package, Frame(at(element), turn, _without_smashed(element, texts), turn.mirrored)
-    yield from ((signal, Frame()) for signal in board.iterfind("signals/signal"))
+            yield element, package, Frame(at(element), turn, _without_smashed(element, texts), turn.mirrored)
 
 
 def _of_library(library, edited):
@@ -173,12 +185,12 @@ def _of_library(library, edited):
 
 
 def _of_elements(elements, frame):
-    found = []
-    for element in [] if elements is None else elements:
-        shape = _SHAPES.get(element.tag)
-        if shape:
-            found += shape(element, frame)
-    return found
+    return [shape for element in ([] if elements is None else elements) for shape in drawn(element, frame)]
+
+
+def drawn(element, frame):
+    """The shapes of one element of the file; none for what can't be seen."""
+    return _SHAPES[element.tag](element, frame) if element.tag in _SHAPES else []
 
 
 def _wire(wire, frame):

@@ -1,16 +1,18 @@
-"""The board editor: design rules from a file, and the files that a CAM job asks for."""
+"""The board editor: copper, parts, pours, and the files that it reads and writes."""
 
 import json
 
 from support import FusionTest
 
-BOARD_FILE = """<eagle version="9.6.2"><drawing><board><plain>
+BOARD_FILE = """<eagle version="9.6.2"><drawing><layers>
+<layer number="1" name="Top" color="4" fill="1" visible="yes" active="yes"/>
+<layer number="25" name="tNames" color="7" fill="1" visible="yes" active="yes"/></layers><board><plain>
 <wire x1="0" y1="0" x2="20" y2="0" width="0" layer="20"/></plain>
 <libraries><library name="parts"><packages><package name="TWO">
-<pad name="1" x="-1" y="0" drill="0.8"/><smd name="2" x="1" y="0" dx="1" dy="2" layer="1"/></package></packages></library></libraries>
+<text x="0" y="2" size="1" layer="25">&gt;NAME</text><pad name="1" x="-1" y="0" drill="0.8"/><smd name="2" x="1" y="0" dx="1" dy="2" layer="1"/></package></packages></library></libraries>
 <designrules name="old"><param name="msWidth" value="1mm"/><param name="mdDrill" value="2mm"/></designrules>
 <elements><element name="J1" library="parts" package="TWO" value="" x="10" y="5" rot="MR0"/></elements>
-<signals><signal name="GND"><wire x1="0" y1="1" x2="5" y2="1" width="0.25" layer="1"/>
+<signals><signal name="GND"><contactref element="J1" pad="1"/><wire x1="0" y1="1" x2="5" y2="1" width="0.25" layer="1"/>
 <via x="5" y="1" extent="1-16" drill="0.3"/></signal></signals></board></drawing></eagle>"""
 
 
@@ -24,6 +26,79 @@ class BoardEditor(FusionTest):
 
     def rules(self):
         return {param.get("name"): param.get("value") for param in self.copy().content.iterfind("designrules/param")}
+
+    def board(self, path):
+        return self.copy().content.findall(path)
+
+    def test_a_line_changes_what_it_says(self):
+        """Each row: a command line, a path from the board, and what is there afterwards. J1 lies at the bottom."""
+        cases = [
+            (
+                "LAYER 1; LINE 'VCC' 0.25mm (1mm 1mm) (2mm 1mm)",
+                "signals/signal[@name='VCC']/wire",
+                {"x2": "2", "width": "0.25", "layer": "1"},
+            ),
+            (
+                "CHANGE DRILL 0.3mm; VIA 'GND' 0.6mm ROUND 1-16 (3mm 4mm)",
+                ".//via[@x='3']",
+                {"y": "4", "drill": "0.3", "diameter": "0.6", "extent": "1-16"},
+            ),
+            ("LAYER 21; LINE 0.1mm (0 0) (1mm 0)", "plain/wire[@layer='21']", {"width": "0.1"}),
+            ("MOVE 'J1' (12mm 6mm)", "elements/element", {"x": "12", "y": "6", "rot": "MR0"}),
+            ("MIRROR J1", "elements/element", {"x": "10", "rot": None}),
+            ("ROTATE =MR90 'J1'", "elements/element", {"rot": "MR90"}),
+            ("SMASH J1", ".//attribute[@name='NAME']", {"x": "10", "y": "7", "layer": "26", "rot": "MR0"}),
+            ("SMASH J1; MOVE (10mm 7mm) (11mm 9mm)", ".//attribute[@name='NAME']", {"x": "11", "y": "9"}),
+            ("SMASH J1; MIRROR J1", ".//attribute[@name='NAME']", {"layer": "25", "rot": None}),
+            ("SMASH J1; ROTATE =R90 J1", ".//attribute[@name='NAME']", {"x": "8", "y": "5", "rot": "R90"}),
+            ("CHANGE WIDTH 0.5mm (3mm 1mm)", ".//signal[@name='GND']/wire", {"width": "0.5"}),
+            (
+                "CHANGE POUR SOLID; CHANGE RANK 2; CHANGE ORPHANS ON; CHANGE THERMALS OFF; CHANGE ISOLATE 0.3mm;"
+                "LAYER 16; POLYGON 'GND' 0.2mm (0 0) (9mm 0) (9mm 9mm) (0 0)",
+                ".//polygon",
+                {"pour": None, "rank": "2", "orphans": "yes", "thermals": "no", "isolate": "0.3", "layer": "16"},
+            ),
+        ]
+        for line, path, expected in cases:
+            with self.subTest(line):
+                before = self.copy().text()
+                self.run_line(line)
+                [found] = self.board(path)[:1]
+                self.assertEqual({key: found.get(key) for key in expected}, expected)
+                while self.copy().text() != before:
+                    self.assertNotIn("Nothing", self.run_line("UNDO;"))
+
+    def test_tracks_follow_a_part(self):
+        """Its pad 1 is at (11 5): the part is mirrored."""
+        self.run_line("LAYER 1; LINE 'GND' 0.25mm (5mm 1mm) (11mm 5mm); MOVE J1 (20mm 5mm)")
+        self.assertEqual([wire.get("x2") for wire in self.board(".//signal/wire")], ["5", "21"])
+
+    def test_taking_copper_away(self):
+        for line, wires, vias in [("RIPUP (2mm 1mm)", 0, 1), ("RIPUP (5mm 1mm)", 0, 1), ("RIPUP 'GND'", 0, 0)]:
+            with self.subTest(line):
+                self.run_line(line)
+                self.assertEqual((len(self.board(".//signal/wire")), len(self.board(".//via"))), (wires, vias))
+                self.run_line("UNDO")
+        with self.assertRaisesRegex(RuntimeError, "Nothing to take"):
+            self.run_line("DISPLAY NONE; RIPUP (2mm 1mm)")
+
+    def test_a_pour_keeps_away_from_other_signals(self):
+        corners = "(0mm 0mm) (12mm 0mm) (12mm 8mm) (0mm 8mm) (0mm 0mm)"
+        self.run_line("LAYER 1; LINE 'VCC' 0.5mm (8mm 0mm) (8mm 8mm); LINE 'VCC' 0.5mm (2mm 4mm) (4mm 4mm)")
+        self.run_line(f"CHANGE ISOLATE 0.3mm; LAYER 1; POLYGON 'GND' 0.2mm {corners}; RATSNEST;")
+        # The long track cuts the pour in two; the part's pad holds the right piece. The short track makes a hole.
+        fills = self.board(".//polygon/fill")
+        self.assertEqual(sorted(len(fill.findall("hole")) for fill in fills), [0, 1])
+        near = min(abs(float(vertex.get("x")) - 8) for vertex in self.copy().content.iter("vertex"))
+        self.assertAlmostEqual(near, 0.25 + 0.3, delta=0.1)
+        self.run_line("DELETE J1; RATSNEST")
+        self.assertEqual(len(self.board(".//polygon/fill")), 1)
+        self.run_line("CHANGE ORPHANS ON (0mm 3mm); RATSNEST")
+        self.assertEqual(len(self.board(".//polygon/fill")), 2)
+        self.run_line("RIPUP @")
+        self.assertEqual(self.board(".//polygon/fill"), [])
+        self.run_line("DELETE (0mm 3mm)")
+        self.assertEqual(self.board(".//polygon"), [])
 
     def test_design_rules_are_loaded(self):
         cases = [

@@ -1,4 +1,4 @@
-"""Boards: DRC LOAD, CAM, RATSNEST."""
+"""The board as a whole: DRC LOAD, CAM."""
 
 from pathlib import Path
 from xml.etree import ElementTree
@@ -72,8 +72,4 @@ def run_cam(editor, words):
     cam.run(editor, *words, editor.name)
 
 
-def ratsnest(editor, words):
-    """The simulated board computes no fills and no airwires."""
-
-
-COMMANDS = {"CAM": run_cam, "DRC": drc, "RATSNEST": ratsnest}
+COMMANDS = {"CAM": run_cam, "DRC": drc}

@@ -3,11 +3,51 @@
 from xml.etree.ElementTree import SubElement
 
 from editor.command_line import CommandError
-from editor.geometry import Turn, number, put
+from editor.geometry import Turn, number, put, set_turn
 from editor.picking import pick
 
+_TEXTS = ["attribute", "text", "label"]
+_LINES = ["wire", "track", "polygon", "drawing"]
 _ALIGNMENTS = {f"{vertical}-{side}" for vertical in ("bottom", "center", "top") for side in ("left", "center", "right")}
-_ALIGNMENTS = _ALIGNMENTS - {"center-center"} | {"center"}
+
+
+def _choice(*values):
+    def read(editor, word):
+        if word.lower() not in values:
+            raise CommandError(f"Invalid value: {word}")
+        return word.lower()
+
+    return read
+
+
+def _length(editor, word):
+    return number(editor.length(word))
+
+
+def _count(editor, word):
+    if not word.isdigit():
+        raise CommandError(f"Invalid number: {word}")
+    return str(int(word))
+
+
+def _switch(editor, word):
+    return {"on": "yes", "off": "no"}[_choice("on", "off")(editor, word)]
+
+
+# What CHANGE knows: how its value is read, and which things have it.
+_PROPERTIES = {
+    "align": (_choice(*_ALIGNMENTS, "center"), _TEXTS),
+    "drill": (_length, ["via"]),
+    "isolate": (_length, ["polygon"]),
+    "orphans": (_switch, ["polygon"]),
+    "pour": (_choice("solid", "hatch", "cutout"), ["polygon"]),
+    "rank": (_count, ["polygon"]),
+    "ratio": (_count, _TEXTS),
+    "size": (_length, _TEXTS),
+    "thermals": (_switch, ["polygon"]),
+    "width": (_length, _LINES),
+}
+_LEFT_OUT = {"align": "bottom-left", "isolate": "0", "orphans": "no", "pour": "solid", "thermals": "yes"}
 
 
 def text(editor, words):
@@ -17,15 +57,13 @@ def text(editor, words):
     if not options:
         raise CommandError("TEXT takes a text")
     editor.change()
-    element = SubElement(editor.sheet.find("plain"), "text")
+    element = SubElement(editor.plain, "text")
     put(element, point)
-    element.set("size", number(editor.style["size"]))
+    element.set("size", editor.style["size"])
     element.set("layer", str(editor.layer))
-    turn = str(Turn.read(options[1].upper())) if len(options) > 1 else "R0"
-    if turn != "R0":
-        element.set("rot", turn)
-    if editor.style["align"] != "bottom-left":
-        element.set("align", editor.style["align"])
+    if len(options) > 1:
+        set_turn(element, Turn.read(options[1].upper()))
+    set_property(element, "align", editor.style["align"])
     element.text = options[0]
 
 
@@ -33,22 +71,22 @@ def change(editor, words):
     """CHANGE SIZE 2.54mm sets how the next things look; with a point it changes what is there."""
     name, value = (words + ["", ""])[:2]
     name = name.lower()
-    if name in ("size", "ratio", "width"):
-        value = float(value) if name == "ratio" else editor.length(value)
-    elif name == "align":
-        value = value.lower()
-        if value not in _ALIGNMENTS:
-            raise CommandError(f"Invalid alignment: {value}")
-    else:
+    if name not in _PROPERTIES or not isinstance(value, str):
         raise CommandError(f"Can't change {name}")
-    editor.style[name] = value
+    read, kinds = _PROPERTIES[name]
+    value = editor.style[name] = read(editor, value)
     for point in [word for word in words if isinstance(word, tuple)]:
-        kinds = ["wire"] if name == "width" else ["attribute", "text", "label"]
-        item = pick(editor.sheet, point, kinds)
+        item = pick(editor, point, kinds)
         editor.change()
-        item.element.set(name, value if isinstance(value, str) else number(value))
-        if item.element.get("align") == "bottom-left":
-            del item.element.attrib["align"]
+        set_property(item.element, name, value)
+
+
+def set_property(element, name, value):
+    """EAGLE leaves out what everything has unless it is told otherwise."""
+    if _LEFT_OUT.get(name) == value:
+        element.attrib.pop(name, None)
+    else:
+        element.set(name, value)
 
 
 COMMANDS = {"CHANGE": change, "TEXT": text}

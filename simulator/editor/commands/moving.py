@@ -5,7 +5,7 @@ two nets.
 """
 
 from editor.command_line import CommandError
-from editor.geometry import Turn, at, ends, inside, on_wire, put, same
+from editor.geometry import Turn, at, ends, inside, on_wire, put, same, set_turn
 from editor.picking import items, pick, pick_to_delete
 from editor.wiring import Wiring
 
@@ -33,7 +33,7 @@ def move(editor, words):
         editor.change()
         _move_group(editor, by)
         return
-    item = pick(editor.sheet, start, ["label", "attribute", "text", "wire", "junction", "instance"])
+    item = pick(editor, start, ["label", "attribute", "text", "wire", "junction", "instance"])
     editor.change()
     if item.kind == "instance":
         _place(editor, item.element, _shifted(at(item.element), by))
@@ -52,7 +52,7 @@ def rotate(editor, words):
     if isinstance(target, str):
         kind, element = "instance", _instance_named(editor, target)
     else:
-        kind, element, *_ = pick(editor.sheet, target, ["label", "attribute", "text", "instance"])
+        kind, element, *_ = pick(editor, target, ["label", "attribute", "text", "instance"])
     editor.change()
     new = Turn.read(turn.lstrip("=").upper())
     if not turn.startswith("="):
@@ -61,7 +61,7 @@ def rotate(editor, words):
     if kind == "instance":
         _place(editor, element, at(element), new)
     else:
-        _set_turn(element, new)
+        set_turn(element, new)
 
 
 def delete(editor, words):
@@ -75,7 +75,7 @@ def delete(editor, words):
             editor.change()
             _delete_group(editor)
         else:
-            item = pick_to_delete(editor.sheet, word)
+            item = pick_to_delete(editor, word)
             editor.change()
             _delete_item(editor, item)
 
@@ -109,7 +109,7 @@ def _place(editor, instance, position, turn=None):
             put(attribute, _shifted(at(attribute), by))
     put(instance, position)
     if turn:
-        _set_turn(instance, turn)
+        set_turn(instance, turn)
     moves = []
     for pin, point in wiring.placement.pins(instance):
         segment = wiring.segment_of_pin((instance.get("part"), instance.get("gate"), pin))
@@ -202,7 +202,7 @@ def _move_group(editor, by):
             points = {end for wire in segment.iterfind("wire") for end in ends(wire)}
             points |= {at(junction) for junction in segment.iterfind("junction")}
             moves += [(segment, point, _shifted(point, by)) for point in points if moves_along(point)]
-    loose = [element for kind, element, *_ in items(editor.sheet) if _moves_alone(kind, element) and chosen(at(element))]
+    loose = [element for kind, element, *_ in items(editor) if _moves_alone(kind, element) and chosen(at(element))]
     loose += [text for one in instances for text in one.iterfind("attribute") if text.get("x")]
     for element in {id(element): element for element in instances + loose}.values():
         put(element, _shifted(at(element), by))
@@ -242,13 +242,6 @@ def _delete_group(editor):
 
 def _shifted(point, by):
     return point[0] + by[0], point[1] + by[1]
-
-
-def _set_turn(element, turn):
-    if str(turn) == "R0":
-        element.attrib.pop("rot", None)
-    else:
-        element.set("rot", str(turn))
 
 
 COMMANDS = {"DELETE": delete, "GROUP": group, "MOVE": move, "ROTATE": rotate}

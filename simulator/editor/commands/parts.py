@@ -126,7 +126,7 @@ def name(editor, words):
         line = None if part is not None else lines[0]
     else:
         new = texts[0] if texts else ""
-        item = pick(editor.sheet, editor.point(words), ["label", "wire", "instance"])
+        item = pick(editor, editor.point(words), ["label", "wire", "instance"])
         part = _part(editor, item.element.get("part")) if item.kind == "instance" else None
         line = wiring.line_of(item.owner) if part is None else None
     if not new:

@@ -3,7 +3,7 @@
 from xml.etree.ElementTree import SubElement
 
 from editor.command_line import CommandError
-from editor.geometry import Turn, ends, number, on_wire, put, same
+from editor.geometry import Turn, ends, on_wire, put, same
 from editor.picking import pick
 from editor.wiring import Declined, Wiring
 
@@ -65,11 +65,11 @@ def _bend(points, bend):
 def label(editor, words):
     """LABEL XREF R90 (on the wire) (where its text goes)."""
     options = [word for word in words if isinstance(word, str)]
-    wire = pick(editor.sheet, editor.point(words, 0), ["wire"])
+    wire = pick(editor, editor.point(words, 0), ["wire"])
     editor.change()
     label = SubElement(wire.owner, "label")
     put(label, editor.point(words))
-    label.set("size", number(editor.style["size"]))
+    label.set("size", editor.style["size"])
     label.set("layer", "95")
     turn = next((word.upper() for word in options if word.upper().lstrip("SM").startswith("R")), None)
     if turn and str(Turn.read(turn)) != "R0":

@@ -1,0 +1,145 @@
+"""The copper of a board, and what is drawn on its other layers: LINE, VIA, POLYGON, RIPUP, RATSNEST."""
+
+import re
+from xml.etree.ElementTree import SubElement
+
+from editor import pours
+from editor.board_parts import pads
+from editor.command_line import CommandError
+from editor.commands.changing import set_property
+from editor.geometry import distance, put
+from editor.picking import CATCH, pick
+
+_COPPER = range(1, 17)
+_LENGTH = re.compile(r"[\d.]+(mm|mic|mil|inch)?", re.I)
+
+
+def line(editor, words):
+    """LINE 'GND' 0.25mm (a) (b) ...: a track of that signal on a copper layer, else a plain line."""
+    points = _points(words, 2)
+    width = _width(editor, words)
+    editor.change()
+    owner = _signal(editor, words) if editor.layer in _COPPER else editor.plain
+    for start, end in zip(points, points[1:]):
+        wire = SubElement(owner, "wire")
+        put(wire, start, "x1", "y1")
+        put(wire, end, "x2", "y2")
+        wire.attrib.update(width=width, layer=str(editor.layer))
+
+
+def via(editor, words):
+    """VIA 'GND' 0.6mm ROUND 1-16 (a) (b) ...; the hole is as large as CHANGE DRILL says."""
+    points = _points(words, 1)
+    options = [word for word in words if isinstance(word, str) and not word.quoted]
+    diameter = next((editor.length(word) for word in options if _LENGTH.fullmatch(word)), None)
+    extent = next((word for word in options if re.fullmatch(r"\d+-\d+", word)), "1-16")
+    shape = next((word.lower() for word in options if word.lower() in ("round", "square", "octagon")), "round")
+    drill = editor.style["drill"]
+    if diameter is not None and diameter <= float(drill):
+        raise CommandError(f"A via of {diameter:g} mm has no room for a hole of {drill} mm")
+    editor.change()
+    signal = _signal(editor, words)
+    for point in points:
+        via = SubElement(signal, "via")
+        put(via, point)
+        via.attrib.update(extent=extent, drill=drill)
+        if diameter is not None:
+            via.set("diameter", f"{diameter:g}")
+        if shape != "round":
+            via.set("shape", shape)
+
+
+def polygon(editor, words):
+    """POLYGON 'GND' 0.2mm (a) (b) (c) (a): a pour on a copper layer; it gets its copper from RATSNEST."""
+    points = _points(words, 4)
+    if points[0] != points[-1]:
+        raise CommandError("The polygon is not closed")
+    width = _width(editor, words)
+    editor.change()
+    copper = editor.layer in _COPPER
+    polygon = SubElement(_signal(editor, words) if copper else editor.plain, "polygon")
+    polygon.attrib.update(width=width, layer=str(editor.layer))
+    for name in ("pour", "isolate", "orphans", "thermals", "rank") if copper else ():
+        set_property(polygon, name, editor.style[name])
+    for point in points[:-1]:
+        put(SubElement(polygon, "vertex"), point)
+
+
+def ripup(editor, words):
+    """RIPUP (on it) takes one track or via, RIPUP 'GND' all of a signal, RIPUP @ the copper of the pours."""
+    if words == ["@"]:
+        editor.change()
+        pours.clear(editor.drawing.content)
+        return
+    taken = []
+    for word in words:
+        if isinstance(word, tuple):
+            item = pick(editor, word, ["track", "via"])
+            taken.append((item.owner, item.element))
+        else:
+            signal = signal_named(editor, word)
+            taken += [(signal, element) for element in signal if element.tag in ("wire", "via")]
+    if not words:
+        signals = editor.drawing.content.iterfind("signals/signal")
+        taken = [(signal, element) for signal in signals for element in signal if element.tag in ("wire", "via")]
+    editor.change()
+    for signal, element in taken:
+        signal.remove(element)
+        remove_if_empty(editor, signal)
+
+
+def ratsnest(editor, words):
+    """Computes the copper of every pour."""
+    editor.change()
+    pours.fill(editor.drawing.content)
+
+
+def signal_named(editor, name):
+    for signal in editor.drawing.content.iterfind("signals/signal"):
+        if signal.get("name").upper() == name.upper():
+            return signal
+    raise CommandError(f"Unknown signal: {name}")
+
+
+def signal_at(editor, point):
+    """Of the copper or the pad there."""
+    for contact, middle in pads(editor.drawing.content).items():
+        if distance(point, middle) <= CATCH / 2:
+            for signal in editor.drawing.content.iterfind("signals/signal"):
+                if contact in {(ref.get("element"), ref.get("pad")) for ref in signal.iterfind("contactref")}:
+                    return signal
+    return pick(editor, point, ["track", "via", "polygon"]).owner
+
+
+def remove_if_empty(editor, signal):
+    if not len(signal):
+        editor.drawing.content.find("signals").remove(signal)
+
+
+def _signal(editor, words):
+    """The signal that the command names, made when it is new; without a name a new one."""
+    signals = editor.drawing.content.find("signals")
+    if signals is None:
+        signals = SubElement(editor.drawing.content, "signals")
+    name = next((word for word in words if isinstance(word, str) and word.quoted), None)
+    known = {signal.get("name").upper(): signal for signal in signals}
+    if name is None:
+        name = next(name for name in (f"S${number}" for number in range(1, 1 << 20)) if name not in known)
+    found = known.get(name.upper())
+    return SubElement(signals, "signal", name=name) if found is None else found
+
+
+def _points(words, count):
+    points = [word[:2] for word in words if isinstance(word, tuple)]
+    if len(points) < count:
+        raise CommandError("The command waits for a click")
+    return points
+
+
+def _width(editor, words):
+    """The width in the command, else the one that CHANGE WIDTH set."""
+    found = [word for word in words if isinstance(word, str) and not word.quoted and _LENGTH.fullmatch(word)]
+    return f"{editor.length(found[0]):g}" if found else editor.style["width"]
+
+
+COMMANDS = {"LINE": line, "POLYGON": polygon, "RATSNEST": ratsnest, "RIPUP": ripup, "VIA": via, "WIRE": line}

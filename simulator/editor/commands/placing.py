@@ -1,0 +1,124 @@
+"""What stands on a board: MOVE, ROTATE, MIRROR, DELETE, SMASH. Track ends follow the pads of a part."""
+
+from editor.board_parts import place, smash
+from editor.command_line import CommandError
+from editor.commands.copper import remove_if_empty
+from editor.geometry import Turn, at, ends, put, same, set_turn
+from editor.picking import pick
+
+
+def move(editor, words):
+    """MOVE 'R1' (to), MOVE (what) (to)"""
+    to = editor.point(words)
+    if isinstance(words[0], str):
+        element = _named(editor, words[0])
+        editor.change()
+        _place(editor, element, to[:2])
+        return
+    if len(words) < 2:
+        raise CommandError("The command waits for a click")
+    start = words[0]
+    by = (to.x - start.x, to.y - start.y)
+    element = pick(editor, start, ["attribute", "text", "via", "track", "drawing", "polygon", "element"]).element
+    editor.change()
+    if element.tag == "element":
+        _place(editor, element, _shifted(at(element), by))
+    elif element.tag in ("wire", "rectangle"):
+        _move_line(element, start, by)
+    else:
+        for point in element.findall("vertex") or [element]:
+            put(point, _shifted(at(point), by))
+
+
+def _place(editor, element, position):
+    place(editor.drawing.content, element, position, Turn.read(element.get("rot")))
+
+
+def _move_line(wire, start, by):
+    """By its end when the click is there, else all of it."""
+    corners = list(zip(ends(wire), (("x1", "y1"), ("x2", "y2"))))
+    taken = [corner for corner in corners if same(corner[0], start)] or corners
+    for end, (x, y) in taken:
+        put(wire, _shifted(end, by), x, y)
+
+
+def rotate(editor, words):
+    """ROTATE R90 turns by that much, ROTATE =MR90 to that angle and side; what is turned is named or clicked."""
+    turn = next((word for word in words if isinstance(word, str) and not word.quoted), "R90")
+    target = next((word for word in words if isinstance(word, tuple) or word is not turn), None)
+    if target is None:
+        raise CommandError("The command waits for a click")
+    kind, element = _taken(editor, target)
+    editor.change()
+    new, old = Turn.read(turn.lstrip("=").upper()), Turn.read(element.get("rot"))
+    if not turn.startswith("="):
+        new = Turn((old.angle + new.angle) % 360, old.mirrored != new.mirrored, old.spin)
+    _turn(editor, kind, element, new)
+
+
+def mirror(editor, words):
+    """To the other side of the board."""
+    for target in words:
+        kind, element = _taken(editor, target)
+        editor.change()
+        old = Turn.read(element.get("rot"))
+        _turn(editor, kind, element, Turn(old.angle, not old.mirrored, old.spin))
+
+
+def _taken(editor, target):
+    if isinstance(target, str):
+        return "element", _named(editor, target)
+    return pick(editor, target, ["attribute", "text", "element"])[:2]
+
+
+def _turn(editor, kind, element, turn):
+    if kind == "element":
+        place(editor.drawing.content, element, at(element), turn)
+    else:
+        set_turn(element, turn)
+
+
+def delete(editor, words):
+    """DELETE 'R1' for a part that the schematic doesn't have, DELETE (on it) for a polygon or a loose drawing."""
+    for target in words:
+        if isinstance(target, str):
+            item_owner, element = editor.drawing.content.find("elements"), _named(editor, target)
+        else:
+            _, element, item_owner, _ = pick(editor, target, ["text", "drawing", "polygon", "element"])
+        if element.tag == "element" and element.get("name") in editor.parts_of_schematic():
+            raise CommandError(f"Can't delete {element.get('name')}: delete it in the schematic")
+        editor.change()
+        item_owner.remove(element)
+        if element.tag == "element":
+            _forget_contacts(editor, element.get("name"))
+        elif item_owner.tag == "signal":
+            remove_if_empty(editor, item_owner)
+
+
+def _forget_contacts(editor, name):
+    for signal in editor.drawing.content.findall("signals/signal"):
+        for ref in signal.findall("contactref"):
+            if ref.get("element") == name:
+                signal.remove(ref)
+        remove_if_empty(editor, signal)
+
+
+def smash_parts(editor, words):
+    for target in words:
+        _, element = _taken(editor, target)
+        editor.change()
+        smash(editor.drawing.content, element)
+
+
+def _named(editor, name):
+    for element in editor.drawing.content.iterfind("elements/element"):
+        if element.get("name").upper() == name.upper():
+            return element
+    raise CommandError(f"Unknown part: {name}")
+
+
+def _shifted(point, by):
+    return point[0] + by[0], point[1] + by[1]
+
+
+COMMANDS = {"DELETE": delete, "MIRROR": mirror, "MOVE": move, "ROTATE": rotate, "SMASH": smash_parts}
