@@ -14,6 +14,7 @@ VerbTable all_verbs() {
            preference_verbs(),
            record_verbs(),
            run_verbs(),
+           schematic_verbs(),
            standard_verbs(),
            symbol_art_verbs(),
        })

@@ -15,6 +15,7 @@ VerbTable library_verbs();
 VerbTable preference_verbs();
 VerbTable record_verbs();
 VerbTable run_verbs();
+VerbTable schematic_verbs();
 VerbTable standard_verbs();
 VerbTable symbol_art_verbs();
 

@@ -58,7 +58,7 @@ def same_design(app, document):
     """A saved design's files have one name and one folder; an unsaved one stands in neighbouring tabs."""
     file = file_of(document)
     found = {}
-    for other in app.documents if file else unsaved_neighbours(app, document):
+    for other in app.documents if file else neighbouring_tabs(app, document):
         kind, place = kind_of(other), file_of(other)
         together = (
             place and (place.name, place.parentFolder.id) == (file.name, file.parentFolder.id)
@@ -72,7 +72,17 @@ def same_design(app, document):
     return found
 
 
-def unsaved_neighbours(app, document):
+def partner(app, document, kind):
+    """The document of that kind in the same design; None when it isn't open."""
+    found = same_design(app, document).get(kind)
+    if found or not document.isSaved:
+        return found
+    # The files of one design don't always lie in one folder; their tabs still stand together.
+    together = (other for other in neighbouring_tabs(app, document) if other.isSaved and other.name == document.name)
+    return next((other for other in together if kind_of(other) == kind), None)
+
+
+def neighbouring_tabs(app, document):
     """The tabs from the design's project to the next project."""
     tabs = list(app.documents)
     first = last = tabs.index(document)

@@ -1,0 +1,187 @@
+"""Reads of the whole schematic.
+
+  sch_hierarchy     -> tree, modules, problems, duplicatePages, renumbered
+  schematic_data    sheet? (all without it), designator?, pins?, params?, paramNamesOnly?, limit?, drawing? ->
+                    count, components, truncated, sheetDrawing
+  part_parameters   -> names; name -> values, count
+"""
+
+from board_geometry import Placement
+from sch_drawing import sheet_drawing
+from sch_geometry import at, rounded
+from sch_library import named
+from sch_reading import pick_sheet, sfail
+from sch_sheet_reads import module_size, ports_of
+
+_DEEPEST = 16  # levels of modules in modules
+_PIN_CODES = {"in": 0, "io": 1, "out": 2, "oc": 3, "pas": 4, "hiz": 5, "pwr": 7, "sup": 7, "nc": 4}
+
+
+# Modules
+
+
+def sch_hierarchy(design, args):
+    if args.get("renumber") is True:
+        sfail(
+            "unsupported",
+            "Fusion numbers sheets by their order; renumbering is reordering, which this verb does not do",
+        )
+    problems = []
+    return {
+        "tree": {"name": "root", "sheets": _sheet_tree(design.schematic, design.schematic, [], problems)},
+        "modules": sorted(module.get("name") for module in design.schematic.findall("modules/module")),
+        "problems": problems,
+        "duplicatePages": [],
+        "renumbered": False,
+    }
+
+
+def _sheet_tree(schematic, owner, path, problems):
+    """The sheets of the schematic or of a module, with the module instances on them."""
+    return [
+        {
+            "page": page,
+            "description": sheet.findtext("description") or None,
+            "children": [
+                _module_tree(schematic, instance, [*path, instance.get("name")], problems)
+                for instance in sheet.findall("moduleinsts/moduleinst")
+            ],
+        }
+        for page, sheet in enumerate(owner.findall("sheets/sheet"), 1)
+    ]
+
+
+def _module_tree(schematic, instance, path, problems):
+    name = instance.get("module")
+    module = named(schematic, "modules/module", name)
+    sheets = []
+    if module is None:
+        problems.append(f"module instance {instance.get('name')} names a module {name} that is not in the design")
+    elif len(path) > _DEEPEST:
+        problems.append(f"module {name} nests deeper than {_DEEPEST} levels (a loop?)")
+    else:
+        sheets = _sheet_tree(schematic, module, path, problems)
+    return {
+        "name": instance.get("name"),
+        "module": name,
+        "path": path,
+        "at": rounded(at(instance)),
+        "sizeMm": module_size(module),
+        "pins": [] if module is None else ports_of(module),
+        "sheets": sheets,
+    }
+
+
+# Parts
+
+
+def schematic_data(design, args):
+    wanted = None if args.get("sheet") in (None, "", "all") else pick_sheet(design.sheets, args)[0]
+    limit = args.get("limit", 500)
+    if isinstance(limit, bool) or not isinstance(limit, int) or limit < 0:
+        sfail("bad_args", "limit is a number of parts")
+    placed = _placed_gates(design)
+    rows = [
+        _component(design, part, placed[name], args)
+        for name, part in design.lib.parts.items()
+        if any(wanted in (None, sheet) for sheet, _ in placed.get(name, []))
+        and args.get("designator") in (None, "", name)
+    ]
+    rows.sort(key=lambda row: row["designator"])
+    answer = {"count": len(rows), "components": rows[:limit], "truncated": len(rows) > limit}
+    if args.get("drawing"):
+        answer["sheetDrawing"] = sheet_drawing(design)
+    answer["_hint"] = (
+        "Pins carry the pad numbers their device joins them to (empty for a pin with no pad, such as a supply symbol). "
+        "Positions are each gate on its sheet, in mm."
+    )
+    return answer
+
+
+def _placed_gates(design):
+    """{part: [(sheet number, instance)]}"""
+    placed = {}
+    for number, sheet in enumerate(design.sheets, 1):
+        for instance in sheet.findall("instances/instance"):
+            placed.setdefault(instance.get("part"), []).append((number, instance))
+    return placed
+
+
+def _component(design, part, placed, args):
+    lib = design.lib
+    deviceset = lib.deviceset(part)
+    gates = [_gate(sheet, instance) for sheet, instance in placed]
+    row = {
+        "designator": part.get("name"),
+        "libReference": part.get("deviceset"),
+        "device": part.get("device", ""),
+        "library": part.get("library"),
+        "comment": lib.label(part),
+        "description": "" if deviceset is None else (deviceset.findtext("description") or "").strip()[:300],
+        "gates": gates,
+        "xMm": gates[0]["at"][0],
+        "yMm": gates[0]["at"][1],
+        "rotation": gates[0]["rotation"],
+    }
+    if args.get("pins") is not False:
+        row["pins"] = [pin for gate in lib.gates(part) for pin in _gate_pins(lib, part, gate)]
+    if args.get("paramNamesOnly"):
+        row["params"] = sorted(lib.attributes(part))
+    elif args.get("params"):
+        row["params"] = lib.attributes(part)
+    return row
+
+
+def _gate(sheet, instance):
+    placement = Placement.of(instance)
+    return {
+        "gate": instance.get("gate"),
+        "sheet": sheet,
+        "at": rounded(at(instance)),
+        "rotation": placement.degrees,
+        "mirrored": placement.mirrored,
+    }
+
+
+def _gate_pins(lib, part, gate):
+    symbol = lib.symbol(part, gate)
+    return [
+        {
+            "number": " ".join(lib.pads(part, gate, pin.get("name"))),
+            "name": pin.get("name").split("@")[0],  # several pins of one name are told apart by what follows an "@"
+            "pin": pin.get("name"),
+            "gate": gate,
+            "electrical": _PIN_CODES.get(pin.get("direction", "io"), 1),
+        }
+        for pin in ([] if symbol is None else symbol.findall("pin"))
+    ]
+
+
+# Parameters
+
+
+def part_parameters(design, args):
+    placed = _placed_gates(design)
+    parts = design.lib.parts
+    parameters = {name: design.lib.attributes(parts[name]) for name in sorted(placed) if name in parts}
+    if args.get("name"):
+        wanted = str(args["name"]).upper()
+        values = [
+            {"designator": name, "value": value, "sheet": placed[name][-1][0]}
+            for name, attributes in parameters.items()
+            for attribute, value in attributes.items()
+            if attribute.upper() == wanted
+        ]
+        return {"name": args["name"], "values": values, "count": len(values)}
+    counts = {}
+    for attributes in parameters.values():
+        for attribute in attributes:
+            counts[attribute] = counts.get(attribute, 0) + 1
+    return {"names": [{"name": n, "parts": c} for n, c in sorted(counts.items(), key=lambda row: (-row[1], row[0]))]}
+
+
+DESIGN_READS = {
+    "part_parameters": part_parameters,
+    "sch_hierarchy": sch_hierarchy,
+    "schematic_data": schematic_data,
+}

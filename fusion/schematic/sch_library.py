@@ -1,0 +1,162 @@
+"""What the libraries inside a schematic say about its parts: symbols, pins, pads, attributes."""
+
+from functools import cached_property
+
+from board_geometry import Placement, turned
+from sch_geometry import rounded
+
+_DIRECTIONS = {
+    "in": "input",
+    "out": "output",
+    "oc": "open_collector",
+    "pas": "passive",
+    "hiz": "hiz",
+    "pwr": "power",
+    "sup": "supply",
+    "nc": "not_connected",
+}
+PINMAP_ATTRIBUTE = "ZURN_PINMAP"  # the program's own mark on a part, no parameter
+
+
+class Lib:
+    """Looks a part's things up; what a damaged file lacks is None."""
+
+    def __init__(self, schematic):
+        self._schematic = schematic
+        self.parts = {part.get("name"): part for part in schematic.findall("parts/part")}
+
+    @cached_property
+    def _libraries(self):
+        """By name and URN: two libraries of one name can differ in the latter."""
+        return {
+            (library.get("name"), library.get("urn")): _Library(library)
+            for library in self._schematic.findall("libraries/library")
+        }
+
+    def library(self, part):
+        name, urn = part.get("library"), part.get("library_urn")
+        known = self._libraries
+        return known.get((name, urn)) or next((known[key] for key in known if key[0] == name), None)
+
+    def named_library(self, name):
+        """The library element of that name."""
+        return next((library.element for key, library in self._libraries.items() if key[0] == name), None)
+
+    @property
+    def library_names(self):
+        return sorted({name for name, _ in self._libraries})
+
+    def deviceset(self, part):
+        library = self.library(part)
+        return library and library.devicesets.get(part.get("deviceset"))
+
+    def device(self, part):
+        return named(self.deviceset(part), "devices/device", part.get("device") or "")
+
+    def package(self, part):
+        device = self.device(part)
+        return None if device is None else device.get("package")
+
+    def symbol(self, part, gate):
+        gate = named(self.deviceset(part), "gates/gate", gate)
+        return None if gate is None else self.library(part).symbols.get(gate.get("symbol"))
+
+    def symbol_of(self, instance):
+        """The symbol of a placed gate."""
+        part = self.parts.get(instance.get("part"))
+        return None if part is None else self.symbol(part, instance.get("gate"))
+
+    def pads(self, part, gate, pin):
+        """The pads that the pin is joined to; one pin can have several."""
+        device = self.device(part)
+        connects = [] if device is None else device.findall("connects/connect")
+        return [
+            pad
+            for connect in connects
+            if (connect.get("gate"), connect.get("pin")) == (gate, pin)
+            for pad in connect.get("pad", "").split()
+        ]
+
+    def gates(self, part):
+        deviceset = self.deviceset(part)
+        return [] if deviceset is None else [gate.get("name") for gate in deviceset.findall("gates/gate")]
+
+    def is_supply(self, part):
+        """True for a symbol such as GND, which names its net."""
+        for gate in self.gates(part):
+            symbol = self.symbol(part, gate)
+            directions = [] if symbol is None else [pin.get("direction") for pin in symbol.findall("pin")]
+            if directions and set(directions) == {"sup"}:
+                return True
+        return False
+
+    def label(self, part):
+        """The part's value; its device's name when it has none."""
+        return part.get("value") or part.get("deviceset")
+
+    def attributes(self, part):
+        """{name: value}: those of the library, and over them the part's own."""
+        technology = named(self.device(part), "technologies/technology", part.get("technology") or "")
+        found = {} if technology is None else _attributes(technology)
+        found.pop(PINMAP_ATTRIBUTE, None)
+        return found | _attributes(part)
+
+
+class _Library:
+    def __init__(self, element):
+        self.element = element
+        self.symbols = {symbol.get("name"): symbol for symbol in element.findall("symbols/symbol")}
+        self.devicesets = {one.get("name"): one for one in element.findall("devicesets/deviceset")}
+
+
+def named(element, path, name):
+    """The element of that name; None when there is none, or no `element` to look in."""
+    found = [] if element is None else element.findall(path)
+    return next((one for one in found if one.get("name", "") == name), None)
+
+
+def _attributes(element):
+    return {one.get("name"): one.get("value", "") for one in element.findall("attribute")}
+
+
+def transform(instance, point):
+    """Where a point of its symbol lies on the sheet: turned, then mirrored in x, then moved."""
+    return Placement.of(instance).point(point)
+
+
+def pin_side(instance, pin):
+    """The side of the body on which the pin leaves it."""
+    # At rotation 0 a pin runs from its connection point into the body, towards +x.
+    outward = turned((-1.0, 0.0), Placement.of(pin).degrees)
+    placement = Placement.of(instance)
+    x, y = turned(outward, placement.degrees)
+    if placement.mirrored:
+        x = -x
+    if abs(x) >= abs(y) - 1e-9:  # a turn by 90 degrees leaves a rest in the last digits
+        return "left" if x < 0 else "right"
+    return "bottom" if y < 0 else "top"
+
+
+def sheet_pins(lib, sheet, refs=None):
+    """One row for each pin of the parts on the sheet, or of the named ones."""
+    rows = []
+    for instance in sheet.findall("instances/instance"):
+        ref, gate = instance.get("part"), instance.get("gate")
+        symbol = lib.symbol_of(instance)
+        if symbol is None or refs is not None and ref not in refs:
+            continue
+        for pin in symbol.findall("pin"):
+            direction = pin.get("direction", "io")
+            rows.append(
+                {
+                    "ref": ref,
+                    "gate": gate,
+                    "pin": pin.get("name"),
+                    "number": " ".join(lib.pads(lib.parts[ref], gate, pin.get("name"))) or None,
+                    "at": rounded(transform(instance, (float(pin.get("x")), float(pin.get("y"))))),
+                    "side": pin_side(instance, pin),
+                    "electrical": _DIRECTIONS.get(direction, direction),
+                    "lengthClass": pin.get("length", "long"),
+                }
+            )
+    return rows

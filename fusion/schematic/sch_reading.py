@@ -1,0 +1,155 @@
+"""Finds the schematic of the open design, and reads it from a fresh copy."""
+
+import hashlib
+import os
+import re
+import tempfile
+import zipfile
+from functools import cached_property
+from xml.etree import ElementTree
+
+from eagle_copy import eagle_copy
+from editor_lines import quoted, type_line
+from open_design import Refused, kind_of, partner
+from sch_library import Lib
+
+
+class SchError(Refused):
+    """Ends an action with a failure answer."""
+
+    @property
+    def code(self):
+        return self.answer["errorCode"]
+
+
+def sfail(code, message):
+    raise SchError(code, message)
+
+
+def sch_doc(app, args):
+    """The schematic document of the design that is in front, or that `expectDocument` names."""
+    anchor, expected = app.activeDocument, args.get("expectDocument")
+    if expected:
+        named = [document for document in app.documents if document.name == expected]
+        if not named:
+            sfail("wrong_document", f"No open document is named {expected}")
+        if anchor not in named:
+            anchor = next((document for document in named if kind_of(document) == "schematic"), named[0])
+    if not anchor:
+        sfail("no_document", "No document is open: open the electronics design first")
+    found = anchor if kind_of(anchor) == "schematic" else partner(app, anchor, "schematic")
+    if not found:
+        sfail(
+            "no_schematic",
+            f"The document in front ({anchor.name}) has no schematic open beside it: open the electronics design "
+            "(its project document)",
+        )
+    return found
+
+
+class Snapshot:
+    """A schematic as it was at one moment. `keys` is what every answer says of it."""
+
+    def __init__(self, root, document=None, path=None):
+        self.root = root
+        self.document = document
+        self.schematic = root.find("drawing/schematic")
+        self.revision = _stamp(self.schematic, "parts", "sheets", "modules")
+        source = {"source": "file", "filePath": path} if path else {"source": "live", "documentName": document.name}
+        self.keys = {**source, "revision": self.revision}
+
+    @cached_property
+    def state(self):
+        """Changes with everything that an edit can change, also where the revision stays the same."""
+        return _stamp(self.schematic, "attributes", "variantdefs", "classes", "parts", "sheets", "modules")
+
+    @cached_property
+    def lib(self):
+        return Lib(self.schematic)
+
+    @property
+    def sheets(self):
+        return self.schematic.findall("sheets/sheet")
+
+
+def _stamp(schematic, *tags):
+    found = (schematic.find(tag) for tag in tags)
+    text = b"".join(ElementTree.tostring(element) for element in found if element is not None)
+    return hashlib.sha256(text).hexdigest()[:16]
+
+
+def sch_snapshot(app, args):
+    """Of the open design, or of the file that `filePath` names."""
+    path = args.get("filePath")
+    if path:
+        return Snapshot(sch_root_from_file(path), path=path)
+    return read_document(app, sch_doc(app, args))
+
+
+def read_document(app, document):
+    return Snapshot(_parsed(eagle_copy(app, document), document.name), document)
+
+
+def sch_root_from_file(path):
+    """Of EAGLE's own format, or of Fusion's, which is an archive around it."""
+    if not os.path.isfile(path):
+        sfail("file_not_found", f"No file at {path} on the Fusion machine")
+    if not zipfile.is_zipfile(path):
+        with open(path, "rb") as file:
+            return _parsed(file.read(), path)
+    with zipfile.ZipFile(path) as archive:
+        names = [name for name in archive.namelist() if name.lower().endswith(".sch")]
+        if len(names) != 1:
+            sfail("invalid_file", f"Expected one schematic inside {path}, found {len(names)}")
+        return _parsed(archive.read(names[0]), path)
+
+
+def _parsed(data, where):
+    try:
+        root = ElementTree.fromstring(data)
+    except (ElementTree.ParseError, ValueError, LookupError) as error:  # also for encodings that it doesn't know
+        sfail("invalid_file", f"Not a schematic file: {error}")
+    if root.find("drawing/schematic") is None:
+        sfail("invalid_file", f"{where} holds no schematic")
+    return root
+
+
+def pick_sheet(sheets, args):
+    """The number and the element of the sheet that `sheet` names; the first one without it."""
+    if not sheets:
+        sfail("no_sheet", "The schematic has no sheets")
+    wanted = args.get("sheet")
+    if wanted is None:
+        wanted = 1
+    if isinstance(wanted, str):
+        if re.fullmatch(r"[0-9]+", wanted.strip()):
+            wanted = int(wanted)
+        else:
+            described = [(sheet.findtext("description") or "").strip().lower() for sheet in sheets]
+            if wanted.strip() and wanted.strip().lower() in described:
+                wanted = described.index(wanted.strip().lower()) + 1
+    if isinstance(wanted, bool) or not isinstance(wanted, (int, float)) or wanted != int(wanted):
+        sfail("no_sheet", f"sheet is the sheet number (1 to {len(sheets)}) or its description")
+    if not 1 <= wanted <= len(sheets):
+        sfail("no_sheet", f"Sheet {wanted} does not exist: the schematic has {len(sheets)} sheet(s)")
+    return int(wanted), sheets[int(wanted) - 1]
+
+
+def current_sheet(app):
+    """The number of the sheet that the schematic editor shows; None when Fusion doesn't tell."""
+    try:
+        printed = ulp_output(app, "zurn-sch-cur-", 'if (sheet) sheet(S) printf("%d", S.number);')
+        return int(printed)
+    except (OSError, RuntimeError, ValueError):
+        return None
+
+
+def ulp_output(app, prefix, statements):
+    """What a small user-language program prints about the drawing in the editor."""
+    with tempfile.TemporaryDirectory(prefix=prefix, ignore_cleanup_errors=True) as folder:
+        folder = folder.replace("\\", "/")
+        with open(f"{folder}/ask.ulp", "w", encoding="utf-8") as file:
+            file.write(f'output("{folder}/answer.txt", "wt") {{ {statements} }}\n')
+        type_line(app, f"RUN {quoted(folder + '/ask.ulp')};")
+        with open(f"{folder}/answer.txt", encoding="utf-8") as file:
+            return file.read()

@@ -1,0 +1,175 @@
+"""One sheet of a schematic: its nets and buses, what is drawn of them, and how its items are named.
+
+EAGLE gives the items on a sheet no names. So an item's identifier says what it is and where: it holds until the item
+moves.
+"""
+
+from functools import cached_property
+from typing import NamedTuple
+from xml.etree.ElementTree import Element
+
+from board_geometry import Placement
+from sch_geometry import at, distance_to_line, ends, same
+from sch_library import sheet_pins
+
+
+class Segment(NamedTuple):
+    """What hangs together of a net or a bus."""
+
+    net: str
+    bus: bool
+    element: Element
+
+
+class Wire(NamedTuple):
+    net: str
+    bus: bool
+    start: tuple
+    end: tuple
+    segment: Element
+
+    @property
+    def id(self):
+        return wire_id("bus" if self.bus else "wire", self.start, self.end)
+
+    def passes(self, point):
+        return self.distance(point) <= 1e-3
+
+    def distance(self, point):
+        return distance_to_line(point, self.start, self.end)
+
+    def ends_at(self, point):
+        return same(self.start, point) or same(self.end, point)
+
+
+class Label(NamedTuple):
+    net: str
+    bus: bool
+    at: tuple
+    rotation: str
+    xref: str
+    element: Element
+
+    @property
+    def id(self):
+        return point_id("label", self.at)
+
+
+class Text(NamedTuple):
+    text: str
+    at: tuple
+    element: Element
+
+    @property
+    def id(self):
+        return point_id("text", self.at)
+
+
+class Sheet:
+    def __init__(self, snapshot, number, element):
+        self.number = number
+        self.element = element
+        self.lib = snapshot.lib
+
+    @cached_property
+    def segments(self):
+        """Those of the nets, then those of the buses."""
+        return [
+            Segment(line.get("name"), bus, segment)
+            for path, bus in (("nets/net", False), ("busses/bus", True))
+            for line in self.element.findall(path)
+            for segment in line.findall("segment")
+        ]
+
+    @cached_property
+    def all_wires(self):
+        return [
+            Wire(segment.net, segment.bus, *ends(wire), segment.element)
+            for segment in self.segments
+            for wire in segment.element.findall("wire")
+        ]
+
+    @property
+    def wires(self):
+        return [wire for wire in self.all_wires if not wire.bus]
+
+    @property
+    def buses(self):
+        return [wire for wire in self.all_wires if wire.bus]
+
+    @cached_property
+    def junctions(self):
+        """(net, point)"""
+        return [
+            (segment.net, at(junction))
+            for segment in self.segments
+            for junction in segment.element.findall("junction")
+        ]
+
+    @cached_property
+    def labels(self):
+        return [
+            Label(segment.net, segment.bus, at(label), label.get("rot", "R0"), label.get("xref", "no"), label)
+            for segment in self.segments
+            for label in segment.element.findall("label")
+        ]
+
+    @cached_property
+    def texts(self):
+        return [Text(text.text or "", at(text), text) for text in self.element.findall("plain/text")]
+
+    @cached_property
+    def instances(self):
+        return self.element.findall("instances/instance")
+
+    @cached_property
+    def pins(self):
+        """The pins of all parts, each with the `net` that it is on, or None."""
+        nets = self.pin_nets
+        rows = sheet_pins(self.lib, self.element)
+        return [{**row, "net": nets.get((row["ref"], row["gate"], row["pin"]))} for row in rows]
+
+    @cached_property
+    def pin_nets(self):
+        """{(part, gate, pin): net}"""
+        return {
+            pin_key(ref): segment.net
+            for segment in self.segments
+            if not segment.bus
+            for ref in segment.element.findall("pinref")
+        }
+
+    def ends_at(self, point):
+        """How many pins and wire ends meet there; a wire that passes has two. From three on, a junction is needed."""
+        wires = sum(1 if wire.ends_at(point) else 2 for wire in self.wires if wire.passes(point))
+        return wires + sum(same(pin["at"], point) for pin in self.pins)
+
+
+def pin_key(pinref):
+    return pinref.get("part"), pinref.get("gate"), pinref.get("pin")
+
+
+def pin_name(row):
+    return f"{row['ref']}.{row['pin']}"
+
+
+def wire_id(kind, start, end):
+    """`kind` is "wire", "bus" or "entry". Both directions give the same."""
+    first, second = sorted((_rounded(start), _rounded(end)))
+    return f"{kind}:{_written(first)},{_written(second)}"
+
+
+def point_id(kind, point):
+    return f"{kind}:{_written(_rounded(point))}"
+
+
+def _rounded(point):
+    return tuple(round(value, 4) + 0.0 for value in point)
+
+
+def _written(point):
+    return ",".join(f"{value:g}" for value in point)
+
+
+def degrees(element):
+    return Placement.of(element).degrees

@@ -1,0 +1,53 @@
+// The schematic's verbs, from the router into a simulated Fusion and back.
+
+#include <gtest/gtest.h>
+
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+/// R1 and R2, joined by the net MID; R1 has a parameter.
+constexpr std::string_view kSchematic = R"(<eagle version="9.6.2"><drawing>
+<grid distance="0.1" unitdist="inch" unit="inch"/><layers/>
+<schematic><libraries><library name="parts"><packages><package name="0603"/></packages>
+<symbols><symbol name="R"><wire x1="-2.54" y1="0" x2="2.54" y2="0" width="0.254" layer="94"/>
+<pin name="1" x="-5.08" y="0" direction="pas"/><pin name="2" x="5.08" y="0" direction="pas" rot="R180"/></symbol></symbols>
+<devicesets><deviceset name="R" prefix="R" uservalue="yes"><gates><gate name="G$1" symbol="R" x="0" y="0"/></gates>
+<devices><device name="" package="0603"><connects><connect gate="G$1" pin="1" pad="1"/><connect gate="G$1" pin="2" pad="2"/>
+</connects><technologies><technology name=""/></technologies></device></devices></deviceset></devicesets></library></libraries>
+<attributes/><variantdefs/><classes><class number="0" name="default" width="0" drill="0"/></classes>
+<parts><part name="R1" library="parts" deviceset="R" device="" value="10k"><attribute name="MPN" value="RC0603"/></part>
+<part name="R2" library="parts" deviceset="R" device="" value="22k"/></parts>
+<sheets><sheet><plain/><instances><instance part="R1" gate="G$1" x="20.32" y="50.8"/>
+<instance part="R2" gate="G$1" x="40.64" y="50.8"/></instances><busses/>
+<nets><net name="MID" class="0"><segment><pinref part="R1" gate="G$1" pin="2"/><pinref part="R2" gate="G$1" pin="1"/>
+<wire x1="25.4" y1="50.8" x2="35.56" y2="50.8" width="0.1524" layer="91"/></segment></net></nets></sheet></sheets>
+</schematic></drawing></eagle>)";
+
+/// A program beside a simulated Fusion in which that schematic is open.
+struct OpenSchematic {
+  OpenSchematic() {
+    const std::string path = (fusion.home() / "amp.sch").string();
+    EXPECT_EQ(write_file(path, kSchematic), "");
+    const Json opened = program.context().addin("open_schematic", Json::object({{"filePath", path}}));
+    EXPECT_TRUE(opened["success"].is_true()) << opened;
+  }
+
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+};
+
+}  // namespace
+
+TEST(schematic_verbs, ReadPartsAndItems) {
+  const OpenSchematic open;
+  const Json parts = open.program.run("read_schematic");
+  EXPECT_EQ(parts["components"][0]["params"]["MPN"], Json("RC0603")) << parts;
+  EXPECT_FALSE(open.program.run("fusion_schematic_data")["components"][0].contains("params"));
+  const Json items =
+      open.program.run("fusion_sch_items", *parse_json(R"({"kinds": ["wires"], "expectDocument": "amp"})"));
+  EXPECT_EQ(items["wires"][0]["net"], Json("MID")) << items;
+  EXPECT_EQ(open.program.run("fusion_sch_items", Json::object({{"sheet", 2}}))["errorCode"], Json("no_sheet"));
+}

@@ -1,0 +1,191 @@
+"""Reads of the open schematic, in a simulated Fusion."""
+
+import unittest
+
+from schematic_support import SCHEMATIC, SchematicTest
+
+
+class FindingTheSchematic(SchematicTest):
+    def test_it_is_found_from_every_document_of_the_design(self):
+        self.ask("show_2d_board")
+        self.assertEqual(self.app.activeDocument.products.item(0).productType, "BoardProductType")
+        self.assertEqual(self.verb("sch_page")["documentName"], "amp")
+        self.assertEqual(self.app.activeDocument.products.item(0).productType, "BoardProductType")
+        self.open("other.sch", SCHEMATIC.replace('value="10k"', 'value="47k"'))
+        self.assertEqual(self.verb("schematic_data", designator="R1")["components"][0]["comment"], "47k")
+        named = self.verb("schematic_data", designator="R1", expectDocument="amp")
+        self.assertEqual(named["components"][0]["comment"], "10k")
+
+    def test_what_is_refused(self):
+        broken = self.home / "broken.sch"
+        broken.write_text("<eagle>")
+        board = self.home / "a.brd"
+        board.write_text("<eagle><drawing><board/></drawing></eagle>")
+        cases = [
+            ("wrong_document", {"expectDocument": "nobody"}),
+            ("file_not_found", {"filePath": "/nowhere.sch"}),
+            ("invalid_file", {"filePath": str(broken)}),
+            ("invalid_file", {"filePath": str(board)}),
+            ("no_sheet", {"sheet": 3}),
+            ("no_sheet", {"sheet": True}),
+            ("no_sheet", {"sheet": 1.5}),
+            ("no_sheet", {"sheet": "Pow"}),
+        ]
+        for code, args in cases:
+            with self.subTest(args):
+                self.assertEqual(self.refusal("sch_page", **args), code)
+        self.assertEqual(self.refusal("sch_frobnicate"), "unknown_action")
+
+    def test_a_sheet_by_number_or_description(self):
+        for sheet in (2, "2", " 2 ", "power"):
+            self.assertEqual(self.verb("sch_items", sheet=sheet, kinds=[])["sheet"], 2)
+
+    def test_the_revision_follows_the_wiring_only(self):
+        def revision():
+            return self.verb("sch_page")["revision"]
+
+        first = revision()
+        self.app.executeTextCommand("Electron.run ATTRIBUTE * 'REV' 'B';")
+        self.assertEqual(revision(), first)
+        self.app.executeTextCommand("Electron.run VALUE 'R1' '1k';")
+        self.assertNotEqual(revision(), first)
+
+
+class SheetReads(SchematicTest):
+    def test_items(self):
+        items = self.verb("sch_items")
+        self.assertEqual(
+            items["counts"],
+            {
+                "wires": 5,
+                "buses": 1,
+                "busEntries": 1,
+                "labels": 1,
+                "powerPorts": 1,
+                "junctions": 0,
+                "noConnects": 0,
+                "texts": 1,
+                "sheets": 0,
+            },
+        )
+        self.assertEqual(items["wires"][0]["id"], "wire:25.4,50.8,35.56,50.8")
+        self.assertEqual(items["buses"][0]["bus"], "D[0..3]")
+        self.assertEqual(
+            items["busEntries"],
+            [{"id": "entry:27.94,22.86,30.48,20.32", "net": "D0", "at": [30.48, 20.32], "end": [27.94, 22.86]}],
+        )
+        self.assertEqual((items["labels"][0]["text"], items["labels"][0]["kind"]), ("OUT", "global"))
+        self.assertEqual(items["powerPorts"], [{"id": "power:GND1", "ref": "GND1", "net": "GND", "at": [88.9, 63.5]}])
+        second = self.verb("sch_items", sheet=2, kinds=["labels", "sheets"])
+        self.assertEqual(second["labels"][0]["id"], "port:PSU1:VIN")
+        self.assertEqual(second["sheets"][0]["sizeMm"], [30.48, 20.32])
+        self.assertNotIn("wires", second)
+
+    def test_pins_and_what_they_are_wired_to(self):
+        pins = {f"{pin['ref']}.{pin['pin']}": pin for pin in self.verb("sch_pins", refs=["U1", "R1", "R77"])["pins"]}
+        self.assertEqual(len(pins), 6)
+        ground = pins["U1.GND@1"]
+        self.assertEqual((ground["number"], ground["at"], ground["side"]), ("1 2", [88.9, 68.58], "bottom"))
+        self.assertEqual((ground["net"], ground["connectedPins"]), ("GND", ["GND1.GND"]))
+        self.assertEqual((pins["U1.OUT"]["labels"], pins["U1.OUT"]["side"]), (["OUT"], "right"))
+        self.assertEqual(pins["R1.2"]["wires"], ["wire:25.4,50.8,35.56,50.8"])
+        self.assertEqual((pins["U1.IN"]["net"], pins["U1.IN"]["wires"]), (None, []))
+        self.assertEqual(self.refusal("sch_pins", references="R77"), "designator_not_found")
+
+    def test_a_mirrored_gate_has_its_pins_on_the_other_side(self):
+        self.app.executeTextCommand("Electron.run ROTATE =MR0 'U1A';")
+        sides = {pin["pin"]: (pin["side"], pin["at"]) for pin in self.verb("sch_pins", refs="U1")["pins"]}
+        self.assertEqual(sides["IN"], ("right", [71.12, 76.2]))
+
+    def test_what_is_joined_at_a_point(self):
+        self.app.executeTextCommand("Electron.run SET CONFIRM NO; NET 'A''s' (30mm 60mm) (30mm 40mm); SET CONFIRM OFF;")
+        crossing = self.verb("sch_trace_point", at=[30, 50.8])
+        self.assertTrue(crossing["crossingWithoutJunction"])
+        self.assertEqual([(net["name"], net["sheets"]) for net in crossing["nets"]], [("A's", [1]), ("MID", [1])])
+        pin = self.verb("sch_trace_point", at={"x": 88.9, "y": 63.5})
+        self.assertEqual([item["kind"] for item in pin["items"]], ["wire", "pin"])
+        self.assertEqual((pin["nets"][0]["pins"], pin["nets"][0]["sheets"]), (["U1.GND@1", "GND1.GND"], [1, 2]))
+        nothing = self.verb("sch_trace_point", at=[25, 52.8])
+        self.assertEqual((nothing["items"], nothing["nearest"]["id"]), ([], "R1.2"))
+        self.assertEqual(self.refusal("sch_trace_point", at="25, 52"), "bad_args")
+
+    def test_the_page(self):
+        page = self.verb("sch_page")
+        self.assertEqual((page["paper"], page["orientation"], page["frame"]["ref"]), ("A", "landscape", "FRAME1"))
+        self.assertEqual(page["titleBlock"]["rev"], "A")
+        self.assertEqual([self.verb("sch_page", sheet=2)[key] for key in ("paper", "widthMm", "frame")], [None] * 3)
+        self.assertEqual(self.refusal("sch_page", title=None), "unsupported")
+
+    def test_module_instances(self):
+        answer = self.verb("sch_sheet_pins", sheet="Power", validate=True)
+        connected = {pin["id"]: pin["connected"] for pin in answer["pins"]}
+        self.assertEqual(connected, {"port:PSU1:VIN": True, "port:PSU1:VOUT": False})
+        self.assertEqual(answer["problems"], [{"sheetSymbol": "PSU1", "pin": "VOUT", "problem": "not_wired"}])
+        self.assertEqual(self.refusal("sch_sheet_pins", action="add"), "unsupported")
+
+
+class DesignReads(SchematicTest):
+    def test_the_tree_of_sheets(self):
+        answer = self.verb("sch_hierarchy")
+        self.assertEqual((answer["sheet"], answer["modules"]), (None, ["SUPPLY"]))
+        first, second = answer["tree"]["sheets"]
+        self.assertEqual((first["page"], first["description"], first["children"]), (1, None, []))
+        self.assertEqual((second["description"], second["children"][0]["path"]), ("Power", ["PSU1"]))
+
+    def test_a_module_within_itself_ends_somewhere(self):
+        inner = (
+            '<moduleinsts><moduleinst name="X" module="SUPPLY" x="0" y="0"/>'
+            '<moduleinst name="Y" module="GONE" x="0" y="0"/></moduleinsts>'
+        )
+        path = self.home / "loop.sch"
+        path.write_text(SCHEMATIC.replace("<plain/><instances/>", f"<plain/>{inner}<instances/>"))
+        problems = self.verb("sch_hierarchy", filePath=str(path))["problems"]
+        self.assertIn("module SUPPLY nests deeper than 16 levels (a loop?)", problems)
+        self.assertIn("module instance Y names a module GONE that is not in the design", problems)
+
+    def test_parts(self):
+        answer = self.verb("schematic_data", params=True, limit=2)
+        self.assertEqual((answer["count"], len(answer["components"]), answer["truncated"]), (6, 2, True))
+        (chip,) = self.verb("schematic_data", designator="U1", params=True)["components"]
+        self.assertEqual((chip["description"], chip["params"]), ("One amplifier", {"MPN": "LMV321"}))
+        self.assertEqual([gate["mirrored"] for gate in chip["gates"]], [False, True])
+        ground = {"number": "1 2", "name": "GND", "pin": "GND@1", "gate": "P", "electrical": 7}
+        self.assertEqual(chip["pins"][3], ground)
+        on_second = self.verb("schematic_data", sheet="Power", pins=False)["components"]
+        self.assertEqual([part["designator"] for part in on_second], ["R3"])
+        self.assertNotIn("pins", on_second[0])
+        self.assertEqual(self.refusal("schematic_data", sheet=9), "no_sheet")
+
+    def test_two_libraries_of_one_name_stay_apart(self):
+        newer = SCHEMATIC.replace('<library name="chips">', '<library name="parts" urn="urn:2">').replace(
+            'library="chips"', 'library="parts" library_urn="urn:2"'
+        )
+        path = self.home / "urns.sch"
+        path.write_text(newer)
+        parts = {part["designator"]: part for part in self.verb("schematic_data", filePath=str(path))["components"]}
+        self.assertEqual((len(parts["U1"]["pins"]), len(parts["R1"]["pins"])), (4, 2))
+
+    def test_the_drawing_points_down(self):
+        first, _ = self.verb("schematic_data", drawing=True)["sheetDrawing"]
+        self.assertIn({"a": [25.4, -50.8], "b": [35.56, -50.8]}, first["wires"])
+        self.assertEqual([label["kind"] for label in first["labels"]], ["global", "power"])
+        self.assertIn({"ref": "R1", "number": "2", "at": [25.4, -50.8]}, first["pins"])
+        boxes = {symbol["ref"]: symbol["box"] for symbol in first["symbols"]}
+        self.assertEqual(
+            boxes,
+            {
+                "R1": [15.24, -50.8, 25.4, -50.8],
+                "R2": [35.56, -50.8, 45.72, -50.8],
+                "U1.A": [55.88, -81.28, 71.12, -76.2],
+                "U1.P": [88.9, -83.82, 88.9, -68.58],
+            },
+        )
+
+    def test_parameters(self):
+        self.assertEqual(self.verb("part_parameters")["names"], [{"name": "MPN", "parts": 2}])
+        values = self.verb("part_parameters", name="mpn")["values"]
+        self.assertEqual(values[0], {"designator": "R1", "value": "RC0603", "sheet": 1})
+
+
+if __name__ == "__main__":
+    unittest.main()
