@@ -39,7 +39,8 @@ Json read_schematic(const Json& args, HandlerContext& context) {
 }  // namespace
 
 Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& args) {
-  Json reply = run_module(context, "schematic/schematic.py", verb, args.is_object() ? args : Json::object());
+  Json reply =
+      run_module(context, "schematic/schematic.py", verb, args.is_object() ? args : Json::object(), "schematic");
   if (args["save"].is_true() && reply["success"].is_true() && reply["mutated"].is_true())
     save_design(context, args["saveComment"], reply);
   return reply;

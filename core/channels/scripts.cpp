@@ -33,14 +33,15 @@ constexpr std::string_view kBoardReads[] = {
 
 }  // namespace
 
-Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args) {
+Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
+                std::string_view subject) {
   const Json answer = ask_module(context, module, action, args);
   if (!answer["success"].is_true()) return answer;
   const Json& result = answer["data"]["result"];
   if (result.is_object()) return result;
   return Json::object({{"success", false},
-                       {"errorCode", "invalid_module_response"},
-                       {"error", "Fusion did not return a structured result"}});
+                       {"errorCode", fill("invalid_{}_response", {subject})},
+                       {"error", fill("Fusion did not return a structured {} result", {subject})}});
 }
 
 Json live_module_call(HandlerContext& context, std::string_view action, const Json& args) {

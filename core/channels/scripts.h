@@ -16,8 +16,9 @@ std::string_view embedded_script(std::string_view name);
 Json run_script(HandlerContext& context, std::string_view script, const Json& more_args = Json::object());
 /// Runs `function(app, args, action)` of an embedded module and answers its result;
 /// the add-in's failure as it is. A module that gives no object answers
-/// `success` false with `errorCode` "invalid_…_response".
-Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args);
+/// `success` false with `errorCode` "invalid_<subject>_response".
+Json run_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
+                std::string_view subject = "module");
 
 /// Runs an action of the live board module (fusion/board/live_board.py) on the board in
 /// front, which `args.expectDocument` must name. An answer without a result says
