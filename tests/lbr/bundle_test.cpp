@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
+
+#include "tests/support/temporary_folder.h"
 
 using namespace lbr;
 
@@ -14,16 +15,14 @@ using Paths = std::vector<std::string>;
 class Bundle : public testing::Test {
  protected:
   Bundle() {
-    for (const char* name : {"Lib.lbr", "A.LBR", "x.lbr.bak", "QFN.stp", "0/old/Lib.lbr", "models/SOIC8.STEP"}) {
-      std::filesystem::create_directories((folder_ / name).parent_path());
-      std::ofstream(folder_ / name).put('x');
-    }
+    for (const char* name : {"Lib.lbr", "A.LBR", "x.lbr.bak", "QFN.stp", "0/old/Lib.lbr", "models/SOIC8.STEP"})
+      temporary_.write(name, "x");
   }
-  ~Bundle() override { std::filesystem::remove_all(folder_); }
 
   std::string path(const char* name) const { return (folder_ / name).string(); }
 
-  const std::filesystem::path folder_ = std::filesystem::path(testing::TempDir()) / "bundle-test";
+  const TemporaryFolder temporary_;
+  const std::filesystem::path folder_ = temporary_.path();
 };
 
 TEST_F(Bundle, HoldsLibrariesAndModels) {
