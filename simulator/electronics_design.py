@@ -87,7 +87,8 @@ def schematic_changed(session, schematic):
     schematic.parts_before = part_names(schematic.drawing)
 
 
-def parts_of_schematic(session, board):
-    """The names of the parts that the open schematic of the design has."""
-    schematic = member(session, board, "SchematicProductType")
-    return part_names(schematic.drawing) if schematic else set()
+def partner(session, document):
+    """The editor of a schematic's board, or of a board's schematic, when it is open."""
+    other = {"SchematicProductType": "BoardProductType", "BoardProductType": "SchematicProductType"}
+    found = member(session, document, other.get(document.product_type))
+    return found and found.editor

@@ -179,7 +179,7 @@ class Session:
             return self.windows.ask("Fusion", question, ["Yes", "No"])
 
         document.editor = Editor(document.name, document.drawing, self.libraries, ask, changed)
-        document.editor.parts_of_schematic = lambda: electronics_design.parts_of_schematic(self, document)
+        document.editor.partner = lambda: electronics_design.partner(self, document)
         if document.product_type == "SchematicProductType":
             document.parts_before = part_names(document.drawing)
 

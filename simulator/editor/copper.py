@@ -3,19 +3,23 @@
 import math
 from typing import NamedTuple
 
+from editor.design_rules import copper_round_hole
 from editor.geometry import distance_to_line
 from editor.shapes import Disc, Frame, Line, drawn, placed_packages
 
 ALL_LAYERS = frozenset(range(1, 17))
+_OUTER = frozenset((1, 16))
 
 
 class Copper(NamedTuple):
     """A track, a via, a pad or a hole; what belongs to no signal has None there."""
 
+    kind: str  # the element's tag: "wire", "via", "pad", "smd", "hole" ...
     signal: str
     shape: object
     layers: frozenset
-    name: str  # of a pad, such as R1.2; empty for the others
+    part: str = ""  # for what a package brings along
+    pad: str = ""
 
     @property
     def ends(self):
@@ -45,25 +49,35 @@ def copper(board):
     found = []
     for element, package, frame in placed_packages(board):
         for item in package:
-            pad = f"{element.get('name')}.{item.get('name')}" if item.tag in ("pad", "smd") else ""
-            signal = signals.get((element.get("name"), item.get("name"))) if pad else None
-            found += [Copper(signal, shape, layers, pad) for shape, layers in _on_copper(item, frame)]
+            part, pad = element.get("name"), item.get("name") if item.tag in ("pad", "smd") else ""
+            found += _on_copper(board, item, frame, signals.get((part, pad)), part, pad)
     for signal in board.iterfind("signals/signal"):
         for item in signal:
             if item.tag in ("wire", "via"):
-                found += [Copper(signal.get("name"), shape, layers, "") for shape, layers in _on_copper(item, Frame())]
+                found += _on_copper(board, item, Frame(), signal.get("name"))
     for item in board.iterfind("plain/*"):
-        found += [Copper(None, shape, layers, "") for shape, layers in _on_copper(item, Frame())]
+        found += _on_copper(board, item, Frame(), None)
     return found
 
 
-def _on_copper(item, frame):
-    """(shape, its layers); a hole keeps copper away on all of them."""
+def _on_copper(board, item, frame, signal, part="", pad=""):
+    """A hole keeps copper away on all layers."""
     for shape in drawn(item, frame):
-        if isinstance(shape, (Line, Disc)):
-            layers = ALL_LAYERS if item.tag in ("pad", "via", "hole") else frozenset([shape.layer]) & ALL_LAYERS
+        if item.tag in ("pad", "via"):
+            yield from _plated(board, item, shape, signal, part, pad)
+        elif isinstance(shape, (Line, Disc)):
+            layers = ALL_LAYERS if item.tag == "hole" else frozenset([shape.layer]) & ALL_LAYERS
             if layers:
-                yield shape, layers
+                yield Copper(item.tag, signal, shape, layers, part, pad)
+
+
+def _plated(board, item, shape, signal, part, pad):
+    """A diameter in the file counts for the outer layers; inside, the rules alone decide."""
+    for layers, inner in ((_OUTER, False), (ALL_LAYERS - _OUTER, True)):
+        diameter = copper_round_hole(board, item.tag.capitalize(), float(item.get("drill")), inner)
+        if not inner:
+            diameter = max(diameter, float(item.get("diameter", 0)))
+        yield Copper(item.tag, signal, shape._replace(radius=diameter / 2), layers, part, pad)
 
 
 def _between(one, other):

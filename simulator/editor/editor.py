@@ -32,7 +32,7 @@ class Editor:
         self._ask = ask
         self._changed = changed
         self._changing = False
-        self.parts_of_schematic = set  # the names of the parts that a board shares with its open schematic
+        self.partner = lambda: None  # answers the editor of the design's open schematic or board, for the other one
         self.confirm = None  # the answer that SET CONFIRM gives to every question of this line
         self.sheet_number = 1
         self.edited = None  # in a library: the element that is shown, such as a symbol
@@ -57,7 +57,7 @@ class Editor:
             for words in split_commands(line):
                 printed.append(self._run_one(words[0].upper(), words[1:]) or "")
         finally:
-            self.parts_of_schematic = set  # the names of the parts that a board shares with its open schematic
+            self.partner = lambda: None  # answers the editor of the design's open schematic or board, for the other one
         self.confirm = None
         return "\n".join(text for text in printed if text)
 

@@ -6,6 +6,7 @@ from typing import NamedTuple
 
 NEAR = 1e-3  # points this close are the same
 
+_LEFT_OUT = {"align": "bottom-left", "isolate": "0", "orphans": "no", "pour": "solid", "thermals": "yes"}
 _ROTATION = re.compile(r"([SM]*)R(-?[\d.]+)")
 
 
@@ -54,6 +55,14 @@ def set_turn(element, turn):
         element.attrib.pop("rot", None)
     else:
         element.set("rot", str(turn))
+
+
+def set_property(element, name, value):
+    """EAGLE leaves out what everything has unless it is told otherwise."""
+    if _LEFT_OUT.get(name) == value:
+        element.attrib.pop(name, None)
+    else:
+        element.set(name, value)
 
 
 def ends(wire):

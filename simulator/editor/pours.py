@@ -6,8 +6,8 @@ Each island becomes a <fill> of its <polygon>, with one <outline> and the <hole>
 import math
 from xml.etree.ElementTree import SubElement
 
-from editor.command_line import length
 from editor.copper import copper
+from editor.design_rules import rule
 from editor.geometry import at, inside, put
 
 _MOST_CELLS = 60_000  # for one pour; a large one gets larger cells
@@ -32,8 +32,7 @@ def fill(board):
             continue
         layer = int(polygon.get("layer"))
         area = _Area([at(vertex) for vertex in polygon.iterfind("vertex")])
-        gap = max(float(polygon.get("isolate", 0)), _clearance(board))
-        own = [item for item in items if item.signal == signal.get("name") and layer in item.layers]
+        gap = max(float(polygon.get("isolate", 0)), rule(board, "mdWireWire"))
         for item in items:
             if item.signal != signal.get("name") and layer in item.layers:
                 area.take_away(item, gap)
@@ -43,20 +42,13 @@ def fill(board):
         for name, other_layer, other_area in done:
             if name != signal.get("name") and other_layer == layer:
                 area.take_area(other_area, gap)
-        contacts = [item.middle for item in own if item.name or item.ends[0] == item.ends[1]]
+        own = [item for item in items if item.signal == signal.get("name") and layer in item.layers]
+        contacts = [item.middle for item in own if item.kind != "wire"]
         islands = [island for island in area.islands() if polygon.get("orphans") == "yes" or area.touches(island, contacts)]
         area.keep(islands)
         for island in islands:
             _write(polygon, area.loops(island))
         done.append((signal.get("name"), layer, area))
-
-
-def _clearance(board):
-    """What the design rules ask for between two tracks."""
-    for param in board.iterfind("designrules/param"):
-        if param.get("name") == "mdWireWire":
-            return length(param.get("value"), "mm")
-    return 0.2
 
 
 def _write(polygon, loops):

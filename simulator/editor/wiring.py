@@ -40,6 +40,14 @@ class Wiring:
                 points[instance.get("part"), instance.get("gate"), pin] = point
         return points
 
+    def directions(self):
+        """{(part, gate, pin): "in", "out", "pas" ...} for the whole sheet."""
+        return {
+            (instance.get("part"), instance.get("gate"), pin.get("name")): pin.get("direction", "io")
+            for instance in self.sheet.iterfind("instances/instance")
+            for pin in self.placement.symbol(instance).iterfind("pin")
+        }
+
     def segment_of_pin(self, key):
         """None for a pin that isn't wired."""
         for _, segment in self.lines():

@@ -100,6 +100,34 @@ class BoardEditor(FusionTest):
         self.run_line("DELETE (0mm 3mm)")
         self.assertEqual(self.board(".//polygon"), [])
 
+    def test_what_the_design_rule_check_finds(self):
+        """Each row: what is drawn beside the track of GND, which lies at y = 1 and is 0.25 mm wide, and the errors."""
+        rules = "mdWireWire = 0.2mm\nmdWireVia = 0.2mm\nmsWidth = 0.15mm\nmsDrill = 0.3mm\nmdCopperDimension = 0.3mm\n"
+        (self.home / "a.dru").write_text(rules)
+        self.run_line(f"DRC LOAD '{self.home}/a.dru'")
+        cases = [
+            ("LAYER 1; LINE 'VCC' 0.25mm (0mm 1.45mm) (4mm 1.45mm)", []),
+            ("LAYER 1; LINE 'VCC' 0.25mm (0mm 1.44mm) (4mm 1.44mm)", ["clearance"]),
+            ("LAYER 16; LINE 'VCC' 0.25mm (0mm 1.2mm) (4mm 1.2mm)", []),
+            ("LAYER 1; LINE 'VCC' 0.25mm (2mm 3mm) (2mm 0.6mm)", ["overlap"]),
+            ("LAYER 1; LINE 'GND' 0.25mm (2mm 3mm) (2mm 0.6mm)", []),
+            ("LAYER 1; LINE 'VCC' 0.1mm (0mm 3mm) (4mm 3mm)", ["width"]),
+            ("LAYER 1; LINE 'VCC' 0.25mm (0mm 0.4mm) (4mm 0.4mm)", ["dimension"]),
+            ("CHANGE DRILL 0.2mm; VIA 'VCC' 0.6mm (2mm 3mm)", ["drill"]),
+            (
+                "CLASS 1 'Wide' 0.5mm 0.4mm 0.3mm; CHANGE CLASS 1 (2mm 1mm);"
+                "LAYER 1; LINE 'VCC' 0.25mm (0mm 1.6mm) (4mm 1.6mm)",
+                ["clearance"],
+            ),
+        ]
+        before = self.copy().text()
+        for line, expected in cases:
+            with self.subTest(line):
+                self.run_line(line + "; DRC;")
+                self.assertEqual([error.get("code") for error in self.board("errors/error")], expected)
+                while self.copy().text() != before:
+                    self.assertNotIn("Nothing", self.run_line("UNDO;"))
+
     def test_design_rules_are_loaded(self):
         cases = [
             ("a.dru", 'description[en] = "Mine"\nmsWidth = 0.2mm\n', {"msWidth": "0.2mm", "mdDrill": "2mm"}),

@@ -44,6 +44,12 @@ class ElectronicsDesign(FusionTest):
                 self.on_schematic(line)
                 self.assertEqual(self.board(), (parts, signals))
 
+    def test_net_classes_are_shared(self):
+        self.switch("SwitchPcbDocCmd")
+        self.on_schematic("CLASS 2 'Power' 0.5mm 0.2mm 0.3mm; CHANGE CLASS 2 (30mm 50.8mm)")
+        self.assertEqual(self.copy().content.find("classes/class[@name='Power']").get("width"), "0.5")
+        self.assertEqual(self.copy().content.find("signals/signal[@name='MID']").get("class"), "2")
+
     def test_the_3d_board_has_a_body_for_each_part_with_a_3d_package(self):
         self.switch("SwitchPcbDocCmd")
         drawing = self.session.active.drawing

@@ -120,6 +120,17 @@ class SchematicEditor(FusionTest):
         self.run_line(f"USE '{self.home}/more.lbr'; REPLACE R2 'R-0603@more'")
         self.assertEqual(self.nets()["MID"], ["R1.2", "RN1.1"], "the new device's prefix gives it a new name")
 
+    def test_what_the_electrical_rule_check_finds(self):
+        def found():
+            self.run_line("ERC;")
+            return sorted(error.get("code") for error in self.copy().content.iterfind("errors/error"))
+
+        self.assertEqual(found(), ["single_pin"])
+        self.run_line("NET 'MID' (30mm 50.8mm) (30mm 60mm)")
+        self.assertEqual(found(), ["missing_junction", "single_pin"])
+        self.run_line("JUNCTION (30mm 50.8mm); VALUE R1 ''; DELETE (50mm 50.8mm)")
+        self.assertEqual(found(), ["no_value"])
+
     def test_what_is_refused(self):
         for line in ["FROBNICATE", "MOVE R77 (1 1)", "TEXT 'a' (1 x)", "VALUE R1", "EDIT .s3", "ADD 'X@parts' (1 1)"]:
             with self.subTest(line), self.assertRaises(RuntimeError):

@@ -1,24 +1,33 @@
-"""The board as a whole: DRC LOAD, CAM."""
+"""The board as a whole: DRC, CAM."""
 
 from pathlib import Path
 from xml.etree import ElementTree
 from xml.etree.ElementTree import Element, SubElement
 
-from editor import cam
+from editor import cam, checks
 from editor.command_line import CommandError
 
 
 def drc(editor, words):
-    """DRC LOAD 'rules.edru' takes over all rules of a file, DRC LOAD 'rules.dru' those that the file names."""
+    """DRC checks the board. DRC LOAD 'rules.edru' takes over all rules of a file, 'rules.dru' those that it names."""
+    if not words:
+        editor.change()
+        found = checks.check_board(editor.drawing.content)
+        checks.store(editor.drawing.content, found)
+        return f"DRC: {len(found)} errors"
     if len(words) != 2 or words[0].upper() != "LOAD":
-        raise CommandError("The simulated editor only knows DRC LOAD")
+        raise CommandError("DRC takes LOAD and a path")
     try:
         text = Path(words[1]).read_text("utf-8-sig")
         loaded = _from_xml(text) if text.lstrip().startswith("<") else _from_lines(text)
     except (OSError, ValueError, ElementTree.ParseError):
         raise CommandError(f"Can't load design rules {words[1]}") from None
     editor.change()
-    board = editor.drawing.content
+    _take_over(editor.drawing.content, loaded, Path(words[1]).stem)
+    return None
+
+
+def _take_over(board, loaded, name):
     rules = board.find("designrules")
     if rules is None:
         rules = Element("designrules")
@@ -26,7 +35,7 @@ def drc(editor, words):
         board.insert(len(board) if elements is None else list(board).index(elements), rules)
     if loaded.tag == "designrules":
         rules[:] = loaded
-    rules.set("name", Path(words[1]).stem)
+    rules.set("name", name)
     for line in loaded.iterfind("line"):
         _set_rule(rules, line.get("name"), line.get("value"))
 

@@ -3,7 +3,8 @@
 from xml.etree.ElementTree import SubElement
 
 from editor.command_line import CommandError
-from editor.geometry import Turn, number, put, set_turn
+from editor.commands.classes import change_class
+from editor.geometry import Turn, number, put, set_property, set_turn
 from editor.picking import pick
 
 _TEXTS = ["attribute", "text", "label"]
@@ -47,7 +48,6 @@ _PROPERTIES = {
     "thermals": (_switch, ["polygon"]),
     "width": (_length, _LINES),
 }
-_LEFT_OUT = {"align": "bottom-left", "isolate": "0", "orphans": "no", "pour": "solid", "thermals": "yes"}
 
 
 def text(editor, words):
@@ -71,6 +71,9 @@ def change(editor, words):
     """CHANGE SIZE 2.54mm sets how the next things look; with a point it changes what is there."""
     name, value = (words + ["", ""])[:2]
     name = name.lower()
+    if name == "class":
+        change_class(editor, value, [word for word in words if isinstance(word, tuple)])
+        return
     if name not in _PROPERTIES or not isinstance(value, str):
         raise CommandError(f"Can't change {name}")
     read, kinds = _PROPERTIES[name]
@@ -79,14 +82,6 @@ def change(editor, words):
         item = pick(editor, point, kinds)
         editor.change()
         set_property(item.element, name, value)
-
-
-def set_property(element, name, value):
-    """EAGLE leaves out what everything has unless it is told otherwise."""
-    if _LEFT_OUT.get(name) == value:
-        element.attrib.pop(name, None)
-    else:
-        element.set(name, value)
 
 
 COMMANDS = {"CHANGE": change, "TEXT": text}

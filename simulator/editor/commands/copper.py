@@ -6,8 +6,7 @@ from xml.etree.ElementTree import SubElement
 from editor import pours
 from editor.board_parts import pads
 from editor.command_line import CommandError
-from editor.commands.changing import set_property
-from editor.geometry import distance, put
+from editor.geometry import distance, put, set_property
 from editor.picking import CATCH, pick
 
 _COPPER = range(1, 17)

@@ -1,5 +1,6 @@
 """What stands on a board: MOVE, ROTATE, MIRROR, DELETE, SMASH. Track ends follow the pads of a part."""
 
+from editor.board_from_schematic import part_names
 from editor.board_parts import place, smash
 from editor.command_line import CommandError
 from editor.commands.copper import remove_if_empty
@@ -85,7 +86,8 @@ def delete(editor, words):
             item_owner, element = editor.drawing.content.find("elements"), _named(editor, target)
         else:
             _, element, item_owner, _ = pick(editor, target, ["text", "drawing", "polygon", "element"])
-        if element.tag == "element" and element.get("name") in editor.parts_of_schematic():
+        schematic = editor.partner()
+        if element.tag == "element" and schematic and element.get("name") in part_names(schematic.drawing):
             raise CommandError(f"Can't delete {element.get('name')}: delete it in the schematic")
         editor.change()
         item_owner.remove(element)

@@ -1,7 +1,8 @@
-"""The wiring of a schematic: NET, BUS, LABEL, JUNCTION."""
+"""The wiring of a schematic: NET, BUS, LABEL, JUNCTION, ERC."""
 
 from xml.etree.ElementTree import SubElement
 
+from editor import checks
 from editor.command_line import CommandError
 from editor.geometry import Turn, ends, on_wire, put, same
 from editor.picking import pick
@@ -95,4 +96,11 @@ def junction(editor, words):
     put(SubElement(segment, "junction"), point)
 
 
-COMMANDS = {"BUS": bus, "JUNCTION": junction, "LABEL": label, "NET": net}
+def erc(editor, words):
+    editor.change()
+    found = checks.check_schematic(editor)
+    checks.store(editor.drawing.content, found)
+    return f"ERC: {len(found)} messages"
+
+
+COMMANDS = {"BUS": bus, "ERC": erc, "JUNCTION": junction, "LABEL": label, "NET": net}

@@ -1,0 +1,179 @@
+"""Design rule check and electrical rule check. What they find is kept in the drawing, in its <errors>."""
+
+import hashlib
+from collections import Counter
+from xml.etree.ElementTree import SubElement
+
+from editor.copper import Copper, Grid, copper
+from editor.design_rules import rule
+from editor.geometry import ends, number, on_wire, same
+from editor.shapes import Disc, Line
+from editor.wiring import Wiring
+
+_NEAR_ENOUGH = 1e-4  # mm; what keeps a distance exactly is no error
+
+
+def store(content, found):
+    """In place of what the last check found; what the user approved stays approved."""
+    errors = content.find("errors")
+    if errors is None:
+        errors = SubElement(content, "errors")
+    for old in errors.findall("error"):
+        errors.remove(old)
+    for error in {tuple(error.items()): error for error in found}.values():
+        digest = hashlib.sha1(repr(error).encode()).hexdigest()[:16]
+        SubElement(errors, "error", {"hash": digest} | {key: str(value) for key, value in error.items()})
+
+
+def _error(code, kind, severity, text, point, layer="", sheet=""):
+    x, y = (number(value) for value in point)
+    return {"code": code, "class": kind, "severity": severity, "layer": layer, "sheet": sheet, "x": x, "y": y, "text": text}
+
+
+# Boards
+
+
+def check_board(board):
+    items = [item for item in copper(board) if item.kind != "hole"]
+    return [*_clearances(board, items), *_sizes(board, items), *_edges(board, items)]
+
+
+def _clearances(board, items):
+    classes = _class_clearances(board)
+    widest = max([0.3, *classes.values(), *(rule(board, name) for name in set(_RULES.values()))])
+    grid = Grid(items, widest)
+    seen = set()
+    for item in items:
+        for other in grid.near(item):
+            pair = frozenset((id(item), id(other)))
+            if pair in seen or not item.layers & other.layers or _belong_together(item, other):
+                continue
+            seen.add(pair)
+            gap = item.gap(other)
+            needed = rule(board, _RULES.get(frozenset((item.kind, other.kind)), "mdWireWire"))
+            needed = max(needed, classes.get(item.signal, 0), classes.get(other.signal, 0))
+            if gap < needed - _NEAR_ENOUGH:
+                code, text = ("overlap", "Overlap") if gap <= 0 else ("clearance", "Clearance")
+                yield _error(code, "spacing", "error", text, _between(item, other), min(item.layers & other.layers))
+
+
+_RULES = {
+    frozenset(("wire",)): "mdWireWire",
+    frozenset(("wire", "pad")): "mdWirePad",
+    frozenset(("wire", "smd")): "mdWirePad",
+    frozenset(("wire", "via")): "mdWireVia",
+    frozenset(("pad",)): "mdPadPad",
+    frozenset(("pad", "via")): "mdPadVia",
+    frozenset(("via",)): "mdViaVia",
+    frozenset(("smd", "pad")): "mdSmdPad",
+    frozenset(("smd", "via")): "mdSmdVia",
+    frozenset(("smd",)): "mdSmdSmd",
+}
+
+
+def _class_clearances(board):
+    """{signal: what its net class asks for}"""
+    classes = {
+        one.get("number"): max([float(clearance.get("value")) for clearance in one.iterfind("clearance")] or [0])
+        for one in board.iterfind("classes/class")
+    }
+    return {signal.get("name"): classes.get(signal.get("class", "0"), 0) for signal in board.iterfind("signals/signal")}
+
+
+def _belong_together(item, other):
+    """One signal, or one package that draws something on its own pads."""
+    if item.signal == other.signal and item.signal is not None:
+        return True
+    return item.part == other.part and bool(item.part) and None in (item.signal, other.signal)
+
+
+def _between(item, other):
+    """Where the two come nearest, as well as it can be told: the end of one that is nearest to the other."""
+    corners = [(end, other) for end in item.ends] + [(end, item) for end in other.ends]
+    return min(corners, key=lambda corner: _point(corner[0]).gap(corner[1]))[0]
+
+
+def _point(place):
+    return Copper("", None, Disc(place, 0, 0), frozenset())
+
+
+def _sizes(board, items):
+    for item in items:
+        if item.kind == "wire" and not item.part and item.signal and 2 * item.radius < rule(board, "msWidth") - _NEAR_ENOUGH:
+            yield _error("width", "sizes", "error", "Width", item.middle, min(item.layers))
+    smallest = rule(board, "msDrill")
+    for via in board.iterfind("signals/signal/via"):
+        if float(via.get("drill")) < smallest - _NEAR_ENOUGH:
+            yield _error("drill", "sizes", "error", "Drill Size", (float(via.get("x")), float(via.get("y"))), 18)
+
+
+def _edges(board, items):
+    needed = rule(board, "mdCopperDimension")
+    outline = [
+        Copper("edge", None, Line(*ends(wire), 0, 20), frozenset())
+        for wire in board.iterfind("plain/wire")
+        if wire.get("layer") == "20"
+    ]
+    if needed > 0:
+        grid = Grid(outline, needed)
+        for item in items:
+            if item.signal and any(item.gap(edge) < needed - _NEAR_ENOUGH for edge in grid.near(item)):
+                yield _error("dimension", "spacing", "error", "Copper to Dimension", item.middle, min(item.layers))
+
+
+# Schematics
+
+
+def check_schematic(editor):
+    found = []
+    names = Counter()  # how many pins each net has, over all sheets
+    for sheet in editor.sheets():
+        names.update({net.get("name"): len(list(net.iter("pinref"))) for net in sheet.iterfind("nets/net")})
+    for sheet_number, sheet in enumerate(editor.sheets(), 1):
+        wiring = Wiring(editor.drawing.content, sheet, lambda question: False)
+        for check in (_pins, _nets, _junctions):
+            found += [error | {"sheet": sheet_number} for error in check(wiring, names)]
+    placement = Wiring(editor.drawing.content, editor.sheet, lambda question: False).placement
+    for part in placement.parts.values():
+        if placement.device(part).get("package") and not placement.value(part):
+            found.append(_error("no_value", "part", "warning", f"Part {part.get('name')} has no value", (0, 0)))
+    return found
+
+
+def _pins(wiring, names):
+    """Inputs and power pins that nothing drives, outputs that fight each other."""
+    wired = {(ref.get("part"), ref.get("gate"), ref.get("pin")) for ref in wiring.sheet.iter("pinref")}
+    points = wiring.pins()
+    directions = wiring.directions()
+    for key, point in points.items():
+        direction = directions[key]
+        if key not in wired and direction in ("in", "pwr"):
+            word = {"in": "INPUT", "pwr": "POWER"}[direction]
+            yield _error("unconnected_pin", "pin", "error", f"Unconnected {word} pin: {key[0]} {key[2]}", point)
+    for net, segment in wiring.lines():
+        outputs = [ref for ref in net.iter("pinref") if directions[_key(ref)] == "out"]
+        if len(outputs) > 1 and segment is net[0]:
+            text = f"OUTPUT pins connected on net {net.get('name')}"
+            yield _error("output_conflict", "net", "error", text, points[_key(outputs[0])])
+
+
+def _nets(wiring, names):
+    for net, segment in wiring.lines():
+        wire = segment.find("wire")
+        if names[net.get("name")] == 1 and segment is net[0] and wire is not None:
+            yield _error("single_pin", "net", "warning", f"Only one pin on net {net.get('name')}", ends(wire)[0])
+
+
+def _junctions(wiring, names):
+    """Three wire ends on one point, or an end on another wire, need a dot."""
+    for net, segment in wiring.lines():
+        wires = segment.findall("wire")
+        dots = [(float(dot.get("x")), float(dot.get("y"))) for dot in segment.iterfind("junction")]
+        for point in {end for wire in wires for end in ends(wire)}:
+            meeting = sum(any(same(end, point) for end in ends(wire)) or 2 * on_wire(wire, point) for wire in wires)
+            if meeting > 2 and not any(same(dot, point) for dot in dots):
+                yield _error("missing_junction", "net", "warning", f"Missing junction in net {net.get('name')}", point)
+
+
+def _key(pinref):
+    return pinref.get("part"), pinref.get("gate"), pinref.get("pin")
