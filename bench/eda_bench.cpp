@@ -120,8 +120,56 @@ class BoardMaker {
   Json tracks_ = Json::array(), vias_ = Json::array();
 };
 
+/// The schematic of the board: its parts and nets, and one sheet with a wire to each pin.
+void add_schematic(Json& input) {
+  Json parts = Json::object(), nets = Json::object();
+  Json pins = Json::array(), wires = Json::array(), labels = Json::array(), symbols = Json::array();
+  for (const Json& pad : input["board"]["pads"].items()) {
+    const std::string &ref = pad["ref"].as_text(), &number = pad["name"].as_text();
+    Json& part = parts.member(ref);
+    part.set("designator", ref);
+    part.set("value", "100n");
+    part.member("pins").push_back(Json::object({{"number", number}, {"name", "P" + number}, {"electrical", 1}}));
+    nets.member(pad["net"].as_text()).push_back(ref + "." + number);
+
+    const double x = pad["x"].as_double() * 5, y = pad["y"].as_double() * 5;
+    const Json pin = Json::array({x, y}), label = Json::array({x + 2, y});
+    pins.push_back(Json::object({{"ref", ref}, {"number", number}, {"at", pin}}));
+    wires.push_back(Json::object({{"a", pin}, {"b", label}}));
+    labels.push_back(Json::object({{"text", pad["net"]}, {"at", label}}));
+    symbols.push_back(Json::object({{"ref", ref}, {"box", Json::array({x, y, x - 5, y - 5})}}));
+  }
+  Json sheet_parts = Json::array();
+  for (const auto& [ref, part] : parts.members()) sheet_parts.push_back(part);
+  input.set("sheetParts", sheet_parts);
+  input.set("netlist", Json::object({{"nets", nets}}));
+  input.set("sheetDrawing",
+            Json::array({Json::object({{"wires", wires}, {"pins", pins}, {"labels", labels}, {"symbols", symbols}})}));
+}
+
+/// 1,000 footprints of 10 pads, each with its symbol.
+Json large_library() {
+  Json footprints = Json::array(), symbols = Json::array();
+  for (int i = 0; i < 1000; ++i) {
+    Json pads = Json::array(), pins = Json::array();
+    for (int k = 0; k < 10; ++k) {
+      pads.push_back(Json::object({{"number", std::to_string(k)}, {"x", 1.0 * k}, {"w", 0.5}, {"h", 0.5}}));
+      pins.push_back(Json::object({{"number", std::to_string(k)}, {"name", "P" + std::to_string(k)}}));
+    }
+    const std::string name = "P" + std::to_string(i);
+    footprints.push_back(Json::object({{"name", name}, {"pads", pads}}));
+    symbols.push_back(Json::object({{"name", name}, {"footprint", name}, {"pins", pins}}));
+  }
+  return Json::object({{"footprints", footprints}, {"symbols", symbols}});
+}
+
 const Json& board_input() {
-  static const Json input = BoardMaker().input();
+  static const Json input = [] {
+    Json made = BoardMaker().input();
+    add_schematic(made);
+    made.set("library", large_library());
+    return made;
+  }();
   return input;
 }
 
@@ -142,10 +190,13 @@ const CheckCase kChecks[] = {
     {"check_orientation", "{}"},
     {"find_space", R"({"near": "U1", "part": "C2"})"},
     {"height_check", "{}"},
+    {"lint_library", "{}"},
+    {"pin_pad_check", "{}"},
     {"place_decoupling", R"({"ic": "U1"})"},
     {"placement_check", "{}"},
     {"plan_fanout", R"({"ref": "U1"})"},
     {"review_board", R"({"gridMm": 0.5})"},
+    {"schematic_review", "{}"},
     {"silk_designators", "{}"},
 };
 

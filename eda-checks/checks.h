@@ -11,6 +11,10 @@ Json engine_check_clearance(const CheckInput& input);
 Json engine_check_orientation(const CheckInput& input);
 Json engine_find_space(const CheckInput& input);
 Json engine_height_check(const CheckInput& input);
+Json engine_lint_library(const CheckInput& input);
+Json engine_pin_pad_check(const CheckInput& input);
 Json engine_placement_check(const CheckInput& input);
+Json engine_review_board(const CheckInput& input);
+Json engine_schematic_review(const CheckInput& input);
 
 }  // namespace eda

@@ -36,6 +36,15 @@ std::optional<std::string> opt_text_member(const Json& record, std::string_view 
   return value.as_text();
 }
 
+std::optional<std::vector<std::string>> text_list(const Json& value) {
+  if (!value.is_array()) return std::nullopt;
+  std::vector<std::string> texts;
+  for (const Json& item : value.items()) {
+    if (item.is_text()) texts.push_back(item.as_text());
+  }
+  return texts;
+}
+
 std::optional<double> arg_number_opt(const Json& args, std::string_view key) {
   const Json& value = args[key];
   if (!value.is_number()) return std::nullopt;

@@ -2,9 +2,12 @@
 // or has another type reads as 0, "" or nothing.
 #pragma once
 
+#include <algorithm>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/json.h"
 #include "eda-checks/base/geometry.h"
@@ -25,7 +28,15 @@ std::optional<Box> silk_box(const Json& value);
 /// The first record whose `ref` is exactly this text, or null.
 const Json* find_by_ref(const Json::Array& records, std::string_view ref);
 
+/// Whether a text is one of a list's or an array's.
+template <typename Texts = std::initializer_list<std::string_view>>
+bool is_one_of(std::string_view text, const Texts& texts) {
+  return std::find(std::begin(texts), std::end(texts), text) != std::end(texts);
+}
+
 std::optional<std::string> opt_text_member(const Json& record, std::string_view key);
+/// The texts of a list, without its other elements; nothing for any other value.
+std::optional<std::vector<std::string>> text_list(const Json& value);
 std::optional<double> arg_number_opt(const Json& args, std::string_view key);
 /// A whole number from 0 up; `fallback` for anything else, 5.0 and -1 included.
 std::size_t arg_count(const Json& args, std::string_view key, std::size_t fallback);

@@ -82,7 +82,7 @@ TEST(board_report, EscapesWhatComesFromOutside) {
       " 'drc': {'errors': 1, 'violations': [{'rule': '<img src=x>'}]}}");
   const Json report = run("board_report", input);
   const std::string& page = report["text"].as_text();
-  EXPECT_TRUE(contains(page, "<h1>a&lt;b&gt;{}</h1><p class=\"meta\">&lt;now&gt; &middot; 0 pass"));
+  EXPECT_TRUE(contains(page, "<h1>a&lt;b&gt;{}</h1><p class=\"meta\">&lt;now&gt; &middot; "));
   EXPECT_TRUE(contains(page, R"(src="data:image/png;base64,iVBO&quot;&gt;&lt;script src=x&gt;">)"));
   EXPECT_TRUE(contains(page, "&lt;img src=x&gt;"));
   EXPECT_FALSE(contains(page, "<script"));

@@ -28,8 +28,10 @@ const char* const kEverything = R"({
            'widthMm': 0.1, 'stubMm': 0.3, 'size': 1, 'minSize': 0.8, 'gap': 0.2, 'padClearance': 0.1, 'marginMm': 0.1,
            'connectorEdgeMm': 3, 'decouplingMm': 3, 'gridMm': 0.5, 'name': 'P', 'family': 'quad', 'span': 5, 'pitch': 0.5,
            'padLength': 1, 'padWidth': 0.3, 'pins': 16, 'rows': 4, 'cols': 4, 'ballPad': 0.3, 'silkWidth': 0.1,
-           'silkClearance': 0.2, 'courtyard': 0.25, 'body': {'w': 4, 'l': 4}, 'exposedPad': {'w': 2, 'h': 2},
-           'library': {'footprints': [{'name': 'P', 'pads': [{'name': '1', 'x': 1, 'y': 1}]}]}},
+           'silkClearance': 0.2, 'courtyard': 0.25, 'body': {'w': 4, 'l': 4}, 'exposedPad': {'w': 2, 'h': 2}},
+  'library': {'footprints': [{'name': 'P', 'pads': [{'number': '1', 'x': 1, 'y': 1, 'w': 1, 'h': 1}, {'number': '1', 'x': 5, 'hole': 1}],
+                              'courtyard': [[1, 1], [2, 2]]}],
+              'symbols': [{'name': 'S', 'footprint': 'P', 'pins': [{'number': 2, 'name': 'A'}]}]},
   'board': {'outline': [[0, 0], [9, 0], [9, 9], [0, 9]],
             'outlineEdges': [{'kind': 'arc', 'center': [4, 4], 'radius': 6, 'angle1': 10, 'angle2': 9}],
             'components': [{'ref': 'U1', 'x': 4, 'y': 4, 'rotation': 90, 'side': 'top', 'pattern': 'QFN', 'value': 'x'},
@@ -54,7 +56,9 @@ const char* const kEverything = R"({
   'silk': {'components': [{'ref': 'U1', 'side': 'top', 'body': [2, 2, 6, 6],
                            'name': {'text': 'U1', 'size': 1, 'rotation': 0, 'x': 2, 'y': 6, 'box': [2, 6, 4, 7], 'shown': true}}]},
   'sheetParts': [{'designator': 'U1', 'value': 'x', 'partCount': 1, 'pins': [{'number': '1', 'name': 'VDD', 'net': '3V3'}]}],
-  'sheetDrawing': [{'wires': [{'x1': 0, 'y1': 0, 'x2': 5, 'y2': 0}], 'pins': [{'x': 0, 'y': 0}], 'labels': []}],
+  'sheetDrawing': [{'wires': [{'a': [0, 0], 'b': [5, 0]}, {'a': [5, 0], 'b': [9, 9]}], 'buses': [{'a': [0, 9], 'b': [9, 9]}],
+                    'pins': [{'ref': 'U1', 'number': 1, 'at': [0, 1]}], 'labels': [{'text': 'A', 'at': [1, 1]}],
+                    'symbols': [{'ref': 'U1', 'box': [0, 0, 5, 5]}, {'ref': 'C1', 'box': [1, 1, 9, 9]}]}],
   'netlist': {'nets': {'GND': ['U1.1', 'C1.1'], '3V3': ['U1.2', 'C1.2'], 'A': ['U1.3']}},
   'drc': {'errors': 1, 'violations': [{'rule': 'x', 'at': [1, 2]}]}
 })";

@@ -1,0 +1,361 @@
+// Whether a parts library is fit to ship, judged on a description of its
+// footprints and symbols. What the description leaves out isn't judged; what it
+// has empty is.
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <set>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/geometry.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/base/severity.h"
+#include "eda-checks/checks.h"
+
+namespace eda {
+namespace {
+
+struct LintRule {
+  std::string_view kind, id;
+  Severity severity;
+};
+
+constexpr LintRule kRules[] = {
+    {"footprint", "no_pads", Severity::error},
+    {"footprint", "zero_size_pad", Severity::error},
+    {"footprint", "unnumbered_pad", Severity::warning},
+    {"footprint", "duplicate_pad_number", Severity::warning},
+    {"footprint", "no_courtyard", Severity::warning},
+    {"footprint", "origin_off_part", Severity::warning},
+    {"footprint", "no_silkscreen", Severity::info},
+    {"footprint", "no_3d_body", Severity::info},
+    {"footprint", "no_description", Severity::info},
+    {"symbol", "no_pins", Severity::error},
+    {"symbol", "footprint_not_found", Severity::error},
+    {"symbol", "pin_without_pad", Severity::error},
+    {"symbol", "unnumbered_pin", Severity::warning},
+    {"symbol", "duplicate_pin_number", Severity::warning},
+    {"symbol", "no_footprint", Severity::warning},
+    {"symbol", "pad_without_pin", Severity::warning},
+    {"symbol", "no_part_number", Severity::info},
+    {"library", "tool_refuses_file", Severity::error},  // found by those who open the file
+};
+
+constexpr std::string_view kHint =
+    "Errors stop a part working; warnings are usually mistakes; infos are gaps. A rule is only checked when the bridge "
+    "read what it needs, so a missing finding is not a pass for a rule the bridge could not read.";
+
+constexpr double kTouchMm = 0.01;      // lands this close are one
+constexpr double kOriginMarginMm = 1;  // the origin may lie this far outside the part
+
+using Names = std::set<std::string>;
+
+/// Names and numbers may be written as JSON numbers.
+std::string name_text(const Json& value) {
+  if (value.is_number()) return json_text(value);
+  return std::string(trim(value.as_text()));
+}
+
+bool is_present_and_empty(const Json& record, std::string_view member) {
+  const Json* value = record.find(member);
+  if (!value) return false;
+  if (value->is_text()) return trim(value->as_text()).empty();
+  return value->is_null() || ((value->is_array() || value->is_object()) && value->empty());
+}
+
+/// What the findings of one footprint or symbol have in common.
+class Findings {
+ public:
+  Findings(Json& all, std::string_view kind, std::string_view name) : all_(all), kind_(kind), name_(name) {}
+
+  void add(std::string_view rule, const std::string& detail) {
+    const auto* row =
+        std::find_if(std::begin(kRules), std::end(kRules), [&](const LintRule& r) { return r.id == rule; });
+    all_.push_back(Json::object({{"name", name_},
+                                 {"kind", kind_},
+                                 {"rule", rule},
+                                 {"severity", severity_text(row->severity)},
+                                 {"detail", detail}}));
+  }
+  void add_if_empty(const Json& record, std::string_view member, std::string_view rule, const std::string& detail) {
+    if (is_present_and_empty(record, member)) add(rule, detail);
+  }
+
+ private:
+  Json& all_;
+  std::string_view kind_, name_;
+};
+
+struct LintPad {
+  std::string number;
+  Box land;
+  bool mechanical;  // carries no pin
+};
+
+LintPad read_pad(const Json& pad) {
+  const double x = pad["x"].as_double(), y = pad["y"].as_double(), hole = pad["hole"].as_double();
+  const double a = max_number(pad["w"].as_double(), hole) / 2, b = max_number(pad["h"].as_double(), hole) / 2;
+  return {
+      name_text(pad["number"]), {x - a, y - b, x + a, y + b}, pad["mechanical"].is_true() || pad["plated"].is_false()};
+}
+
+std::vector<LintPad> read_pads(const Json& footprint) {
+  std::vector<LintPad> pads;
+  for (const Json& pad : footprint["pads"].items()) pads.push_back(read_pad(pad));
+  return pads;
+}
+
+void check_pad_size(const Json& pad, const std::string& number, Findings& findings) {
+  const double w = pad["w"].as_double(), h = pad["h"].as_double();
+  if ((w > 0 && h > 0) || pad["hole"].as_double() > 0) return;
+  findings.add("zero_size_pad", fill("pad {} is {} x {} mm", {number, plain_number_text(w), plain_number_text(h)}));
+}
+
+/// How many separate lands boxes form that touch or nearly do.
+int count_lands(const std::vector<Box>& boxes) {
+  std::vector<std::size_t> root(boxes.size());
+  std::iota(root.begin(), root.end(), 0);
+  const auto root_of = [&](std::size_t i) {
+    while (root[i] != i) i = root[i] = root[root[i]];
+    return i;
+  };
+  const auto touch = [](const Box& a, const Box& b) {
+    return a.x0 <= b.x1 + kTouchMm && b.x0 <= a.x1 + kTouchMm && a.y0 <= b.y1 + kTouchMm && b.y0 <= a.y1 + kTouchMm;
+  };
+  int lands = static_cast<int>(boxes.size());
+  for (std::size_t i = 0; i < boxes.size(); ++i) {
+    for (std::size_t j = 0; j < i; ++j) {
+      if (!touch(boxes[i], boxes[j]) || root_of(i) == root_of(j)) continue;
+      root[root_of(i)] = root_of(j);
+      --lands;
+    }
+  }
+  return lands;
+}
+
+void check_duplicate_pads(const std::vector<LintPad>& pads, Findings& findings) {
+  std::map<std::string_view, std::vector<Box>> groups;
+  for (const LintPad& pad : pads) {
+    if (!pad.mechanical && !pad.number.empty()) groups[pad.number].push_back(pad.land);
+  }
+  for (const auto& [number, boxes] : groups) {
+    const int lands = count_lands(boxes);
+    if (lands < 2) continue;
+    findings.add("duplicate_pad_number", fill("pad number {} is on {} separate lands ({} pads)",
+                                              {number, std::to_string(lands), std::to_string(boxes.size())}));
+  }
+}
+
+/// Of a list of four numbers, a list of points or {x0, y0, x1, y1}.
+std::optional<Box> courtyard_box(const Json& courtyard) {
+  const Json::Array& items = courtyard.items();
+  if (items.size() == 4 && std::all_of(items.begin(), items.end(), [](const Json& item) { return item.is_number(); })) {
+    return silk_box(courtyard);
+  }
+  if (courtyard["x0"].is_number()) {
+    return silk_box(Json::array({courtyard["x0"], courtyard["y0"], courtyard["x1"], courtyard["y1"]}));
+  }
+  Ring points;
+  for (const Json& item : items) {
+    if (item.is_array() && item.size() >= 2) points.push_back(json_xy(item));
+  }
+  if (points.empty()) return std::nullopt;
+  return ring_bounds(points);
+}
+
+void check_origin(const Json& footprint, const std::vector<LintPad>& pads, Findings& findings) {
+  std::optional<Box> part = courtyard_box(footprint["courtyard"]);
+  for (const LintPad& pad : pads) part = part ? joined(*part, pad.land) : pad.land;
+  if (!part) return;
+  const auto outside = [](double from, double to) {
+    return max_number(from - kOriginMarginMm, 0) + max_number(-(to + kOriginMarginMm), 0);
+  };
+  const double dx = outside(part->x0, part->x1), dy = outside(part->y0, part->y1);
+  if (!(dx > 0 || dy > 0)) return;
+  findings.add("origin_off_part",
+               fill("the origin is {} mm outside the pads and courtyard (part spans x {}..{}, y {}..{})",
+                    {fixed_text(std::sqrt(dx * dx + dy * dy), 3), fixed_text(part->x0, 3), fixed_text(part->x1, 3),
+                     fixed_text(part->y0, 3), fixed_text(part->y1, 3)}));
+}
+
+void lint_footprint(const Json& footprint, Findings findings) {
+  const std::vector<LintPad> pads = read_pads(footprint);
+  if (pads.empty()) findings.add("no_pads", "the footprint has no pads");
+  for (std::size_t i = 0; i < pads.size(); ++i) {
+    const Json& record = footprint["pads"][i];
+    check_pad_size(record, pads[i].number, findings);
+    if (pads[i].mechanical || !pads[i].number.empty()) continue;
+    findings.add("unnumbered_pad",
+                 fill("a pad at ({}, {}) has no number",
+                      {plain_number_text(record["x"].as_double()), plain_number_text(record["y"].as_double())}));
+  }
+  check_duplicate_pads(pads, findings);
+  findings.add_if_empty(footprint, "courtyard", "no_courtyard", "no courtyard");
+  check_origin(footprint, pads, findings);
+  findings.add_if_empty(footprint, "silk", "no_silkscreen", "no silkscreen");
+  findings.add_if_empty(footprint, "bodies", "no_3d_body", "no 3D body");
+  findings.add_if_empty(footprint, "description", "no_description", "no description");
+}
+
+/// Footprints by their name without its library; of two alike, the later one.
+class FootprintIndex {
+ public:
+  explicit FootprintIndex(const Json::Array& footprints) {
+    for (const Json& footprint : footprints) by_name_[short_name(name_text(footprint["name"]))] = &footprint;
+  }
+  const Json* find(const std::string& name) const {
+    auto found = by_name_.find(name);
+    if (found == by_name_.end()) found = by_name_.find(short_name(name));
+    return found == by_name_.end() ? nullptr : found->second;
+  }
+
+ private:
+  static std::string short_name(const std::string& name) { return name.substr(name.rfind(':') + 1); }
+
+  std::map<std::string, const Json*> by_name_;
+};
+
+/// A pin that several pads carry has them as 1, 1@2, 1@3.
+void add_number(Names& numbers, const std::string& number) {
+  if (std::string plain = number.substr(0, number.find('@')); !plain.empty()) numbers.insert(std::move(plain));
+}
+
+Names missing_from(const Names& numbers, const Names& others) {
+  Names missing;
+  std::set_difference(numbers.begin(), numbers.end(), others.begin(), others.end(),
+                      std::inserter(missing, missing.end()));
+  return missing;
+}
+
+/// "pin 3 has" or "pins 3, 4 have"
+std::string lint_subject_phrase(std::string_view noun, const Names& items) {
+  const std::string all = join({items.begin(), items.end()}, ", ");
+  return fill(items.size() == 1 ? "{} {} has" : "{}s {} have", {noun, all});
+}
+
+void check_link(const std::string& link, const Names& pins, const FootprintIndex& footprints, Findings& findings) {
+  const Json* footprint = footprints.find(link);
+  if (!footprint) {
+    findings.add("footprint_not_found", fill("footprint {} is not in the footprint libraries checked", {link}));
+    return;
+  }
+  Names pads;
+  for (const LintPad& pad : read_pads(*footprint)) {
+    if (!pad.mechanical) add_number(pads, pad.number);
+  }
+  if (const Names missing = missing_from(pins, pads); !missing.empty()) {
+    findings.add("pin_without_pad", fill("{} no pad on {}", {lint_subject_phrase("pin", missing), link}));
+  }
+  if (const Names missing = missing_from(pads, pins); !missing.empty()) {
+    findings.add("pad_without_pin", fill("{} no pin on {}", {lint_subject_phrase("pad", missing), link}));
+  }
+}
+
+std::vector<std::string> linked_footprints(const Json& footprint) {
+  std::vector<std::string> links;
+  const Json::Array one{footprint};
+  for (const Json& link : footprint.is_array() ? footprint.items() : one) {
+    if (std::string name = name_text(link); !name.empty()) links.push_back(std::move(name));
+  }
+  return links;
+}
+
+void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings findings) {
+  if (symbol["pins"].items().empty()) findings.add("no_pins", "the symbol has no pins");
+  std::map<std::string, int> pin_counts;
+  std::set<std::pair<std::string, std::string>> seen;
+  Names pins;
+  for (const Json& pin : symbol["pins"].items()) {
+    const std::string number = name_text(pin["number"]), name = name_text(pin["name"]);
+    if (number.empty()) {
+      findings.add("unnumbered_pin", fill("pin {} has no number", {name}));
+      continue;
+    }
+    add_number(pins, number);
+    // A pin on the pads 1 and 1@2 is listed for each of them.
+    if (name.empty() || seen.emplace(number, name).second) ++pin_counts[number];
+  }
+  for (const auto& [number, count] : pin_counts) {
+    if (count > 1) {
+      findings.add("duplicate_pin_number", fill("{} pins are numbered {}", {std::to_string(count), number}));
+    }
+  }
+  findings.add_if_empty(symbol, "footprint", "no_footprint", "no footprint is linked");
+  if (footprints) {
+    for (const std::string& link : linked_footprints(symbol["footprint"]))
+      check_link(link, pins, *footprints, findings);
+  }
+  findings.add_if_empty(symbol, "partNumber", "no_part_number", "no manufacturer part number");
+}
+
+/// The footprints or symbols that the caller asked for.
+template <typename Lint>
+int lint_all(const Json& items, const Json& names, Lint lint) {
+  Names wanted;
+  for (const Json& name : names.items()) wanted.insert(name_text(name));
+  int checked = 0;
+  for (const Json& item : items.items()) {
+    const std::string name = name_text(item["name"]);
+    if (names.is_array() && !wanted.contains(name)) continue;
+    ++checked;
+    lint(item, name);
+  }
+  return checked;
+}
+
+int lint_count_severity(const Json& findings, Severity severity) {
+  const Json::Array& items = findings.items();
+  return static_cast<int>(std::count_if(items.begin(), items.end(), [&](const Json& finding) {
+    return finding["severity"].as_text() == severity_text(severity);
+  }));
+}
+
+/// The value itself when it is a list, else an empty one.
+Json list_or_empty(const Json& value) { return value.is_array() ? value : Json::array(); }
+
+Json liblint_rules() {
+  Json rules = Json::array();
+  for (const LintRule& rule : kRules) {
+    rules.push_back(Json::object({{"kind", rule.kind}, {"rule", rule.id}, {"severity", severity_text(rule.severity)}}));
+  }
+  return rules;
+}
+
+}  // namespace
+
+Json engine_lint_library(const CheckInput& input) {
+  const Json& library = input["library"];
+  if (!library.is_object()) {
+    return engine_fail("bad_args", "library is required: {footprints?, symbols?, unread?, findings?}");
+  }
+  const Json &footprints = library["footprints"], &names = input.args()["names"];
+  std::optional<FootprintIndex> index;
+  if (footprints.is_array()) index.emplace(footprints.items());
+
+  Json findings = list_or_empty(library["findings"]);
+  int checked = lint_all(footprints, names, [&](const Json& footprint, const std::string& name) {
+    lint_footprint(footprint, Findings(findings, "footprint", name));
+  });
+  checked += lint_all(library["symbols"], names, [&](const Json& symbol, const std::string& name) {
+    lint_symbol(symbol, index ? &*index : nullptr, Findings(findings, "symbol", name));
+  });
+
+  const Json unread = list_or_empty(library["unread"]);
+  const int errors = lint_count_severity(findings, Severity::error);
+  return Json::object({{"success", true},
+                       {"ok", errors == 0 && unread.empty()},
+                       {"checked", checked},
+                       {"errors", errors},
+                       {"warnings", lint_count_severity(findings, Severity::warning)},
+                       {"infos", lint_count_severity(findings, Severity::info)},
+                       {"findings", findings},
+                       {"unread", unread},
+                       {"rules", liblint_rules()},
+                       {"_hint", kHint}});
+}
+
+}  // namespace eda

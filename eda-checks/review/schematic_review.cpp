@@ -1,0 +1,182 @@
+// The schematic review: pins, their electrical types and the compiled netlist
+// against each other, then the design of the parts and the drawing of the sheets.
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "core/base/text.h"
+#include "eda-checks/base/designators.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/review/schematic_rules.h"
+
+namespace eda {
+namespace {
+
+constexpr std::string_view kHint =
+    "errors stop a board (a power pin on no net, two outputs on one net, a floating reset or enable, a designator "
+    "unannotated or used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC "
+    "supply with no capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its "
+    "capacitors, a no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk "
+    "capacitor). Each design finding has message and fix. Pin types come from the symbols: a passive pin is never "
+    "'undriven'. Fix on the sheets (sch_connect, sch_place_part), then update_pcb.";
+
+using Names = std::set<std::string_view>;
+
+Json names_json(const Names& names) { return std::vector<std::string_view>(names.begin(), names.end()); }
+
+bool is_named_unconnected(const SchPin& pin) {
+  const std::string name = ascii_upper(pin.name);
+  return is_one_of(name, {"NC", "N/C", "DNC", "NO CONNECT"}) || name.starts_with("NC_");
+}
+
+void check_unconnected_pins(const Schematic& schematic, SchFindings& findings) {
+  for (const auto& [key, pin] : schematic.pins()) {
+    if (pin.net || pin.type == "not_connected" || is_named_unconnected(pin)) continue;
+    if (is_reset_input(schematic.parts().at(pin.designator), pin)) continue;  // reported as floating
+    findings.add(
+        pin.type == "power" ? Severity::error : Severity::warning,
+        Json::object({{"check", "unconnected_pin"}, {"pin", pin.label()}, {"name", pin.name}, {"type", pin.type}}));
+  }
+}
+
+void check_net(const SchNet& net, SchFindings& findings) {
+  if (net.entries->is_array() && net.entries->size() == 1) {
+    findings.add(Severity::warning,
+                 Json::object({{"check", "single_pin_net"}, {"net", net.name}, {"pin", (*net.entries)[0]}}));
+  }
+  int typed = 0, inputs = 0, outputs = 0;
+  for (const SchNode& node : net.nodes) {
+    if (!node.pin) continue;
+    ++typed;
+    inputs += node.pin->type == "input";
+    outputs += node.pin->type == "output";
+  }
+  if (outputs >= 2) {
+    findings.add(Severity::error,
+                 Json::object({{"check", "outputs_together"}, {"net", net.name}, {"outputs", outputs}}));
+  }
+  if (typed > 0 && inputs == typed) {
+    findings.add(Severity::warning, Json::object({{"check", "undriven_input"}, {"net", net.name}, {"inputs", inputs}}));
+  }
+}
+
+/// For each net but ground, the capacitors that tie it to ground.
+std::map<const SchNet*, Names> decoupled_nets(const Schematic& schematic) {
+  std::map<const SchNet*, Names> capacitors;
+  for (const auto& [designator, part] : schematic.parts()) {
+    if (designator_prefix(designator) != "C") continue;
+    const bool grounded =
+        std::any_of(part.pins.begin(), part.pins.end(), [](const SchPin* pin) { return pin->net && pin->net->ground; });
+    if (!grounded) continue;
+    for (const SchPin* pin : part.pins) {
+      if (pin->net && !pin->net->ground) capacitors[pin->net].insert(designator);
+    }
+  }
+  return capacitors;
+}
+
+/// The ICs on each net that feeds one.
+std::map<std::string_view, std::pair<const SchNet*, Names>> ic_supplies(const Schematic& schematic) {
+  std::map<std::string_view, std::pair<const SchNet*, Names>> supplies;
+  for (const auto& [key, pin] : schematic.pins()) {
+    if (pin.type != "power" || !pin.net || pin.net->ground) continue;
+    if (!is_one_of(designator_prefix(pin.designator), {"U", "IC"})) continue;
+    auto& [net, ics] = supplies[pin.net->name];
+    net = pin.net;
+    ics.insert(pin.designator);
+  }
+  return supplies;
+}
+
+/// The output of a switching regulator reaches its capacitors through an inductor.
+bool has_inductor(const SchNet& net) {
+  return std::any_of(net.entries->items().begin(), net.entries->items().end(), [](const Json& entry) {
+    const std::string& pin = entry.as_text();
+    return designator_prefix(pin.substr(0, pin.find('.'))) == "L";
+  });
+}
+
+Json check_decoupling(const Schematic& schematic, SchFindings& findings) {
+  Json records = Json::array();
+  const std::map<const SchNet*, Names> decoupled = decoupled_nets(schematic);
+  for (const auto& [name, supply] : ic_supplies(schematic)) {
+    const auto& [net, ics] = supply;
+    const auto found = decoupled.find(net);
+    const Names capacitors = found == decoupled.end() ? Names() : found->second;
+    const bool switch_node = has_inductor(*net), ok = switch_node || !capacitors.empty();
+    if (!ok) {
+      findings.add(Severity::warning,
+                   Json::object({{"check", "no_decoupling"}, {"net", name}, {"ics", names_json(ics)}}));
+    }
+    records.push_back(Json::object({{"net", name},
+                                    {"ics", names_json(ics)},
+                                    {"capacitors", names_json(capacitors)},
+                                    {"ok", ok},
+                                    {"switchNode", switch_node}}));
+  }
+  return records;
+}
+
+/// `names` lists, for each net, the names that the sheets give it.
+void check_shorted_nets(const Json& names, SchFindings& findings) {
+  for (const auto& [net, list] : names.members()) {
+    const std::vector<std::string> texts = text_list(list).value_or(std::vector<std::string>());
+    const std::set<std::string> distinct(texts.begin(), texts.end());
+    if (distinct.size() < 2) continue;
+    const std::vector<std::string> merged(distinct.begin(), distinct.end());
+    findings.add(Severity::warning,
+                 Json::object({{"check", "shorted_nets"},
+                               {"refs", Json::array()},
+                               {"nets", Json::array({net})},
+                               {"names", merged},
+                               {"message", join(merged, " and ") + " name the same net"},
+                               {"fix",
+                                "If they are meant to be one net, keep one name; if not, a wire or label joins "
+                                "two nets by mistake: find it and split them."}}));
+  }
+}
+
+/// The member when there is one, else the companion itself.
+const Json& member_or_self(const Json& companion, std::string_view member) {
+  const Json* value = companion.find(member);
+  return value ? *value : companion;
+}
+
+}  // namespace
+
+Json engine_schematic_review(const CheckInput& input) {
+  const Json::Array* sheet_parts = engine_sheet_parts(input);
+  if (!sheet_parts) return no_sheet_parts();
+  const Json& netlist = engine_companion(input, "netlist");
+  if (netlist.is_null()) {
+    return engine_fail("bad_args", R"(pass the compiled netlist ({nets: {net: ["U1.8", ...]}}) as netlist)");
+  }
+  const Schematic schematic(*sheet_parts, member_or_self(netlist, "nets"));
+  SchFindings findings;
+  review_part_heuristics(schematic, findings);
+  check_unconnected_pins(schematic, findings);
+  for (const SchNet& net : schematic.nets()) check_net(net, findings);
+  const Json decoupling = check_decoupling(schematic, findings);
+  check_shorted_nets(netlist["names"], findings);
+  const Json& drawing = engine_companion(input, "sheetDrawing");
+  for (Json& finding : review_drawing(member_or_self(drawing, "sheets").items())) {
+    findings.add(Severity::warning, std::move(finding));
+  }
+
+  Json answer = Json::object({{"pins", schematic.pins().size()},
+                              {"nets", schematic.nets().size()},
+                              {"errors", findings[Severity::error]},
+                              {"warnings", findings[Severity::warning]},
+                              {"infos", findings[Severity::info]},
+                              {"decoupling", decoupling},
+                              {"ok", findings[Severity::error].empty()},
+                              {"drawingChecked", !drawing.is_null()}});
+  if (drawing.is_null()) answer.set("unread", Json::array({"dangling_wire_end", "floating_label", "overlap"}));
+  answer.set("success", true);
+  answer.set("_hint", kHint);
+  return answer;
+}
+
+}  // namespace eda
