@@ -114,7 +114,8 @@ ReportSection schematic_section(const Json& answer) {
                                                   value_text(answer["pins"]), value_text(answer["nets"])})};
   for (const char* severity : {"errors", "warnings"}) {
     add_rows(section, answer[severity], 30 - section.rows.size(), [](const Json& finding) {
-      return Row{value_text(finding["check"]), texts_of(finding, {"pin", "net", "ics"})};
+      const std::string place = texts_of(finding, {"pin", "net", "ics"});
+      return Row{value_text(finding["check"]), place.empty() ? value_text(finding["message"]) : place};
     });
   }
   section.verdict = verdict_of(answer["ok"]);

@@ -30,10 +30,10 @@ const SectionCase kCases[] = {
     {"assembly_check", "{'service': null}", "JLCPCB assembly", "none passes yet", Verdict::needs_work, ""},
     {"schematic_review",
      "{'ok': false, 'errors': [{'check': 'short', 'net': 'A'}], 'warnings': [{'check': 'open', 'ics': ['U1', 'U2'], "
-     "'pin': 'U1.3'}],"
+     "'pin': 'U1.3'}, {'check': 'led', 'nets': ['A'], 'message': 'no resistor'}],"
      " 'pins': 12, 'nets': 4}",
-     "Schematic review", "1 errors, 1 warnings, 12 pins on 4 nets", Verdict::needs_work,
-     "short: A | open: U1.3 U1, U2"},
+     "Schematic review", "1 errors, 2 warnings, 12 pins on 4 nets", Verdict::needs_work,
+     "short: A | open: U1.3 U1, U2 | led: no resistor"},
     {"pin_pad_check",
      "{'ok': true, 'matching': 1, 'partsChecked': 2, 'mismatches': [{'ref': 'U1', 'pinsWithoutPad': ['3'], "
      "'padsWithoutPin': []}]}",
