@@ -31,15 +31,20 @@ PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref) {
   return std::find_if(parts.begin(), parts.end(), [&](const auto& part) { return ascii_iequals(part.first, ref); });
 }
 
+double board_turn(const PlacedPart& part, double rotation) {
+  const double turn = rotation - part.pose.rotation;
+  return part.bottom ? -turn : turn;
+}
+
 Point move_with_part(const PlacedPart& part, Point p, const Pose& pose) {
-  const Point offset = turned({p.x - part.pose.x, p.y - part.pose.y}, pose.rotation - part.pose.rotation);
+  const Point offset = turned({p.x - part.pose.x, p.y - part.pose.y}, board_turn(part, pose.rotation));
   return {offset.x + pose.x, offset.y + pose.y};
 }
 
 Pad moved_pad(const PlacedPart& part, const Pad& pad, const Pose& pose) {
   Pad moved = pad;
   moved.at = move_with_part(part, pad.at, pose);
-  moved.rotation = pose.rotation - part.pose.rotation + pad.rotation;
+  moved.rotation = board_turn(part, pose.rotation) + pad.rotation;
   moved.copper_points.clear();
   return moved;
 }
@@ -52,7 +57,7 @@ std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose) {
   if (part.pads.empty() && part.bodies.empty()) return std::nullopt;
   Box box = kNoBox;
   for (const Pad* pad : part.pads) {
-    const double rotation = pose.rotation - part.pose.rotation + pad->rotation;
+    const double rotation = board_turn(part, pose.rotation) + pad->rotation;
     box = joined(box, turned_rect_bounds(move_with_part(part, pad->at, pose), pad->size_x, pad->size_y, rotation));
   }
   for (const Box& body : part.bodies) {

@@ -31,6 +31,9 @@ PartMap build_part_map(const BoardModel& board, const CheckInput& input);
 /// The first part with this designator, ASCII case ignored; `end()` when there is none.
 PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref);
 
+/// How far the part turns on the board, counter-clockwise, when its rotation
+/// becomes `rotation`. A part on the bottom is seen from behind: its rotation counts clockwise.
+double board_turn(const PlacedPart& part, double rotation);
 /// Where a point of the part goes when the part moves to `pose`.
 Point move_with_part(const PlacedPart& part, Point p, const Pose& pose);
 /// The pad after that move, as a plain shape without drawn copper.

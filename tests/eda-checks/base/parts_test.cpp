@@ -40,6 +40,17 @@ TEST(part_box_at, TurnsAndMovesPadsAndBodies) {
   EXPECT_NEAR(pad_offset_at(part, *part.pads[0], 180).x, -1, 1e-12);
 }
 
+TEST(move_with_part, TurnsPartsOnTheBottomClockwise) {
+  // EAGLE turns a part first and mirrors it then: the pad that lies left at MR0 stands above at MR90.
+  const Json value = json(
+      "{'board': {'components': [{'ref': 'C1', 'rotation': 0, 'side': 'bottom'}],"
+      "           'pads': [{'ref': 'C1', 'x': -1, 'y': 0, 'sizeX': 1, 'sizeY': 0.5}]}}");
+  const CheckInput input(value, kTestTime);
+  const PartMap parts = build_part_map(*engine_board(input), input);
+  const PlacedPart& part = parts.at("C1");
+  EXPECT_NEAR(pad_offset_at(part, *part.pads[0], 90).y, 1, 1e-12);
+}
+
 struct StackCase {
   const char* name;
   const char* ref;  // a part with two pads 4 mm apart, around the middle of U1
