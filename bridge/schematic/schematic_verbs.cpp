@@ -10,8 +10,24 @@ namespace {
 
 /// Each is an action of the module under the same name.
 constexpr std::string_view kModuleVerbs[] = {
-    "part_parameters", "sch_hierarchy",  "sch_items",       "sch_page",
-    "sch_pins",        "sch_sheet_pins", "sch_trace_point", "schematic_data",
+    // reads
+    "part_parameters",
+    "sch_hierarchy",
+    "sch_items",
+    "sch_page",
+    "sch_pins",
+    "sch_sheet_pins",
+    "sch_trace_point",
+    "schematic_data",
+    // edits
+    "sch_batch",
+    "sch_connect",
+    "sch_connect_pins",
+    "sch_delete_wire",
+    "sch_fix_connectivity",
+    "sch_junction",
+    "sch_split_wire",
+    "sch_text",
 };
 
 /// Saves the whole design as a new version; `saved` and, when that came to nothing,
@@ -27,6 +43,33 @@ void save_design(HandlerContext& context, const Json& comment, Json& reply) {
   if (!saved) reply.set("saveResult", answer);
 }
 
+/// What Fusion's electrical rule check finds now.
+Json erc_summary(HandlerContext& context, const Json& args) {
+  const Json& named = args[args["ercDocument"].is_text() ? "ercDocument" : "expectDocument"];
+  const Json request = Json::object({{"expectDocument", named.is_text() ? named : Json()}});
+  const Json check = live_module_call(context, "run_erc", request);
+  if (!check["success"].is_true()) return Json::object({{"ran", false}, {"error", check["error"]}});
+  return Json::object(
+      {{"errors", check["errorCount"]}, {"warnings", check["warningCount"]}, {"messages", check["messageCount"]}});
+}
+
+/// Runs an action of the module, and saves what it changed when the caller wants that.
+Json run_action(HandlerContext& context, std::string_view action, const Json& args) {
+  Json reply = run_module(context, "schematic/schematic.py", action, args, "schematic");
+  if (args["save"].is_true() && reply["success"].is_true() && reply["mutated"].is_true())
+    save_design(context, args["saveComment"], reply);
+  return reply;
+}
+
+/// Several edits, all or nothing, between two electrical rule checks.
+Json run_batch(HandlerContext& context, const Json& args) {
+  const Json before = erc_summary(context, args);
+  Json reply = run_action(context, "sch_batch", args);
+  reply.set("ercBefore", before);
+  reply.set("ercAfter", reply["mutated"].is_true() ? erc_summary(context, args) : before);
+  return reply;
+}
+
 Json module_verb(const Json& args, HandlerContext& context) { return run_sch_verb(context, context.verb, args); }
 
 /// The parts as the check verbs take them: with their parameters unless told otherwise.
@@ -39,11 +82,9 @@ Json read_schematic(const Json& args, HandlerContext& context) {
 }  // namespace
 
 Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& args) {
-  Json reply =
-      run_module(context, "schematic/schematic.py", verb, args.is_object() ? args : Json::object(), "schematic");
-  if (args["save"].is_true() && reply["success"].is_true() && reply["mutated"].is_true())
-    save_design(context, args["saveComment"], reply);
-  return reply;
+  if (!args.is_object()) return run_sch_verb(context, verb, Json::object());
+  if (verb == "sch_batch" && !args["dryRun"].is_true()) return run_batch(context, args);
+  return run_action(context, verb, args);
 }
 
 VerbTable schematic_verbs() {

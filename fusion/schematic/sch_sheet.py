@@ -27,6 +27,7 @@ class Wire(NamedTuple):
     start: tuple
     end: tuple
     segment: Element
+    element: Element
 
     @property
     def id(self):
@@ -84,7 +85,7 @@ class Sheet:
     @cached_property
     def all_wires(self):
         return [
-            Wire(segment.net, segment.bus, *ends(wire), segment.element)
+            Wire(segment.net, segment.bus, *ends(wire), segment.element, wire)
             for segment in self.segments
             for wire in segment.element.findall("wire")
         ]
@@ -125,15 +126,17 @@ class Sheet:
     @cached_property
     def pins(self):
         """The pins of all parts, each with the `net` that it is on, or None."""
-        nets = self.pin_nets
-        rows = sheet_pins(self.lib, self.element)
-        return [{**row, "net": nets.get((row["ref"], row["gate"], row["pin"]))} for row in rows]
+        return [{**row, "net": self.net_of(row)} for row in sheet_pins(self.lib, self.element)]
+
+    def net_of(self, pin):
+        """The net that the pin of this row, also one read earlier, is on; None for no net."""
+        return self.pin_nets.get(pin_key(pin))
 
     @cached_property
     def pin_nets(self):
         """{(part, gate, pin): net}"""
         return {
-            pin_key(ref): segment.net
+            (ref.get("part"), ref.get("gate"), ref.get("pin")): segment.net
             for segment in self.segments
             if not segment.bus
             for ref in segment.element.findall("pinref")
@@ -145,12 +148,12 @@ class Sheet:
         return wires + sum(same(pin["at"], point) for pin in self.pins)
 
 
-def pin_key(pinref):
-    return pinref.get("part"), pinref.get("gate"), pinref.get("pin")
+def pin_key(pin):
+    return pin["ref"], pin["gate"], pin["pin"]
 
 
-def pin_name(row):
-    return f"{row['ref']}.{row['pin']}"
+def pin_name(pin):
+    return f"{pin['ref']}.{pin['pin']}"
 
 
 def wire_id(kind, start, end):

@@ -1,20 +1,31 @@
 """Reads and edits the schematic of the open electronics design.
 
 handle(app, args, action) -> success, mutated, the schematic's name and revision, sheet, and what the action adds. The
-modules with actions list them at their top: sch_sheet_reads, sch_design_reads.
+modules with actions list them at their top: sch_sheet_reads, sch_design_reads, sch_wires, sch_connections, sch_batch.
+Edits also take `sheet`, `expectDocument`, `expectedRevision` and `dryRun`.
 
 A Fusion schematic is one document with numbered sheets. Coordinates are in millimetres with y up.
 """
 
 from open_design import Refused
+from sch_batch import sch_batch
+from sch_connections import CONNECTION_EDITS
 from sch_design_reads import DESIGN_READS
+from sch_edit import carry_out
 from sch_reading import pick_sheet, sch_snapshot, sfail
 from sch_sheet import Sheet
 from sch_sheet_reads import SHEET_READS
+from sch_wires import WIRE_EDITS
+
+EDITS = WIRE_EDITS | CONNECTION_EDITS
 
 
 def handle(app, args, action):
     try:
+        if action in EDITS:
+            return carry_out(app, args, EDITS[action])
+        if action == "sch_batch":
+            return sch_batch(app, args, EDITS)
         return _read(app, args, action)
     except Refused as refused:
         return refused.answer

@@ -93,13 +93,30 @@ SCHEMATIC = f"""<?xml version="1.0" encoding="utf-8"?>
 
 
 class SchematicTest(CommandsTest):
-    """`run_verb` answers the module's reply; `verb` expects a success, `refusal` a failure, of which it answers the code."""
+    """`run_verb` answers the module's reply; `verb` expects a success, `refusal` a failure and answers its code.
+
+    `typed` has the lines that the editor got. `tamper(line)` can make another line of each, or None to swallow it.
+    """
 
     source = SCHEMATIC
 
     def setUp(self):
         super().setUp()
         self.open("amp.sch", self.source)
+        self.typed = []
+        self.tamper = lambda line: line
+        run_command = self.app.executeTextCommand
+
+        def watched(command):
+            name, _, line = command.partition(" ")
+            if name != "Electron.run":
+                return run_command(command)
+            self.typed.append(line)
+            line = self.tamper(line)
+            return run_command(f"{name} {line}") if line else ""
+
+        self.app.executeTextCommand = watched
+        self.addCleanup(self.app.__dict__.pop, "executeTextCommand")
 
     def run_verb(self, action, /, **args):
         script = f"{MODULE}\n\nresult = handle(app, {args!r}, {action!r})"
@@ -111,6 +128,13 @@ class SchematicTest(CommandsTest):
         reply = self.run_verb(action, **args)
         self.assertTrue(reply["success"], reply)
         return reply
+
+    def revision(self):
+        return self.verb("sch_page")["revision"]
+
+    def type(self, line):
+        """The user types a line."""
+        self.app.executeTextCommand("Electron.run " + line)
 
     def refusal(self, action, /, **args):
         reply = self.run_verb(action, **args)

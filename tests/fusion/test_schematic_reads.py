@@ -41,14 +41,11 @@ class FindingTheSchematic(SchematicTest):
             self.assertEqual(self.verb("sch_items", sheet=sheet, kinds=[])["sheet"], 2)
 
     def test_the_revision_follows_the_wiring_only(self):
-        def revision():
-            return self.verb("sch_page")["revision"]
-
-        first = revision()
-        self.app.executeTextCommand("Electron.run ATTRIBUTE * 'REV' 'B';")
-        self.assertEqual(revision(), first)
-        self.app.executeTextCommand("Electron.run VALUE 'R1' '1k';")
-        self.assertNotEqual(revision(), first)
+        first = self.revision()
+        self.type("ATTRIBUTE * 'REV' 'B';")
+        self.assertEqual(self.revision(), first)
+        self.type("VALUE 'R1' '1k';")
+        self.assertNotEqual(self.revision(), first)
 
 
 class SheetReads(SchematicTest):
@@ -93,12 +90,12 @@ class SheetReads(SchematicTest):
         self.assertEqual(self.refusal("sch_pins", references="R77"), "designator_not_found")
 
     def test_a_mirrored_gate_has_its_pins_on_the_other_side(self):
-        self.app.executeTextCommand("Electron.run ROTATE =MR0 'U1A';")
+        self.type("ROTATE =MR0 'U1A';")
         sides = {pin["pin"]: (pin["side"], pin["at"]) for pin in self.verb("sch_pins", refs="U1")["pins"]}
         self.assertEqual(sides["IN"], ("right", [71.12, 76.2]))
 
     def test_what_is_joined_at_a_point(self):
-        self.app.executeTextCommand("Electron.run SET CONFIRM NO; NET 'A''s' (30mm 60mm) (30mm 40mm); SET CONFIRM OFF;")
+        self.type("SET CONFIRM NO; NET 'A''s' (30mm 60mm) (30mm 40mm); SET CONFIRM OFF;")
         crossing = self.verb("sch_trace_point", at=[30, 50.8])
         self.assertTrue(crossing["crossingWithoutJunction"])
         self.assertEqual([(net["name"], net["sheets"]) for net in crossing["nets"]], [("A's", [1]), ("MID", [1])])

@@ -51,3 +51,34 @@ TEST(schematic_verbs, ReadPartsAndItems) {
   EXPECT_EQ(items["wires"][0]["net"], Json("MID")) << items;
   EXPECT_EQ(open.program.run("fusion_sch_items", Json::object({{"sheet", 2}}))["errorCode"], Json("no_sheet"));
 }
+
+TEST(schematic_verbs, SaveOnlyWhatChangedAndOnlyWhenAsked) {
+  const OpenSchematic open;
+  const Json text = *parse_json(R"({"text": "Input stage", "at": [10, 100], "save": true, "saveComment": "a note"})");
+  const Json unplaced = open.program.run("fusion_sch_text", text);
+  EXPECT_TRUE(unplaced["success"].is_true()) << unplaced;
+  EXPECT_TRUE(unplaced["saved"].is_false());
+  EXPECT_EQ(unplaced["saveResult"]["errorCode"], Json("not_saved_yet")) << unplaced;
+
+  ASSERT_TRUE(open.program.run("fusion_save_to_cloud", Json::object({{"name", "amp"}}))["success"].is_true());
+  EXPECT_TRUE(open.program.run("fusion_sch_text", text)["saved"].is_true());
+  Json no_save = text;
+  no_save.set("save", "true");
+  EXPECT_TRUE(open.program.run("fusion_sch_text", no_save)["saved"].is_false());
+  EXPECT_FALSE(open.program.run("fusion_sch_page", Json::object({{"save", true}})).contains("saved"));
+}
+
+TEST(schematic_verbs, ABatchThatFailsChangesNothingAndSavesNothing) {
+  const OpenSchematic open;
+  const std::string revision = open.program.run("fusion_sch_page")["revision"].as_text();
+  const Json ops =
+      *parse_json(R"([{"op": "sch_text", "text": "a", "at": [1, 1]}, {"op": "sch_delete_wire", "at": [1, 1]}])");
+  const Json failed = open.program.run("fusion_sch_batch", Json::object({{"ops", ops}, {"save", true}}));
+  EXPECT_EQ(failed["errorCode"], Json("batch_failed")) << failed;
+  EXPECT_EQ(failed["ercBefore"], failed["ercAfter"]);
+  EXPECT_FALSE(failed.contains("saved"));
+  EXPECT_EQ(open.program.run("fusion_sch_page")["revision"], Json(revision));
+  const Json plan = open.program.run("fusion_sch_batch", Json::object({{"ops", ops}, {"dryRun", true}}));
+  EXPECT_TRUE(plan["success"].is_true()) << plan;
+  EXPECT_FALSE(plan.contains("ercBefore"));
+}

@@ -1,0 +1,112 @@
+"""Several edits, all or nothing.
+
+  sch_batch   ops [{op: an edit verb, ... its arguments}], expectedRevision?, dryRun? -> results [{op, output}]
+"""
+
+from open_design import Refused
+from sch_arguments import rows_of
+from sch_edit import UndoSteps, carry_out, refuse_stale
+from sch_editor import take_back
+from sch_reading import read_document, sch_snapshot, sfail
+
+_SHARED = ("expectDocument", "sheet")
+
+
+def sch_batch(app, args, edits):
+    """`edits` has the actions that can be ops."""
+    ops = _checked_ops(args.get("ops"), edits)
+    start = sch_snapshot(app, {key: args[key] for key in args if key != "filePath"})
+    refuse_stale(start, args)
+    shared = {key: args[key] for key in _SHARED if key in args}
+    if args.get("dryRun") is True:
+        return _planned(app, ops, shared, edits, start)
+    UndoSteps.typed = 0
+    results = []
+    for index, (name, own_args) in enumerate(ops):
+        steps_before = UndoSteps.typed
+        output = _run_op(app, name, {**shared, **own_args}, edits)
+        if output.get("success") is False:
+            # An op that failed has undone its own commands, unless it says otherwise.
+            if not any(words in output.get("error", "") for words in ("left in place", "unknown state")):
+                UndoSteps.typed = steps_before
+            return _failed(app, start, index, name, output, results)
+        results.append({"op": name, "output": output})
+    end = read_document(app, start.document)
+    return {
+        "success": True,
+        "mutated": any(row["output"].get("mutated") for row in results),
+        **end.keys,
+        "results": results,
+        "saved": False,
+        "_hint": "Every op ran and read back. save:true saves the design as a new version.",
+    }
+
+
+def _checked_ops(ops, edits):
+    expected = "ops is [{op: a schematic verb (sch_place_part, sch_connect_pins, ...), ...its arguments}]"
+    checked = []
+    for index, op in enumerate(rows_of(ops, expected)):
+        name = str(op.get("op") or "").removeprefix("fusion_")
+        if name not in edits:
+            sfail(
+                "bad_args",
+                f"op {index} ({name or 'missing'}) is not a schematic edit this batch can run: one of "
+                + ", ".join(sorted(edits)),
+            )
+        checked.append((name, {key: op[key] for key in op if key not in ("op", "expectedRevision")}))
+    return checked
+
+
+def _run_op(app, name, args, edits):
+    """The op's reply; an error is one as well."""
+    try:
+        return carry_out(app, args, edits[name])
+    except Refused as refused:
+        return refused.answer
+    except Exception as error:  # the ops before this one must not stay because of it
+        return {"success": False, "errorCode": "internal_error", "error": f"{type(error).__name__}: {error}"}
+
+
+def _planned(app, ops, shared, edits, start):
+    outputs = [(name, _run_op(app, name, {**shared, **args, "dryRun": True}, edits)) for name, args in ops]
+    return {
+        "success": True,
+        "mutated": False,
+        "dryRun": True,
+        **start.keys,
+        "results": [{"op": name, "output": output} for name, output in outputs],
+        "_hint": "Each op planned against the sheet as it is now (a dry run writes nothing, so an op that needs an "
+        "earlier op's part or wire plans against the sheet without it).",
+    }
+
+
+def _failed(app, start, index, name, output, results):
+    steps = UndoSteps.typed
+    now = start
+    if steps:
+        taken = take_back(app, start.document, steps, start.state)
+        now = taken.snapshot
+    answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False}
+    why = f"op {index} ({name}) failed: {output.get('error')}"
+    op_error = {"errorCode": output.get("errorCode"), "error": output.get("error")}
+    if now.state == start.state:
+        return {
+            **answer,
+            "results": results,
+            "undoneSteps": steps,
+            "error": f"{why}. Nothing is changed: the ops before it were undone",
+            "opError": op_error,
+            **start.keys,
+        }
+    left = f"ops 0-{index - 1} are left in place" if index else "what it changed is left in place"
+    return {
+        **answer,
+        "errorCode": "batch_partial",
+        "mutated": True,
+        "partial": True,
+        "ranOps": list(range(index)),
+        "results": results,
+        "error": f"{why}. UNDO did not bring the schematic back to its revision before the batch, so {left}",
+        "opError": op_error,
+        **now.keys,
+    }

@@ -1,0 +1,84 @@
+"""What is the same on a sheet before and after an edit."""
+
+import math
+
+from sch_geometry import NEAR, shifted
+
+_ROUNDING = 2 * NEAR  # a slanted wire that was split doesn't meet quite on its old line
+
+_ASPECTS = {
+    "wires": lambda before, after: same_cover(before.wires, after.wires),
+    "junctions": lambda before, after: junction_rows(before) == junction_rows(after),
+    "texts": lambda before, after: text_rows(before) == text_rows(after),
+    "labels": lambda before, after: label_rows(before) == label_rows(after),
+    "parts": lambda before, after: part_rows(before) == part_rows(after),
+    "buses": lambda before, after: same_cover(before.buses, after.buses),
+}
+
+
+def changed_aspects(before, after, except_for=()):
+    return [name for name, same in _ASPECTS.items() if name not in except_for and not same(before, after)]
+
+
+def _place(point):
+    return tuple(round(value, 3) + 0.0 for value in point)
+
+
+def junction_rows(sheet):
+    return sorted(_place(point) for _, point in sheet.junctions)
+
+
+def text_rows(sheet):
+    return sorted((*_place(text.at), text.text) for text in sheet.texts)
+
+
+def label_rows(sheet):
+    return sorted((label.net, *_place(label.at), label.rotation, label.xref) for label in sheet.labels)
+
+
+def part_rows(sheet):
+    return sorted(
+        (
+            instance.get("part"),
+            instance.get("gate"),
+            *_place((float(instance.get("x")), float(instance.get("y")))),
+            instance.get("rot", "R0"),
+        )
+        for instance in sheet.instances
+    )
+
+
+def same_cover(wires, others, by_net=True):
+    """Whether both draw the same lines. A junction splits a wire in two, which draw what the one drew."""
+    return covers(wires, others, by_net) and covers(others, wires, by_net)
+
+
+def covers(wires, others, by_net=True):
+    """Whether `wires` draw all that `others` draw, on the same nets unless told otherwise."""
+    by_name = {}
+    for wire in wires:
+        by_name.setdefault(wire.net if by_net else None, []).append(wire)
+    return all(_is_covered(other, by_name.get(other.net if by_net else None, [])) for other in others)
+
+
+def _is_covered(line, wires):
+    length = math.dist(line.start, line.end)
+    reached = 0.0
+    for start, end in sorted(filter(None, (_common_piece(line, wire, length) for wire in wires))):
+        if start > reached + _ROUNDING:
+            break
+        reached = max(reached, end)
+    return reached >= length - _ROUNDING
+
+
+def _common_piece(line, wire, length):
+    """From where to where, along the line, the wire runs on it; None when it doesn't."""
+    if length <= NEAR:
+        return None
+    direction = [(b - a) / length for a, b in zip(line.start, line.end)]
+    along = [sum((e - s) * d for s, e, d in zip(line.start, end, direction)) for end in (wire.start, wire.end)]
+    start, end = max(min(along), 0.0), min(max(along), length)
+    if end - start <= NEAR:
+        return None
+    points = [shifted(line.start, direction, distance) for distance in (start, end)]
+    return (start, end) if all(wire.distance(point) <= _ROUNDING for point in points) else None

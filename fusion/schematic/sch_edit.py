@@ -1,0 +1,130 @@
+"""How every edit of a schematic is made: planned as editor commands, typed, read back, and undone when that differs.
+
+An action is a function (edit, args). It lists its commands, answers `edit.plan(...)` for a dry run, calls `edit.run()`,
+compares, and answers `edit.reply(...)`.
+"""
+
+from editor_lines import type_line
+from open_design import Refused
+from sch_compare import changed_aspects
+from sch_editor import sheet_shown, take_back
+from sch_reading import pick_sheet, read_document, sch_snapshot, sfail
+from sch_sheet import Sheet
+
+
+class UndoSteps:
+    """Steps that UNDO has to take back, over all edits of this call."""
+
+    typed = 0
+
+
+class Edit:
+    """`sheet` is the sheet as it was, `now` as it is after `run`."""
+
+    def __init__(self, app, args):
+        if args.get("filePath"):
+            sfail("unsupported", "Edits act on the open design; filePath is for reads")
+        self.app = app
+        self.dry_run = args.get("dryRun") is True
+        self.before = self.after = sch_snapshot(app, args)
+        refuse_stale(self.before, args)
+        number, element = pick_sheet(self.before.sheets, args)
+        self.sheet = self.now = Sheet(self.before, number, element)
+        self.commands = []
+        self.steps = 0
+
+    def run(self):
+        """Types the commands and reads the sheet back. Called again, it makes a further pass of the same edit."""
+        with sheet_shown(self.app, self.before, self.sheet.number):
+            # A group snaps to the grid.
+            type_line(self.app, "GRID MM 0.001;")
+            try:
+                for command in self.commands:
+                    if not command.startswith("GROUP"):
+                        self.steps += 1
+                        UndoSteps.typed += 1
+                    type_line(self.app, command)
+            finally:
+                type_line(self.app, "GRID LAST;")
+        self._read_back()
+
+    def again(self, commands):
+        self.commands = commands
+        self.run()
+
+    def _read_back(self):
+        try:
+            self.after = read_document(self.app, self.before.document)
+        except (Refused, RuntimeError, OSError) as error:
+            why = f"The schematic could not be read back after the edit ({error}), which is in an unknown state"
+            sfail("readback_mismatch", f"{why}. Check it in Fusion")
+        self.now = Sheet(self.after, self.sheet.number, self.after.sheets[self.sheet.number - 1])
+
+    def undo(self, why):
+        """Puts the schematic back, and always ends in a refusal that says what came of it."""
+        if self.after.state == self.before.state:
+            # An UNDO would take the user's own earlier edit.
+            sfail("readback_mismatch", f"{why}; Fusion made no change, so nothing was undone")
+        taken = take_back(self.app, self.before.document, self.steps, self.before.state)
+        if taken.complete:
+            sfail("readback_mismatch", f"{why}; every command was undone")
+        if taken.snapshot.state == self.after.state:
+            where = "left in place"
+        else:
+            where = f"in an unknown state (revision {taken.snapshot.revision})"
+        sfail(
+            "readback_mismatch",
+            f"{why}; UNDO did not return the schematic to its revision before the edit, so the {taken.steps} steps "
+            f"undone were redone: the edit is {where}. Check it in Fusion",
+        )
+
+    def undo_after(self, error):
+        """For an error that came in the middle of the edit."""
+        self._read_back()
+        self.undo(f"Fusion refused a command ({error})")
+
+    # Comparing
+
+    def changed(self, *except_for):
+        """The names of what differs now on the sheet: wires, junctions, texts, labels, parts, buses."""
+        return changed_aspects(self.sheet, self.now, except_for)
+
+    def what_changed(self, *except_for):
+        return ", ".join(self.changed(*except_for)) or "nothing else"
+
+    # Answering
+
+    def plan(self, **keys):
+        """The answer of a dry run."""
+        head = {"success": True, "mutated": False, "dryRun": True, **self.before.keys, "sheet": self.sheet.number}
+        return {**head, "commands": self.commands, **keys}
+
+    def unchanged(self, **keys):
+        """The answer when there is nothing to do."""
+        return {"success": True, "mutated": False, **self.before.keys, "sheet": self.sheet.number, **keys}
+
+    def reply(self, **keys):
+        head = {"success": True, "mutated": True, **self.after.keys, "sheet": self.sheet.number, "saved": False}
+        return {**head, **keys}
+
+
+def refuse_stale(snapshot, args):
+    expected = args.get("expectedRevision")
+    if expected is not None and expected != snapshot.revision:
+        sfail(
+            "stale_schematic",
+            f"expectedRevision is {expected} but the schematic is now {snapshot.revision}: read it again",
+        )
+
+
+def carry_out(app, args, action):
+    """Runs one edit. Whatever goes wrong on the way, no half of it stays without a word."""
+    edit = Edit(app, args)
+    try:
+        return action(edit, args)
+    except Refused:
+        raise
+    except Exception as error:
+        if not edit.steps:
+            raise
+        edit.undo_after(error)

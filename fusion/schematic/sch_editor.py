@@ -1,0 +1,73 @@
+"""The schematic editor in Fusion: bringing it forward, typing into it, and its UNDO."""
+
+import contextlib
+from typing import NamedTuple
+
+from editor_lines import confirmed, type_line
+from open_design import show_tab
+from sch_reading import Snapshot, current_sheet, read_document
+
+
+@contextlib.contextmanager
+def in_front(app, document):
+    """Afterwards the document that was in front is there again."""
+    before = app.activeDocument
+    try:
+        if document != before:
+            show_tab(app, document)
+        yield
+    finally:
+        if document != before:
+            show_tab(app, before)
+
+
+@contextlib.contextmanager
+def sheet_shown(app, snapshot, number):
+    """The schematic in front with that sheet; afterwards what was shown before."""
+    with in_front(app, snapshot.document):
+        shown = current_sheet(app) if len(snapshot.sheets) > 1 else number
+        try:
+            if shown != number:
+                type_line(app, show_sheet(number))
+            yield
+        finally:
+            if shown not in (number, None):
+                type_line(app, show_sheet(shown))
+
+
+def show_sheet(number):
+    return confirmed("NO", f"EDIT .s{number}")
+
+
+class TakenBack(NamedTuple):
+    """What UNDO came to."""
+
+    complete: bool
+    steps: int
+    snapshot: Snapshot  # the schematic as it is now
+
+
+def take_back(app, document, steps, state):
+    """Undoes about so many steps, until the schematic is in that state again; if it never is, all of them are redone.
+
+    A command that Fusion declined made no step, and another may have made two. An UNDO too many takes what the user did
+    before, and the REDOs give it back: they too end where the state is the right one.
+    """
+    undone = 0
+    for times in [steps - 1] * (steps > 1) + [1, 1, 1]:
+        snapshot = _type_and_read(app, document, "UNDO;", times)
+        undone += times
+        if snapshot.state == state:
+            return TakenBack(True, undone, snapshot)
+    for _ in range(undone):
+        snapshot = _type_and_read(app, document, "REDO;", 1)
+        if snapshot.state == state:
+            return TakenBack(True, undone, snapshot)
+    return TakenBack(False, undone, snapshot)
+
+
+def _type_and_read(app, document, line, times):
+    with in_front(app, document):
+        for _ in range(times):
+            type_line(app, line)
+    return read_document(app, document)

@@ -1,0 +1,328 @@
+"""Edits of texts, junctions and single wires.
+
+  sch_text              texts [{text, at, sizeMm?, angle?, align?}], or one text's members at the top -> added, texts
+  sch_junction          points? [[x, y]], remove? [identifier or [x, y]], force? -> added, removed, skipped, notNeeded
+  sch_delete_wire       ids?, from? and to?, at? -> deleted, junctionsRemoved, notFound, labelsRemoved
+  sch_split_wire        id or at -> ids (the halves), junction
+  sch_fix_connectivity  toleranceMm?, dryRun? (true unless false) -> moves, unresolved
+"""
+
+import math
+import re
+from collections import Counter
+
+from editor_lines import at_point, confirmed, quoted
+from sch_arguments import names_of, number_of, point_of, rows_of
+from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, text_rows
+from sch_geometry import NEAR, middle, rounded, same
+from sch_reading import sfail
+from sch_routes import points_of
+from sch_sheet import point_id, wire_id
+
+ALIGNMENTS = {f"{y}-{x}" for y in ("bottom", "center", "top") for x in ("left", "center", "right")} | {"center"}
+
+
+# Texts
+
+
+def sch_text(edit, args):
+    expected = "texts is [{text, at:[x,y], sizeMm?, angle?, align?}]"
+    rows = args.get("texts") if "texts" in args or "text" not in args else [args]
+    texts = []
+    for row in rows_of(rows, expected):
+        if not str(row.get("text") or "").strip() or row.get("at") is None:
+            sfail("bad_args", "Each text needs text and at")
+        point = rounded(point_of(row["at"], expected))
+        texts.append((point, str(row["text"])))
+        edit.commands.append(_text_command(row, point, expected))
+    answer = {"texts": [{"id": point_id("text", point), "text": text, "at": point} for point, text in texts]}
+    if edit.dry_run:
+        return edit.plan(**answer)
+    edit.run()
+    added = Counter(text_rows(edit.now))
+    added.subtract(text_rows(edit.sheet))
+    asked = Counter((*rounded(point, 3), text) for point, text in texts)
+    if +added != asked or -added or edit.changed("texts"):
+        edit.undo("The texts read back were not exactly the ones asked")
+    return edit.reply(added=len(texts), **answer)
+
+
+def _text_command(row, point, expected):
+    size = number_of(row.get("sizeMm", 1.778), expected)
+    angle = number_of(row.get("angle", 0), expected) % 360
+    align = str(row.get("align") or "").lower()
+    if align and align not in ALIGNMENTS:
+        sfail("bad_args", f"align is one of {', '.join(sorted(ALIGNMENTS))}")
+    change = f"CHANGE SIZE {size:.4f}mm; " + (f"CHANGE ALIGN {align}; " if align else "")
+    return f"LAYER 97; {change}TEXT {quoted(row['text'])} R{angle:g} {at_point(point)};"
+
+
+# Junctions
+
+
+def sch_junction(edit, args):
+    sheet = edit.sheet
+    points = points_of(args.get("points") or [], "points is [[x, y]] in mm")
+    added, removed, skipped, not_needed = [], [], [], []
+    present = junction_rows(sheet)
+    for point in (tuple(rounded(point, 3)) for point in points):
+        nets = sorted({wire.net for wire in sheet.wires if wire.passes(point)})
+        if any(same(point, known) for known in present + added):
+            skipped.append({"at": list(point), "why": "a junction is already there"})
+        elif not nets:
+            skipped.append({"at": list(point), "why": "no wire passes there"})
+        elif sheet.ends_at(point) < 3 and args.get("force") is not True:
+            not_needed.append(list(point))
+        elif len(nets) > 1:
+            why = f"wires of {_crossing(nets)} (connect them with a wire instead if you mean to)"
+            skipped.append({"at": list(point), "why": why})
+        else:
+            added.append(point)
+            edit.commands.append(junction_command(point))
+    for name in args.get("remove") or []:
+        point = _junction_named(sheet, name)
+        if point is None or point in removed:
+            skipped.append({"at": name, "why": "no junction there"})
+        else:
+            removed.append(point)
+            edit.commands.append(f"DELETE {at_point(_beside_wires(sheet, point))};")
+    lists = {
+        "added": [list(point) for point in added],
+        "removed": [list(point) for point in removed],
+        "skipped": skipped,
+        "notNeeded": not_needed,
+    }
+    if not edit.commands:
+        return edit.unchanged(**lists, saved=False)
+    if edit.dry_run:
+        return edit.plan(**lists)
+    edit.run()
+    expected = Counter(present)
+    expected.update(added)
+    expected.subtract(removed)
+    found = Counter(junction_rows(edit.now))
+    missing, extra = list((expected - found).elements()), list((found - expected).elements())
+    if missing or extra or edit.changed("junctions"):
+        edit.undo(
+            f"The junctions read back were not the asked ones (missing {missing}, extra {extra}), or other items "
+            f"changed ({edit.what_changed('junctions')})"
+        )
+    return edit.reply(**lists)
+
+
+def junction_command(point):
+    return confirmed("NO", f"JUNCTION {at_point(point)}")
+
+
+def _crossing(nets):
+    return " and ".join(nets) + " cross there: a junction would join them"
+
+
+def _junction_named(sheet, name):
+    """The point of the junction with that identifier, or at that point; None without one."""
+    if isinstance(name, str):
+        return next((point for point in junction_rows(sheet) if point_id("junction", point) == name), None)
+    wanted = point_of(name, "remove is [junction identifier or [x, y]]")
+    return next((point for point in junction_rows(sheet) if same(point, wanted)), None)
+
+
+def _beside_wires(sheet, point):
+    """Inside the junction's dot but off all wires: a click on its middle takes a wire."""
+    angles = [math.radians(11.25 + 22.5 * step) for step in range(16)]
+    candidates = [(point[0] + 0.35 * math.cos(angle), point[1] + 0.35 * math.sin(angle)) for angle in angles]
+    return max(candidates, key=lambda one: min((wire.distance(one) for wire in sheet.all_wires), default=0))
+
+
+# Deleting and splitting wires
+
+
+def sch_delete_wire(edit, args):
+    targets, missing = _named_wires(edit.sheet, args)
+    if not targets:
+        sfail("not_found", f"No wire matches {', '.join(missing)}")
+    edit.commands = [f"DELETE {at_point(_point_to_take(edit.sheet, wire))};" for wire in targets]
+    deleted = [wire.id for wire in targets]
+    if edit.dry_run:
+        return edit.plan(deleted=deleted, notFound=missing)
+    edit.run()
+    rest = [wire for wire in edit.sheet.wires if wire not in targets]
+    lost = Counter(label_rows(edit.sheet)) - Counter(label_rows(edit.now))
+    new = Counter(label_rows(edit.now)) - Counter(label_rows(edit.sheet))
+    nets = {wire.net for wire in targets}
+    if (
+        not same_cover(rest, edit.now.wires)
+        or new
+        or any(row[0] not in nets for row in lost)
+        or edit.changed("wires", "junctions", "labels")
+    ):
+        edit.undo("The wires read back were not the old ones minus the asked ones")
+    return edit.reply(
+        deleted=deleted,
+        junctionsRemoved=_remove_needless_junctions(edit, targets),
+        notFound=missing,
+        labelsRemoved=[point_id("label", row[1:3]) for row in lost.elements()],
+    )
+
+
+def _named_wires(sheet, args):
+    """The wires that `ids`, `from` with `to`, and `at` name, and the names that match nothing."""
+    tests = [(name, lambda wire, name=name: wire.id == name) for name in names_of(args.get("ids"))]
+    if args.get("from") is not None or args.get("to") is not None:
+        expected = "from and to are the wire's ends, [x, y] in mm"
+        name = wire_id("wire", point_of(args.get("from"), expected), point_of(args.get("to"), expected))
+        tests.append((name, lambda wire: wire.id == name))
+    if args.get("at") is not None:
+        point = point_of(args["at"], "at is [x, y] in mm")
+        tests.append((f"at {point[0]:g},{point[1]:g}", lambda wire: wire.passes(point)))
+    if not tests:
+        sfail("bad_args", "Name the wires: ids, from and to, or at")
+    found, missing = [], []
+    for name, fits in tests:
+        matches = [wire for wire in sheet.wires if fits(wire)]
+        found += [wire for wire in matches if wire not in found]
+        if not matches:
+            missing.append(name)
+    return found, missing
+
+
+def _point_to_take(sheet, wire):
+    """Where a click takes this wire: its middle, or another place when something else passes there."""
+    others = [other for other in sheet.all_wires if other != wire]
+    for part in (0.5, 0.375, 0.625, 0.25, 0.75):
+        point = tuple(a + (b - a) * part for a, b in zip(wire.start, wire.end))
+        if not any(other.passes(point) for other in others):
+            return point
+    return middle(wire.start, wire.end)
+
+
+def _remove_needless_junctions(edit, deleted):
+    """Those at the ends of the deleted wires where fewer than three ends are left."""
+    ends = [end for wire in deleted for end in (wire.start, wire.end)]
+    sheet = edit.now
+    needless = {
+        point for point in junction_rows(sheet) if any(same(point, end) for end in ends) and sheet.ends_at(point) < 3
+    }
+    if not needless:
+        return []
+    left = Counter(junction_rows(sheet)) - Counter(needless)
+    edit.again([f"DELETE {at_point(point)};" for point in sorted(needless)])
+    if Counter(junction_rows(edit.now)) != left or changed_aspects(sheet, edit.now, ["junctions"]):
+        edit.undo(f"Removing the junctions the delete left took more than those ({edit.what_changed('junctions')})")
+    return [point_id("junction", point) for point in sorted(needless)]
+
+
+def sch_split_wire(edit, args):
+    if args.get("junction") is False:
+        sfail(
+            "unsupported",
+            "Fusion splits a wire by placing a junction on it (SPLIT at one point does nothing); call with junction "
+            "true, or delete the junction afterwards with sch_junction {remove}",
+        )
+    point = None if args.get("at") is None else tuple(rounded(point_of(args["at"], "at is [x, y] in mm")))
+    fits = [
+        wire
+        for wire in edit.sheet.wires
+        if (wire.id == args["id"] if args.get("id") else point is not None and wire.passes(point))
+    ]
+    if not fits:
+        sfail("not_found", "No wire there")
+    wire = fits[0]
+    cut = point or tuple(rounded(middle(wire.start, wire.end)))
+    if not wire.passes(cut) or wire.ends_at(cut):
+        sfail("bad_args", "The cut must be inside the wire, not at an end")
+    nets = sorted({other.net for other in edit.sheet.wires if other.passes(cut)})
+    if len(nets) > 1:
+        sfail("would_join_nets", f"Wires of {_crossing(nets)}")
+    edit.commands = [junction_command(cut)]
+    halves = [wire_id("wire", wire.start, cut), wire_id("wire", cut, wire.end)]
+    if edit.dry_run:
+        return edit.plan(ids=halves, junction=list(cut))
+    edit.run()
+    if not {wire.id for wire in edit.now.wires}.issuperset(halves) or edit.changed("wires", "junctions"):
+        edit.undo("The wire did not read back as two wires meeting at the cut")
+    return edit.reply(ids=halves, junction=list(cut))
+
+
+# Near misses
+
+
+def sch_fix_connectivity(edit, args):
+    tolerance = number_of(args.get("toleranceMm", 0.5), "toleranceMm is a number")
+    moves, unresolved = _near_misses(edit.sheet, tolerance)
+    edit.commands = [
+        confirmed("YES" if move["joins"] else "NO", f"MOVE {at_point(move['from'])} {at_point(move['to'])}")
+        for move in moves
+    ]
+    found = {"moves": moves, "unresolved": unresolved}
+    if args.get("dryRun") is not False:
+        return edit.plan(**found, saved=False)
+    if not moves:
+        return edit.unchanged(**found, saved=False)
+    edit.run()
+    wires = edit.now.wires
+    if not all(any(wire.ends_at(move["to"]) for wire in wires) for move in moves) or edit.changed(
+        "wires", "junctions", "labels"
+    ):
+        edit.undo("Wire ends did not land where asked")
+    return edit.reply(**found)
+
+
+def _near_misses(sheet, tolerance):
+    """Moves for the loose wire ends that almost touch something, and what is left to the caller."""
+    moves, unresolved, moved_onto = [], [], []
+    for wire in sheet.wires:
+        for end in (wire.start, wire.end):
+            if not _is_loose(sheet, end) or any(same(end, point) for point in moved_onto):
+                continue
+            targets = sorted(
+                (math.dist(point, end), tuple(rounded(point)), net or "")
+                for point, net in _targets(sheet, wire)
+                if NEAR < math.dist(point, end) <= tolerance
+            )
+            if not targets:
+                continue
+            distance, target, net = targets[0]
+            at = {"net": wire.net, "at": rounded(end)}
+            if any(abs(other[0] - distance) <= NEAR and not same(other[1], target) for other in targets[1:]):
+                unresolved.append({**at, "why": "two targets at the same distance"})
+            elif net and net != wire.net and not _is_automatic(net) and not _is_automatic(wire.net):
+                why = f"it almost touches net {net}: joining two named nets is left to you"
+                unresolved.append({**at, "why": why})
+            else:
+                moved_onto.append(target)
+                moves.append(
+                    {
+                        "net": wire.net,
+                        "from": rounded(end),
+                        "to": list(target),
+                        "distanceMm": round(distance, 4),
+                        "joins": net if net and net != wire.net else None,
+                    }
+                )
+    return moves, unresolved
+
+
+def _is_loose(sheet, end):
+    """True when the wire that ends there meets nothing else."""
+    return sheet.ends_at(end) == 1 and not any(same(label.at, end) for label in sheet.labels)
+
+
+def _targets(sheet, wire):
+    """(point, net) of what a loose end of the wire can mean."""
+    yield from ((pin["at"], pin["net"]) for pin in sheet.pins)
+    yield from ((end, other.net) for other in sheet.wires if other != wire for end in (other.start, other.end))
+    # A label belongs to its wire: to touch one of another net joins nothing.
+    yield from ((label.at, label.net) for label in sheet.labels if label.net == wire.net)
+
+
+def _is_automatic(net):
+    return not net or re.fullmatch(r"N\$\d+", net) is not None
+
+
+WIRE_EDITS = {
+    "sch_delete_wire": sch_delete_wire,
+    "sch_fix_connectivity": sch_fix_connectivity,
+    "sch_junction": sch_junction,
+    "sch_split_wire": sch_split_wire,
+    "sch_text": sch_text,
+}

@@ -1,0 +1,124 @@
+"""How the schematic's edits keep their promise: all of an edit or nothing, and never the user's own work."""
+
+import unittest
+
+from schematic_support import SchematicTest
+
+TEXTS = [{"text": name, "at": [10, 10 * number]} for number, name in enumerate("abc", 1)]
+
+
+class EditTest(SchematicTest):
+    def setUp(self):
+        super().setUp()
+        self.type("VALUE 'R1' '47k';")  # the user's own edit, which no UNDO may take
+        self.start = self.revision()
+        self.typed.clear()
+
+    def count(self, line):
+        return self.typed.count(line)
+
+    def failure(self, action, /, **args):
+        """The code and the text of a refusal."""
+        reply = self.run_verb(action, **args)
+        return reply.get("errorCode"), reply.get("error", "")
+
+
+class OneEdit(EditTest):
+    def test_a_dry_run_types_nothing(self):
+        plan = self.verb("sch_text", texts=TEXTS, dryRun=True)
+        self.assertEqual((plan["mutated"], len(plan["commands"]), self.typed), (False, 3, []))
+        self.assertIn("TEXT 'a' R0 (10.0000mm 10.0000mm);", plan["commands"][0])
+
+    def test_sheet_and_tab_are_left_as_they_were(self):
+        self.ask("show_2d_board")
+        self.verb("sch_text", sheet="Power", text="hot", at=[1, 1])
+        self.assertEqual(self.app.activeDocument.products.item(0).productType, "BoardProductType")
+        self.assertEqual(self.verb("sch_items", sheet=2, kinds=["texts"])["texts"][0]["text"], "hot")
+        self.ask("show_schematic")
+        self.type("TEXT here (2mm 2mm);")
+        self.assertEqual(self.verb("sch_items", kinds=["texts"])["texts"][-1]["text"], "here")
+
+    def test_what_fusion_declines_is_not_undone(self):
+        self.tamper = lambda line: None if "TEXT" in line else line
+        code, error = self.failure("sch_text", texts=TEXTS)
+        self.assertEqual(code, "readback_mismatch")
+        self.assertTrue(error.endswith("Fusion made no change, so nothing was undone"), error)
+        self.assertEqual((self.count("UNDO;"), self.revision()), (0, self.start))
+
+    def test_every_command_of_a_wrong_edit_is_undone(self):
+        """Each row: what happens to the second of three commands."""
+        def refuse(line):
+            raise RuntimeError("no such layer")
+
+        cases = [
+            ("another text", lambda line: line.replace("'b'", "'B'")),
+            ("nothing", lambda line: None),
+            ("an error", refuse),
+            ("two changes", lambda line: line + line.replace("'b'", "'B'")),
+        ]
+        for name, change in cases:
+            with self.subTest(name):
+                self.tamper = lambda line: change(line) if "'b'" in line else line
+                code, error = self.failure("sch_text", texts=TEXTS)
+                self.assertEqual((code, error.split("; ")[-1]), ("readback_mismatch", "every command was undone"))
+                self.assertEqual(self.revision(), self.start)
+
+    def test_global_attributes_are_undone_too(self):
+        """They are no part of the revision."""
+        self.tamper = lambda line: line + "ATTRIBUTE * 'REV' 'Z';" if "TEXT" in line else line
+        self.failure("sch_text", text="a", at=[1, 1], angle=45)
+        self.assertEqual(self.verb("sch_page")["titleBlock"]["rev"], "Z")  # the text itself was right
+        self.tamper = lambda line: "ATTRIBUTE * 'REV' 'Y';" if "TEXT" in line else line
+        self.assertIn("every command was undone", self.failure("sch_text", text="b", at=[1, 1])[1])
+        self.assertEqual(self.verb("sch_page")["titleBlock"]["rev"], "Z")
+
+    def test_an_edit_that_stays_is_reported(self):
+        self.tamper = lambda line: line.replace("'b'", "'B'") if "TEXT" in line else None if line == "UNDO;" else line
+        code, error = self.failure("sch_text", texts=TEXTS)
+        self.assertEqual(code, "readback_mismatch")
+        self.assertIn("the edit is left in place. Check it in Fusion", error)
+
+    def test_a_schematic_that_changed_meanwhile_is_left_alone(self):
+        self.type("VALUE 'R1' '1k';")
+        self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], expectedRevision=self.start), "stale_schematic")
+        self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], filePath="/tmp/x.sch"), "unsupported")
+
+
+class Batch(EditTest):
+    def texts(self):
+        return [text["text"] for text in self.verb("sch_items", kinds=["texts"])["texts"]]
+
+    def test_every_op_sees_what_the_ones_before_it_did(self):
+        ops = [
+            {"op": "fusion_sch_junction", "points": [[30, 50.8]], "force": True},
+            {"op": "sch_delete_wire", "from": [30, 50.8], "to": [35.56, 50.8]},
+        ]
+        plan = self.verb("sch_batch", ops=ops, dryRun=True)
+        self.assertEqual([row["output"]["success"] for row in plan["results"]], [True, False])
+        self.assertEqual(self.revision(), self.start)
+        done = self.verb("sch_batch", ops=ops)
+        self.assertEqual(done["results"][1]["output"]["deleted"], ["wire:30,50.8,35.56,50.8"])
+
+    def test_a_failed_op_undoes_those_before_it(self):
+        ops = [{"op": "sch_text", "texts": TEXTS}, {"op": "sch_text", "text": "d", "at": [5, 5]}]
+        for last in [{"op": "sch_delete_wire", "ids": ["wire:0"]}, {"op": "sch_text", "text": "e", "at": "nowhere"}]:
+            reply = self.run_verb("sch_batch", ops=[*ops, last])
+            self.assertEqual((reply["errorCode"], reply["failedOp"], reply["mutated"]), ("batch_failed", 2, False))
+            self.assertEqual((reply["undoneSteps"], len(reply["results"])), (4, 2))
+            self.assertEqual((self.revision(), reply["revision"]), (self.start, self.start))
+
+    def test_ops_that_can_not_be_undone_are_named(self):
+        self.tamper = lambda line: None if line == "UNDO;" else line
+        ops = [{"op": "sch_text", "text": "a", "at": [5, 5]}, {"op": "sch_delete_wire", "ids": ["wire:0"]}]
+        reply = self.run_verb("sch_batch", ops=ops)
+        self.assertEqual((reply["errorCode"], reply["mutated"], reply["ranOps"]), ("batch_partial", True, [0]))
+        self.assertEqual(reply["revision"], self.revision())
+
+    def test_nothing_runs_when_one_op_is_unknown(self):
+        for ops in ([], "sch_text", [{"op": "sch_text", "text": "a", "at": [1, 1]}, {"op": "sch_items"}], [{}]):
+            self.assertEqual(self.refusal("sch_batch", ops=ops), "bad_args")
+        self.assertEqual(self.typed, [])
+
+
+if __name__ == "__main__":
+    unittest.main()

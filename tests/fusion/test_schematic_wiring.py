@@ -1,0 +1,149 @@
+"""Edits of texts, junctions, wires and connections, in a simulated Fusion.
+
+R1 has its pins at (15.24, 50.8) and (25.4, 50.8), R2 at (35.56, 50.8) and (45.72, 50.8), with MID between them.
+"""
+
+import unittest
+
+from schematic_support import SchematicTest
+
+
+class WiringTest(SchematicTest):
+    def net(self, pin):
+        """The net of a pin such as R1.2."""
+        ref, name = pin.split(".")
+        return next(row["net"] for row in self.verb("sch_pins", refs=ref)["pins"] if row["pin"] == name)
+
+    def items(self, kind):
+        return [item["id"] for item in self.verb("sch_items", kinds=[kind])[kind]]
+
+
+class Texts(WiringTest):
+    def test_a_text_can_hold_what_it_wants(self):
+        text = "it's 5V; DELETE 'R1' (1 2)"
+        self.verb("sch_text", text=text, at=[10, 10], sizeMm=2, angle=450, align="center")
+        self.assertEqual(self.verb("sch_items", kinds=["texts"])["texts"][1]["text"], text)
+        self.assertEqual(self.verb("schematic_data")["count"], 6)
+
+    def test_what_no_command_can_take_is_refused(self):
+        for case in [{"text": "two\nlines"}, {"align": "center; DELETE R1"}, {"at": ["1", "2"]}, {"text": " "}]:
+            with self.subTest(case):
+                self.assertEqual(self.refusal("sch_text", **{"text": "a", "at": [1, 1], **case}), "bad_args")
+        self.assertEqual(self.typed, [])
+
+
+class Junctions(WiringTest):
+    def test_only_where_they_join_one_net(self):
+        self.type("NET 'X' (27mm 60mm) (27mm 40mm); NET 'MID' (30mm 50.8mm) (30mm 60mm);")
+        answer = self.verb("sch_junction", points=[[30, 50.8], [30, 50.8], [27, 50.8], [33, 50.8], [5, 5]])
+        self.assertEqual((answer["added"], answer["notNeeded"]), ([[30.0, 50.8]], [[33.0, 50.8]]))
+        self.assertEqual(
+            [row["why"].split(" (")[0] for row in answer["skipped"]],
+            [
+                "a junction is already there",
+                "wires of MID and X cross there: a junction would join them",
+                "no wire passes there",
+            ],
+        )
+        self.assertEqual(self.net("R1.2"), "MID")
+        self.assertEqual(self.verb("sch_junction", remove=["junction:30,50.8", [1, 1]])["removed"], [[30.0, 50.8]])
+        self.assertEqual(self.items("junctions"), [])
+
+
+class Wires(WiringTest):
+    def test_the_last_wire_takes_its_label_along(self):
+        answer = self.verb("sch_delete_wire", at=[75, 76.2], ids=["wire:1,1,2,2"])
+        self.assertEqual((answer["deleted"], answer["notFound"]), (["wire:71.12,76.2,78.74,76.2"], ["wire:1,1,2,2"]))
+        self.assertEqual(answer["labelsRemoved"], ["label:78.74,76.2"])
+        self.assertEqual(self.refusal("sch_delete_wire", at=[75, 76.2]), "not_found")
+
+    def test_a_junction_that_joins_nothing_goes_too(self):
+        self.type("NET 'MID' (30mm 50.8mm) (30mm 60mm); JUNCTION (30mm 50.8mm);")
+        answer = self.verb("sch_delete_wire", **{"from": [30, 60], "to": [30, 50.8]})
+        self.assertEqual(answer["junctionsRemoved"], ["junction:30,50.8"])
+
+    def test_a_click_never_takes_a_wire_that_crosses(self):
+        self.type("NET 'X' (30.48mm 60mm) (30.48mm 40mm);")
+        self.verb("sch_delete_wire", ids=["wire:25.4,50.8,35.56,50.8"])
+        self.assertIn("wire:30.48,40,30.48,60", self.items("wires"))
+
+    def test_splitting(self):
+        self.type("MOVE 'R2' (40.64mm 57.3mm);")  # now the wire is slanted
+        wire = next(wire for wire in self.items("wires") if wire.startswith("wire:25.4"))
+        answer = self.verb("sch_split_wire", id=wire)
+        self.assertTrue(set(answer["ids"]) <= set(self.items("wires")))
+        cases = [
+            ("unsupported", {"id": wire, "junction": False}),
+            ("not_found", {"at": [1, 1]}),
+            ("bad_args", {"at": [25.4, 50.8]}),
+        ]
+        for code, args in cases:
+            self.assertEqual(self.refusal("sch_split_wire", **args), code)
+        self.type("NET 'X' (80mm 65mm) (60mm 65mm); NET 'Y' (70mm 70mm) (70mm 60mm);")
+        self.assertEqual(self.refusal("sch_split_wire", at=[70, 65]), "would_join_nets")
+
+
+class Connections(WiringTest):
+    def test_pins_are_found_by_pad_or_name(self):
+        pairs = [{"from": "U1.3", "to": "R1.1"}, {"from": "R2.2", "to": "GND1.gnd"}, {"from": "R9.1", "to": "R1.1"}]
+        answer = self.verb("sch_connect_pins", pairs=pairs)
+        self.assertEqual(answer["routes"][0]["points"], [[55.88, 76.2], [15.24, 76.2], [15.24, 50.8]])
+        self.assertEqual((answer["wired"], answer["failed"][0]["error"]), (2, "No part R9 on this sheet"))
+        self.assertEqual(self.net("R1.1"), self.net("U1.IN"))
+        self.assertEqual((self.net("R2.2"), answer["routes"][1]["merged"]), ("GND", []))
+        self.assertEqual(answer["junctionsAdded"], [[88.9, 63.5]])
+        self.assertEqual(self.desk.asked, [])
+
+    def test_a_route_over_a_strangers_pin_is_undone(self):
+        self.type("MOVE 'R2' (10.16mm 76.2mm);")  # its right pin is where the corner comes
+        before = self.revision()
+        answer = self.run_verb("sch_connect_pins", pairs=[{"from": "U1.3", "to": "R1.1"}])
+        self.assertEqual(answer["errorCode"], "readback_mismatch")
+        self.assertIn("A route also joined pins of other nets (R2.2)", answer["error"])
+        self.assertEqual(self.revision(), before)
+        meant = {"from": "U1.3", "to": "R1.1", "via": [[15.24, 76.2]]}
+        self.assertEqual(self.verb("sch_connect_pins", pairs=[meant])["wired"], 1)
+
+    def test_a_stub_with_a_label(self):
+        connections = [
+            {"designator": "U1", "pin": "5", "net": "VCC", "kind": "power", "stubMil": 100},
+            {"designator": "R2", "pin": 2, "net": "OUT", "kind": "port"},
+            {"designator": "R1", "pin": 2, "net": "VCC"},
+            {"designator": "R1", "pin": 1, "net": "X", "kind": "noErc"},
+            {"designator": "R1", "pin": 7, "net": "X"},
+        ]
+        answer = self.verb("sch_connect", connections=connections)
+        self.assertEqual([row["endMm"] for row in answer["results"]], [[88.9, 86.36], [50.8, 50.8]])
+        codes = [row["code"] for row in answer["failed"]]
+        self.assertEqual(codes, ["pin_on_other_net", "not_supported", "pin_not_found"])
+        self.assertEqual((self.net("U1.V+"), self.net("R2.2"), self.net("R1.2")), ("VCC", "OUT", "MID"))
+        labels = self.verb("sch_items", kinds=["labels"])["labels"]
+        self.assertIn(("VCC", "local", [88.9, 86.36]), [(one["text"], one["kind"], one["at"]) for one in labels])
+        self.assertEqual(self.refusal("sch_connect", connections=connections[2:]), "nothing_to_do")
+
+    def test_a_stub_that_ends_on_another_pin_is_undone(self):
+        self.type("MOVE 'R1' (55.88mm 50.8mm);")  # its left pin is 5.08 mm from the right one of R2
+        answer = self.run_verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "X"}])
+        self.assertRegex(answer["error"], "pins of other nets moved: R1.1, .*; every command was undone")
+
+
+class NearMisses(WiringTest):
+    def test_loose_ends_move_onto_what_they_almost_touch(self):
+        self.type("NET (15.24mm 50.5mm) (15.24mm 40mm);")  # below R1.1
+        plan = self.verb("sch_fix_connectivity")
+        self.assertEqual([move["to"] for move in plan["moves"]], [[15.24, 50.8]])
+        self.assertIsNone(self.net("R1.1"))
+        self.verb("sch_fix_connectivity", dryRun=False)
+        self.assertEqual(self.net("R1.1"), "N$1")
+        self.assertFalse(self.verb("sch_fix_connectivity", dryRun=False)["mutated"])
+
+    def test_two_named_nets_are_left_to_the_caller(self):
+        self.type("NET 'X' (78.74mm 76.5mm) (78.74mm 90mm);")  # above the end of OUT
+        self.type("NET 'Y' (60mm 20mm) (60mm 10mm); NET (60.3mm 20mm) (70mm 20mm);")
+        answer = self.verb("sch_fix_connectivity", dryRun=False)
+        self.assertEqual([row["net"] for row in answer["unresolved"]], ["X"])
+        self.assertEqual([move["joins"] for move in answer["moves"]], ["N$1"])
+
+
+if __name__ == "__main__":
+    unittest.main()
