@@ -1,8 +1,9 @@
-"""Carries out a CAM job: writes a board's Gerber and drill files."""
+"""Carries out a CAM job: writes a board's Gerber and drill files, or an ODB++ tree."""
 
 import json
 from pathlib import Path
 
+from editor import odb
 from editor.command_line import CommandError
 from editor.geometry import at
 from editor.shapes import Disc, Line, drills, pads, shapes
@@ -21,6 +22,8 @@ def run(editor, job_path, folder, name):
     folder = Path(folder)
     folder.mkdir(parents=True, exist_ok=True)
     for group in groups:
+        if group["output_type"] == "odb":
+            odb.write(editor, folder, _on_layers)
         for output in group.get("outputs", []):
             path = folder / output["filename_format"].replace("%N", name)
             if group["output_type"] == "gerber":

@@ -31,7 +31,7 @@ class Editor:
         self.libraries = libraries
         self._ask = ask
         self._changed = changed
-        self._changing = False
+        self._changing = self._computed = False  # what the command that runs has done so far
         self.partner = lambda: None  # answers the editor of the design's open schematic or board, for the other one
         self.confirm = None  # the answer that SET CONFIRM gives to every question of this line
         self.sheet_number = 1
@@ -57,13 +57,12 @@ class Editor:
             for words in split_commands(line):
                 printed.append(self._run_one(words[0].upper(), words[1:]) or "")
         finally:
-            self.partner = lambda: None  # answers the editor of the design's open schematic or board, for the other one
-        self.confirm = None
+            self.confirm = None
         return "\n".join(text for text in printed if text)
 
     def _run_one(self, name, words):
         command = commands.find(self.drawing.kind, name)
-        self._changing = False
+        self._changing = self._computed = False
         try:
             answer = command(self, read_points(words, self.unit))
         except Declined:
@@ -72,7 +71,7 @@ class Editor:
         except Exception:
             self._take_back()
             raise
-        if self._changing:
+        if self._changing or self._computed:
             self.tell_change()
         return answer
 
@@ -91,6 +90,10 @@ class Editor:
         if not self._changing:
             self.drawing.remember(self.drawing.snapshot())
             self._changing = True
+
+    def change_beside_history(self):
+        """For what a command computes anew each time, such as the copper of pours: nobody takes that back."""
+        self._computed = True
 
     def _take_back(self):
         if self._changing:

@@ -100,6 +100,22 @@ class BoardEditor(FusionTest):
         self.run_line("DELETE (0mm 3mm)")
         self.assertEqual(self.board(".//polygon"), [])
 
+    def test_the_autorouter_goes_round_what_is_in_the_way(self):
+        """From the pad of J1 at (11 5) to that of J2 at (2 5), with a wall between them on both layers."""
+        second = '<element name="J2" library="parts" package="TWO" value="" x="3" y="5"/></elements>'
+        contact = '<contactref element="J2" pad="1"/><contactref element="J1"'
+        self.open("two.brd", BOARD_FILE.replace("</elements>", second).replace('<contactref element="J1"', contact))
+        for layer in (1, 16):
+            self.run_line(f"LAYER {layer}; LINE 'VCC' 0.5mm (8mm 0.5mm) (8mm 7mm)")
+        self.run_line("LAYER 20; LINE 0 (0 0) (20mm 0) (20mm 15mm) (0 15mm) (0 0)")
+        self.assertEqual(self.run_line("AUTO 'GND'"), "1 connections routed, 0 not")
+        self.assertEqual(self.run_line("AUTO"), "0 connections routed, 0 not")
+        self.run_line("DRC;")
+        codes = {error.get("code") for error in self.board("errors/error")}
+        self.assertFalse(codes & {"clearance", "overlap"})
+        self.run_line("UNDO")
+        self.assertEqual(len(self.board(".//signal[@name='GND']/wire")), 1)
+
     def test_what_the_design_rule_check_finds(self):
         """Each row: what is drawn beside the track of GND, which lies at y = 1 and is 0.25 mm wide, and the errors."""
         rules = "mdWireWire = 0.2mm\nmdWireVia = 0.2mm\nmsWidth = 0.15mm\nmsDrill = 0.3mm\nmdCopperDimension = 0.3mm\n"
@@ -146,16 +162,20 @@ class BoardEditor(FusionTest):
         layers = {"GTL": [1, 17, 18], "GBL": [16, 17, 18], "GTS": [29], "GBS": [30], "GKO": [20]}
         gerbers = [{"filename_format": f"%N.{ending}", "layers": numbers} for ending, numbers in layers.items()]
         outputs = [
+            {"output_type": "odb"},
             {"output_type": "gerber", "outputs": gerbers},
             {"output_type": "drill", "outputs": [{"filename_format": "%N.XLN"}]},
         ]
         (self.home / "job.cam").write_text(json.dumps({"outputs": outputs}))
         self.run_line(f"CAM '{self.home}/job.cam' '{self.home}/out'")
-        written = {path.suffix[1:]: path.read_text() for path in (self.home / "out").iterdir()}
+        written = {path.suffix[1:]: path.read_text() for path in (self.home / "out").glob("amp.*")}
         # What is drawn or flashed on each layer: the part lies at the bottom, so its pads are mirrored and down there.
         drawn = {name: text.count("D01*") + text.count("D03*") for name, text in written.items()}
         self.assertEqual(drawn, {"GTL": 3, "GBL": 3, "GTS": 1, "GBS": 2, "GKO": 1, "XLN": 0})
         self.assertIn("X110000Y50000D03*", written["GBS"])
+        top = (self.home / "out/steps/pcb/layers/top/features").read_text()
+        self.assertIn("L 0.0000 1.0000 5.0000 1.0000", top)
+        self.assertIn("NAME=TOP\n", (self.home / "out/matrix/matrix").read_text())
         self.assertIn("T1C0.800\nT2C0.300\n%\nT1\nX11.000Y5.000\nT2\nX5.000Y1.000\n", written["XLN"])
 
 

@@ -11,7 +11,7 @@ from editor.command_line import CommandError
 def drc(editor, words):
     """DRC checks the board. DRC LOAD 'rules.edru' takes over all rules of a file, 'rules.dru' those that it names."""
     if not words:
-        editor.change()
+        editor.change_beside_history()
         found = checks.check_board(editor.drawing.content)
         checks.store(editor.drawing.content, found)
         return f"DRC: {len(found)} errors"

@@ -1,11 +1,12 @@
-"""The copper of a board, and what is drawn on its other layers: LINE, VIA, POLYGON, RIPUP, RATSNEST."""
+"""The copper of a board, and what is drawn on its other layers: LINE, VIA, POLYGON, RIPUP, RATSNEST, AUTO."""
 
 import re
 from xml.etree.ElementTree import SubElement
 
-from editor import pours
+from editor import autorouter, pours
 from editor.board_parts import pads
 from editor.command_line import CommandError
+from editor.design_rules import rule
 from editor.geometry import distance, put, set_property
 from editor.picking import CATCH, pick
 
@@ -20,10 +21,14 @@ def line(editor, words):
     editor.change()
     owner = _signal(editor, words) if editor.layer in _COPPER else editor.plain
     for start, end in zip(points, points[1:]):
-        wire = SubElement(owner, "wire")
-        put(wire, start, "x1", "y1")
-        put(wire, end, "x2", "y2")
-        wire.attrib.update(width=width, layer=str(editor.layer))
+        _add_wire(owner, start, end, width, editor.layer)
+
+
+def _add_wire(owner, start, end, width, layer):
+    wire = SubElement(owner, "wire")
+    put(wire, start, "x1", "y1")
+    put(wire, end, "x2", "y2")
+    wire.attrib.update(width=width, layer=str(layer))
 
 
 def via(editor, words):
@@ -67,7 +72,7 @@ def polygon(editor, words):
 def ripup(editor, words):
     """RIPUP (on it) takes one track or via, RIPUP 'GND' all of a signal, RIPUP @ the copper of the pours."""
     if words == ["@"]:
-        editor.change()
+        editor.change_beside_history()
         pours.clear(editor.drawing.content)
         return
     taken = []
@@ -89,8 +94,25 @@ def ripup(editor, words):
 
 def ratsnest(editor, words):
     """Computes the copper of every pour."""
-    editor.change()
+    editor.change_beside_history()
     pours.fill(editor.drawing.content)
+
+
+def auto(editor, words):
+    """AUTO routes everything, AUTO 'A' 'B' these signals, as far as there is room."""
+    names = {signal_named(editor, word).get("name") for word in words}
+    routes, failed = autorouter.route(editor.drawing.content, names)
+    if routes:
+        editor.change()
+    board = editor.drawing.content
+    width, drill = (f"{rule(board, name):g}" for name in ("msWidth", "msDrill"))
+    for signal, tracks, vias in routes:
+        for layer, points in tracks:
+            for start, end in zip(points, points[1:]):
+                _add_wire(signal, start, end, width, layer)
+        for point in vias:
+            put(SubElement(signal, "via", extent="1-16", drill=drill), point)
+    return f"{len(routes)} connections routed, {failed} not"
 
 
 def signal_named(editor, name):
@@ -141,4 +163,4 @@ def _width(editor, words):
     return f"{editor.length(found[0]):g}" if found else editor.style["width"]
 
 
-COMMANDS = {"LINE": line, "POLYGON": polygon, "RATSNEST": ratsnest, "RIPUP": ripup, "VIA": via, "WIRE": line}
+COMMANDS = {"AUTO": auto, "LINE": line, "POLYGON": polygon, "RATSNEST": ratsnest, "RIPUP": ripup, "VIA": via, "WIRE": line}

@@ -97,7 +97,7 @@ def junction(editor, words):
 
 
 def erc(editor, words):
-    editor.change()
+    editor.change_beside_history()
     found = checks.check_schematic(editor)
     checks.store(editor.drawing.content, found)
     return f"ERC: {len(found)} messages"
