@@ -195,6 +195,8 @@ const CheckCase kChecks[] = {
     {"place_decoupling", R"({"ic": "U1"})"},
     {"placement_check", "{}"},
     {"plan_fanout", R"({"ref": "U1"})"},
+    {"plan_route", R"({"net": "N2", "from": "U6.15", "to": "C514.1"})"},
+    {"plan_route", R"({"net": "N2", "from": "U6.15", "to": "C514.1", "gridMm": 0.15, "maxNodes": 500000})"},
     {"review_board", R"({"gridMm": 0.5})"},
     {"schematic_review", "{}"},
     {"silk_designators", "{}"},

@@ -40,7 +40,7 @@ constexpr EngineName kChecks[] = {
     {"place_decoupling", nullptr},
     {"placement_check", engine_placement_check},
     {"plan_fanout", nullptr},
-    {"plan_route", nullptr},
+    {"plan_route", engine_plan_route},
     {"return_path", nullptr},
     {"review_board", engine_review_board},
     {"route_pair", nullptr},

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <set>
 
+#include "core/base/text.h"
 #include "eda-checks/base/outline.h"
 #include "eda-checks/base/records.h"
 
@@ -95,6 +96,7 @@ BoardModel read_board(const Json& board) {
   model.json = &board;
   model.outline = board_outline_polygon(board);
   model.outline_box = board_outline_bbox(board);
+  for (const Json& cutout : board["outlineCutouts"].items()) model.cutouts.push_back(json_point_list(cutout));
   read_all(board["pads"], model, model.pads, read_pad);
   read_all(board["components"], model, model.components, read_component);
   read_all(board["tracks"], model, model.tracks, read_track);
@@ -103,6 +105,8 @@ BoardModel read_board(const Json& board) {
   read_all(board["polygons"], model, model.polygons, read_polygon);
   return model;
 }
+
+bool is_pour(const Polygon& polygon) { return polygon.text("kind") != "copper"; }
 
 CopperShape pad_copper_shape(const Pad& pad) {
   if (pad.copper_points.size() > 2) return CopperShape::polygon(pad.copper_points);
@@ -136,6 +140,14 @@ const Pad* find_pad_by_label(const BoardModel& board, std::string_view label) {
     const std::string& ref = board.ref(pad);
     if (label.size() <= ref.size() || label[ref.size()] != '.' || !label.starts_with(ref)) continue;
     if (label.substr(ref.size() + 1) == pad.name()) return &pad;
+  }
+  return nullptr;
+}
+
+const Pad* find_named_pad(const BoardModel& board, std::string_view label) {
+  for (const Pad& pad : board.pads) {
+    const std::size_t size = board.ref(pad).size() + 1 + pad.name().size();
+    if (label.size() == size && ascii_iequals(label, pad_label(board, pad))) return &pad;
   }
   return nullptr;
 }

@@ -64,6 +64,8 @@ struct Polygon : BoardRecord {
   NameId net = 0, layer = 0;
   Ring points;
 };
+/// A pour gives way to other copper when it is poured again; the rest stays as drawn.
+bool is_pour(const Polygon& polygon);
 
 struct BoardModel : BoardRecord {
   // A net is 0 when the record has none or no text; a designator or a layer
@@ -72,6 +74,7 @@ struct BoardModel : BoardRecord {
 
   Ring outline;                    // fewer than 3 points: none
   std::optional<Box> outline_box;  // with the outline's arcs
+  std::vector<Ring> cutouts;       // milled out of the board
   std::vector<Pad> pads;
   std::vector<Component> components;
   std::vector<Track> tracks;
@@ -106,6 +109,8 @@ inline bool pad_on_side(const Pad& pad, bool bottom) { return bottom ? pad.on_bo
 std::string pad_label(const BoardModel& board, const Pad& pad);
 /// The first pad with exactly this label, or null.
 const Pad* find_pad_by_label(const BoardModel& board, std::string_view label);
+/// The same with ASCII letter case ignored, for labels that callers write.
+const Pad* find_named_pad(const BoardModel& board, std::string_view label);
 
 /// "F.Cu", "In1.Cu" ... "B.Cu": as many as the stack-up says, else the layers in use.
 std::vector<std::string> copper_layer_names(const BoardModel& board, const Json& stack);

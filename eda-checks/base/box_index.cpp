@@ -70,17 +70,7 @@ std::vector<int> BoxIndex::near(const Box& area) const {
 }
 
 bool BoxIndex::overlaps(const Box& area) const {
-  const auto overlaps_one_of = [&](const std::vector<int>& candidates) {
-    return std::any_of(candidates.begin(), candidates.end(), [&](int i) { return rects_overlap((*this)[i], area); });
-  };
-  if (overlaps_one_of(large_)) return true;
-  const Cells cells = cells_of(area);
-  for (int y = cells.y0; y <= cells.y1; ++y) {
-    for (int x = cells.x0; x <= cells.x1; ++x) {
-      if (overlaps_one_of(cell(x, y))) return true;
-    }
-  }
-  return false;
+  return any_near(area, [&](int i) { return rects_overlap((*this)[i], area); });
 }
 
 }  // namespace eda

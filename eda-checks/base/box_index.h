@@ -1,6 +1,7 @@
 // Finds the boxes near a place without looking at all of them.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "eda-checks/base/geometry.h"
@@ -16,6 +17,10 @@ class BoxIndex {
   std::vector<int> near(const Box& area) const;
   /// Whether any box overlaps `area`; touching is not enough.
   bool overlaps(const Box& area) const;
+  /// Whether `test` holds for any box that overlaps or touches `area`. Quicker than
+  /// `near`: the boxes come in no order, and some of them twice.
+  template <typename Test>
+  bool any_near(const Box& area, Test test) const;
   const Box& operator[](int i) const { return boxes_[static_cast<std::size_t>(i)]; }
 
  private:
@@ -34,5 +39,20 @@ class BoxIndex {
   std::vector<std::vector<int>> grid_;  // the boxes in each cell
   std::vector<int> large_;              // boxes that would fill too many cells
 };
+
+template <typename Test>
+bool BoxIndex::any_near(const Box& area, Test test) const {
+  const auto any_of = [&](const std::vector<int>& candidates) {
+    return std::any_of(candidates.begin(), candidates.end(), [&](int i) { return touches(i, area) && test(i); });
+  };
+  if (any_of(large_)) return true;
+  const Cells cells = cells_of(area);
+  for (int y = cells.y0; y <= cells.y1; ++y) {
+    for (int x = cells.x0; x <= cells.x1; ++x) {
+      if (any_of(cell(x, y))) return true;
+    }
+  }
+  return false;
+}
 
 }  // namespace eda

@@ -121,6 +121,28 @@ std::optional<ViaSize> rules_via_size(const Json::Array& rules) {
   return ViaSize{*size, *drill};
 }
 
+std::optional<double> rules_width_mm(const Json::Array& rules) {
+  const auto named = std::find_if(rules.begin(), rules.end(), [](const Json& rule) {
+    return is_enabled(rule) && ascii_iequals(rule["kind"].as_text(), "width");
+  });
+  if (named != rules.end()) {
+    for (const char* key : {"preferredMm", "widthMm", "minMm"}) {
+      if ((*named)[key].is_number()) return (*named)[key].as_double();
+    }
+  }
+  const Json* described = nullptr;
+  for (const Json& rule : rules) {
+    if (!is_enabled(rule) || !rule["descriptor"].as_text().starts_with("Width")) continue;
+    if (!described || rule_order(rule, *described)) described = &rule;
+  }
+  if (!described) return std::nullopt;
+  const std::string& descriptor = (*described)["descriptor"].as_text();
+  auto width = descriptor_dimension(descriptor, "Preferred");
+  if (!width) width = descriptor_dimension(descriptor, "Min");
+  if (!width) return std::nullopt;
+  return round_to(*width, 4);
+}
+
 std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key) {
   const std::string opening = "(" + std::string(key) + "=";
   const std::size_t at = descriptor.find(opening);

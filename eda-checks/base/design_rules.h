@@ -1,4 +1,4 @@
-// The two numbers that planners take from the board's design rules. The rules
+// The numbers that planners take from the board's design rules. The rules
 // come from different tools: some name kind and value, others write descriptors.
 #pragma once
 
@@ -26,6 +26,9 @@ struct ViaSize {
   double size, drill;  // mm
 };
 std::optional<ViaSize> rules_via_size(const Json::Array& rules);
+
+/// The preferred track width, or the least one. Nothing when no rule tells one.
+std::optional<double> rules_width_mm(const Json::Array& rules);
 
 /// "(PreferredWidth=0.5mm)" under the key PreferredWidth is 0.5.
 std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key);

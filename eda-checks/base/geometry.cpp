@@ -67,6 +67,8 @@ double rect_gap(const Box& a, const Box& b) {
   return std::sqrt(dx * dx + dy * dy);
 }
 
+Box segment_box(Point a, Point b) { return joined(Box{a.x, a.y, a.x, a.y}, b); }
+
 Box ring_bounds(const Ring& ring) {
   Box box = kNoBox;
   for (const Point p : ring) box = joined(box, p);
@@ -111,7 +113,7 @@ Escape escape_side(const Box& box, Point p) {
 
 Box shape_bbox(const CopperShape& shape) {
   if (shape.is_polygon) return ring_bounds(shape.ring);
-  return joined(Box{shape.a.x, shape.a.y, shape.a.x, shape.a.y}, shape.b).grown(shape.half_width);
+  return segment_box(shape.a, shape.b).grown(shape.half_width);
 }
 
 double probe_segment_distance(const CopperShape& shape, Point p, Point q) {

@@ -11,6 +11,9 @@ namespace eda {
 
 inline constexpr double kFarAway = std::numeric_limits<double>::max();
 
+/// A gap that is this much too small counts as kept: decimal coordinates are never exact.
+inline constexpr double kGapTolerance = 1e-9;  // mm
+
 struct Point {
   double x = 0, y = 0;
 };
@@ -53,6 +56,7 @@ Box joined(const Box& box, Point p);
 bool rects_overlap(const Box& a, const Box& b);
 /// 0 when they touch or overlap.
 double rect_gap(const Box& a, const Box& b);
+Box segment_box(Point a, Point b);
 Box ring_bounds(const Ring& ring);
 /// The bounds of a width x height rectangle turned about its centre.
 Box turned_rect_bounds(Point center, double width, double height, double degrees);

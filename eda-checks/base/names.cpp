@@ -1,5 +1,9 @@
 #include "eda-checks/base/names.h"
 
+#include <algorithm>
+
+#include "core/base/text.h"
+
 namespace eda {
 
 NameId NameTable::add(std::string_view text) {
@@ -20,6 +24,13 @@ NameId NameTable::add_value(const Json& value) {
 NameId NameTable::find(std::string_view text) const {
   const auto known = ids_.find(text);
   return known == ids_.end() ? kUnknown : known->second;
+}
+
+NameSet::NameSet(const NameTable& table, const std::vector<std::string>& names) {
+  for (int id = 0; id < table.size(); ++id) {
+    listed_.push_back(std::any_of(names.begin(), names.end(),
+                                  [&](const std::string& name) { return ascii_iequals(table.text(id), name); }));
+  }
 }
 
 }  // namespace eda

@@ -43,4 +43,17 @@ class NameTable {
   Index other_values_;  // by their JSON text
 };
 
+/// The numbers of all texts that equal one of the names given, ASCII letter case
+/// ignored: how callers name nets.
+class NameSet {
+ public:
+  NameSet(const NameTable& table, const std::vector<std::string>& names);
+  bool contains(NameId id) const {
+    return id >= 0 && static_cast<std::size_t>(id) < listed_.size() && listed_[static_cast<std::size_t>(id)];
+  }
+
+ private:
+  std::vector<bool> listed_;
+};
+
 }  // namespace eda

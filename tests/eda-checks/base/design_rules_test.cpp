@@ -65,4 +65,23 @@ TEST(rules_via_size, TakesTheRuleThatRanksFirst) {
   }
 }
 
+struct WidthCase {
+  const char* name;
+  const char* rules;
+  std::optional<double> mm;
+};
+
+const WidthCase kWidths[] = {
+    {"none", "[{'kind': 'clearance', 'minMm': 0.2}]", std::nullopt},
+    {"the preferred width before the least", "[{'kind': 'WIDTH', 'minMm': 0.1, 'preferredMm': 0.2}]", 0.2},
+    {"only the first width rule counts", "[{'kind': 'width'}, {'kind': 'width', 'minMm': 0.1}]", std::nullopt},
+    {"a descriptor in mils", "[{'descriptor': 'Width (Min=6mil) (Preferred=8mil)'}]", 0.2032},
+    {"the whole board's descriptor",
+     "[{'descriptor': 'Width (Min=0.1mm)'}, {'descriptor': 'Width (Min=0.15)', 'scope1': 'All'}]", 0.15},
+};
+
+TEST(rules_width_mm, TakesTheRuleThatRanksFirst) {
+  for (const WidthCase& c : kWidths) EXPECT_EQ(rules_width_mm(json(c.rules).items()), c.mm) << c.name;
+}
+
 }  // namespace eda

@@ -1,0 +1,41 @@
+#include "eda-checks/routing/board_area.h"
+
+namespace eda {
+
+BoardArea::BoardArea(const BoardModel& board) : board_(board), edges_(edges_of(board)), index_(index_of(edges_)) {}
+
+std::vector<BoardArea::Edge> BoardArea::edges_of(const BoardModel& board) {
+  std::vector<Edge> edges;
+  const auto add_ring = [&](const Ring& ring) {
+    for (std::size_t i = 0; i < ring.size(); ++i) edges.push_back({ring[i], ring[(i + 1) % ring.size()]});
+  };
+  add_ring(board.outline);
+  for (const Ring& cutout : board.cutouts) add_ring(cutout);
+  return edges;
+}
+
+BoxIndex BoardArea::index_of(const std::vector<Edge>& edges) {
+  std::vector<Box> boxes;
+  for (const Edge& edge : edges) boxes.push_back(segment_box(edge.a, edge.b));
+  return BoxIndex(std::move(boxes));
+}
+
+bool BoardArea::contains(Point p) const {
+  const auto holds_point = [&](const Ring& ring) { return point_in_polygon(p, ring); };
+  return holds_point(board_.outline) && std::none_of(board_.cutouts.begin(), board_.cutouts.end(), holds_point);
+}
+
+bool BoardArea::is_clear_of_edges(Point a, Point b, double distance) const {
+  return !index_.any_near(segment_box(a, b).grown(max_number(distance, 0)), [&](int i) {
+    const Edge& edge = edges_[static_cast<std::size_t>(i)];
+    return segment_distance(a, b, edge.a, edge.b) < distance - kGapTolerance;
+  });
+}
+
+bool BoardArea::holds(Point a, Point b, double distance) const {
+  if (!is_clear_of_edges(a, b, distance) || !contains(a)) return false;
+  // A line that meets no edge lies on one side of them all.
+  return distance > kGapTolerance || contains(b);
+}
+
+}  // namespace eda

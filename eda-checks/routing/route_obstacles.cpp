@@ -1,0 +1,124 @@
+#include "eda-checks/routing/route_obstacles.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace eda {
+namespace {
+
+CopperShape pad_obstacle_shape(const Pad& pad) {
+  if (pad.drill > max_number(pad.size_x, pad.size_y)) return CopperShape::disc(pad.at, pad.drill / 2);
+  return pad_copper_shape(pad);
+}
+
+/// Degrees of an arc that one chord may span. A chord lies inside of its arc; on
+/// a wide arc that would eat up the clearance.
+double chord_degrees(double radius) {
+  constexpr double kMostDegrees = 10, kLeastDegrees = 0.1, kGapToArcMm = 0.001;
+  if (!(radius > kGapToArcMm)) return kMostDegrees;
+  const double degrees = 2 * std::acos(1 - kGapToArcMm / radius) * (180 / std::numbers::pi);
+  return std::clamp(degrees, kLeastDegrees, kMostDegrees);
+}
+
+double arc_sweep(const Arc& arc) {
+  const double turn = arc.end_angle - arc.start_angle;
+  const double sweep = turn > 0 ? turn : turn + 360;
+  return std::isnan(sweep) ? 0 : std::clamp(sweep, 0.0, 360.0);
+}
+
+void add_arc(const Arc& arc, std::vector<RouteObstacle>& obstacles) {
+  const double sweep = arc_sweep(arc);
+  const int chords = std::max(1, static_cast<int>(std::ceil(sweep / chord_degrees(arc.radius))));
+  const auto at = [&](int k) { return circle_point(arc.center, arc.radius, arc.start_angle + k * sweep / chords); };
+  for (int k = 0; k < chords; ++k) {
+    obstacles.push_back(
+        {RouteObstacle::kArc, &arc, arc.net, arc.layer, CopperShape::stadium(at(k), at(k + 1), arc.width / 2)});
+  }
+}
+
+/// The area and, around it, the line that it is drawn with.
+void add_drawn(const Polygon& polygon, std::vector<RouteObstacle>& obstacles) {
+  const auto add = [&](CopperShape shape) {
+    obstacles.push_back({RouteObstacle::kDrawn, &polygon, polygon.net, polygon.layer, std::move(shape)});
+  };
+  const Ring& ring = polygon.points;
+  add(CopperShape::polygon(ring));
+  for (std::size_t i = 0; i < ring.size(); ++i) {
+    add(CopperShape::stadium(ring[i], ring[(i + 1) % ring.size()], polygon.number("width") / 2));
+  }
+}
+
+void add_kind(const BoardModel& board, RouteObstacle::Kind kind, std::vector<RouteObstacle>& obstacles) {
+  switch (kind) {
+    case RouteObstacle::kPad:
+      for (const Pad& pad : board.pads) {
+        const NameId layer = is_through_pad(pad) ? kEveryLayer : pad.layer;
+        obstacles.push_back({kind, &pad, pad.net, layer, pad_obstacle_shape(pad)});
+      }
+      break;
+    case RouteObstacle::kTrack:
+      for (const Track& track : board.tracks) {
+        const CopperShape shape = CopperShape::stadium(track.start, track.end, track.width / 2);
+        obstacles.push_back({kind, &track, track.net, track.layer, shape});
+      }
+      break;
+    case RouteObstacle::kArc:
+      for (const Arc& arc : board.arcs) add_arc(arc, obstacles);
+      break;
+    case RouteObstacle::kVia:
+      for (const Via& via : board.vias) {
+        obstacles.push_back({kind, &via, via.net, kEveryLayer, CopperShape::disc(via.at, via.size / 2)});
+      }
+      break;
+    case RouteObstacle::kDrawn:
+      for (const Polygon& polygon : board.polygons) {
+        if (!is_pour(polygon)) add_drawn(polygon, obstacles);
+      }
+      break;
+  }
+}
+
+BoxIndex index_of(const std::vector<RouteObstacle>& obstacles) {
+  std::vector<Box> boxes;
+  boxes.reserve(obstacles.size());
+  for (const RouteObstacle& obstacle : obstacles) boxes.push_back(shape_bbox(obstacle.shape));
+  return BoxIndex(std::move(boxes));
+}
+
+bool is_on(const RouteObstacle& obstacle, NameId layer) {
+  return obstacle.layer == layer || obstacle.layer == kEveryLayer || layer == kEveryLayer;
+}
+
+}  // namespace
+
+std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vector<RouteObstacle::Kind>& kinds) {
+  std::vector<RouteObstacle> obstacles;
+  for (const RouteObstacle::Kind kind : kinds) add_kind(board, kind, obstacles);
+  return obstacles;
+}
+
+std::string obstacle_label(const BoardModel& board, const RouteObstacle& obstacle) {
+  if (obstacle.kind == RouteObstacle::kPad) return pad_label(board, static_cast<const Pad&>(*obstacle.record));
+  return obstacle.kind == RouteObstacle::kVia ? "via" : "track";
+}
+
+RouteObstacles::RouteObstacles(std::vector<RouteObstacle> obstacles)
+    : obstacles_(std::move(obstacles)), index_(index_of(obstacles_)) {}
+
+bool RouteObstacles::segment_clear_of_copper(NameId layer, Point a, Point b, double distance) const {
+  return !index_.any_near(segment_box(a, b).grown(max_number(distance, 0)), [&](int i) {
+    const RouteObstacle& obstacle = obstacles_[static_cast<std::size_t>(i)];
+    return is_on(obstacle, layer) && probe_segment_distance(obstacle.shape, a, b) < distance - kGapTolerance;
+  });
+}
+
+std::vector<const RouteObstacle*> RouteObstacles::near(NameId layer, const Box& area) const {
+  std::vector<const RouteObstacle*> found;
+  for (const int i : index_.near(area)) {
+    const RouteObstacle& obstacle = obstacles_[static_cast<std::size_t>(i)];
+    if (is_on(obstacle, layer)) found.push_back(&obstacle);
+  }
+  return found;
+}
+
+}  // namespace eda

@@ -1,0 +1,67 @@
+#include "eda-checks/routing/route_pours.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+
+namespace eda {
+namespace {
+
+bool holds_pad(const RoutePour& pour, const Pad& pad) {
+  return (is_through_pad(pad) || pad.layer == pour.layer) && point_in_polygon(pad.at, pour.shape.ring);
+}
+
+}  // namespace
+
+AvoidPours::AvoidPours(const Json& value) : all_(value.is_true()) {
+  if (!value.is_array()) return;
+  for (const Json& net : value.items()) {
+    if (net.is_text()) nets_.push_back(lower(net.as_text()));
+  }
+  all_ = nets_.empty();
+}
+
+bool AvoidPours::pour_is_avoided(const std::string& net) const {
+  return all_ || std::find(nets_.begin(), nets_.end(), lower(net)) != nets_.end();
+}
+
+RoutePours::RoutePours(const BoardModel& board, const NameSet& route_net, const std::array<const Pad*, 2>& ends,
+                       const AvoidPours& avoid) {
+  for (const Polygon& polygon : board.polygons) {
+    if (!is_pour(polygon) || polygon.net <= 0 || route_net.contains(polygon.net) || polygon.points.size() < 3) continue;
+    RoutePour pour{polygon.net,
+                   polygon.layer,
+                   CopperShape::polygon(polygon.points),
+                   ring_bounds(polygon.points),
+                   avoid.pour_is_avoided(board.net(polygon)),
+                   false};
+    pour.exempt = std::any_of(ends.begin(), ends.end(), [&](const Pad* pad) { return holds_pad(pour, *pad); });
+    pours_.push_back(std::move(pour));
+  }
+}
+
+bool RoutePours::crosses(const RoutePour& pour, NameId layer, Point a, Point b, double width) {
+  return pour.layer == layer && rect_gap(pour.box, segment_box(a, b)) < width / 2 &&
+         probe_segment_distance(pour.shape, a, b) < width / 2;
+}
+
+std::vector<int> RoutePours::pours_crossed(NameId layer, Point a, Point b, double width) const {
+  std::vector<int> crossed;
+  for (std::size_t i = 0; i < pours_.size(); ++i) {
+    if (crosses(pours_[i], layer, a, b, width)) crossed.push_back(static_cast<int>(i));
+  }
+  return crossed;
+}
+
+bool RoutePours::crosses_any(NameId layer, Point a, Point b, double width) const {
+  return std::any_of(pours_.begin(), pours_.end(),
+                     [&](const RoutePour& pour) { return crosses(pour, layer, a, b, width); });
+}
+
+bool RoutePours::enters_avoided(NameId layer, Point a, Point b, double width) const {
+  return std::any_of(pours_.begin(), pours_.end(), [&](const RoutePour& pour) {
+    return pour.avoided && !pour.exempt && crosses(pour, layer, a, b, width);
+  });
+}
+
+}  // namespace eda

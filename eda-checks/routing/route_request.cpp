@@ -1,0 +1,113 @@
+#include "eda-checks/routing/route_request.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/records.h"
+
+namespace eda {
+namespace {
+
+constexpr std::size_t kDefaultNodes = 50'000, kMostNodes = 500'000;
+
+bool has_net(const BoardModel& board, const std::string& name) {
+  const Json::Array& nets = (*board.json)["nets"].items();
+  return std::any_of(nets.begin(), nets.end(),
+                     [&](const Json& net) { return net.is_text() && ascii_iequals(net.as_text(), name); });
+}
+
+Json read_net(const Json& args, const BoardModel& board, RouteRequest& request) {
+  if (!args["net"].is_text()) return engine_fail("bad_args", "net is required");
+  request.net = args["net"].as_text();
+  if (has_net(board, request.net)) return Json();
+  return engine_fail("no_such_net", fill("{} is not a net on this board", {request.net}));
+}
+
+Json read_end(const Json& args, const BoardModel& board, const char* key, const std::string& net, const Pad*& end) {
+  if (!args[key].is_text()) return engine_fail("bad_args", fill("{} is a pad as Ref.Pad (U1.3)", {key}));
+  const std::string& label = args[key].as_text();
+  end = find_named_pad(board, label);
+  if (!end) return engine_fail("no_such_pad", fill("{} is not a pad on this board", {label}));
+  if ((*end->json)["net"].is_text() && ascii_iequals(board.net(*end), net)) return Json();
+  const std::string pad_net = (*end->json)["net"].is_text() ? board.net(*end) : "no net";
+  return Json::object(
+      {{"success", true}, {"found", false}, {"reason", fill("{} is on {}, not {}", {label, pad_net, net})}});
+}
+
+Json read_ends(const Json& args, const BoardModel& board, RouteRequest& request) {
+  Json failure = read_end(args, board, "from", request.net, request.ends[0]);
+  if (failure.is_null()) failure = read_end(args, board, "to", request.net, request.ends[1]);
+  if (!failure.is_null()) return failure;
+  const bool same = ascii_iequals(pad_label(board, *request.ends[0]), pad_label(board, *request.ends[1]));
+  return same ? engine_fail("bad_args", "from and to are the same pad") : Json();
+}
+
+void add_new(const std::string& name, std::vector<std::string>& names) {
+  if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+}
+
+Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
+  const Json& layers = input.args()["layers"];
+  if (!layers.is_array()) request.layers = {"F.Cu", "B.Cu"};
+  for (const Json& layer : layers.items()) {
+    if (layer.is_text()) add_new(layer.as_text(), request.layers);
+  }
+  const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
+  if (request.layers.empty() || !std::all_of(request.layers.begin(), request.layers.end(), is_layer)) {
+    return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
+  }
+  request.all_layers = copper_layer_names(board, engine_stack(input));
+  for (const std::string& layer : request.layers) add_new(layer, request.all_layers);
+  return Json();
+}
+
+Json read_copper_sizes(const CheckInput& input, RouteRequest& request) {
+  const Json& args = input.args();
+  const Json::Array& rules = engine_rules(input);
+  const std::optional<double> width = rules_width_mm(rules);
+  request.width = number_arg(args, "widthMm", width.value_or(0.25));
+  request.width_from = args.contains("widthMm") ? "widthMm" : width ? "the board's width rule" : "default 0.25";
+
+  const std::optional<ViaSize> via = rules_via_size(rules);
+  request.via_size = number_arg(args, "viaSizeMm", via ? via->size : 0.6);
+  request.via_drill = number_arg(args, "viaDrillMm", via ? via->drill : 0.3);
+  request.via_from = args.contains("viaSizeMm") ? "viaSizeMm/viaDrillMm"
+                     : via                      ? "the board's via rule"
+                                                : "default 0.6/0.3";
+  if (!(request.width > 0)) return engine_fail("bad_args", "widthMm must be above 0");
+  if (!(request.via_drill > 0)) return engine_fail("bad_args", "viaDrillMm must be above 0");
+  if (!(request.via_drill < request.via_size)) {
+    return engine_fail("bad_args", "viaDrillMm must be smaller than viaSizeMm");
+  }
+  return Json();
+}
+
+Json read_search(const CheckInput& input, RouteRequest& request) {
+  const Json& args = input.args();
+  request.grid = number_arg(args, "gridMm", 0.5);
+  if (!(request.grid >= 0.05 && request.grid <= 5)) return engine_fail("bad_args", "gridMm is 0.05 to 5");
+  request.allow_vias = !args["allowVias"].is_false() && request.layers.size() > 1;
+  request.via_cost = number_arg(args, "viaCost", 5);
+  request.max_nodes = std::clamp<std::size_t>(arg_count(args, "maxNodes", kDefaultNodes), 1, kMostNodes);
+  request.clearance =
+      max_number(number_arg(args, "clearanceMm"), rules_clearance_mm(engine_rules(input)).value_or(0.2));
+  request.edge_clearance = number_arg(args, "edgeClearanceMm", 0.3);
+  request.avoid = AvoidPours(args["avoidPours"]);
+  request.pour_cost = max_number(number_arg(args, "pourCost"), 0);
+  request.smooth = !args["smooth"].is_false();
+  return Json();
+}
+
+}  // namespace
+
+Json read_route_request(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
+  Json failure = read_net(input.args(), board, request);
+  if (failure.is_null()) failure = read_ends(input.args(), board, request);
+  if (failure.is_null()) failure = read_layers(input, board, request);
+  if (failure.is_null()) failure = read_copper_sizes(input, request);
+  if (failure.is_null()) failure = read_search(input, request);
+  return failure;
+}
+
+}  // namespace eda
