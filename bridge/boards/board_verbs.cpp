@@ -1,6 +1,5 @@
 // Verbs that the live board module serves inside Fusion (fusion/board/live_board.py).
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/channels/scripts.h"
 
@@ -11,15 +10,17 @@ Json live_board(const Json& args, HandlerContext& context) { return live_module_
 
 Json export_bom(const Json& args, HandlerContext& context) { return live_module_call(context, "board_bom", args); }
 
+constexpr std::string_view kActions[] = {
+    "apply_pours",  "apply_silkscreen", "board_bom",  "board_source", "change_pours",       "check_inputs",
+    "diff_pairs",   "layer_stack",      "move_parts", "net_classes",  "place_planned_vias", "place_teardrops",
+    "place_vias",   "pour_state",       "read_board", "read_rules",   "remove_graphics",    "remove_items",
+    "remove_parts", "remove_pours",     "repour",     "route_net",    "routing_state",      "set_track_width",
+    "silk_state"};
+
 }  // namespace
 
 VerbTable board_verbs() {
-  return {
-      {.name = "board_bom", .handler = live_board},     {.name = "board_source", .handler = live_board},
-      {.name = "check_inputs", .handler = live_board},  {.name = "diff_pairs", .handler = live_board},
-      {.name = "export_bom", .handler = export_bom},    {.name = "layer_stack", .handler = live_board},
-      {.name = "net_classes", .handler = live_board},   {.name = "pour_state", .handler = live_board},
-      {.name = "read_board", .handler = live_board},    {.name = "read_rules", .handler = live_board},
-      {.name = "routing_state", .handler = live_board}, {.name = "silk_state", .handler = live_board},
-  };
+  VerbTable verbs = {{.name = "export_bom", .handler = export_bom}};
+  for (const std::string_view action : kActions) verbs.push_back({.name = action, .handler = live_board});
+  return verbs;
 }

@@ -57,14 +57,15 @@ def pour_state(board):
         if shape.tag == "polygon" and shape.get("pour") != "cutout" and rules.copper_layer(layer_id):
             on_layer = {"layer": rules.copper_layer(layer_id), "layerId": layer_id, "net": net}
             fills = [_fill(fill) for fill in shape.findall("fill")]
-            zones.append({**polygon_record(shape, on_layer, "pour"), "filled": bool(fills), "fills": fills})
+            switches = {"thermals": shape.get("thermals") != "no", "orphans": shape.get("orphans") == "yes"}
+            drawing = polygon_record(shape, on_layer, "pour")
+            zones.append({**drawing, **switches, "filled": bool(fills), "fills": fills})
     return {"zones": zones}
 
 
 def _fill(fill):
-    outline, *holes = (
-        [rounded_point(point) for point in polygon_points(ring)] for ring in (fill.find("outline"), *fill.findall("hole"))
-    )
+    rings = (fill.find("outline"), *fill.findall("hole"))
+    outline, *holes = ([rounded_point(point) for point in polygon_points(ring)] for ring in rings)
     return {"outline": outline, "holes": holes}
 
 

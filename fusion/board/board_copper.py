@@ -3,7 +3,7 @@
 import math
 from collections import defaultdict
 
-from board_geometry import Arc, Placement, bounds
+from board_geometry import Placement, bounds
 
 EVERY_LAYER = "*.Cu"
 _ROW_MM = 1.0
@@ -11,18 +11,22 @@ _FEW_EDGES = 16
 
 
 class Copper:
-    """Everything within `radius` of a line, or of an area when it is `filled`. `what` names it for messages."""
+    """Everything within `radius` of a line, or of an area when it is `filled`.
 
-    __slots__ = ("net", "layers", "points", "radius", "filled", "holes", "what", "box", "_edges", "_rows")
+    `kind` is "wire", "via", "pour", or "pad" with its name in `key`.
+    """
 
-    def __init__(self, net, layers, points, radius=0.0, filled=False, holes=(), what=""):
+    __slots__ = ("kind", "net", "layers", "points", "radius", "filled", "holes", "key", "box", "_edges", "_rows")
+
+    def __init__(self, kind, net, layers, points, radius=0.0, filled=False, holes=(), key=""):
+        self.kind = kind
         self.net = net
         self.layers = layers  # None: all
         self.points = points
         self.radius = radius
         self.filled = filled and len(points) > 2
         self.holes = holes
-        self.what = what
+        self.key = key
         x0, y0, x1, y1 = bounds(points)
         self.box = (x0 - radius, y0 - radius, x1 + radius, y1 + radius)
         rings = [points, *holes] if self.filled else []
@@ -31,21 +35,29 @@ class Copper:
             self._edges = list(zip(points, points[1:])) or [(points[0], points[0])]
         self._rows = None
 
+    def __str__(self):
+        if self.kind == "pad":
+            return f"pad {self.key}" if self.key else "a hole"
+        return f"a {self.kind} of {self.net or 'no net'}"
+
     def shares_layer(self, other):
         return self.layers is None or other.layers is None or not self.layers.isdisjoint(other.layers)
 
-    def edges(self, low, high):
-        """Those that can reach between two heights; the copper of a large pour has thousands."""
+    def edges(self, box):
+        """Those that reach into the box, and maybe more; the copper of a large pour has thousands."""
         if len(self._edges) <= _FEW_EDGES:
             return self._edges
         if self._rows is None:
             self._rows = defaultdict(list)
             for edge in self._edges:
-                ends = sorted((edge[0][1], edge[1][1]))
-                for row in range(math.floor(ends[0] / _ROW_MM), math.floor(ends[1] / _ROW_MM) + 1):
+                low, high = sorted((edge[0][1], edge[1][1]))
+                for row in range(math.floor(low / _ROW_MM), math.floor(high / _ROW_MM) + 1):
                     self._rows[row].append(edge)
-        rows = range(math.floor(max(low, self.box[1]) / _ROW_MM), math.floor(min(high, self.box[3]) / _ROW_MM) + 1)
-        return {edge for row in rows for edge in self._rows.get(row, ())}
+        x0, y0, x1, y1 = box
+        rows = range(math.floor(max(y0, self.box[1]) / _ROW_MM), math.floor(min(y1, self.box[3]) / _ROW_MM) + 1)
+        # An edge stands in each row that it passes.
+        near = (edge for row in rows for edge in self._rows[row])
+        return {(a, b) for a, b in near if (a[0] >= x0 or b[0] >= x0) and (a[0] <= x1 or b[0] <= x1)}
 
     def covers(self, point):
         """Whether the point is in the area, and in none of its holes."""
@@ -53,7 +65,7 @@ class Copper:
             return False
         x, y = point
         inside = False
-        for a, b in self.edges(y, y):
+        for a, b in self.edges((x, y, math.inf, y)):
             if (a[1] > y) != (b[1] > y) and x < (y - a[1]) * (b[0] - a[0]) / (b[1] - a[1]) + a[0]:
                 inside = not inside
         return inside
@@ -68,11 +80,17 @@ def gap(a, b, limit):
         return 0.0
     reach = a.radius + b.radius
     least = limit + reach
-    others = b.edges(a.box[1] - limit, a.box[3] + limit)
-    for edge in a.edges(b.box[1] - limit, b.box[3] + limit):
+    others = b.edges(_grown(a.box, limit))
+    for edge in a.edges(_grown(b.box, limit)):
         for other in others:
             least = min(least, _segment_distance(*edge, *other))
-    return max(least - reach, 0.0)
+            if least <= reach:
+                return 0.0
+    return least - reach
+
+
+def _grown(box, by):
+    return box[0] - by, box[1] - by, box[2] + by, box[3] + by
 
 
 def _segment_distance(a, b, c, d):
@@ -98,66 +116,70 @@ def point_distance(p, a, b):
 
 def pad_copper(pad):
     layers = None if pad["layer"] == EVERY_LAYER else frozenset([pad["layer"]])
-    what = f"pad {pad['key']}" if pad["key"] else "a hole"
     if len(pad.get("copperPoints", ())) > 2:
-        return Copper(pad["net"], layers, [tuple(p) for p in pad["copperPoints"]], filled=True, what=what)
+        points = [tuple(point) for point in pad["copperPoints"]]
+        return Copper("pad", pad["net"], layers, points, filled=True, key=pad["key"])
     place = Placement(pad["x"], pad["y"], pad["rotation"])
     width, height = pad["sizeX"] / 2, pad["sizeY"] / 2
     if pad["shape"] == "round":
         radius = min(width, height)
         ends = [place.point((width - radius, height - radius)), place.point((radius - width, radius - height))]
-        return Copper(pad["net"], layers, ends if width != height else ends[:1], radius, what=what)
+        return Copper("pad", pad["net"], layers, ends if width != height else ends[:1], radius, key=pad["key"])
     corners = [place.point((width * x, height * y)) for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1))]
-    return Copper(pad["net"], layers, corners, filled=True, what=what)
+    return Copper("pad", pad["net"], layers, corners, filled=True, key=pad["key"])
 
 
 def track_copper(track):
     ends = [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
-    return _drawn(track, ends, f"a track of {track['net'] or 'no net'}")
+    return Copper("wire", track["net"], frozenset([track["layer"]]), ends, track["width"] / 2)
 
 
 def _arc_copper(arc):
+    """Short straight pieces, as long as those that the route planner keeps clear of."""
     center = (arc["center"]["x"], arc["center"]["y"])
-    points = Arc(center, arc["radius"], arc["startAngle"], arc["endAngle"]).sampled()
-    return _drawn(arc, points, f"an arc of {arc['net'] or 'no net'}")
-
-
-def _drawn(record, points, what):
-    return Copper(record["net"], frozenset([record["layer"]]), points, record["width"] / 2, what=what)
+    sweep = (arc["endAngle"] - arc["startAngle"]) % 360 or 360.0
+    pieces = math.ceil(sweep / 10)
+    angles = [math.radians(arc["startAngle"] + i * sweep / pieces) for i in range(pieces + 1)]
+    points = [(center[0] + arc["radius"] * math.cos(a), center[1] + arc["radius"] * math.sin(a)) for a in angles]
+    return Copper("wire", arc["net"], frozenset([arc["layer"]]), points, arc["width"] / 2)
 
 
 def via_copper(via, copper_layers):
     """A via lies on the layers from its first to its last."""
     first, last = sorted(copper_layers.index(layer) for layer in via["layers"])
     center = (via["position"]["x"], via["position"]["y"])
-    layers = frozenset(copper_layers[first : last + 1])
-    return Copper(via["net"], layers, [center], via["size"] / 2, what=f"a via of {via['net'] or 'no net'}")
+    return Copper("via", via["net"], frozenset(copper_layers[first : last + 1]), [center], via["size"] / 2)
 
 
 def fixed_copper(model):
-    """All that is there as drawn, pads included: everything but what is poured."""
+    """All that is there as drawn, pads first: everything but what is poured."""
     found = [pad_copper(pad) for pad in model["pads"]]
     found += [track_copper(track) for track in model["tracks"]]
     found += [_arc_copper(arc) for arc in model["arcs"]]
     found += [via_copper(via, model["copperLayers"]) for via in model["vias"]]
     for area in model["polygons"]:
         if area["kind"] != "pour":
-            points = [tuple(point) for point in area["points"]]
-            what = f"copper of {area['net'] or 'no net'}"
-            found.append(Copper(area["net"], frozenset([area["layer"]]), points, area["width"] / 2, True, what=what))
+            points, layers = [tuple(point) for point in area["points"]], frozenset([area["layer"]])
+            found.append(Copper("wire", area["net"], layers, points, area["width"] / 2, filled=True))
     return found
+
+
+def drawn_pour(zone):
+    """The whole area that was drawn for a pour."""
+    points = [tuple(point) for point in zone["points"]]
+    return Copper("pour", zone["net"], frozenset([zone["layer"]]), points, filled=True)
 
 
 def poured_copper(zones):
     """The islands that Fusion computed for the pours."""
     return [
         Copper(
+            "pour",
             zone["net"],
             frozenset([zone["layer"]]),
             [tuple(point) for point in fill["outline"]],
             filled=True,
             holes=[[tuple(point) for point in hole] for hole in fill["holes"]],
-            what=f"a pour of {zone['net'] or 'no net'}",
         )
         for zone in zones
         for fill in zone["fills"]

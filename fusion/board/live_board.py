@@ -1,22 +1,36 @@
 """Reads and changes the board that is open in Fusion.
 
-handle(app, args, action) -> success, mutated, boardId, documentName, revision, and what the action adds. `expectDocument`
-is always the exact name of the board in front. Each module with actions lists them at its top: board_reads, board_bill.
+handle(app, args, action) -> success, mutated, boardId, documentName, revision, and what the action adds.
+  expectDocument    always the exact name of the board in front
+  boardId, expectedRevision  of the board as the caller read it: a change is refused when the board is another by now
+
+Each module with actions lists them at its top.
 """
 
 from board_bill import read_bill
+from board_edit import BoardEdit
 from board_reads import READS
+from copper_actions import COPPER_ACTIONS
 from open_board import OpenBoard, find_board
 from open_design import Refused
+from part_actions import PART_ACTIONS
+from pour_actions import POUR_ACTIONS
+from route_net import route_net
+from silk_actions import SILK_ACTIONS
 
 _READS = {**READS, "board_bom": read_bill}
+_CHANGES = {**COPPER_ACTIONS, **PART_ACTIONS, **POUR_ACTIONS, **SILK_ACTIONS, "route_net": route_net}
 
 
 def handle(app, args, action):
     try:
-        if action not in _READS:
-            raise Refused("unknown_action", f"The board module has no action {action}")
-        board = OpenBoard(app, find_board(app, args))
-        return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
+        if action in _READS:
+            board = OpenBoard(app, find_board(app, args))
+            return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
+        if action in _CHANGES:
+            edit = BoardEdit(app, args)
+            added = _CHANGES[action](edit, args)
+            return {"success": True, "mutated": True, **edit.board.keys, **added}
+        raise Refused("unknown_action", f"The board module has no action {action}")
     except Refused as refused:
         return {"mutated": False, **refused.answer}

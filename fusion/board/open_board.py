@@ -18,7 +18,7 @@ def find_board(app, args):
     if front and not board:
         board = same_design(app, front).get("board")
     if not board or board.name != expected:
-        hint = f"The board in front is named {board.name!r}." if board else "No board is in front: fusion_show_2d_board."
+        hint = f"The board in front is named {board.name!r}." if board else "No board is open in front."
         raise Refused("wrong_document", "expectDocument must match the active board name exactly", _hint=hint)
     if board != front:
         show_tab(app, board)

@@ -55,7 +55,8 @@ class Reads(BoardTest):
     def test_sections_are_chosen_and_cut(self):
         everything = self.read("read_board")
         self.assertEqual(everything["data"]["nets"]["nets"], ["GND", "IN", "OUT_N", "OUT_P"])
-        self.assertEqual([row["name"] for row in everything["data"]["occupancy"]["copperLayersInUse"]], ["F.Cu", "B.Cu"])
+        copper = everything["data"]["occupancy"]["copperLayersInUse"]
+        self.assertEqual([row["name"] for row in copper], ["F.Cu", "B.Cu"])
         some = self.read("read_board", sections="components, outline", limit=2)
         self.assertEqual(list(some["data"]), ["components", "outline"])
         self.assertEqual([row["ref"] for row in some["data"]["components"]["components"]], ["R1", "R2"])

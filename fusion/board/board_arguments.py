@@ -1,0 +1,67 @@
+"""The arguments of the board's actions: refusals tell the caller what was wrong, with the real names."""
+
+import math
+
+from open_design import Refused
+
+
+def bad_args(problem):
+    return Refused("bad_args", problem)
+
+
+def is_number(value):
+    return isinstance(value, (int, float)) and not isinstance(value, bool) and math.isfinite(value)
+
+
+def rows(args, name, form):
+    """A list of objects that isn't empty; `form` shows how one looks."""
+    value = args.get(name)
+    if not isinstance(value, list) or not value or not all(isinstance(row, dict) for row in value):
+        raise bad_args(f"{name} is [{form}, ...]")
+    return value
+
+
+def texts(args, *names):
+    """One text or a list of texts, under the first of these names that is there; else none."""
+    value = next((args[name] for name in names if args.get(name) is not None), [])
+    value = [value] if isinstance(value, str) else value
+    if not isinstance(value, list) or not all(isinstance(text, str) for text in value):
+        raise bad_args(f"{names[0]} is a text or a list of texts")
+    return value
+
+
+def length(args, name, default=None):
+    """A length above 0, in mm."""
+    value = args.get(name)
+    if value is None and default is not None:
+        return float(default)
+    if not is_number(value) or value <= 0:
+        raise bad_args(f"{name} is a length in mm, above 0")
+    return float(value)
+
+
+def point(value, name="x and y"):
+    """{x, y} or [x, y] in mm."""
+    pair = [value.get("x"), value.get("y")] if isinstance(value, dict) else value
+    if not isinstance(pair, list) or len(pair) != 2 or not all(map(is_number, pair)):
+        raise bad_args(f"{name}: a place on the board is two numbers, in mm")
+    return float(pair[0]), float(pair[1])
+
+
+def net(board, name):
+    """The net as the board spells it."""
+    known = board.model["nets"]
+    found = name if name in known else next((one for one in known if one.upper() == str(name).upper()), None)
+    if found is None:
+        raise Refused("unknown_net", f"The board has no net {name}", _hint="fusion_netlist lists its nets.")
+    return found
+
+
+def layer(board, name):
+    """The copper layer's name, such as F.Cu; the editor's own names and numbers are understood too."""
+    if name in board.model["copperLayers"]:
+        return name
+    for row in board.drawing.findall("layers/layer"):
+        if str(name) in (row.get("number"), row.get("name")) and board.rules.copper_layer(int(row.get("number"))):
+            return board.rules.copper_layer(int(row.get("number")))
+    raise Refused("invalid_layer", f"{name} is no copper layer here: {', '.join(board.model['copperLayers'])}")

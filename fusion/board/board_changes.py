@@ -1,0 +1,105 @@
+"""Whether a board was changed as asked: compares two readings of it."""
+
+import math
+
+_TOLERANCE_MM = 0.002
+_NAMES = {
+    "components": "parts",
+    "pads": "pads",
+    "tracks": "tracks",
+    "arcs": "arcs",
+    "vias": "vias",
+    "polygons": "pours",
+    "outlineEdges": "the board's edge",
+}
+
+
+def unexpected(before, after, added=None, removed=None, free=()):
+    """What of the board model is other than asked, as a text; None when only these records came and went.
+
+    Lists named in `free` may change as they like.
+    """
+    wrong = [
+        _NAMES[name]
+        for name in _NAMES
+        if name not in free and not _as_asked(name, before, after, (added or {}).get(name), (removed or {}).get(name))
+    ]
+    return f"{', '.join(wrong)} read back other than asked" if wrong else None
+
+
+def _as_asked(name, before, after, added, removed):
+    gone, come = _differences(before[name], after[name])
+    for record in removed or ():
+        found = next((one for one in gone if alike(one, record)), None)
+        if found is None:
+            return False
+        gone.remove(found)
+    expected = gone + list(added or ())
+    if name == "tracks":
+        return covers(come, expected) and covers(expected, come)
+    return len(expected) == len(come) and all(any(alike(one, record) for one in come) for record in expected)
+
+
+def _differences(before, after):
+    """What is in one list only."""
+    rest = {}
+    for record in after:
+        rest.setdefault(repr(record), []).append(record)
+    gone = []
+    for record in before:
+        same = rest.get(repr(record))
+        if same:
+            same.pop()
+        else:
+            gone.append(record)
+    return gone, [record for records in rest.values() for record in records]
+
+
+def alike(one, other):
+    """Equal but for rounding; `other` may name fewer members."""
+    if isinstance(other, dict):
+        return isinstance(one, dict) and all(name in one and alike(one[name], value) for name, value in other.items())
+    if isinstance(other, (list, tuple)):
+        return isinstance(one, (list, tuple)) and len(one) == len(other) and all(map(alike, one, other))
+    if isinstance(other, (int, float)) and not isinstance(other, bool) and isinstance(one, (int, float)):
+        return abs(one - other) <= _TOLERANCE_MM
+    return one == other
+
+
+def covers(tracks, wanted):
+    """Whether the tracks lie all along those wanted: Fusion joins tracks in one line, and splits others."""
+    return all(_covered(track, tracks) for track in wanted)
+
+
+def _covered(wanted, tracks):
+    start, end = _ends(wanted)
+    length = math.dist(start, end)
+    kind = [wanted[name] for name in ("net", "layer")]
+    pieces = []
+    for track in tracks:
+        if [track["net"], track["layer"]] != kind or abs(track["width"] - wanted["width"]) > _TOLERANCE_MM:
+            continue
+        if length <= _TOLERANCE_MM:
+            if alike(_ends(track), (start, end)):
+                return True
+            continue
+        along, beside = zip(*(_project(point, start, end, length) for point in _ends(track)))
+        if max(map(abs, beside)) <= _TOLERANCE_MM:
+            pieces.append(sorted(along))
+    reached = 0.0
+    for first, last in sorted(pieces):
+        if first > reached + _TOLERANCE_MM:
+            break
+        reached = max(reached, last)
+    return length > _TOLERANCE_MM and reached >= length - _TOLERANCE_MM
+
+
+def _ends(track):
+    return [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
+
+
+def _project(point, start, end, length):
+    """How far along the line the point is, and how far beside it."""
+    ux, uy = (end[0] - start[0]) / length, (end[1] - start[1]) / length
+    dx, dy = point[0] - start[0], point[1] - start[1]
+    return dx * ux + dy * uy, dy * ux - dx * uy

@@ -1,0 +1,123 @@
+"""A change of the open board that lands whole or not at all.
+
+The commands are typed into Fusion's board editor, then the board is read again. Whoever finds it other than asked calls
+`undo`, which takes every command back and never more: what the user drew before stays.
+"""
+
+import hashlib
+from collections import Counter
+from xml.etree import ElementTree
+
+from editor_lines import confirmed, type_line
+from open_board import OpenBoard, find_board
+from open_design import Refused
+
+_AIRWIRES = "19"
+_MORE_UNDOS = 3  # Fusion makes two steps of some commands
+
+
+class BoardEdit:
+    """`before` is the board as it was, `board` as it was read last."""
+
+    def __init__(self, app, args):
+        self.app = app
+        self.args = args
+        self.board = self.before = OpenBoard(app, find_board(app, args))
+        self._steps = 0
+        keys, board, revision = self.before.keys, args.get("boardId"), args.get("expectedRevision")
+        if board not in (None, keys["boardId"]):
+            raise Refused("board_mismatch", f"boardId is {board}, but the board open is {keys['boardId']}", **keys)
+        if revision not in (None, keys["revision"]):
+            raise Refused(
+                "stale_board",
+                f"expectedRevision is {revision} but the board is now {keys['revision']}: read it again",
+                **keys,
+            )
+
+    def run(self, lines):
+        """Types the lines, each of which holds one command that changes something, and reads the board again.
+
+        What Fusion asks is answered with No: to join two nets, for example.
+        """
+        refusal = None
+        self._type("GRID MM 0.001;")
+        try:
+            for line in lines:
+                self._steps += 1
+                self._type(confirmed("NO", line))
+        except RuntimeError as error:
+            refusal = f"Fusion refused {line}: {error}"
+        finally:
+            self._type("GRID LAST;")
+        self.read()
+        if refusal:
+            self.undo(refusal)
+        return self.board
+
+    def pour(self):
+        """Lets Fusion compute the pours anew; that is no change to take back."""
+        self._type("RATSNEST;")
+        return self.read()
+
+    def read(self):
+        self.board = OpenBoard(self.app, self.before.document)
+        return self.board
+
+    def undo(self, why):
+        """Puts the board back as it was, and ends the action with a failure."""
+        edited = design_state(self.board)
+        if edited == design_state(self.before):
+            self._fail(f"{why}; Fusion made no change, so nothing was undone")
+        undone = 0
+        # One less at first: when a command did nothing, the last UNDO would take something of the user's.
+        for steps in [self._steps - 1, *[1] * _MORE_UNDOS][self._steps == 1 :]:
+            self._repeat("UNDO;", steps)
+            undone += steps
+            if design_state(self.read()) == design_state(self.before):
+                self._pour_again()
+                self._fail(f"{why}; every command was undone")
+        self._repeat("REDO;", undone)
+        state = "left in place" if design_state(self.read()) == edited else "in an unknown state"
+        self._fail(
+            f"{why}; UNDO did not bring the board back to what it was, so the {undone} steps undone were redone: the "
+            f"edit is {state}. Check it in Fusion",
+            mutated=True,
+        )
+
+    def _fail(self, why, mutated=False):
+        raise Refused("readback_mismatch", why, mutated=mutated, **self.board.keys)
+
+    def _pour_again(self):
+        """UNDO leaves the pours as they were computed round what is gone now."""
+        if any(zone["filled"] for zone in self.before.zones) and self.board.zones != self.before.zones:
+            self.pour()
+
+    def _repeat(self, command, times):
+        for _ in range(times):
+            self._type(command)
+
+    def _type(self, line):
+        type_line(self.app, line)
+
+
+def design_state(board):
+    """All that a person drew: without airwires, poured copper and the results of checks, which come and go."""
+    state = Counter()
+    for section in board.content:
+        if section.tag == "signals":
+            for signal in section:
+                drawn = [shape for shape in signal if shape.get("layer") != _AIRWIRES]
+                state.update(f"{sorted(signal.items())} {_drawn(shape)}" for shape in drawn)
+        elif section.tag != "errors":
+            state[_text(section)] += 1
+    return hashlib.sha256(repr(sorted(state.items())).encode()).digest()
+
+
+def _drawn(shape):
+    if shape.tag == "polygon":
+        return f"{sorted(shape.items())} {[sorted(vertex.items()) for vertex in shape.findall('vertex')]}"
+    return _text(shape)
+
+
+def _text(element):
+    return ElementTree.tostring(element, "unicode").strip()

@@ -1,0 +1,163 @@
+"""Vias and tracks, placed, removed and changed as one set.
+
+    place_planned_vias, place_vias  vias [{net, x, y, size, drill}] -> applied, failed
+    remove_items     tracks [{net, layer, start {x, y}, end {x, y}}], vias [{net, x, y}] -> removed
+    set_track_width  width, net or nets, layer? -> changed
+    autoroute        nets? (else all that is not routed) -> before, unconnected
+    repour           -> poured, unconnected, splitNets
+"""
+
+import math
+
+from board_arguments import bad_args, is_number, layer, length, net, point, rows, texts
+from board_changes import alike, covers, unexpected
+from board_clearances import Clearances
+from board_copper import track_copper, via_copper
+from editor_lines import at_point, at_points, quoted
+from open_design import Refused
+from route_net import DEFAULT_DRILL_MM, DEFAULT_VIA_MM, MOST_LISTED, refuse_conflicts, via_lines, via_record
+
+VIA_LAYER = 18
+
+
+def on_layers(numbers, command):
+    """The command with nothing else to be seen, so that a click can only mean what is on these layers."""
+    return f"DISPLAY NONE {' '.join(map(str, numbers))}; {command}; DISPLAY LAST"
+
+
+def place_vias(edit, args):
+    vias = args.get("vias")
+    if not isinstance(vias, list) or not vias or not all(isinstance(via, dict) for via in vias):
+        raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
+    planned = [_planned_via(edit.board, via) for via in vias]
+    shorts = Clearances(edit.board).shorts([via_copper(via, edit.board.model["copperLayers"]) for via in planned])
+    if shorts:
+        raise Refused(
+            "short_circuit",
+            f"The via of {shorts[0]['net']} at {shorts[0]['at']} would touch {shorts[0]['with']}. None was placed",
+            conflicts=shorts[:MOST_LISTED],
+        )
+    edit.run(via_lines(planned))
+    wrong = unexpected(edit.before.model, edit.board.model, {"vias": planned})
+    if wrong:
+        edit.undo(f"Of {len(planned)} vias, not all landed: {wrong}")
+    return {"applied": len(planned), "failed": 0}
+
+
+def _planned_via(board, via):
+    if not all(is_number(via.get(name)) for name in ("x", "y")):
+        raise Refused("invalid_args", "Each via has a net, and x and y in mm")
+    size, drill = via.get("size", DEFAULT_VIA_MM), via.get("drill", DEFAULT_DRILL_MM)
+    if not is_number(size) or not is_number(drill) or not 0 < drill < size:
+        raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
+    return via_record(board, net(board, via.get("net")), (round(via["x"], 4), round(via["y"], 4)), size, drill)
+
+
+def remove_items(edit, args):
+    board = edit.board
+    named = [name for name in ("tracks", "vias") if args.get(name)]
+    if not named:
+        raise bad_args("tracks is [{net, layer, start, end}, ...], vias is [{net, x, y}, ...]: name one at least")
+    there = {"tracks": _track_there, "vias": _via_there}
+    forms = {"tracks": "{net, layer, start, end}", "vias": "{net, x, y}"}
+    gone = {name: [there[name](board, row) for row in rows(args, name, forms[name])] for name in named}
+    tracks, vias = gone.get("tracks", []), gone.get("vias", [])
+    lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_middle(track))}") for track in tracks]
+    lines += [on_layers([VIA_LAYER], f"RIPUP {at_point(_place(via['position']))}") for via in vias]
+    edit.run(lines)
+    wrong = unexpected(edit.before.model, edit.board.model, removed=gone)
+    if wrong:
+        edit.undo(f"Fusion took away something else: {wrong}")
+    return {"removed": len(tracks) + len(vias), "unconnected": edit.board.connections["unconnected"]}
+
+
+def _track_there(board, row):
+    wanted = {"net": net(board, row.get("net")), "layer": layer(board, row.get("layer"))}
+    ends = [point(row.get(end), end) for end in ("start", "end")]
+    for track in board.model["tracks"]:
+        there = [_place(track["start"]), _place(track["end"])]
+        if alike(track, wanted) and (alike(there, ends) or alike(there[::-1], ends)):
+            return track
+    what = f"track of {wanted['net']} on {wanted['layer']} from {ends[0]} to {ends[1]}"
+    raise Refused("no_such_item", f"There is no {what}")
+
+
+def _via_there(board, row):
+    name, place = net(board, row.get("net")), point(row, "vias")
+    found = next((v for v in board.model["vias"] if v["net"] == name and alike(_place(v["position"]), place)), None)
+    if found is None:
+        raise Refused("no_such_item", f"There is no via of {name} at {place}")
+    return found
+
+
+def _place(position):
+    return position["x"], position["y"]
+
+
+def _middle(track):
+    return tuple((track["start"][axis] + track["end"][axis]) / 2 for axis in "xy")
+
+
+def set_track_width(edit, args):
+    width = length(args, "width")
+    nets = {net(edit.board, name) for name in texts(args, "nets", "net")}
+    if not nets:
+        raise bad_args("net or nets names whose tracks are to change")
+    only = layer(edit.board, args["layer"]) if args.get("layer") else None
+    tracks = [
+        track
+        for track in edit.board.model["tracks"]
+        if track["net"] in nets and track["layer"] in (only, track["layer"] if only is None else None)
+    ]
+    tracks = [track for track in tracks if abs(track["width"] - width) > 1e-4]
+    if not tracks:
+        return {"changed": 0, "mutated": False}
+    wider = [{**track, "width": width} for track in tracks]
+    refuse_conflicts(_new_conflicts(edit.board, tracks, wider))
+    by_layer = {}
+    for track in tracks:
+        by_layer.setdefault(track["layerId"], []).append(_middle(track))
+    edit.run([on_layers([number], f"CHANGE WIDTH {width:.4f}mm {at_points(at)}") for number, at in by_layer.items()])
+    wrong = unexpected(edit.before.model, edit.board.model, {"tracks": wider}, {"tracks": tracks})
+    if wrong:
+        edit.undo(wrong[0].upper() + wrong[1:])
+    return {"changed": len(tracks)}
+
+
+def _new_conflicts(board, tracks, wider):
+    """Those that the tracks don't have as they are."""
+    clearances = Clearances(board)
+    before = {_joint(one): one["gapMm"] for one in clearances.conflicts(map(track_copper, tracks))}
+    conflicts = clearances.conflicts(map(track_copper, wider))
+    return [one for one in conflicts if _joint(one) not in before or one["gapMm"] == 0 < before[_joint(one)]]
+
+
+def _joint(conflict):
+    return (*conflict["at"], conflict["with"])
+
+
+def autoroute(edit, args):
+    nets = [net(edit.board, name) for name in texts(args, "nets", "net")]
+    before = edit.before.connections["unconnected"]
+    edit.run([" ".join(["AUTO", *map(quoted, nets)])])
+    wrong = unexpected(edit.before.model, edit.board.model, free=("tracks", "arcs", "vias"))
+    if wrong or not covers(edit.board.model["tracks"], edit.before.model["tracks"]):
+        edit.undo(f"The autorouter changed what was there: {wrong or 'tracks are gone'}")
+    edit.pour()
+    return {"before": before, **edit.board.connections}
+
+
+def repour(edit, args):
+    edit.pour()
+    zones = edit.board.zones
+    return {"pours": len(zones), "poured": sum(zone["filled"] for zone in zones), **edit.board.connections}
+
+
+COPPER_ACTIONS = {
+    "autoroute": autoroute,
+    "place_planned_vias": place_vias,
+    "place_vias": place_vias,
+    "remove_items": remove_items,
+    "repour": repour,
+    "set_track_width": set_track_width,
+}

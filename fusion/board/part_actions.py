@@ -1,0 +1,104 @@
+"""Parts of the board.
+
+    move_parts    parts [{ref, x?, y?, rotation?, side?}] -> moved. What isn't given stays; `rotation` is a number of
+                  degrees, or EAGLE's text such as "MR180", which tells the side as well; `side` is "top" or "bottom"
+    remove_parts  refs -> removed
+"""
+
+import re
+
+from board_arguments import bad_args, is_number, rows, texts
+from board_changes import alike, unexpected
+from editor_lines import at_point, quoted
+from open_design import Refused
+
+_TURN = re.compile(r"(S?)(M?)R([\d.]+)")
+_FOLLOWING = ("pads", "tracks", "arcs", "polygons", "outlineEdges")  # what a part takes with it
+
+
+def move_parts(edit, args):
+    parts = {part["ref"]: part for part in edit.board.model["components"]}
+    moves = {}
+    for row in rows(args, "parts", "{ref, x, y, rotation}"):
+        part = _part(parts, row.get("ref"))
+        moves[part["ref"]] = (part, _target(part, row))
+    lines = [line for part, target in moves.values() for line in _lines(edit.board, part, target)]
+    if not lines:
+        return {"moved": 0, "mutated": False}
+    edit.run(lines)
+    _check(edit, moves)
+    return {"moved": len(moves)}
+
+
+def _part(parts, ref):
+    part = parts.get(ref)
+    if part is None:
+        raise Refused("unknown_part", f"The board has no part {ref}", _hint="Names count letter by letter.")
+    if part["locked"]:
+        raise Refused("part_locked", f"{ref} is locked in Fusion, so it stays where it is")
+    return part
+
+
+def _target(part, row):
+    """Where the part is to stand, as the board model tells it."""
+    place = {axis: part[axis] if row.get(axis) is None else row[axis] for axis in "xy"}
+    if not all(map(is_number, place.values())):
+        raise bad_args(f"{part['ref']}: x and y are numbers, in mm")
+    side, rotation = row.get("side"), row.get("rotation")
+    if side not in (None, "top", "bottom"):
+        raise bad_args(f"{part['ref']}: side is top or bottom")
+    if isinstance(rotation, str):
+        match = _TURN.fullmatch(rotation.strip().upper())
+        if not match:
+            raise bad_args(f"{part['ref']}: rotation is a number of degrees, or a text such as R90 or MR180")
+        side, rotation = side or ("bottom" if match[2] else "top"), float(match[3])
+    elif rotation is not None and not is_number(rotation):
+        raise bad_args(f"{part['ref']}: rotation is a number of degrees")
+    turn = part["rotation"] if rotation is None else rotation % 360
+    return {**{axis: round(value, 4) for axis, value in place.items()}, "rotation": turn, "side": side or part["side"]}
+
+
+def _lines(board, part, target):
+    name = quoted(part["ref"])
+    lines = [f"MIRROR {name}"] if target["side"] != part["side"] else []
+    if lines or abs(target["rotation"] - part["rotation"]) > 1e-4:
+        element = next(one for one in board.content.iterfind("elements/element") if one.get("name") == part["ref"])
+        spin = "S" if element.get("rot", "").startswith("S") else ""  # its texts may stand on their head
+        side = "M" if target["side"] == "bottom" else ""
+        lines.append(f"ROTATE ={spin}{side}R{target['rotation']:g} {name}")
+    if abs(target["x"] - part["x"]) > 1e-4 or abs(target["y"] - part["y"]) > 1e-4:
+        lines.append(f"MOVE {name} {at_point((target['x'], target['y']))}")
+    return lines
+
+
+def _check(edit, moves):
+    before, after = edit.before.model, edit.board.model
+    there = {part["ref"]: part for part in after["components"]}
+    astray = [ref for ref, (_, target) in moves.items() if not alike(there.get(ref), target)]
+    if astray:
+        edit.undo(f"{', '.join(astray)} did not read back where asked")
+    moved = [(part, {**part, **target}) for part, target in moves.values()]
+    changed = {"components": [new for _, new in moved]}, {"components": [old for old, _ in moved]}
+    wrong = unexpected(before, after, *changed, free=_FOLLOWING)
+    if wrong or _contacts(before, moves) != _contacts(after, moves):
+        edit.undo(wrong or "Other pads moved, or the nets changed")
+
+
+def _contacts(model, moves):
+    """The net of every pad, and the places of those that must stay."""
+    return {pad["key"]: (pad["net"], None if pad["ref"] in moves else pad["at"]) for pad in model["pads"]}
+
+
+def remove_parts(edit, args):
+    parts = {part["ref"]: part for part in edit.board.model["components"]}
+    gone = [_part(parts, ref) for ref in dict.fromkeys(texts(args, "refs", "parts", "ref"))]
+    if not gone:
+        raise bad_args("refs names the parts to remove")
+    edit.run([f"DELETE {quoted(part['ref'])}" for part in gone])
+    wrong = unexpected(edit.before.model, edit.board.model, removed={"components": gone}, free=_FOLLOWING)
+    if wrong:
+        edit.undo(wrong)
+    return {"removed": [part["ref"] for part in gone]}
+
+
+PART_ACTIONS = {"move_parts": move_parts, "remove_parts": remove_parts}

@@ -1,0 +1,223 @@
+"""Pours: areas that a net fills, clear of all others. fusion_repour computes their copper.
+
+    apply_pours      pours [{net, layer, points? (else the board's outline), name?, removeDead?, width?, isolate?,
+                     rank?, thermals?}] -> applied, pours
+    change_pours     pours [{net, layer?, isolate?, rank?, width?, removeDead?, thermals?}] -> changed
+    remove_pours     nets, layer?, only? "pours" or "teardrops" -> removed
+    place_teardrops  teardrops [{net, layer, points}] -> applied, failed
+
+Of two pours that overlap, the one with the lower rank gets the copper. With equal ranks they would touch.
+"""
+
+from board_arguments import bad_args, layer, length, net, point, rows, texts
+from board_changes import unexpected
+from board_copper import drawn_pour, gap, point_distance
+from copper_actions import on_layers
+from editor_lines import at_point, at_points, quoted
+from open_design import Refused
+
+_LAST_RANK = 6
+_WIDTH_MM = 0.2
+
+
+def apply_pours(edit, args):
+    new = [_pour(edit.board, row) for row in rows(args, "pours", "{net, layer, points}")]
+    for index, (record, _) in enumerate(new):
+        others = edit.board.zones + [other for other, _ in new[:index]]
+        taken = {zone["rank"] for zone in others if _overlap(record, zone)}
+        if record["rank"] is None:
+            record["rank"] = max(taken, default=0) + 1  # what is there already keeps its copper
+        if record["rank"] in taken or record["rank"] > _LAST_RANK:
+            raise Refused(
+                "no_free_rank",
+                f"The pour of {record['net']} on {record['layer']} overlaps pours of other nets with the ranks "
+                f"{sorted(taken)}: it needs another one, from 1 to {_LAST_RANK}",
+                _hint="Give it a free rank, or change theirs with fusion_change_pours.",
+            )
+    _draw(edit, new)
+    return {
+        "applied": len(new),
+        "pours": [{"net": record["net"], "layer": record["layer"], "rank": record["rank"]} for record, _ in new],
+        "_hint": "fusion_repour computes their copper; fusion_routing_drc checks it.",
+    }
+
+
+def _pour(board, row):
+    """(the record as it will read back, the settings that the record doesn't hold)"""
+    points = row.get("points") or (board.model["outline"] if board.model["outlineClosed"] else None)
+    rank = None if row.get("rank") is None else _rank(row["rank"])
+    record = _record(board, row, points, length(row, "width", _WIDTH_MM), rank)
+    record["isolate"] = length(row, "isolate") if row.get("isolate") else 0.0
+    return record, {"orphans": row.get("removeDead") is False, "thermals": row.get("thermals") is not False}
+
+
+def _rank(value):
+    if not isinstance(value, int) or isinstance(value, bool) or not 1 <= value <= _LAST_RANK:
+        raise bad_args(f"rank is a whole number from 1 to {_LAST_RANK}")
+    return value
+
+
+def _record(board, row, points, width, rank):
+    if not isinstance(points, list) or len(points) < 3:
+        raise bad_args("points is [[x, y], ...] in mm, at least three")
+    return {
+        "net": net(board, row.get("net")),
+        "layer": layer(board, row.get("layer")),
+        "points": [[round(coordinate, 4) for coordinate in point(one, "points")] for one in points],
+        "width": round(width, 4),
+        "rank": rank,
+        "pour": "solid",
+        "isolate": 0.0,
+    }
+
+
+def _overlap(one, other):
+    """Whether pours of two nets claim the same place."""
+    if one["net"] == other["net"] or one["layer"] != other["layer"]:
+        return False
+    return gap(drawn_pour(one), drawn_pour(other), 0.001) < 0.001
+
+
+def place_teardrops(edit, args):
+    """They come first, so pours of other nets with the first rank make room."""
+    board, width = edit.board, edit.board.rules.length("msWidth") or _WIDTH_MM
+    teardrops = args.get("teardrops")
+    if not isinstance(teardrops, list) or not teardrops or not all(isinstance(row, dict) for row in teardrops):
+        raise Refused("invalid_args", "teardrops is [{net, layer, points}, ...]")
+    switches = {"orphans": True, "thermals": False}
+    new = [(_record(board, row, row.get("points"), width, 1), switches) for row in teardrops]
+    planes = [zone for zone in board.zones if not _is_teardrop(zone)]
+    crowded = {
+        zone["layer"] for zone in planes if zone["rank"] == 1 and any(_overlap(record, zone) for record, _ in new)
+    }
+    behind = [zone for zone in planes if zone["layer"] in crowded]
+    if any(zone["rank"] >= _LAST_RANK for zone in behind):
+        raise Refused("no_free_rank", "The pours use all ranks, so none is left for teardrops")
+    _draw(edit, new, [(zone, {"rank": zone["rank"] + 1}) for zone in behind])
+    return {"applied": len(new), "failed": 0, "ranksRaised": len(behind)}
+
+
+def _is_teardrop(zone):
+    """As place_teardrops draws them."""
+    return zone["rank"] == 1 and zone["orphans"] and not zone["thermals"] and len(zone["points"]) <= 6
+
+
+def change_pours(edit, args):
+    changes = []
+    for row in rows(args, "pours", "{net, layer, isolate, rank, width, removeDead, thermals}"):
+        settings = _settings(row)
+        zones = _zones_of(edit.board, [row.get("net")], row.get("layer"))
+        if "rank" in settings and any(
+            _overlap(zone, other) and other["rank"] == settings["rank"] for zone in zones for other in edit.board.zones
+        ):
+            raise Refused("no_free_rank", f"A pour of another net has the rank {settings['rank']} where they overlap")
+        changes += [(zone, settings) for zone in zones]
+    _draw(edit, [], changes)
+    return {"changed": len(changes)}
+
+
+def _settings(row):
+    settings = {name: round(length(row, name), 4) for name in ("isolate", "width") if row.get(name) is not None}
+    if row.get("rank") is not None:
+        settings["rank"] = _rank(row["rank"])
+    if isinstance(row.get("thermals"), bool):
+        settings["thermals"] = row["thermals"]
+    if isinstance(row.get("removeDead"), bool):
+        settings["orphans"] = not row["removeDead"]
+    if not settings:
+        raise bad_args("What is to change? isolate, width, rank, removeDead or thermals")
+    return settings
+
+
+def remove_pours(edit, args):
+    zones = _zones_of(edit.board, texts(args, "nets", "net"), args.get("layer"))
+    teardrops = [zone for zone in zones if _is_teardrop(zone)]
+    only = args.get("only")
+    if only not in (None, "pours", "teardrops"):
+        raise bad_args("only is pours or teardrops")
+    if only is None and 0 < len(teardrops) < len(zones):
+        raise Refused(
+            "ambiguous",
+            f"These nets have {len(teardrops)} teardrops and {len(zones) - len(teardrops)} other pours",
+            _hint='Say which to remove: only "teardrops" or only "pours".',
+        )
+    gone = teardrops if only == "teardrops" else [zone for zone in zones if only is None or zone not in teardrops]
+    if not gone:
+        raise Refused("no_such_item", f"These nets have no {only}")
+    edit.run([_at_edge(edit.board, zone, "DELETE") for zone in gone])
+    wrong = unexpected(edit.before.model, edit.board.model, removed={"polygons": list(map(_drawing, gone))})
+    if wrong:
+        edit.undo(f"Fusion took away something else: {wrong}")
+    return {"removed": len(gone)}
+
+
+def _zones_of(board, nets, on_layer):
+    nets = {net(board, name) for name in nets}
+    on_layer = layer(board, on_layer) if on_layer else None
+    found = [zone for zone in board.zones if zone["net"] in nets and on_layer in (None, zone["layer"])]
+    if not found:
+        raise Refused("no_such_item", f"There is no pour of {', '.join(sorted(nets)) or 'no net'}")
+    return found
+
+
+# Drawing and changing
+
+
+def _draw(edit, new, changes=()):
+    """Draws new pours, and gives others new settings: `changes` are (the pour, {what: value})."""
+    lines = [
+        _at_edge(edit.board, zone, f"CHANGE {name.upper()} {_value(value)}")
+        for zone, settings in changes
+        for name, value in settings.items()
+    ]
+    edit.run(lines + [_line(edit.board, *pour) for pour in new])
+    before = [_drawing(zone) for zone, _ in changes]
+    after = [{name: settings.get(name, zone[name]) for name in _drawing(zone)} for zone, settings in changes]
+    added = {"polygons": [record for record, _ in new] + after}
+    wrong = unexpected(edit.before.model, edit.board.model, added, {"polygons": before})
+    if wrong:
+        edit.undo(wrong[0].upper() + wrong[1:])
+
+
+def _line(board, record, switches):
+    settings = {"pour": "solid", "rank": record["rank"], "isolate": record["isolate"], **switches}
+    changes = "; ".join(f"CHANGE {name.upper()} {_value(value)}" for name, value in settings.items())
+    ring = at_points([*record["points"], record["points"][0]])
+    number = board.rules.layer_number(record["layer"])
+    return f"{changes}; LAYER {number}; POLYGON {quoted(record['net'])} {record['width']:.4f}mm {ring}"
+
+
+def _value(value):
+    if isinstance(value, bool):
+        return "ON" if value else "OFF"
+    return f"{value:.4f}mm" if isinstance(value, float) else str(value).upper()
+
+
+def _drawing(zone):
+    """The pour as the board model has it."""
+    return {name: value for name, value in zone.items() if name not in ("thermals", "orphans", "filled", "fills")}
+
+
+def _at_edge(board, zone, command):
+    """A click on its edge, as far as can be from the edges of other pours."""
+    others = [
+        edge
+        for other in board.zones
+        if other is not zone and other["layer"] == zone["layer"]
+        for edge in _edges(other["points"])
+    ]
+    middles = [((a[0] + b[0]) / 2, (a[1] + b[1]) / 2) for a, b in _edges(zone["points"])]
+    best = max(middles, key=lambda place: min((point_distance(place, *edge) for edge in others), default=0.0))
+    return on_layers([zone["layerId"]], f"{command} {at_point(best)}")
+
+
+def _edges(points):
+    return zip(points, points[1:] + points[:1])
+
+
+POUR_ACTIONS = {
+    "apply_pours": apply_pours,
+    "change_pours": change_pours,
+    "place_teardrops": place_teardrops,
+    "remove_pours": remove_pours,
+}

@@ -1,0 +1,157 @@
+"""The board's silkscreen.
+
+    apply_silkscreen  names [{ref, x, y, size?, rotation?}] -> applied, failed, results, smashed, commands, after
+                      x, y: where the designator's text begins, at its foot
+    remove_graphics   items [{kind "wire", "text", "circle" or "rectangle", x, y, layer?}] -> removed
+                      loose drawing on the silkscreen; x and y are its first
+"""
+
+from collections import Counter
+from xml.etree import ElementTree
+
+from board_arguments import bad_args, is_number, length, point, rows
+from board_changes import alike, unexpected
+from board_companions import silk_state
+from board_geometry import Placement, arc_or_none, number
+from copper_actions import on_layers
+from editor_lines import at_point, quoted
+from open_design import Refused
+
+_SILK_LAYERS = ("21", "22")
+_KINDS = ("wire", "text", "circle", "rectangle")
+
+
+def apply_silkscreen(edit, args):
+    labels = _labels(edit.board)
+    wanted = {}
+    for row in rows(args, "names", "{ref, x, y, size, rotation}"):
+        label = labels.get(row.get("ref"))
+        if label is None:
+            raise Refused("unknown_part", f"The board has no part {row.get('ref')}")
+        if "x" not in label["name"]:
+            raise Refused("no_designator", f"{row['ref']} shows no designator: its footprint has no text >NAME")
+        wanted[row["ref"]] = _target(label["name"], row)
+    smashed = [ref for ref in wanted if not labels[ref]["smashed"]]
+    if smashed:
+        edit.run([f"SMASH {quoted(ref)}" for ref in smashed])
+    texts = _movable_texts(edit.board, wanted)
+    missing = [ref for ref in wanted if ref not in texts]
+    if missing:
+        edit.undo(f"Fusion did not make the designators of {', '.join(missing)} movable")
+    lines = [line for ref, target in wanted.items() for line in _lines(texts[ref], target)]
+    edit.run(lines)
+    results = _check(edit, wanted)
+    return {
+        "applied": len(wanted),
+        "failed": 0,
+        "results": results,
+        "smashed": smashed,
+        "commands": len(smashed) + len(lines),
+        "after": [{"ref": ref, **_labels(edit.board)[ref]["name"]} for ref in wanted],
+    }
+
+
+def _labels(board):
+    return {part["ref"]: part for part in silk_state(board.content)["components"]}
+
+
+def _target(label, row):
+    x, y = point(row, row["ref"])
+    rotation = label["rotation"] if row.get("rotation") is None else row["rotation"]
+    if not is_number(rotation):
+        raise bad_args(f"{row['ref']}: rotation is a number of degrees")
+    size = length(row, "size", label["size"])
+    return {"x": round(x, 4), "y": round(y, 4), "size": round(size, 4), "rotation": rotation % 360}
+
+
+def _movable_texts(board, refs):
+    return {
+        element.get("name"): attribute
+        for element in board.content.iterfind("elements/element")
+        if element.get("name") in refs
+        for attribute in element.iterfind("attribute")
+        if attribute.get("name") == "NAME" and attribute.get("x") is not None
+    }
+
+
+def _lines(text, target):
+    """Each click is on the text's origin, which only the last command moves."""
+    place = Placement.of(text)
+    here = at_point((place.x, place.y))
+    commands = []
+    if text.get("align", "bottom-left") != "bottom-left":
+        commands.append(f"CHANGE ALIGN bottom-left {here}")
+    if abs(number(text, "size") - target["size"]) > 1e-4:
+        commands.append(f"CHANGE SIZE {target['size']:.4f}mm {here}")
+    if abs(place.degrees % 360 - target["rotation"]) > 1e-4:
+        commands.append(f"ROTATE ={'M' if place.mirrored else ''}R{target['rotation']:g} {here}")
+    if here != at_point((target["x"], target["y"])):
+        commands.append(f"MOVE {here} {at_point((target['x'], target['y']))}")
+    return [on_layers([text.get("layer")], command) for command in commands]
+
+
+def _check(edit, wanted):
+    before, after = _labels(edit.before), _labels(edit.board)
+    results = [{"ref": ref, "ok": alike(after[ref]["name"], target)} for ref, target in wanted.items()]
+    astray = [result["ref"] for result in results if not result["ok"]]
+    if astray:
+        edit.undo(f"The designators of {', '.join(astray)} did not read back as asked")
+    others = [ref for ref in before if ref not in wanted and before[ref]["name"] != after[ref]["name"]]
+    wrong = unexpected(edit.before.model, edit.board.model)
+    if others or wrong:
+        edit.undo(wrong or f"The designators of {', '.join(others)} moved as well")
+    return results
+
+
+def remove_graphics(edit, args):
+    loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in _KINDS]
+    chosen = []
+    for row in rows(args, "items", "{kind, x, y}"):
+        layers = (str(row["layer"]),) if row.get("layer") else _SILK_LAYERS
+        place = point(row, "items")
+        found = [
+            shape
+            for shape in loose
+            if shape.tag == row.get("kind") and shape.get("layer") in layers and alike(_first_place(shape), place)
+        ]
+        if not found:
+            raise Refused("no_such_item", f"There is no loose {row.get('kind')} at {list(place)} on the silkscreen")
+        if len({_text(shape) for shape in found}) > 1 and not _all_asked(args["items"], row, found):
+            raise Refused("ambiguous", f"{len(found)} {row['kind']}s begin at {list(place)}: name them all, or none")
+        chosen.append(found[0])
+        loose.remove(found[0])
+    edit.run([on_layers([shape.get("layer")], f"DELETE {at_point(_on_it(shape))}") for shape in chosen])
+    left = Counter(map(_text, edit.before.content.iterfind("plain/*"))) - Counter(map(_text, chosen))
+    wrong = unexpected(edit.before.model, edit.board.model)
+    if wrong or left != Counter(map(_text, edit.board.content.iterfind("plain/*"))):
+        edit.undo(wrong or "Fusion took away something else")
+    return {"removed": len(chosen)}
+
+
+def _all_asked(items, row, found):
+    """Whether as many things are named there as are left."""
+    names = ("kind", "x", "y", "layer")
+    same = [one for one in items if all(one.get(name) == row.get(name) for name in names)]
+    return len(same) >= len(found)
+
+
+def _first_place(shape):
+    return number(shape, "x1" if shape.get("x1") else "x"), number(shape, "y1" if shape.get("y1") else "y")
+
+
+def _on_it(shape):
+    """A place where a click takes it."""
+    x, y = _first_place(shape)
+    if shape.tag == "wire":
+        end = (number(shape, "x2"), number(shape, "y2"))
+        arc = arc_or_none((x, y), end, number(shape, "curve"))
+        points = arc.sampled() if arc else [((x + end[0]) / 2, (y + end[1]) / 2)]
+        return points[len(points) // 2]
+    return (x + number(shape, "radius"), y) if shape.tag == "circle" else (x, y)
+
+
+def _text(element):
+    return ElementTree.tostring(element, "unicode").strip()
+
+
+SILK_ACTIONS = {"apply_silkscreen": apply_silkscreen, "remove_graphics": remove_graphics}

@@ -1,0 +1,129 @@
+"""Tracks and vias, drawn and removed on the open board: all of a set or none of it."""
+
+import unittest
+
+from board_support import BOARD, BoardTest
+
+
+def route(*path, net="GND", **more):
+    return {"net": net, "layer": "F.Cu", "width": 0.3, "viaSize": 0.8, "viaDrill": 0.4, "paths": [list(path)], **more}
+
+
+def at(x, y, layer="F.Cu"):
+    return {"x": x, "y": y, "layer": layer}
+
+
+class RouteNet(BoardTest):
+    def test_draws_tracks_and_vias(self):
+        before = self.read("routing_state")
+        plan = route({"pad": "R2.2"}, at(19, 10), at(19, 10, "B.Cu"), at(19, 5, "B.Cu"), {"pad": "j1.1"})
+        answer = self.read("route_net", expectedRevision=before["revision"], boardId=before["boardId"], **plan)
+        self.assertEqual((answer["tracks"], answer["vias"], answer["unconnected"]), (3, 1, 1))
+        after = self.read("routing_state")
+        self.assertEqual(after["revision"], answer["revision"])
+        self.assertEqual([track["layer"] for track in after["tracks"][1:]], ["F.Cu", "B.Cu", "B.Cu"])
+        self.assertEqual(after["vias"][0]["size"], 0.908, "the rules' ring")
+        self.assertEqual(self.act("route_net", expectedRevision=before["revision"], **plan)["errorCode"], "stale_board")
+
+    def test_refuses_what_would_not_pass(self):
+        pad = {"pad": "R2.2"}
+        cases = [
+            ("another board", route(pad, at(19, 10), boardId="x"), "board_mismatch"),
+            ("no such net", route(pad, at(19, 10), net="VCC"), "unknown_net"),
+            ("no such pad", route(pad, {"pad": "R2.3"}), "unknown_pad"),
+            ("a pad of another net", route(pad, {"pad": "R1.1"}), "wrong_net"),
+            ("a layer change on the way", route(pad, at(19, 10, "B.Cu")), "bad_args"),
+            ("no such layer", route(pad, at(19, 10, "In1.Cu")), "invalid_layer"),
+            ("nowhere to go", route(pad), "bad_args"),
+            ("across a track", route(pad, at(15.85, 13), at(10, 13), at(10, 7)), "too_close"),
+            ("a via beside a track", route(at(10, 10.6), at(10, 10.6, "B.Cu")), "too_close"),
+            ("over the edge", route(pad, at(29.7, 10)), "too_close"),
+        ]
+        for name, args, code in cases:
+            with self.subTest(name):
+                self.assertEqual(self.refuse("route_net", **args), code)
+
+    def test_beside_a_pad_the_track_may_be_as_close_as_the_pad(self):
+        close = BOARD.replace('x="15" y="5" rot="MR0"', 'x="15" y="8.75"')  # R3.2 lies 0.15 mm below R2.2
+        self.open("amp.brd", close)
+        self.read("route_net", **route({"pad": "R2.2"}, at(18, 10)))
+        self.assertEqual(self.refuse("route_net", **route(at(15.85, 9.5), at(18, 9.5))), "too_close")
+
+    def test_a_route_that_cuts_a_pour_in_two_is_undone(self):
+        corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((1, 1), (29, 1), (29, 19), (1, 19)))
+        pour = f'<polygon width="0.2" layer="1" isolate="0.3">{corners}</polygon>'
+        self.open("amp.brd", BOARD.replace('<signal name="GND" class="1">', '<signal name="GND" class="1">' + pour))
+        cut = route(at(20, 1), at(20, 19), net="OUT_P")
+        answer = self.act("route_net", **cut)
+        self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", False), answer)
+        self.assertIn("splits the pour of GND", answer["error"])
+        self.assertEqual(len(self.read("routing_state")["tracks"]), 1)
+        self.read("route_net", **route(at(20, 1), at(20, 15), net="OUT_P"))
+
+
+class UndoingAnEdit(BoardTest):
+    """Fusion's editor does something else than asked."""
+
+    def interfere(self, change):
+        """`change(line)` gives the line that Fusion carries out instead."""
+        run = type(self.app).executeTextCommand
+        self.app.executeTextCommand = lambda line: run(self.app, change(line))
+        self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)
+
+    def test_everything_is_taken_back_and_nothing_of_the_user(self):
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (4mm 10mm);")
+        before = self.read("board_source")["source"]
+        cases = [
+            ("one via misses", lambda line: line.replace("VIA 'OUT_P'", "VIA 'IN'"), "every command was undone"),
+            ("Fusion does nothing", lambda line: line.replace("VIA", "SHOW"), "made no change"),
+            ("Fusion refuses one", lambda line: line.replace("VIA 'OUT_P'", "VIA 1-16"), "every command was undone"),
+        ]
+        vias = [{"net": net, "x": 3, "y": y, "size": 0.6, "drill": 0.3} for net, y in (("GND", 3), ("OUT_P", 6))]
+        for name, change, outcome in cases:
+            with self.subTest(name):
+                self.interfere(change)
+                answer = self.act("place_planned_vias", vias=vias)
+                self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", False))
+                self.assertIn(outcome, answer["error"])
+                self.assertEqual(self.read("board_source")["source"], before)
+
+    def test_when_undo_fails_the_edit_stays_and_is_named(self):
+        self.interfere(lambda line: line.replace("'GND'", "'IN'").replace("UNDO", "SHOW").replace("REDO", "SHOW"))
+        answer = self.act("place_vias", vias=[{"net": "GND", "x": 3, "y": 3}])
+        self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", True))
+        self.assertIn("left in place", answer["error"])
+
+
+class ViasAndTracks(BoardTest):
+    def test_vias_land_as_a_set(self):
+        via = {"net": "GND", "x": 20, "y": 3, "size": 0.6, "drill": 0.3}
+        answer = self.read("place_planned_vias", vias=[via, {**via, "y": 4.5}, {**via, "net": "OUT_P", "x": 3}])
+        self.assertEqual((answer["applied"], answer["failed"]), (3, 0))
+        self.assertEqual(len(self.read("routing_state")["vias"]), 3)
+        cases = [
+            ([], "invalid_args"),
+            ([{**via, "drill": 0.6}], "invalid_args"),
+            ([{**via, "net": "VCC"}], "unknown_net"),
+            ([via, {**via, "x": 10, "y": 10}], "short_circuit"),
+        ]
+        for vias, code in cases:
+            with self.subTest(code):
+                self.assertEqual(self.refuse("place_vias", vias=vias), code)
+
+    def test_one_track_is_taken_away(self):
+        track = {"net": "IN", "layer": "F.Cu", "start": {"x": 14.15, "y": 10}, "end": {"x": 5.85, "y": 10}}
+        self.assertEqual(self.refuse("remove_items", tracks=[{**track, "layer": "B.Cu"}]), "no_such_item")
+        self.assertEqual(self.refuse("remove_items"), "bad_args")
+        answer = self.read("remove_items", tracks=[track])
+        self.assertEqual((answer["removed"], answer["unconnected"]), (1, 3))
+
+    def test_tracks_are_widened_where_there_is_room(self):
+        self.assertEqual(self.read("set_track_width", net="IN", width=0.6)["changed"], 1)
+        self.assertEqual(self.read("set_track_width", nets=["IN"], width=0.6)["mutated"], False)
+        self.assertEqual(self.read("routing_state")["tracks"][0]["width"], 0.6)
+        self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 11}])
+        self.assertEqual(self.refuse("set_track_width", net="IN", width=1.5), "too_close")
+
+
+if __name__ == "__main__":
+    unittest.main()

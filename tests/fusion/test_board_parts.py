@@ -1,0 +1,130 @@
+"""Parts, pours and silkscreen, changed on the open board."""
+
+import unittest
+
+from board_support import BOARD, BoardTest
+
+
+class Parts(BoardTest):
+    def part(self, ref):
+        parts = self.read("routing_state")["components"]
+        return next(([p["x"], p["y"], p["rotation"], p["side"]] for p in parts if p["ref"] == ref), None)
+
+    def test_move_turn_and_change_sides(self):
+        cases = [
+            ({"ref": "R1", "x": 4, "y": 12}, [4, 12, 0, "top"]),
+            ({"ref": "R1", "rotation": 90}, [4, 12, 90, "top"]),
+            ({"ref": "R1", "rotation": "MR180"}, [4, 12, 180, "bottom"]),
+            ({"ref": "R1", "rotation": 270}, [4, 12, 270, "bottom"]),
+            ({"ref": "R1", "x": 5, "side": "top"}, [5, 12, 270, "top"]),
+        ]
+        for row, place in cases:
+            with self.subTest(row):
+                state = self.read("routing_state")
+                guards = {"boardId": state["boardId"], "expectedRevision": state["revision"]}
+                self.assertEqual(self.read("move_parts", parts=[row], **guards)["moved"], 1)
+                self.assertEqual(self.part("R1"), place)
+        self.assertEqual(self.read("move_parts", parts=[{"ref": "R1"}])["mutated"], False)
+        track = self.read("routing_state")["tracks"][0]
+        self.assertNotEqual(track["start"], {"x": 5.85, "y": 10}, "the track follows the pad")
+
+    def test_refusals(self):
+        locked = BOARD.replace('name="J1" library', 'name="J1" locked="yes" library')
+        self.open("amp.brd", locked)
+        good = {"ref": "R1", "x": 4}
+        cases = [
+            ([good, {"ref": "r2", "x": 4}], "unknown_part"),
+            ([good, {"ref": "J1", "x": 4}], "part_locked"),
+            ([good, {"ref": "R2", "x": "4"}], "bad_args"),
+            ([good, {"ref": "R2", "rotation": "90"}], "bad_args"),
+            ([], "bad_args"),
+        ]
+        for parts, code in cases:
+            with self.subTest(parts):
+                self.assertEqual(self.refuse("move_parts", parts=parts), code)
+
+    def test_parts_leave_the_board(self):
+        self.assertEqual(self.read("remove_parts", refs=["LOGO", "R10"])["removed"], ["LOGO", "R10"])
+        self.assertEqual(self.part("LOGO"), None)
+        self.assertEqual(self.refuse("remove_parts", refs=["LOGO"]), "unknown_part")
+
+
+SQUARE = [[1, 1], [29, 1], [29, 19], [1, 19]]
+
+
+class Pours(BoardTest):
+    def ranks(self):
+        return sorted((zone["net"], zone["rank"]) for zone in self.read("pour_state")["zones"])
+
+    def test_pours_join_their_net(self):
+        plane = {"net": "GND", "layer": "F.Cu", "points": SQUARE, "name": "Return 1", "removeDead": False}
+        self.assertEqual(self.read("apply_pours", pours=[plane, {"net": "GND", "layer": "B.Cu"}])["applied"], 2)
+        answer = self.read("repour")
+        self.assertEqual((answer["poured"], answer["unconnected"], answer["splitNets"]), (2, 0, []))
+
+    def test_a_pour_over_another_takes_a_rank_of_its_own(self):
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
+        patch = {"net": "OUT_P", "layer": "F.Cu", "points": [[2, 2], [8, 2], [8, 8]]}
+        self.read("apply_pours", pours=[patch, {**patch, "net": "OUT_N"}])
+        self.assertEqual(self.ranks(), [("GND", 1), ("OUT_N", 3), ("OUT_P", 2)])
+        self.assertEqual(self.refuse("apply_pours", pours=[{**patch, "net": "IN", "rank": 2}]), "no_free_rank")
+        self.assertEqual(self.refuse("change_pours", pours=[{"net": "GND", "rank": 3}]), "no_free_rank")
+        self.read("change_pours", pours=[{"net": "GND", "layer": "F.Cu", "rank": 4, "isolate": 0.4, "thermals": False}])
+        zone = self.read("pour_state")["zones"][0]
+        self.assertEqual((zone["rank"], zone["isolate"], zone["thermals"]), (4, 0.4, False))
+
+    def test_teardrops_go_before_the_plane_that_they_lie_in(self):
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
+        drop = {"net": "IN", "layer": "F.Cu", "points": [[6, 10.4], [6, 9.6], [7.5, 9.9], [7.5, 10.1]]}
+        answer = self.read("place_teardrops", teardrops=[drop, {**drop, "net": "GND"}])
+        self.assertEqual((answer["applied"], answer["ranksRaised"]), (2, 1))
+        self.assertEqual(self.ranks(), [("GND", 1), ("GND", 2), ("IN", 1)])
+        self.assertEqual(self.refuse("place_teardrops", teardrops=[{**drop, "points": [[1, 1]]}]), "bad_args")
+        self.assertEqual(self.refuse("remove_pours", nets=["GND"]), "ambiguous")
+        self.assertEqual(self.read("remove_pours", nets=["GND", "IN"], only="teardrops")["removed"], 2)
+        self.assertEqual(self.read("remove_pours", net="GND")["removed"], 1)
+        self.assertEqual(self.refuse("remove_pours", nets=["GND"]), "no_such_item")
+
+
+class Silkscreen(BoardTest):
+    def label(self, ref):
+        parts = self.read("silk_state")["components"]
+        return next(part["name"] for part in parts if part["ref"] == ref)
+
+    def test_designators_stand_where_asked(self):
+        names = [
+            {"ref": "R1", "x": 4, "y": 12, "size": 0.8, "rotation": 0},
+            {"ref": "R3", "x": 16, "y": 7, "size": 1, "rotation": 0},
+            {"ref": "R2", "x": 18, "y": 9, "size": 1, "rotation": 90},
+        ]
+        answer = self.read("apply_silkscreen", names=names)
+        self.assertEqual((answer["applied"], answer["failed"], answer["smashed"]), (3, 0, ["R1", "R3", "R2"]))
+        for name in names:
+            label = self.label(name["ref"])
+            self.assertEqual([label[key] for key in ("x", "y", "size")], [name[key] for key in ("x", "y", "size")])
+        self.assertEqual([self.label(ref)["side"] for ref in ("R1", "R3")], ["top", "bottom"])
+        again = self.read("apply_silkscreen", names=names)
+        self.assertEqual(again["commands"], 0)
+
+    def test_refusals(self):
+        good = {"ref": "R1", "x": 4, "y": 12}
+        cases = [({"ref": "R4", "x": 1, "y": 1}, "unknown_part"), ({"ref": "J1", "x": 1, "y": 1}, "no_designator")]
+        for bad, code in [*cases, ({"ref": "R2", "x": 1}, "bad_args")]:
+            with self.subTest(code):
+                self.assertEqual(self.refuse("apply_silkscreen", names=[good, bad]), code)
+
+    def test_loose_drawing_is_removed(self):
+        line = '<wire x1="-5" y1="1" x2="%s" y2="%s" width="0.1" layer="21"/>'
+        stray = line % (-3, 1) + line % (-5, 4)
+        self.open("amp.brd", BOARD.replace("<plain>", "<plain>" + stray))
+        wire = {"kind": "wire", "x": -5, "y": 1}
+        self.assertEqual(self.refuse("remove_graphics", items=[wire]), "ambiguous")
+        self.assertEqual(self.refuse("remove_graphics", items=[{**wire, "kind": "text"}]), "no_such_item")
+        text = {"kind": "text", "x": 2, "y": 17}
+        self.assertEqual(self.read("remove_graphics", items=[wire, wire, text])["removed"], 3)
+        silk = self.read("silk_state")
+        self.assertEqual((silk["lines"], silk["texts"]), ([], []))
+
+
+if __name__ == "__main__":
+    unittest.main()
