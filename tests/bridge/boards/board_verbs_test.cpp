@@ -50,6 +50,17 @@ TEST_F(BoardVerbs, ReadTheOpenBoard) {
   EXPECT_EQ(program.run("fusion_layer_stack")["errorCode"], Json("wrong_document"));
 }
 
+TEST_F(BoardVerbs, ChangeItOnlyAsTheCallerKnowsIt) {
+  const Json revision = run("fusion_routing_state")["revision"];
+  const Json route = *parse_json(R"({"net": "IN", "width": 0.3, "paths": [[{"pad": "P1.1"}, {"pad": "P2.1"}]]})");
+  Json known = route;
+  known.set("expectedRevision", revision);
+  const Json drawn = run("fusion_route_net", known);
+  EXPECT_EQ(drawn["unconnected"], Json(0)) << drawn;
+  EXPECT_EQ(run("fusion_route_net", known)["errorCode"], Json("stale_board"));
+  EXPECT_EQ(run("fusion_routing_state")["revision"], drawn["revision"]);
+}
+
 TEST_F(BoardVerbs, SayWhetherTheBoardMayHaveChangedWhenFusionAnswersNothing) {
   HandlerContext context = program.context();
   for (const auto& [action, may_have] : {std::pair("routing_state", false), std::pair("move_parts", true)}) {
