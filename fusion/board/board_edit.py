@@ -45,7 +45,7 @@ class BoardEdit:
             for line in lines:
                 self._steps += 1
                 self._type(confirmed("NO", line))
-        except RuntimeError as error:
+        except Exception as error:
             refusal = f"Fusion refused {line}: {error}"
         finally:
             self._type("GRID LAST;")
@@ -60,8 +60,23 @@ class BoardEdit:
         return self.read()
 
     def read(self):
-        self.board = OpenBoard(self.app, self.before.document)
+        try:
+            self.board = OpenBoard(self.app, self.before.document)
+        except Refused as refused:
+            refused.answer["mutated"] = self._steps > 0  # nobody can tell what came of the commands
+            raise
         return self.board
+
+    def finish(self, action):
+        """Runs the action; one that breaks off in the middle leaves nothing behind."""
+        try:
+            return action(self, self.args)
+        except Refused:
+            raise
+        except Exception as error:
+            if not self._steps:
+                raise
+            self.undo(f"{type(error).__name__}: {error}")
 
     def undo(self, why):
         """Puts the board back as it was, and ends the action with a failure."""

@@ -29,7 +29,7 @@ def handle(app, args, action):
             return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
         if action in _CHANGES:
             edit = BoardEdit(app, args)
-            added = _CHANGES[action](edit, args)
+            added = edit.finish(_CHANGES[action])
             return {"success": True, "mutated": True, **edit.board.keys, **added}
         raise Refused("unknown_action", f"The board module has no action {action}")
     except Refused as refused:

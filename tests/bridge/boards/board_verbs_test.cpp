@@ -10,7 +10,8 @@
 namespace {
 
 // Two parts whose pads are joined by nothing yet.
-constexpr const char* kBoard = R"(<eagle version="9.6.2"><drawing><layers/><board>
+constexpr const char* kBoard =
+    R"(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="mm" unit="mm"/><layers/><board>
 <plain><wire x1="0" y1="0" x2="20" y2="0" width="0" layer="20"/><wire x1="20" y1="0" x2="10" y2="9" width="0" layer="20"/>
 <wire x1="10" y1="9" x2="0" y2="0" width="0" layer="20"/></plain>
 <libraries><library name="parts"><packages><package name="DOT"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/></package>
