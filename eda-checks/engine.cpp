@@ -29,7 +29,7 @@ constexpr EngineName kChecks[] = {
     {"estimate_cost", nullptr},
     {"fab_check", nullptr},
     {"find_space", engine_find_space},
-    {"footprint_from_land_pattern", nullptr},
+    {"footprint_from_land_pattern", engine_footprint_from_land_pattern},
     {"height_check", engine_height_check},
     {"impedance", nullptr},
     {"length_tune", nullptr},

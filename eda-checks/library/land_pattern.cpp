@@ -1,0 +1,198 @@
+// footprint_from_land_pattern: a complete footprint layout from a datasheet's numbers.
+
+#include <algorithm>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/library/land_pads.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kHint =
+    "A layout, not a library: write it in the tool's own footprint format (overlay is the silkscreen, fab the assembly "
+    "outline, courtyard the keep-out), then check padTable against the datasheet. With body.height, generate_body "
+    "makes the 3D body to attach.";
+constexpr const char* kProblemHint =
+    "Give the datasheet's RECOMMENDED LAND PATTERN numbers (mm): chip {span, padLength, padWidth}; dual/sot {pins | "
+    "leftPins+rightPins, pitch, span (pad centre to pad centre across), padLength, padWidth}; quad {pins | "
+    "pinsPerSideX+pinsPerSideY, pitch, span, spanY?, padLength, padWidth}; bga {rows, cols, pitch, ballPad, missing?}; "
+    "plus exposedPad {w, h} and body {w, l, height?}.";
+
+constexpr double kShortestSilk = 0.2;
+constexpr double kDotRadius = 0.15;
+
+struct LayoutLine {
+  const char* layer;
+  Point from, to;
+  double width;
+
+  Json json() const {
+    return Json::object(
+        {{"layer", layer}, {"x1", from.x}, {"y1", from.y}, {"x2", to.x}, {"y2", to.y}, {"width", width}});
+  }
+};
+using Lines = std::vector<LayoutLine>;
+
+void add_line(Lines& lines, const char* layer, Point from, Point to, double width) {
+  lines.push_back({layer, {round_mm(from.x), round_mm(from.y)}, {round_mm(to.x), round_mm(to.y)}, width});
+}
+
+void add_closed_line(Lines& lines, const char* layer, const Ring& points, double width) {
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    add_line(lines, layer, points[i], points[(i + 1) % points.size()], width);
+  }
+}
+
+// ---- silkscreen
+
+struct SilkStyle {
+  double width, clearance;  // clearance between line and copper
+};
+
+/// One side of the body outline: along x at this y, or along y at this x.
+struct BodyEdge {
+  bool horizontal;
+  double at, from, to;
+
+  Point point(double along) const { return horizontal ? Point{along, at} : Point{at, along}; }
+};
+
+/// Draws the edge where it keeps clear of the pads.
+void silk_edge_segments(const std::vector<LandPad>& pads, const BodyEdge& edge, const SilkStyle& silk, Lines& lines) {
+  std::vector<std::pair<double, double>> blocked;
+  for (const LandPad& pad : pads) {
+    const Box box = pad.box().grown(silk.clearance + silk.width / 2);
+    const bool crosses = edge.horizontal ? box.y0 < edge.at && edge.at < box.y1 : box.x0 < edge.at && edge.at < box.x1;
+    if (crosses) blocked.push_back(edge.horizontal ? std::pair(box.x0, box.x1) : std::pair(box.y0, box.y1));
+  }
+  std::stable_sort(blocked.begin(), blocked.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  double cursor = edge.from;
+  const auto draw_to = [&](double end) {
+    if (end - cursor >= kShortestSilk) add_line(lines, "overlay", edge.point(cursor), edge.point(end), silk.width);
+  };
+  for (const auto& [start, end] : blocked) {
+    if (start >= edge.to) break;
+    draw_to(start);
+    cursor = std::max(cursor, end);
+  }
+  draw_to(edge.to);
+}
+
+void add_body_silk(const std::vector<LandPad>& pads, const Box& body, const SilkStyle& silk, Lines& lines) {
+  const Box outline = body.grown(silk.width / 2);
+  for (const BodyEdge& edge :
+       {BodyEdge{true, outline.y1, outline.x0, outline.x1}, BodyEdge{true, outline.y0, outline.x0, outline.x1},
+        BodyEdge{false, outline.x0, outline.y0, outline.y1}, BodyEdge{false, outline.x1, outline.y0, outline.y1}}) {
+    silk_edge_segments(pads, edge, silk, lines);
+  }
+}
+
+// ---- the other layers
+
+/// With a cut corner at pin 1.
+void add_fab_outline(const Box& body, Lines& lines) {
+  const double chamfer = std::min(std::min(body.width(), body.height()) * 0.25, 1.0);
+  add_closed_line(lines, "fab",
+                  {{body.x0 + chamfer, body.y1},
+                   {body.x1, body.y1},
+                   {body.x1, body.y0},
+                   {body.x0, body.y0},
+                   {body.x0, body.y1 - chamfer}},
+                  0.1);
+}
+
+Point pin_1_dot(const std::string& family, const LandPad& first, const Box& extents, const SilkStyle& silk) {
+  const double gap = silk.clearance + kDotRadius;
+  if (family == "bga") return {extents.x0 - gap, extents.y1 + gap};
+  return {first.x - first.w / 2 - gap - silk.width, first.y};
+}
+
+/// Outward to the 0.01 mm grid.
+Box courtyard_box(const Box& extents, double margin) {
+  const Box box = extents.grown(margin);
+  return {std::floor(box.x0 * 100) / 100, std::floor(box.y0 * 100) / 100, std::ceil(box.x1 * 100) / 100,
+          std::ceil(box.y1 * 100) / 100};
+}
+
+std::optional<Box> read_body(const Json& body) {
+  const std::optional<double> w = land_number_arg(body, "w");
+  std::optional<double> l = land_number_arg(body, "l");
+  if (!l) l = land_number_arg(body, "h");
+  if (!w || !l) return std::nullopt;
+  return Box{-*w / 2, -*l / 2, *w / 2, *l / 2};
+}
+
+std::string describe(const Json& args, std::size_t pads) {
+  if (args["description"].is_text()) return args["description"].as_text();
+  const std::optional<double> pitch = land_number_arg(args, "pitch");
+  return fill("{} {}{}, {} pads (from the datasheet land pattern)",
+              {args["name"].as_text(), text_arg(args, "family", "dual"),
+               pitch ? fill(", {} mm pitch", {plain_number_text(*pitch)}) : "", std::to_string(pads)});
+}
+
+}  // namespace
+
+Json engine_footprint_from_land_pattern(const CheckInput& input) {
+  const Json& args = input.args();
+  if (args["name"].as_text().empty()) return engine_fail("bad_args", "name is required");
+  const std::string family = lower(text_arg(args, "family", "dual"));
+  const auto [pads, problem] = land_pads(args, family);
+  if (!problem.empty()) {
+    Json answer = engine_fail("bad_args", problem);
+    answer.set("_hint", kProblemHint);
+    return answer;
+  }
+
+  const SilkStyle silk{land_number_arg(args, "silkWidth").value_or(0.15),
+                       land_number_arg(args, "silkClearance").value_or(0.2)};
+  Lines lines;
+  Box extents = kNoBox;
+  for (const LandPad& pad : pads) extents = joined(extents, pad.box());
+  if (const std::optional<Box> body = read_body(args["body"])) {
+    add_body_silk(pads, *body, silk, lines);
+    add_fab_outline(*body, lines);
+    extents = joined(extents, *body);
+  }
+  const Box courtyard = courtyard_box(extents, land_number_arg(args, "courtyard").value_or(0.25));
+  add_closed_line(lines, "courtyard",
+                  {{courtyard.x0, courtyard.y0},
+                   {courtyard.x1, courtyard.y0},
+                   {courtyard.x1, courtyard.y1},
+                   {courtyard.x0, courtyard.y1}},
+                  0.05);
+
+  Json pad_records = Json::array(), pad_table = Json::array(), line_records = Json::array(), discs = Json::array();
+  for (const LandPad& pad : pads) {
+    pad_records.push_back(Json::object({{"name", pad.name},
+                                        {"x", pad.x},
+                                        {"y", pad.y},
+                                        {"w", pad.w},
+                                        {"h", pad.h},
+                                        {"shape", pad.shape},
+                                        {"cornerRatio", pad.shape == "roundrect" ? 0.25 : 0.0},
+                                        {"hole", 0.0}}));
+    pad_table.push_back(Json::array({pad.name, pad.x, pad.y, pad.w, pad.h}));
+  }
+  for (const LayoutLine& line : lines) line_records.push_back(line.json());
+  if (args["polarized"].is_true() || family != "chip") {
+    const Point dot = pin_1_dot(family, pads.front(), extents, silk);
+    discs.push_back(
+        Json::object({{"layer", "overlay"}, {"x", round_mm(dot.x)}, {"y", round_mm(dot.y)}, {"r", kDotRadius}}));
+  }
+  return Json::object({{"success", true},
+                       {"name", args["name"]},
+                       {"description", describe(args, pads.size())},
+                       {"units", "mm"},
+                       {"frame", "Y up, origin at the centre, pin 1 top-left"},
+                       {"pads", pad_records},
+                       {"lines", line_records},
+                       {"discs", discs},
+                       {"courtyardMm", Json::array({courtyard.x0, courtyard.y0, courtyard.x1, courtyard.y1})},
+                       {"body", args["body"]},
+                       {"padTable", pad_table},
+                       {"_hint", kHint}});
+}
+
+}  // namespace eda

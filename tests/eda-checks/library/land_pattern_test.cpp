@@ -1,0 +1,111 @@
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+namespace {
+
+Json land_pattern(std::string_view args) {
+  return run("footprint_from_land_pattern", Json::object({{"args", json(args)}}));
+}
+
+}  // namespace
+
+struct PadCase {
+  const char* name;
+  const char* args;
+  const char* pads;  // name, x, y, w, h
+};
+
+const PadCase kPads[] = {
+    {"a SOIC-8 as the public KiCad library has it",
+     "{'name': 'SOIC-8', 'pins': 8, 'pitch': 1.27, 'span': 4.95, 'padLength': 1.95, 'padWidth': 0.6}",
+     "[[1,-2.475,1.905,1.95,0.6],[2,-2.475,0.635,1.95,0.6],[3,-2.475,-0.635,1.95,0.6],[4,-2.475,-1.905,1.95,0.6],"
+     "[5,2.475,-1.905,1.95,0.6],[6,2.475,-0.635,1.95,0.6],[7,2.475,0.635,1.95,0.6],[8,2.475,1.905,1.95,0.6]]"},
+    {"numbers as texts, in any letter case",
+     "{'name': 'R', 'family': 'Chip', 'span': '2', 'padLength': '1.0', 'padWidth': 1}",
+     "[[1,-1.0,0.0,1.0,1.0],[2,1.0,0.0,1.0,1.0]]"},
+    {"the shorter side of a SOT is spread",
+     "{'name': 'S', 'family': 'sot', 'leftPins': 3, 'rightPins': 2, 'pitch': 1, 'span': 2, 'padLength': 1, 'padWidth': "
+     "0.5}",
+     "[[1,-1.0,1.0,1.0,0.5],[2,-1.0,0.0,1.0,0.5],[3,-1.0,-1.0,1.0,0.5],[4,1.0,-1.0,1.0,0.5],[5,1.0,1.0,1.0,0.5]]"},
+    {"a quad with unequal sides, counter-clockwise, and its exposed pad",
+     "{'name': 'Q', 'family': 'quad', 'pinsPerSideY': 1, 'pinsPerSideX': 2, 'pitch': 1, 'span': 6, 'spanY': 4, "
+     "'padLength': 1, 'padWidth': 0.5, 'exposedPad': {'w': 2, 'h': 1}}",
+     "[[1,-3.0,0.0,1.0,0.5],[2,-0.5,-2.0,0.5,1.0],[3,0.5,-2.0,0.5,1.0],[4,3.0,0.0,1.0,0.5],[5,0.5,2.0,0.5,1.0],"
+     "[6,-0.5,2.0,0.5,1.0],[7,0.0,0.0,2.0,1.0]]"},
+    {"balls without those that are missing",
+     "{'name': 'B', 'family': 'bga', 'rows': 2, 'cols': 2, 'pitch': 1, 'ballPad': 0.5, 'missing': ['b1', 7], "
+     "'exposedPad': {'w': 1, 'h': 1, 'number': 0}}",
+     "[[A1,-0.5,0.5,0.5,0.5],[A2,0.5,0.5,0.5,0.5],[B2,0.5,-0.5,0.5,0.5],[0,0.0,0.0,1.0,1.0]]"},
+};
+
+TEST(footprint_from_land_pattern, NumbersAndPlacesThePads) {
+  for (const PadCase& c : kPads) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(plain(land_pattern(c.args)["padTable"]), c.pads);
+  }
+}
+
+TEST(footprint_from_land_pattern, NamesBallRows) {
+  const Json table =
+      land_pattern("{'name': 'B', 'family': 'bga', 'rows': 421, 'cols': 1, 'pitch': 1, 'ballPad': 0.5}")["padTable"];
+  const std::pair<int, const char*> rows[] = {{8, "J1"},   {19, "Y1"},   {20, "AA1"},
+                                              {40, "BA1"}, {419, "YY1"}, {420, "AAA1"}};
+  for (const auto& [row, name] : rows) EXPECT_EQ(table[row][0].as_text(), name);
+}
+
+TEST(footprint_from_land_pattern, DrawsSilkFabAndCourtyard) {
+  const Json answer = land_pattern(
+      "{'name': 'R', 'family': 'two', 'span': 2, 'padLength': 0.7, 'padWidth': 1.7, 'silkWidth': 0.1,"
+      " 'body': {'w': 2, 'h': 1.2}, 'padShape': 'rect'}");
+  std::vector<std::string> lines;
+  for (const Json& line : answer["lines"].items()) {
+    lines.push_back(line["layer"].as_text() + " " + json_text(line["x1"]) + "," + json_text(line["y1"]) + " " +
+                    json_text(line["x2"]) + "," + json_text(line["y2"]));
+  }
+  EXPECT_EQ(lines, (std::vector<std::string>{
+                       "overlay -0.4,0.65 0.4,0.65",  // between the pads
+                       "overlay -0.4,-0.65 0.4,-0.65",
+                       "fab -0.7,0.6 1.0,0.6",
+                       "fab 1.0,0.6 1.0,-0.6",
+                       "fab 1.0,-0.6 -1.0,-0.6",
+                       "fab -1.0,-0.6 -1.0,0.3",
+                       "fab -1.0,0.3 -0.7,0.6",
+                       "courtyard -1.6,-1.11 1.6,-1.11",  // 0.85 + 0.25 lies a hair above 1.1
+                       "courtyard 1.6,-1.11 1.6,1.11",
+                       "courtyard 1.6,1.11 -1.6,1.11",
+                       "courtyard -1.6,1.11 -1.6,-1.11",
+                   }));
+  EXPECT_EQ(plain(answer["discs"]), "[{layer:overlay,x:-1.8,y:0.0,r:0.15}]");
+  EXPECT_EQ(plain(answer["pads"][0]), "{name:1,x:-1.0,y:0.0,w:0.7,h:1.7,shape:rect,cornerRatio:0.0,hole:0.0}");
+  EXPECT_EQ(answer["description"].as_text(), "R two, 2 pads (from the datasheet land pattern)");
+}
+
+struct ProblemCase {
+  const char* args;
+  const char* error;
+};
+
+const ProblemCase kProblems[] = {
+    {"{'name': ''}", "name is required"},
+    {"{'name': 'X', 'family': 'SIP'}", "family 'sip' is not one of chip, dual, sot, quad, bga"},
+    {"{'name': 'X', 'family': 'TWO', 'span': ' 1'}", "two needs span (mm)"},
+    {"{'name': 'X', 'pitch': 1, 'span': 1, 'padLength': 1, 'padWidth': 1, 'pins': 7.9}",
+     "dual needs an even pin count, got 7"},
+    {"{'name': 'X', 'family': 'quad', 'pitch': 1, 'span': 1, 'padLength': 1, 'padWidth': 1, 'pins': 42}",
+     "quad needs pins divisible by 4, or pinsPerSideX and pinsPerSideY; got 42"},
+    {"{'name': 'X', 'family': 'bga', 'pitch': 1, 'ballPad': 1, 'rows': 1e200, 'cols': 1e200}",
+     "a land pattern has at most 10000 pads, not inf"},
+    {"{'name': 'X', 'family': 'bga', 'pitch': 1, 'ballPad': 1, 'rows': 1e200, 'cols': 0}", "no pads"},
+    {"{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'exposedPad': {'w': 1}}",
+     "exposedPad needs w and h (mm)"},
+};
+
+TEST(footprint_from_land_pattern, NamesTheFirstProblem) {
+  for (const ProblemCase& c : kProblems) {
+    const Json answer = land_pattern(c.args);
+    EXPECT_EQ(answer["errorCode"].as_text(), "bad_args");
+    EXPECT_EQ(answer["error"].as_text(), c.error);
+  }
+}
+
+}  // namespace eda
