@@ -200,6 +200,7 @@ const CheckCase kChecks[] = {
     {"review_board", R"({"gridMm": 0.5})"},
     {"schematic_review", "{}"},
     {"silk_designators", "{}"},
+    {"silk_designators", R"({"size": 2, "minSize": 0.5})"},
 };
 
 void run_check(benchmark::State& state, const CheckCase& check) {

@@ -45,7 +45,7 @@ constexpr EngineName kChecks[] = {
     {"review_board", engine_review_board},
     {"route_pair", nullptr},
     {"schematic_review", engine_schematic_review},
-    {"silk_designators", nullptr},
+    {"silk_designators", engine_silk_designators},
     {"teardrops", nullptr},
     {"thermal_vias", nullptr},
     {"via_fence", nullptr},

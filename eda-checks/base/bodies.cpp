@@ -7,7 +7,10 @@
 namespace eda {
 namespace {
 
-Ring box_corners(const Box& box) { return {{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}; }
+Ring box_ring(const Box& box) {
+  const auto corners = box_corners(box);
+  return Ring(corners.begin(), corners.end());
+}
 
 /// Four drawn corners, or those of a turned rectangle; none when the record gives neither.
 Ring read_corners(const Json& record) {
@@ -15,7 +18,7 @@ Ring read_corners(const Json& record) {
   if (!record["cx"].is_number() || !record["w"].is_number() || !record["h"].is_number()) return {};
   const Point center{record["cx"].as_double(), record["cy"].as_double()};
   const double w = record["w"].as_double(), h = record["h"].as_double();
-  Ring corners = box_corners({-w / 2, -h / 2, w / 2, h / 2});
+  Ring corners = box_ring({-w / 2, -h / 2, w / 2, h / 2});
   for (Point& corner : corners) {
     corner = turned(corner, record["rotation"].as_double());
     corner = {corner.x + center.x, corner.y + center.y};
@@ -29,7 +32,7 @@ Box read_box(const Json& record) {
   return joined(Box{a.x, a.y, a.x, a.y}, b);
 }
 
-Ring footprint(const PartBody& body) { return body.corners.empty() ? box_corners(body.box) : body.corners; }
+Ring footprint(const PartBody& body) { return body.corners.empty() ? box_ring(body.box) : body.corners; }
 
 std::pair<double, double> span_along(const Ring& ring, Point axis) {
   double least = kFarAway, most = -kFarAway;

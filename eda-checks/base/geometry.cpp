@@ -75,6 +75,10 @@ Box ring_bounds(const Ring& ring) {
   return box;
 }
 
+std::array<Point, 4> box_corners(const Box& box) {
+  return {{{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}}};
+}
+
 Box turned_rect_bounds(Point center, double width, double height, double degrees) {
   const double c = std::abs(std::cos(radians(degrees))), s = std::abs(std::sin(radians(degrees)));
   const double half_x = (width * c + height * s) / 2;
@@ -89,6 +93,11 @@ bool point_in_polygon(Point p, const Ring& ring) {
     if ((p.y < a.y) != (p.y < b.y) && p.x < (p.y - a.y) * (b.x - a.x) / (b.y - a.y) + a.x) inside = !inside;
   }
   return inside;
+}
+
+bool box_in_polygon(const Box& box, const Ring& ring) {
+  const auto corners = box_corners(box);
+  return std::all_of(corners.begin(), corners.end(), [&](Point corner) { return point_in_polygon(corner, ring); });
 }
 
 double ring_distance(Point p, const Ring& ring) {

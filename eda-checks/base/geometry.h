@@ -3,6 +3,7 @@
 // All functions take any numbers, NaN included, and come to an end.
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -58,11 +59,15 @@ bool rects_overlap(const Box& a, const Box& b);
 double rect_gap(const Box& a, const Box& b);
 Box segment_box(Point a, Point b);
 Box ring_bounds(const Ring& ring);
+/// Counter-clockwise from the lower left one.
+std::array<Point, 4> box_corners(const Box& box);
 /// The bounds of a width x height rectangle turned about its centre.
 Box turned_rect_bounds(Point center, double width, double height, double degrees);
 
 /// Even-odd rule. A point on the line itself may come out either way.
 bool point_in_polygon(Point p, const Ring& ring);
+/// Whether all four corners are.
+bool box_in_polygon(const Box& box, const Ring& ring);
 /// From p to the nearest point of the line itself, inside and outside alike.
 double ring_distance(Point p, const Ring& ring);
 

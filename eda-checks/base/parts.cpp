@@ -61,10 +61,7 @@ std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose) {
     box = joined(box, turned_rect_bounds(move_with_part(part, pad->at, pose), pad->size_x, pad->size_y, rotation));
   }
   for (const Box& body : part.bodies) {
-    for (const Point corner :
-         {Point{body.x0, body.y0}, Point{body.x1, body.y0}, Point{body.x1, body.y1}, Point{body.x0, body.y1}}) {
-      box = joined(box, move_with_part(part, corner, pose));
-    }
+    for (const Point corner : box_corners(body)) box = joined(box, move_with_part(part, corner, pose));
   }
   return box;
 }

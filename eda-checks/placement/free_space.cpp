@@ -133,10 +133,10 @@ std::vector<Box> obstacles(const BoardModel& board, const std::vector<PartBox>& 
 
 bool is_on_board(const Box& box, const Ring& outline, double edge) {
   if (outline.size() < 3) return true;
-  const Point corners[] = {{box.x0, box.y0}, {box.x1, box.y0}, {box.x1, box.y1}, {box.x0, box.y1}};
-  return std::all_of(std::begin(corners), std::end(corners), [&](Point corner) {
-    return point_in_polygon(corner, outline) && ring_distance(corner, outline) >= edge;
-  });
+  const auto corners = box_corners(box);
+  return box_in_polygon(box, outline) && std::all_of(corners.begin(), corners.end(), [&](Point corner) {
+           return ring_distance(corner, outline) >= edge;
+         });
 }
 
 /// How far from the centre a spot can be at most.
