@@ -44,9 +44,15 @@ std::optional<BusyMarker> long_operation_in_progress() {
 
 std::optional<BusyMarker> addin_busy_command(HandlerContext& context) {
   if (auto own = long_operation_in_progress()) return own;
+  return addin_busy_command(context, addin_status_get(context, 1.5).value_or(Json()));
+}
+
+std::optional<BusyMarker> addin_busy_command(HandlerContext& context, const Json& addin_status) {
+  if (auto own = long_operation_in_progress()) return own;
   const double now = now_secs();
-  if (const auto status = addin_status_get(context, 1.5); status && (*status)["busy"].is_true())
-    return BusyMarker{text_arg(*status, "busyCommand", "unknown"), now - number_arg(*status, "elapsedSeconds")};
+  if (addin_status["busy"].is_true())
+    return BusyMarker{text_arg(addin_status, "busyCommand", "unknown"),
+                      now - number_arg(addin_status, "elapsedSeconds")};
   AddinState& state = *context.program().addin;
   const std::lock_guard lock(state.mutex);
   for (const AddinRequest& request : state.in_flight)

@@ -5,11 +5,13 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
 #include "core/desktop/desktop_state.h"
+#include "core/lifecycle/state.h"
 #include "os-win/os_host.h"
 
 Program::Program()
     : addin(std::make_unique<AddinState>()),
       desktop(std::make_unique<DesktopState>()),
+      lifecycle(std::make_unique<LifecycleState>()),
       sidecar(std::make_unique<SidecarState>()) {}
 Program::~Program() = default;
 

@@ -62,9 +62,10 @@ struct AddinTiming {
   double after = 0;    // tidying the desktop afterwards
 };
 
-struct AddinState;    // core/addin_client.h
-struct DesktopState;  // core/desktop_state.h
-struct SidecarState;  // core/sidecar.h
+struct AddinState;      // core/addin_client.h
+struct DesktopState;    // core/desktop_state.h
+struct LifecycleState;  // core/lifecycle/state.h
+struct SidecarState;    // core/sidecar.h
 
 struct Program {
   Program();
@@ -77,6 +78,7 @@ struct Program {
   AddinGates gates;
   std::unique_ptr<AddinState> addin;
   std::unique_ptr<DesktopState> desktop;
+  std::unique_ptr<LifecycleState> lifecycle;
   std::unique_ptr<SidecarState> sidecar;
 };
 
@@ -97,6 +99,8 @@ class HandlerContext {
 
   /// The ids of Fusion's processes as this request found them when it first asked.
   const std::vector<std::uint32_t>& fusion_pids();
+  /// For whoever started or ended Fusion: the ids are asked for anew.
+  void forget_fusion_pids() { fusion_pids_.reset(); }
   /// Fusion's launcher, or nothing when Fusion is not installed.
   std::optional<std::filesystem::path> launcher();
 

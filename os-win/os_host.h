@@ -34,6 +34,12 @@ class OsHost {
   virtual std::uint64_t fusion_process_time() = 0;
   /// When the first of them started, on the clock of file times; nothing when none runs.
   virtual std::optional<std::filesystem::file_time_type> fusion_started_at() = 0;
+  /// Whether a program of one of these names runs.
+  virtual bool any_runs(const std::vector<std::string>& images) = 0;
+  /// Ends every process of that program at once; whether there was one.
+  virtual bool end_all(const std::string& image) = 0;
+  /// Ends a process and those that it started; whether there was one.
+  virtual bool end_tree(std::uint32_t pid) = 0;
   /// Starts Fusion minimised and waits a few seconds for its process. Nothing on
   /// success, whether or not the process is visible yet.
   virtual std::optional<HostError> launch_fusion() = 0;
@@ -60,6 +66,8 @@ class OsHost {
   virtual std::optional<std::filesystem::path> fusion_launcher_path() = 0;
   /// Whether a complete installation holds Fusion360.exe.
   virtual bool fusion_installed() = 0;
+  /// How many builds are deployed; more than one while Fusion updates itself.
+  virtual int deployed_builds() = 0;
   /// Removes what an interrupted installation left; the removed folders.
   virtual std::vector<std::filesystem::path> clean_partial_webdeploy_dirs() = 0;
 

@@ -36,6 +36,7 @@ fs::path folder_or(const char* variable, const fs::path& otherwise) {
 
 struct Process {
   std::uint32_t pid = 0;
+  std::uint32_t parent = 0;
   std::string name;
   std::uint64_t cpu_ticks = 0;
   std::uint64_t started_at_tick = 0;  // since the machine started
@@ -48,15 +49,25 @@ std::optional<Process> read_process(const fs::path& folder) {
   if (open == std::string::npos || close == std::string::npos) return std::nullopt;
   std::istringstream rest(stat.substr(close + 1));
   std::string state, skipped;
-  rest >> state;
-  for (int field = 4; field < 14; ++field) rest >> skipped;
+  std::uint32_t parent = 0;
+  rest >> state >> parent;
+  for (int field = 5; field < 14; ++field) rest >> skipped;
   std::uint64_t user = 0, system = 0, started = 0;
   rest >> user >> system;
   for (int field = 16; field < 22; ++field) rest >> skipped;
   rest >> started;
   if (state == "Z" || state == "X") return std::nullopt;
-  return Process{static_cast<std::uint32_t>(std::atoi(stat.c_str())), stat.substr(open + 1, close - open - 1),
+  return Process{static_cast<std::uint32_t>(std::atoi(stat.c_str())), parent, stat.substr(open + 1, close - open - 1),
                  user + system, started};
+}
+
+/// The folders of all processes.
+std::vector<fs::path> process_folders() {
+  std::vector<fs::path> folders;
+  std::error_code error;
+  for (const fs::directory_entry& entry : fs::directory_iterator("/proc", error))
+    if (std::isdigit(static_cast<unsigned char>(entry.path().filename().string()[0]))) folders.push_back(entry.path());
+  return folders;
 }
 
 double ticks_per_second() { return static_cast<double>(::sysconf(_SC_CLK_TCK)); }
@@ -71,15 +82,13 @@ bool belongs_to_this_desktop(const fs::path& folder) {
   return at == std::string::npos || variables.compare(at + 14, ours.size() + 1, ours + '\0') == 0;
 }
 
-std::vector<Process> processes_named(std::initializer_list<std::string_view> names) {
+std::vector<Process> processes_named(const std::vector<std::string>& names) {
   std::vector<Process> found;
-  std::error_code error;
-  for (const fs::directory_entry& entry : fs::directory_iterator("/proc", error)) {
-    if (!std::isdigit(static_cast<unsigned char>(entry.path().filename().string()[0]))) continue;
-    const std::string comm(trim(read_file(entry.path() / "comm").text));
+  for (const fs::path& folder : process_folders()) {
+    const std::string comm(trim(read_file(folder / "comm").text));
     const auto matches = [&](std::string_view name) { return ascii_iequals(name.substr(0, kCommLength), comm); };
-    if (std::none_of(names.begin(), names.end(), matches) || !belongs_to_this_desktop(entry.path())) continue;
-    if (auto process = read_process(entry.path())) found.push_back(std::move(*process));
+    if (std::none_of(names.begin(), names.end(), matches) || !belongs_to_this_desktop(folder)) continue;
+    if (auto process = read_process(folder)) found.push_back(std::move(*process));
   }
   std::sort(found.begin(), found.end(), [](const Process& a, const Process& b) { return a.pid < b.pid; });
   return found;
@@ -89,6 +98,15 @@ std::vector<std::uint32_t> pids_of(const std::vector<Process>& processes) {
   std::vector<std::uint32_t> pids;
   for (const Process& process : processes) pids.push_back(process.pid);
   return pids;
+}
+
+void end_children_of(std::uint32_t pid) {
+  for (const fs::path& folder : process_folders()) {
+    const std::optional<Process> process = read_process(folder);
+    if (!process || process->parent != pid) continue;
+    end_children_of(process->pid);
+    end_process(process->pid);
+  }
 }
 
 bool is_build_folder(const fs::path& folder) {
@@ -114,6 +132,20 @@ class PosixHost : public OsHost {
     const double running = std::atof(read_file("/proc/uptime").text.c_str());  // the machine, in seconds
     const std::chrono::duration<double> ago(running - static_cast<double>(*first) / ticks_per_second());
     return fs::file_time_type::clock::now() - std::chrono::duration_cast<fs::file_time_type::duration>(ago);
+  }
+
+  bool any_runs(const std::vector<std::string>& images) override { return !processes_named(images).empty(); }
+
+  bool end_all(const std::string& image) override {
+    const std::vector<Process> processes = processes_named({image});
+    for (const Process& process : processes) end_process(process.pid);
+    return !processes.empty();
+  }
+
+  bool end_tree(std::uint32_t pid) override {
+    if (!process_is_running(pid)) return false;
+    end_children_of(pid);
+    return end_process(pid);
   }
 
   std::optional<HostError> launch_fusion() override {
@@ -160,6 +192,11 @@ class PosixHost : public OsHost {
   bool fusion_installed() override {
     const auto all = builds();
     return std::any_of(all.begin(), all.end(), [](const fs::path& build) { return is_complete(build); });
+  }
+
+  int deployed_builds() override {
+    const auto all = builds();
+    return static_cast<int>(std::count_if(all.begin(), all.end(), is_complete));
   }
 
   std::vector<fs::path> clean_partial_webdeploy_dirs() override {

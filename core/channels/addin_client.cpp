@@ -151,9 +151,10 @@ void addin_answered_in_this_fusion(HandlerContext& context) {
   {
     // The file only matters to a program that starts later, so one line a minute is enough.
     const std::lock_guard lock(state.mutex);
-    if (state.answered_in == pids && now - state.answered_at < 60) return;
-    state.answered_in = pids;
     state.answered_at = now;
+    if (state.answered_in == pids && now - state.noted_at < 60) return;
+    state.answered_in = pids;
+    state.noted_at = now;
   }
   const Json record = Json::object({{"pids", Json(pids)}, {"at", now}});
   (void)write_file(context.settings_dir() / "addin-answered.json", json_text(record));

@@ -54,6 +54,7 @@ struct AddinState {
   std::mutex mutex;
   std::vector<AddinRequest> in_flight;
   std::uint64_t next_id = 1;
+  double answered_at = 0;                  // the last answer of any kind
   std::vector<std::uint32_t> answered_in;  // Fusion's processes at the last answer that was noted
-  double answered_at = 0;
+  double noted_at = 0;
 };

@@ -66,8 +66,10 @@ std::string expected_addin_version() {
 }
 
 Json addin_status(const std::optional<std::string>& reported_version) {
-  const std::string reported = reported_version.value_or("unknown");
-  const std::string expected = expected_addin_version();
+  return addin_status(reported_version.value_or("unknown"), expected_addin_version());
+}
+
+Json addin_status(const std::string& reported, const std::string& expected) {
   const bool stale = reported != "unknown" && expected != "unknown" && reported != expected;
   Json record = Json::object({{"addinVersion", reported}, {"expectedAddinVersion", expected}, {"addinStale", stale}});
   if (stale)

@@ -25,5 +25,6 @@ std::string expected_addin_version();
 /// Compares the version that the running add-in reported with the program's:
 /// {addinVersion, expectedAddinVersion, addinStale, _staleHint?}.
 Json addin_status(const std::optional<std::string>& reported_version);
+Json addin_status(const std::string& reported, const std::string& expected);
 /// What the add-in left behind when it failed to start, with `markerPath` and `_hint`.
 std::optional<Json> addin_start_failure(OsHost& host);

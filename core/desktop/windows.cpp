@@ -132,6 +132,10 @@ bool window_belongs_to_fusion(const Json& window, const std::vector<std::uint32_
          is_one_of(image, kFusionPrograms) || is_one_of(image, kCrashReporters);
 }
 
+WindowList list_desktop_windows(HandlerContext& context) {
+  return list_windows(context, "desktop_list_windows", Json::object());
+}
+
 WindowList list_fusion_windows(HandlerContext& context, WindowSearch search) {
   // Asked for anew: the request may have started or ended Fusion since it began.
   const std::vector<std::uint32_t> pids = context.host().fusion_pids();
@@ -143,7 +147,7 @@ WindowList list_fusion_windows(HandlerContext& context, WindowSearch search) {
 }
 
 WindowState window_state(HandlerContext& context, std::int64_t hwnd) {
-  const WindowList desktop = list_windows(context, "desktop_list_windows", Json::object());
+  const WindowList desktop = list_desktop_windows(context);
   if (desktop.error) return WindowState::unknown;
   const Json* window = find_window(desktop.windows, hwnd);
   if (!window || !window_is_visible(*window)) return WindowState::gone;
@@ -169,7 +173,7 @@ bool request_close(HandlerContext& context, std::int64_t hwnd, double timeout_se
 }
 
 FusionWindows fusion_windows(HandlerContext& context) {
-  const WindowList desktop = list_windows(context, "desktop_list_windows", Json::object());
+  const WindowList desktop = list_desktop_windows(context);
   if (!desktop.error) return fusion_windows_in(desktop.windows);
   FusionWindows none;
   none.error = desktop.error;

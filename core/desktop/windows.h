@@ -45,6 +45,9 @@ struct WindowList {
   std::optional<std::string> error;
 };
 
+/// What the user sees, other programs' windows too: to look at, never to touch.
+WindowList list_desktop_windows(HandlerContext& context);
+
 enum class WindowSearch {
   fusion_processes,  // the windows of the running Fusion
   desktop,           // also those of its launcher, its sign-in and its crash reporter

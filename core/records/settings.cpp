@@ -28,8 +28,17 @@ std::string prefs_change(const std::filesystem::path& settings_dir, std::string_
   return update_json_file(settings_dir / kFile, [&](Json& prefs) { change(prefs.member(key)); });
 }
 
+std::string prefs_merge(const std::filesystem::path& settings_dir, const Json& members) {
+  if (members.empty()) return {};
+  return update_json_file(settings_dir / kFile, [&](Json& prefs) { prefs.merge(members); });
+}
+
 bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback) {
-  const Json value = prefs_get(settings_dir, key).value_or(Json());
+  return prefs_flag(prefs_all(settings_dir), key, fallback);
+}
+
+bool prefs_flag(const Json& prefs, std::string_view key, bool fallback) {
+  const Json& value = prefs[key];
   if (value.is_null()) return fallback;
   if (value.is_bool()) return value.as_bool();
   return !(value == Json(0) || value == Json(""));

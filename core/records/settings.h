@@ -19,8 +19,12 @@ std::string prefs_set(const std::filesystem::path& settings_dir, std::string_vie
 /// Lets `change` edit the key's value, null when it is missing, while nobody else writes.
 std::string prefs_change(const std::filesystem::path& settings_dir, std::string_view key,
                          const std::function<void(Json& value)>& change);
+/// Sets all these keys in one step; no keys, no writing.
+std::string prefs_merge(const std::filesystem::path& settings_dir, const Json& members);
 /// Missing and null give the fallback; 0 and "" are false, other values true.
 bool prefs_flag(const std::filesystem::path& settings_dir, std::string_view key, bool fallback);
+/// The same for settings that are loaded already.
+bool prefs_flag(const Json& prefs, std::string_view key, bool fallback);
 /// For switches that are on unless somebody turned them off: false only for the JSON value false.
 bool pref_default_on(const std::filesystem::path& settings_dir, std::string_view key);
 /// Whether an owner preference hands its verbs to the sidecar.

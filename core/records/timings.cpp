@@ -13,8 +13,6 @@ constexpr const char* kBook = "timings.json";
 constexpr const char* kVerbTimes = "verb-times.jsonl";
 constexpr std::size_t kSamplesKept = 10;
 constexpr double kLongestSample = 7200;
-/// A cold launch that nobody has measured yet.
-constexpr double kTypicalLaunchSeconds = 150;
 
 std::string entry_name(std::string_view key, std::string_view variant) {
   return std::string(key) + "|" + std::string(variant);
@@ -91,6 +89,7 @@ void timing_record(const std::filesystem::path& settings_dir, std::string_view k
   const auto add_sample = [&](Json& book) {
     Json& entry = book.member(entry_name(key, variant));
     Json::Array& samples = entry.member("samples").mutable_items();
+    std::erase_if(samples, [](const Json& sample) { return !sample.is_number(); });
     samples.push_back(round_to(seconds, 1));
     if (samples.size() > kSamplesKept) samples.erase(samples.begin(), samples.end() - kSamplesKept);
     entry.set("lastAt", now_secs());

@@ -11,6 +11,9 @@
 
 #include "core/base/json.h"
 
+/// A cold launch of Fusion that nobody has measured yet.
+inline constexpr double kTypicalLaunchSeconds = 150;
+
 // Statistics of the book: pure functions.
 
 /// The sample at q × (n - 1), ties to even; no interpolation. Nothing for no samples.

@@ -1,0 +1,22 @@
+// Is Fusion hung, or only working? A long operation stops its window for
+// minutes and looks just like a hang, so Fusion counts as hung only when it
+// stays silent and idle for three minutes.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// {"hung", "phase", ...}. `hung` is true only in the phase "confirmed"; the
+/// others are "long-op-in-flight", "pumping", "busy-not-hung" and "suspect".
+/// May take 20 seconds while Fusion doesn't answer.
+Json hang_gate(HandlerContext& context);
+
+/// Windows' stand-ins for windows of Fusion that stopped answering. A stand-in
+/// belongs to the system, so it is known by the title of the window behind it.
+std::vector<std::int64_t> ghost_window_hwnds(const std::vector<Json>& desktop,
+                                             const std::vector<std::string>& fusion_titles);

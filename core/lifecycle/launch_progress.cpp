@@ -1,0 +1,96 @@
+#include "core/lifecycle/launch_progress.h"
+
+#include <algorithm>
+#include <thread>
+#include <vector>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/desktop/taskbar.h"
+#include "core/lifecycle/probes.h"
+#include "core/lifecycle/state.h"
+#include "core/records/settings.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+
+namespace {
+
+double expected_launch_seconds(const std::filesystem::path& settings_dir) {
+  const double median = number_arg(timing_stats(timings_load(settings_dir), "launch", "cold"), "p50");
+  return median > 0 ? median : kTypicalLaunchSeconds;
+}
+
+struct LaunchTimes {
+  double started_at, expected_seconds, deadline;
+};
+
+LaunchTimes times_of_launch(HandlerContext& context) {
+  const Json noted = prefs_get(context.settings_dir(), "launchStartedAt").value_or(Json());
+  const double started_at = noted.as_double(now_secs());
+  const double expected = expected_launch_seconds(context.settings_dir());
+  return {started_at, expected, started_at + 2 * expected + 120};
+}
+
+void follow_launch(HandlerContext& context) {
+  const LaunchTimes launch = times_of_launch(context);
+  while (now_secs() < launch.deadline) {
+    if (addin_app_state_quick(context, 1)) {
+      taskbar_progress(context, "normal", 100);
+      sleep_secs(1);
+      return;
+    }
+    const double share = (now_secs() - launch.started_at) / launch.expected_seconds;
+    taskbar_progress(context, "normal", std::min(share * 95, 95.0));
+    sleep_secs(2);
+  }
+  taskbar_progress(context, "error", 100);
+  sleep_secs(1.5);
+}
+
+}  // namespace
+
+Json launch_timing_stats(const std::filesystem::path& settings_dir) {
+  return timing_entry_stats(timings_load(settings_dir))["launch"];
+}
+
+std::optional<std::string> launch_time_sentence(const std::filesystem::path& settings_dir) {
+  const Json stats = launch_timing_stats(settings_dir);
+  std::vector<std::string> kinds;
+  for (const char* kind : {"cold", "warm"})
+    if (const Json median = stats[kind]["p50"]; median.is_number())
+      kinds.push_back(fill("{} {}s", {kind, std::to_string(static_cast<long long>(median.as_double()))}));
+  if (kinds.empty()) return std::nullopt;
+  return fill("on this machine Fusion starts in {} (measured)", {join(kinds, ", ")});
+}
+
+Json launch_done_progress(double started_at, std::string_view step_label, std::string_view start_kind) {
+  const double elapsed = std::max(now_secs() - started_at, 0.0);
+  const auto seconds = static_cast<long long>(round_to(elapsed, 0));
+  return Json::object(
+      {{"phase", "launch"},
+       {"stepLabel", step_label},
+       {"percent", 100},
+       {"elapsedSec", seconds},
+       {"estimatedSec", seconds},
+       {"etaSec", 0},
+       {"confidence", "measured"},
+       {"startKind", start_kind},
+       {"failed", false},
+       {"measured",
+        Json::object({{"phase", "launch"}, {"seconds", round_to(elapsed, 1)}, {"startKind", start_kind}})}});
+}
+
+void wait_for_launch(HandlerContext& context) {
+  const double deadline = times_of_launch(context).deadline;
+  while (now_secs() < deadline && !addin_app_state_quick(context, 1)) sleep_secs(2);
+}
+
+void show_launch_progress(HandlerContext& context) {
+  if (context.program().lifecycle->showing_launch.exchange(true)) return;
+  std::thread([own = context]() mutable {
+    follow_launch(own);
+    taskbar_progress(own, "none");
+    own.program().lifecycle->showing_launch = false;
+  }).detach();
+}

@@ -1,0 +1,25 @@
+// How far a launch of Fusion is, for answers and for its taskbar button.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// {"cold": {p50, p90, count, lastAt}, "warm": ...}; null without earlier launches.
+Json launch_timing_stats(const std::filesystem::path& settings_dir);
+/// "on this machine Fusion starts in cold 48s, warm 3s (measured)"
+std::optional<std::string> launch_time_sentence(const std::filesystem::path& settings_dir);
+
+/// The progress record of a start that is done.
+Json launch_done_progress(double started_at, std::string_view step_label, std::string_view start_kind);
+
+/// Waits until the add-in answers or the launch under way is overdue.
+void wait_for_launch(HandlerContext& context);
+/// Shows the progress of the launch under way on Fusion's taskbar button, on a
+/// thread of its own, until the add-in answers or the launch is overdue. Only one at a time.
+void show_launch_progress(HandlerContext& context);

@@ -1,0 +1,71 @@
+#include "core/lifecycle/probes.h"
+
+#include "core/channels/addin_client.h"
+#include "core/context.h"
+#include "core/lifecycle/state.h"
+#include "core/records/ledger.h"
+#include "core/system/clock.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr double kNoteEverySeconds = 60;
+
+/// Callers poll, so one line a minute is enough.
+bool is_time_for_a_note(LifecycleState& state) {
+  const std::lock_guard lock(state.mutex);
+  const double now = now_secs();
+  if (now - state.busy_noted_at <= kNoteEverySeconds) return false;
+  state.busy_noted_at = now;
+  return true;
+}
+
+}  // namespace
+
+bool fusion_is_running(HandlerContext& context) { return !context.host().fusion_pids().empty(); }
+
+bool addin_health_probe(HandlerContext& context, double extra_seconds) {
+  return addin_health(context, 1 + extra_seconds);
+}
+
+bool addin_health_wait(HandlerContext& context, int attempts) {
+  for (int i = 0; i < attempts; ++i) {
+    if (addin_health_probe(context)) return true;
+    sleep_secs(1);
+  }
+  return false;
+}
+
+std::optional<Json> addin_busy_status(HandlerContext& context) {
+  std::optional<Json> status = addin_status_get(context, 3);
+  return status && (*status)["busy"].is_true() ? status : std::nullopt;
+}
+
+bool addin_app_state_streak(HandlerContext& context, int count, double pause_seconds) {
+  for (int i = 0; i < count; ++i) {
+    if (i > 0) sleep_secs(pause_seconds);
+    if (!addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true()) return false;
+  }
+  return true;
+}
+
+bool addin_app_state_quick(HandlerContext& context, int count) { return addin_app_state_streak(context, count, 1.5); }
+
+Json addin_busy_reply(HandlerContext& context, std::string_view refused_command, const Json& evidence) {
+  if (is_time_for_a_note(*context.program().lifecycle))
+    ledger_append(context.settings_dir(), "addin_busy_not_restarted",
+                  Json::object({{"forCommand", refused_command}, {"evidence", evidence}}));
+  return Json::object(
+             {{"success", false},
+              {"errorCode", "fusion_addin_busy"},
+              {"hostResponding", true},
+              {"addinLoaded", true},
+              {"error",
+               "The Zurn add-in is loaded but not answering right now: it is working. A long command or a heavy Fusion "
+               "operation holds its main thread and starves even its status probe. It was not installed while Fusion "
+               "was running, so a restart would not help."},
+              {"_hint",
+               "WAIT and re-poll fusion_readiness; do not restart Fusion (a restart closes every open document and "
+               "loses the work in flight). The add-in answers again when the operation in front of it finishes."}})
+      .merge(evidence);
+}

@@ -1,0 +1,362 @@
+#include "core/lifecycle/restart.h"
+
+#include <algorithm>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "core/base/numbers.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/context.h"
+#include "core/desktop/own_documents.h"
+#include "core/lifecycle/kill.h"
+#include "core/lifecycle/launch_progress.h"
+#include "core/lifecycle/probes.h"
+#include "core/lifecycle/restart_policy.h"
+#include "core/lifecycle/start.h"
+#include "core/lifecycle/state.h"
+#include "core/lifecycle/stop.h"
+#include "core/log.h"
+#include "core/records/ledger.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr const char* kDeclinedHint =
+    "Recorded: the user owns the restart. Any chain waiting on the notice stops with user_owns_restart; nothing "
+    "restarts Fusion.";
+constexpr const char* kStartedHint =
+    "Restart under way in the background (a Fusion restart takes 60-120s, longer than the relay budget, so this "
+    "returns immediately). Poll fusion_readiness until ready:true and addinVersion matches; the outcome is also stored "
+    "in the lastRestartResult preference. A timeout on this verb no longer exists and never meant failure anyway.";
+constexpr const char* kReadyHint = "Fusion restarted and the add-in answered - re-run the verb that failed.";
+constexpr const char* kNotReadyHint =
+    "Fusion restarted but the add-in still is not answering. That is a real defect, not a user problem: check "
+    "fusion_addin_status and file it.";
+constexpr const char* kNeverSavedError =
+    "Cannot restart safely: {} has never been saved, so Fusion would raise its Save box and block the restart.";
+constexpr const char* kNeverSavedHint =
+    "Ask the user where to save it (fusion_save_to_cloud {name, projectName}), then retry. Nothing was closed and no "
+    "dialog was raised.";
+constexpr const char* kCouldNotSaveError =
+    "Fusion was not restarted: the add-in answers but could not save the open documents ({})";
+constexpr const char* kCouldNotSaveMessage =
+    "Fusion needs a restart to load the Zurn add-in, and the bridge could not save the open documents first. Save or "
+    "close them, then restart.";
+constexpr const char* kCouldNotSaveHint =
+    "Nothing was closed and no dialog was raised. Save the documents (fusion_save_document) or close them, then call "
+    "fusion_restart_for_addin {save:true} again.";
+constexpr const char* kUnsavedMessage =
+    "Fusion needs a restart to load the Zurn add-in, and it has unsaved changes the bridge will not discard. Save or "
+    "close them, then restart.";
+constexpr const char* kUnsavedHint =
+    "Ask the user (userMessage). Nothing was killed or discarded. When the changes are saved, call "
+    "fusion_restart_for_addin {save:true} again.";
+constexpr const char* kSaveFailedHint = "Nothing was restarted; the user's documents are untouched.";
+constexpr const char* kSummary = "The bridge restarted Fusion {} (restartPolicy {}). {}{}";
+constexpr const char* kSavedFirst = "Documents were saved first. ";
+constexpr const char* kForceClosed = "Nothing could be saved first, and Fusion was force-closed. ";
+constexpr const char* kClosedGently =
+    "Nothing could be saved first, so Fusion was closed the way a person closes it, with nobody's unsaved work at "
+    "risk. ";
+
+constexpr double kSaveSeconds = 300;
+constexpr std::size_t kReasonLength = 200;
+
+/// Held for as long as a restart runs.
+class Turn {
+ public:
+  /// Null while another restart runs.
+  static std::shared_ptr<Turn> take(HandlerContext& context) {
+    if (context.program().lifecycle->restarting.exchange(true)) return nullptr;
+    return std::shared_ptr<Turn>(new Turn(context.program_pointer()));
+  }
+  ~Turn() { program_->lifecycle->restarting = false; }
+
+ private:
+  explicit Turn(std::shared_ptr<Program> program) : program_(std::move(program)) {}
+  std::shared_ptr<Program> program_;
+};
+
+Json already_restarting() {
+  return Json::object({{"success", false},
+                       {"errorCode", "restart_under_way"},
+                       {"error", "Fusion is being restarted already."},
+                       {"_hint", "Poll fusion_readiness until ready:true; do not restart again."},
+                       {"statusVerb", "fusion_readiness"}});
+}
+
+std::vector<std::string> texts_of(const Json& list) {
+  std::vector<std::string> texts;
+  for (const Json& item : list.items())
+    if (item.is_text()) texts.push_back(item.as_text());
+  return texts;
+}
+
+/// A document that was never saved, by its name: the user's, unless it is known as the program's own scratch.
+bool is_user_named_document(HandlerContext& context, const std::string& name) {
+  std::string key = replace_all(name, "*", "");
+  key = lower(trim(key.substr(0, key.find(" ("))));
+  return !bridge_doc_lookup(context.settings_dir(), key) && !key.ends_with("_3d");
+}
+
+bool could_not_reach_addin(const Json& answer) {
+  const std::string& error = answer["error"].as_text();
+  return !answer["success"].is_true() && error.starts_with("Add-in request failed") && !contains(error, "non-JSON");
+}
+
+/// One restart, from saving the documents to the add-in's answer.
+class Restart {
+ public:
+  Restart(HandlerContext& context, const Json& args)
+      : context_(context),
+        args_(args),
+        policy_(restart_policy(context.settings_dir())),
+        force_(policy_ == "force"),
+        auto_(args["auto"].is_true() || force_ || policy_ == "auto") {}
+
+  Json run() {
+    if (args_["save"].is_false())
+      ending_ = Ending::kill;
+    else if (auto refusal = save_documents())
+      return *std::move(refusal);
+    if (auto refusal = end_fusion()) return *std::move(refusal);
+    return start_again();
+  }
+
+ private:
+  enum class Ending {
+    close,          // documents, then windows
+    close_windows,  // the add-in can't close documents
+    kill,
+  };
+
+  void step(const char* name, std::initializer_list<Json::Member> more) {
+    Json entry = Json::object({{"step", name}});
+    steps_.push_back(entry.merge(Json::object(more)));
+  }
+
+  bool has_step(const char* name, bool only_successful) const {
+    const auto& steps = steps_.items();
+    return std::any_of(steps.begin(), steps.end(), [&](const Json& entry) {
+      return entry["step"] == Json(name) && (!only_successful || entry["ok"].is_true());
+    });
+  }
+
+  /// Past the gate before add-in commands: it would see a missing add-in and start a restart of its own.
+  Json save_all() { return addin_post(context_, "close_all_documents", Json::object({{"save", true}}), kSaveSeconds); }
+
+  std::optional<Json> save_documents() {
+    Json answer = save_all();
+    if (could_not_reach_addin(answer)) {
+      step("save", {{"ok", false}, {"error", first_chars(text_arg(answer, "error"), 160)}, {"retry", true}});
+      sleep_secs(5);
+      answer = save_all();
+    }
+    const bool saved = answer["success"].is_true();
+    const Json& data = answer["data"];
+    step("save", {{"ok", saved}, {"closed", data["closed"]}, {"wouldPrompt", data["wouldPrompt"]}});
+    closed_some_ = !data["closed"].empty();
+    if (auto refusal = decide_on_never_saved(texts_of(data["wouldPrompt"]))) return refusal;
+    return saved ? std::nullopt : decide_without_saving(answer);
+  }
+
+  std::optional<Json> decide_on_never_saved(const std::vector<std::string>& names) {
+    if (names.empty()) return std::nullopt;
+    std::vector<std::string> users;
+    std::copy_if(names.begin(), names.end(), std::back_inserter(users),
+                 [&](const std::string& name) { return is_user_named_document(context_, name); });
+    if (!users.empty() && !force_) return refuse_never_saved(users);
+    if (users.empty()) {
+      step("discard-bridge-scratch", {{"docs", names}});
+    } else {
+      discarded_ = users;
+      ledger_append(context_.settings_dir(), "restart_discarded_unsaved", Json::object({{"docs", users}}));
+      step("discard-under-auto-policy", {{"docs", users}});
+    }
+    ending_ = Ending::kill;
+    return std::nullopt;
+  }
+
+  std::optional<Json> decide_without_saving(const Json& answer) {
+    const std::string error = text_arg(answer, "error");
+    if (!force_ && addin_status_get(context_, 10)) return refuse_could_not_save(answer);
+    if (auto_) {
+      step("save-unavailable", {{"error", first_chars(error, 160)}});
+      ending_ = force_ ? Ending::kill : Ending::close_windows;
+    } else if (answer["errorCode"].is_text() && contains(error, "Add-in request failed")) {
+      return Json::object({{"success", false},
+                           {"errorCode", "save_failed"},
+                           {"steps", steps_},
+                           {"error", "Refusing to restart because saving failed: " + first_chars(error, kReasonLength)},
+                           {"_hint", kSaveFailedHint}});
+    }
+    return std::nullopt;
+  }
+
+  std::optional<Json> end_fusion() {
+    if (ending_ == Ending::kill) {
+      const Json reason = Json::object({{"reason", "restart for add-in; only bridge scratch unsaved"}});
+      step("kill", {{"ok", handle_kill(context_, reason)["success"].as_bool(true)}});
+      return std::nullopt;
+    }
+    const Json how = Json::object({{"skipCleanClose", ending_ == Ending::close_windows}});
+    const Json answer = handle_stop(context_, how);
+    const bool stopped = answer["success"].as_bool(true);
+    step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
+    if (!stopped && !force_) return refuse_not_stopped(answer);
+    // A Fusion that is still ending would be taken for one that runs.
+    if (stopped) wait_for_fusion_to_end(context_, 60);
+    return std::nullopt;
+  }
+
+  Json start_again() {
+    sleep_secs(3);
+    const Json started = handle_start(context_);
+    step("start", {{"ok", started["success"].is_true()}});
+    if (started["stillLaunching"].is_true()) wait_for_launch(context_);
+    const bool ready = addin_app_state_streak(context_, 6, 5);
+    if (auto_) note_automatic_restart(ready);
+    return Json::object({{"success", ready},
+                         {"addinReady", ready},
+                         {"restartPolicy", force_  ? "force"
+                                           : auto_ ? "auto"
+                                                   : "ask"},
+                         {"discarded", discarded_},
+                         {"tookSec", round_to(now_secs() - began_at_, 1)},
+                         {"steps", steps_},
+                         {"errorCode", ready ? Json() : Json("addin_still_not_responding")},
+                         {"_hint", ready ? kReadyHint : kNotReadyHint}});
+  }
+
+  void note_automatic_restart(bool ready) const {
+    const std::string why = text_arg(args_, "why", "to load the Zurn add-in");
+    const char* saved = has_step("save", true) ? kSavedFirst : has_step("kill", false) ? kForceClosed : kClosedGently;
+    const std::string lost =
+        discarded_.empty() ? "" : fill("Discarded never-saved documents: {}. ", {join(discarded_, ", ")});
+    ledger_append(context_.settings_dir(), "auto_restart_done",
+                  Json::object({{"ready", ready},
+                                {"why", why},
+                                {"steps", steps_},
+                                {"discarded", discarded_},
+                                {"summary", fill(kSummary, {why, policy_, saved, lost})}}));
+  }
+
+  // Refusals: Fusion stays as it is
+
+  Json refuse_never_saved(const std::vector<std::string>& names) {
+    if (auto_) record_auto_restart_declined(context_.settings_dir(), Json::object({{"neverSaved", names}}));
+    std::vector<std::string> quoted;
+    for (const std::string& name : names) quoted.push_back(py_str_literal(name));
+    return Json::object({{"success", false},
+                         {"errorCode", "unsaved_named_document"},
+                         {"error", fill(kNeverSavedError, {join(quoted, ", ")})},
+                         {"steps", steps_},
+                         {"_hint", with_truth_about_closing(kNeverSavedHint)}});
+  }
+
+  /// Saved documents may have closed before the one that can't be.
+  std::string with_truth_about_closing(const char* hint) const {
+    return closed_some_ ? replace_all(hint, "Nothing was closed", "Only documents that are saved were closed") : hint;
+  }
+
+  void note_refusal(const Json& why) {
+    if (auto_) record_auto_restart_declined(context_.settings_dir(), why);
+    ledger_append(context_.settings_dir(), "restart_stopped_short", Json::object({{"steps", steps_}, {"why", why}}));
+  }
+
+  Json refuse_could_not_save(const Json& answer) {
+    note_refusal(Json::object({{"save", answer["errorCode"]}, {"error", answer["error"]}}));
+    const std::string error = text_arg(answer, "error", "no reason given");
+    return Json::object({{"success", false},
+                         {"errorCode", "restart_needs_decision"},
+                         {"restartAborted", true},
+                         {"steps", steps_},
+                         {"error", fill(kCouldNotSaveError, {first_chars(error, kReasonLength)})},
+                         {"userMessage", kCouldNotSaveMessage},
+                         {"_hint", with_truth_about_closing(kCouldNotSaveHint)}});
+  }
+
+  Json refuse_not_stopped(const Json& answer) {
+    const Json& unsaved = answer["unsavedWork"];
+    note_refusal(Json::object({{"stop", answer["errorCode"]}, {"unsavedWork", unsaved}, {"error", answer["error"]}}));
+    return Json::object({{"success", false},
+                         {"errorCode", "restart_needs_decision"},
+                         {"restartAborted", true},
+                         {"steps", steps_},
+                         {"unsavedWork", unsaved},
+                         {"error", "Fusion was not restarted: " + text_arg(answer, "error", "it did not close")},
+                         {"userMessage", kUnsavedMessage},
+                         {"_hint", kUnsavedHint}});
+  }
+
+  HandlerContext& context_;
+  const Json& args_;
+  const std::string policy_;
+  const bool force_;
+  const bool auto_;
+  const double began_at_ = now_secs();
+  Ending ending_ = Ending::close;
+  bool closed_some_ = false;
+  Json steps_ = Json::array();
+  std::vector<std::string> discarded_;
+};
+
+Json outcome_of(const Json& reply) {
+  return Json::object({{"success", reply["success"]}, {"errorCode", reply["errorCode"]}, {"error", reply["error"]}});
+}
+
+Json restart_and_remember(HandlerContext& context, const Json& args) {
+  Json reply;
+  try {
+    reply = Restart(context, args).run();
+  } catch (const std::exception& error) {
+    reply = Json::object({{"success", false}, {"errorCode", "internal_error"}, {"error", error.what()}});
+  }
+  Json outcome = outcome_of(reply);
+  outcome.set("at", now_secs());
+  (void)prefs_set(context.settings_dir(), "lastRestartResult", outcome);
+  return reply;
+}
+
+bool restart_in_background(HandlerContext& context, const Json& args, const char* log_text) {
+  const std::shared_ptr<Turn> turn = Turn::take(context);
+  if (!turn) return false;
+  std::thread([own = context, args, log_text, turn]() mutable {
+    log_line(fill(log_text, {json_text(outcome_of(restart_and_remember(own, args)))}));
+  }).detach();
+  return true;
+}
+
+Json decline(HandlerContext& context, const Json& args) {
+  const std::string problem = hold_restarts_for_user(context.settings_dir(), text_arg(args, "notificationId", "page"));
+  if (!problem.empty())
+    return Json::object({{"success", false},
+                         {"errorCode", "write_failed"},
+                         {"error", "The user's decision could not be recorded: " + problem}});
+  return Json::object({{"success", true}, {"declined", true}, {"hold", true}, {"_hint", kDeclinedHint}});
+}
+
+}  // namespace
+
+Json handle_restart_for_addin(HandlerContext& context, const Json& args) {
+  if (args["decline"].is_true()) return decline(context, args);
+  if (args["wait"].is_true() || args["_sync"].is_true()) {
+    const std::shared_ptr<Turn> turn = Turn::take(context);
+    return turn ? restart_and_remember(context, args) : already_restarting();
+  }
+  if (!restart_in_background(context, args, "async restart_for_addin finished: {}")) return already_restarting();
+  return Json::object({{"success", true},
+                       {"started", true},
+                       {"async", true},
+                       {"statusVerb", "fusion_readiness"},
+                       {"_hint", kStartedHint}});
+}
+
+bool start_auto_addin_restart(HandlerContext& context) {
+  const Json args = Json::object({{"save", true}, {"auto", true}});
+  return restart_in_background(context, args, "auto add-in restart: {}");
+}

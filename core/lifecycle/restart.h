@@ -1,0 +1,17 @@
+// Restarting Fusion so that it loads the add-in, which it only does when it
+// starts. Documents are saved first, and nobody's unsaved work is given up
+// unless the restart policy says so. One restart runs at a time.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Answers fusion_restart_for_addin. By default it answers at once and restarts
+/// in the background; `wait` true answers when the restart is done, `decline`
+/// true notes that the user will restart Fusion. The outcome also goes into the
+/// preference "lastRestartResult".
+Json handle_restart_for_addin(HandlerContext& context, const Json& args = Json::object());
+
+/// The program's own decision to restart, in the background; false when a restart is under way already.
+bool start_auto_addin_restart(HandlerContext& context);

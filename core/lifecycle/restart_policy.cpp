@@ -1,0 +1,52 @@
+#include "core/lifecycle/restart_policy.h"
+
+#include <cstdlib>
+
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/lifecycle/probes.h"
+#include "core/records/ledger.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* kHoldFile = "user_restart_hold.json";
+constexpr double kHoldSeconds = 4 * 3600;
+
+}  // namespace
+
+std::string restart_policy(const fs::path& settings_dir) {
+  const char* variable = std::getenv("ZURN_FUSION_RESTART_POLICY");
+  const std::string_view wanted = variable && is_utf8(variable) ? trim(variable) : "";
+  if (!wanted.empty()) return lower(wanted);
+  const Json preference = prefs_get(settings_dir, "restartPolicy").value_or(Json());
+  return preference.is_text() ? lower(preference.as_text()) : "auto";
+}
+
+void record_auto_restart_declined(const fs::path& settings_dir, const Json& why) {
+  // Without the record, the next automatic restart refuses for the same reason.
+  (void)write_file(settings_dir / "auto_restart_declined.json",
+                   json_text(Json::object({{"at", now_secs()}, {"why", why}})));
+  ledger_append(settings_dir, "auto_restart_declined", Json::object({{"why", why}}));
+}
+
+std::string hold_restarts_for_user(const fs::path& settings_dir, const std::string& notification) {
+  ledger_append(settings_dir, "restart_choice", Json::object({{"choice", "declined-from-page"}}));
+  return write_file(settings_dir / kHoldFile,
+                    json_text(Json::object({{"at", now_secs()}, {"notification", notification}})));
+}
+
+bool user_owns_restart(HandlerContext& context) {
+  const fs::path path = context.settings_dir() / kHoldFile;
+  const FileText file = read_file(path);
+  if (!file) return false;
+  const double at = parse_json(file.text).value_or(Json())["at"].as_double();
+  if (now_secs() - at <= kHoldSeconds && !addin_app_state_quick(context, 1)) return true;
+  std::error_code error;
+  fs::remove(path, error);
+  return false;
+}

@@ -1,0 +1,29 @@
+// What the program remembers about the life of Fusion's process between requests.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "core/base/json.h"
+
+/// The mutex is held for one look-up or one change, never while somebody
+/// outside is asked something.
+struct LifecycleState {
+  struct Silence {
+    double since = 0;  // 0 while Fusion gives no cause for doubt
+    double last_seen_at = 0;
+    std::vector<std::uint32_t> pids;
+  };
+
+  std::mutex mutex;
+  double busy_noted_at = 0;  // the last ledger line about a busy add-in, see probes.h
+  Silence silence;           // see hang.h
+  std::optional<Json> user;  // {"user", "userId"} of the running Fusion, see healing.h
+
+  std::atomic<bool> fetching_user = false;
+  std::atomic<bool> showing_launch = false;  // see launch_progress.h
+  std::atomic<bool> restarting = false;      // see restart.h
+};

@@ -1,0 +1,188 @@
+#include "core/lifecycle/stop.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/context.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/save_prompts.h"
+#include "core/desktop/windows.h"
+#include "core/lifecycle/kill.h"
+#include "core/records/ledger.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr const char* kOwnDocumentsHint =
+    "The unsaved document(s) blocking the close are BRIDGE-created throwaways (sample/test docs) - fusion_kill is SAFE "
+    "here, nothing of the user's is at risk. Kill, then retry.";
+constexpr const char* kStuckHint =
+    "A window would not close gracefully (a modal dialog often blocks WM_CLOSE). Use fusion_kill to force-kill, then "
+    "retry.";
+constexpr const char* kUnsavedHint =
+    "Those changes are someone's work. Ask whoever owns them, or save them (fusion_save_document) and stop again. "
+    "fusion_kill force-closes Fusion and loses them.";
+
+struct MainWindow {
+  std::int64_t hwnd;
+  std::string title;
+};
+
+struct MainWindows {
+  std::vector<MainWindow> windows;
+  std::optional<std::string> error;  // there is no list
+};
+
+struct UnsavedWork {
+  std::string window;
+  std::string prompt;
+};
+
+struct Closing {
+  std::vector<std::string> closed;
+  std::vector<std::string> failed;
+  std::vector<UnsavedWork> unsaved;
+};
+
+MainWindows fusion_main_windows(HandlerContext& context) {
+  const WindowList list = list_fusion_windows(context);
+  MainWindows main{{}, list.error};
+  for (const Json& window : list.windows)
+    if (const auto hwnd = window_handle(window);
+        hwnd && window_is_visible(window) && contains(window["title"].as_text(), "Autodesk Fusion"))
+      main.windows.push_back({*hwnd, window["title"].as_text()});
+  return main;
+}
+
+/// A list that can't be read doesn't show that the window has gone.
+bool is_gone(HandlerContext& context, std::int64_t hwnd) {
+  const MainWindows now = fusion_main_windows(context);
+  return !now.error && std::none_of(now.windows.begin(), now.windows.end(),
+                                    [&](const MainWindow& window) { return window.hwnd == hwnd; });
+}
+
+/// Answers a save prompt for the program's own scratch and cancels any other;
+/// the text of a cancelled one.
+std::optional<std::string> answer_save_prompt(HandlerContext& context, const std::string& window_title) {
+  const std::optional<SavePrompt> prompt = save_prompt_find(context);
+  if (!prompt) return std::nullopt;
+  if (bridge_doc_in_prompt(context.settings_dir(), prompt->text, window_title)) {
+    save_prompt_sentinel(context, window_title);
+    return std::nullopt;
+  }
+  request_close(context, prompt->hwnd, 10);
+  ledger_append(context.settings_dir(), "stop_cancelled_for_unsaved_work", Json::object({{"prompt", prompt->text}}));
+  return prompt->text;
+}
+
+void close_window(HandlerContext& context, const MainWindow& window, double timeout, Closing& result) {
+  request_close(context, window.hwnd);
+  const double deadline = now_secs() + timeout;
+  double next_prompt_check = now_secs() + 1;
+  while (now_secs() < deadline) {
+    sleep_secs(0.3);
+    if (is_gone(context, window.hwnd)) {
+      result.closed.push_back(window.title);
+      return;
+    }
+    if (now_secs() < next_prompt_check) continue;
+    next_prompt_check = now_secs() + 1;
+    if (const auto prompt = answer_save_prompt(context, window.title)) {
+      result.unsaved.push_back({window.title, *prompt});
+      break;
+    }
+  }
+  result.failed.push_back(window.title);
+}
+
+/// Titles name only the active document, so the add-in must say that no other has changes.
+bool only_own_documents_changed(HandlerContext& context, const std::vector<std::string>& window_titles) {
+  const auto shows_own = [&](const std::string& title) {
+    return bridge_doc_in_prompt(context.settings_dir(), "", title).has_value();
+  };
+  if (!std::all_of(window_titles.begin(), window_titles.end(), shows_own)) return false;
+  const Json answer = addin_post(context, "document_info", Json::object(), 5);
+  const Json& documents = answer["data"]["openDocuments"];
+  return answer["success"].is_true() && documents.is_array() &&
+         std::all_of(documents.items().begin(), documents.items().end(), [&](const Json& document) {
+           return document["isModified"].is_false() ||
+                  bridge_doc_lookup(context.settings_dir(), document["name"].as_text());
+         });
+}
+
+Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
+  if (!fusion_still_running(context))
+    return {StopOutcome::not_running, Json::object({{"success", true}, {"output", "Fusion 360 is not running."}})};
+  if (main.error)
+    return {StopOutcome::unseen,
+            Json::object({{"success", false},
+                          {"errorCode", "kelo_loopback_unavailable"},
+                          {"error", "Fusion was not asked to close, because its windows can't be seen: " + *main.error},
+                          {"_hint", "Nothing was closed. Retry when the desktop agent answers."}})};
+  return {StopOutcome::no_window,
+          Json::object({{"success", false},
+                        {"error", "No Fusion windows found, but Fusion processes are still running."},
+                        {"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}})};
+}
+
+Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
+  Json list = Json::array();
+  std::vector<std::string> prompts;
+  for (const UnsavedWork& work : unsaved) {
+    list.push_back(Json::object({{"window", work.window}, {"prompt", work.prompt}}));
+    prompts.push_back(work.prompt);
+  }
+  return {StopOutcome::unsaved_work,
+          Json::object({{"success", false},
+                        {"errorCode", "unsaved_work"},
+                        {"unsavedWork", list},
+                        {"error", fill("Fusion was not stopped: it asked to save changes the bridge did not make ({}). "
+                                       "The prompt was cancelled, so nothing was saved, discarded or closed past that "
+                                       "point.",
+                                       {join(prompts, "; ")})},
+                        {"_hint", kUnsavedHint}})};
+}
+
+Stop stuck(HandlerContext& context, const Closing& windows) {
+  const bool own_only = only_own_documents_changed(context, windows.failed);
+  return {StopOutcome::stuck,
+          Json::object({{"success", false},
+                        {"error", "Graceful stop failed for: " + join(windows.failed, ", ")},
+                        {"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
+                        {"bridgeDocsOnly", own_only},
+                        {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}}),
+          own_only};
+}
+
+Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& documents) {
+  wait_for_fusion_to_end(context, 5);
+  context.forget_fusion_pids();
+  const std::string count = std::to_string(windows.closed.size());
+  return {StopOutcome::stopped,
+          Json::object({{"success", true},
+                        {"output",
+                         fill("Fusion 360 stopped gracefully ({} window{}); {} document(s) closed cleanly first.",
+                              {count, windows.closed.size() == 1 ? "" : "s", std::to_string(documents.closed.size())})},
+                        {"data", Json::object({{"documentsClosed", documents.closed}})}})};
+}
+
+}  // namespace
+
+Stop stop_fusion(HandlerContext& context, const Json& args) {
+  CleanClose documents;
+  if (!args["skipCleanClose"].is_true()) documents = close_documents_cleanly(context);
+  if (!documents.closed.empty()) sleep_secs(0.5);
+
+  const MainWindows main = fusion_main_windows(context);
+  if (main.windows.empty()) return nothing_to_close(context, main);
+  const double timeout = std::clamp(number_arg(args, "closeTimeoutSec", 120), 5.0, 900.0);
+  Closing windows;
+  for (const MainWindow& window : main.windows) close_window(context, window, timeout, windows);
+
+  if (!windows.unsaved.empty()) return stopped_for_unsaved_work(windows.unsaved);
+  if (!windows.failed.empty()) return stuck(context, windows);
+  return stopped(context, windows, documents);
+}
+
+Json handle_stop(HandlerContext& context, const Json& args) { return stop_fusion(context, args).reply; }

@@ -1,0 +1,29 @@
+// Closing Fusion the way a person does: documents first, then its windows. It
+// never ends Fusion by force, and a save prompt for anybody's unsaved work is
+// cancelled, so nothing is saved, discarded or lost.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+enum class StopOutcome {
+  stopped,  // its processes may still be ending
+  not_running,
+  unsaved_work,  // Fusion asked about changes that aren't the program's own
+  stuck,         // a window didn't close
+  no_window,     // there are processes, but nothing that could be asked to close
+  unseen,        // the desktop agent doesn't list windows
+};
+
+struct Stop {
+  StopOutcome outcome;
+  Json reply;
+  /// Only the program's own scratch would be lost by ending Fusion now.
+  bool nothing_at_risk = false;
+};
+
+/// Arguments: closeTimeoutSec (for each window), skipCleanClose.
+Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
+/// Answers fusion_stop.
+Json handle_stop(HandlerContext& context, const Json& args = Json::object());
