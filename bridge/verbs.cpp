@@ -11,6 +11,7 @@ VerbTable all_verbs() {
            footprint_verbs(),
            installation_verbs(),
            library_verbs(),
+           lifecycle_verbs(),
            preference_verbs(),
            record_verbs(),
            run_verbs(),

@@ -12,6 +12,7 @@ VerbTable document_verbs();
 VerbTable footprint_verbs();
 VerbTable installation_verbs();
 VerbTable library_verbs();
+VerbTable lifecycle_verbs();
 VerbTable preference_verbs();
 VerbTable record_verbs();
 VerbTable run_verbs();

@@ -75,11 +75,11 @@ double ticks_per_second() { return static_cast<double>(::sysconf(_SC_CLK_TCK)); 
 /// Several simulated desktops may run on one machine; a process belongs to the
 /// one whose local application data it was started with.
 bool belongs_to_this_desktop(const fs::path& folder) {
-  const std::string ours = environment("LOCALAPPDATA");
-  if (ours.empty()) return true;
   const std::string variables = '\0' + read_file(folder / "environ").text;
+  if (variables.size() == 1) return false;  // it is just starting or ending, and may be anybody's
+  const std::string ours = environment("LOCALAPPDATA");
   const std::size_t at = variables.find(std::string("\0LOCALAPPDATA=", 14));
-  return at == std::string::npos || variables.compare(at + 14, ours.size() + 1, ours + '\0') == 0;
+  return at == std::string::npos ? ours.empty() : variables.compare(at + 14, ours.size() + 1, ours + '\0') == 0;
 }
 
 std::vector<Process> processes_named(const std::vector<std::string>& names) {

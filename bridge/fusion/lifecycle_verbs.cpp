@@ -1,0 +1,86 @@
+// Verbs on Fusion as a process: is it ready, start it, stop it, restart it for the add-in.
+
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/channels/addin_files.h"
+#include "core/lifecycle/healing.h"
+#include "core/lifecycle/import_plan.h"
+#include "core/lifecycle/kill.h"
+#include "core/lifecycle/probes.h"
+#include "core/lifecycle/restart.h"
+#include "core/lifecycle/start.h"
+#include "core/lifecycle/stop.h"
+#include "core/records/settings.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr const char* kNoAnswer = "The Zurn add-in did not answer on port 8774. Fusion is {}running.";
+constexpr const char* kNoAnswerHint =
+    "If Fusion is running, the add-in was installed or updated after launch (or its server stopped): "
+    "fusion_restart_for_addin {save:true} asks and restarts. If Fusion is not running, fusion_start.";
+
+Json readiness(const Json& args, HandlerContext& context) {
+  return owned_by_sidecar(context.settings_dir(), "readinessOwner") ? compare_readiness(context, args)
+                                                                    : handle_readiness(context);
+}
+
+Json start(const Json&, HandlerContext& context) { return handle_start(context); }
+Json stop(const Json& args, HandlerContext& context) { return handle_stop(context, args); }
+Json kill(const Json& args, HandlerContext& context) { return handle_kill(context, args); }
+Json restart_for_addin(const Json& args, HandlerContext& context) { return handle_restart_for_addin(context, args); }
+
+Json close(const Json& args, HandlerContext& context) {
+  Json reply = handle_stop(context, args);
+  reply.set("aliasOf", "fusion_stop");
+  return reply;
+}
+
+Json addin_silent(HandlerContext& context) {
+  return Json::object({{"success", false},
+                       {"status", "unreachable"},
+                       {"errorCode", "addin_not_answering"},
+                       {"error", fill(kNoAnswer, {context.fusion_pids().empty() ? "NOT " : ""})},
+                       {"_hint", kNoAnswerHint}});
+}
+
+Json addin_status_verb(const Json&, HandlerContext& context) {
+  std::optional<Json> status = addin_status_get(context, 3);
+  if (!status) return addin_silent(context);
+  const Json& version = (*status)["version"];
+  Json versions = addin_status(version.is_text() ? std::optional(version.as_text()) : std::nullopt);
+  const Json stale_hint = versions["_staleHint"];
+  versions.erase("_staleHint");
+  if (status->is_object()) status->merge(versions);
+
+  Json reply = success({{"output", json_text(*status)}});
+  if (status->is_object()) reply.merge(*status);
+  if (versions["addinStale"].is_true()) reply.set("_hint", stale_hint);
+  if (const auto failure = addin_start_failure(context.host())) reply.set("addinStartFailed", *failure);
+  return reply;
+}
+
+Json plan_import(const Json& args, HandlerContext& context) {
+  FusionFacts fusion;
+  fusion.installed = context.launcher().has_value();
+  fusion.running = !context.fusion_pids().empty();
+  fusion.addin_ready = fusion.running && addin_app_state_quick(context, 1);
+  return plan_library_import(context.settings_dir(), fusion, args);
+}
+
+}  // namespace
+
+VerbTable lifecycle_verbs() {
+  return {
+      {.name = "addin_status", .handler = addin_status_verb, .timed = false},
+      {.name = "close", .handler = close, .owner = "addinOwner"},
+      {.name = "kill", .handler = kill, .owner = "addinOwner"},
+      {.name = "plan_library_import", .handler = plan_import, .timed = false},
+      {.name = "readiness", .handler = readiness, .timed = false},
+      {.name = "restart_for_addin", .handler = restart_for_addin, .owner = "addinOwner"},
+      {.name = "start", .handler = start},
+      {.name = "stop", .handler = stop, .owner = "addinOwner"},
+  };
+}

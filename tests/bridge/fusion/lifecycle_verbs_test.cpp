@@ -1,0 +1,205 @@
+// Fusion's life from start to end, against real processes on a simulated desktop.
+
+#include <gtest/gtest.h>
+
+#include "core/channels/addin_files.h"
+#include "core/desktop/own_documents.h"
+#include "core/lifecycle/state.h"
+#include "core/records/ledger.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+constexpr const char* kLibrary = R"(<?xml version="1.0"?><eagle version="9.6.2"><drawing><library/></drawing></eagle>)";
+constexpr double kSpeed = 20;
+
+/// Opens a document that was changed and never saved.
+void open_changed_document(const Simulator& fusion, const std::string& name) {
+  const auto path = fusion.home() / (name + ".lbr");
+  ASSERT_EQ(write_file(path, kLibrary), "");
+  fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
+}
+
+std::vector<std::string> open_documents(const Simulator& fusion) {
+  std::vector<std::string> names;
+  for (const Json& document : fusion.control("documents")["documents"].items())
+    names.push_back(document["name"].as_text());
+  return names;
+}
+
+/// Fusion as it runs when the add-in was installed after it had started.
+void start_without_addin(const Simulator& desktop, const TemporaryProgram& program) {
+  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
+  sleep_secs(15);
+  sync_addin(*program.program()->host);
+}
+
+bool runs(const TemporaryProgram& program) { return !program.program()->host->fusion_pids().empty(); }
+
+/// Nothing of another program was clicked, moved or closed.
+void expect_others_untouched(const Simulator& desktop) {
+  EXPECT_TRUE(desktop.control("state")["touched"].empty()) << desktop.control("state")["touched"];
+}
+
+}  // namespace
+
+TEST(fusion_start, BringsAClosedFusionUpAndKeepsARunningOne) {
+  const Simulator desktop(Simulator::Fusion::closed, kSpeed);
+  const TemporaryProgram program(desktop);
+  sync_addin(*program.program()->host);
+  desktop.control("open_window", Json::object({{"title", "Autodesk Fusion - help"}, {"image", "browser.exe"}}));
+  EXPECT_EQ(program.run("fusion_readiness")["running"], Json(false));
+
+  const Json cold = program.run("fusion_start");
+  EXPECT_EQ(cold["startKind"], Json("cold"));
+  EXPECT_TRUE(cold["addinConnected"].is_true()) << cold;
+  EXPECT_TRUE(prefs_get(program.settings_dir(), "launchStartedAt")->is_null());
+  EXPECT_EQ(program.run("fusion_start")["startKind"], Json("warm"));
+  const Json ready = program.run("fusion_readiness");
+  EXPECT_TRUE(ready["ready"].is_true()) << ready;
+  EXPECT_EQ(ready["timings"]["cold"]["count"], Json(1));
+
+  const Json stopped = program.run("fusion_close");
+  EXPECT_TRUE(stopped["success"].is_true()) << stopped;
+  EXPECT_EQ(stopped["aliasOf"], Json("fusion_stop"));
+  EXPECT_FALSE(runs(program));
+  expect_others_untouched(desktop);
+}
+
+TEST(fusion_start, SaysWhatIsWrongWithTheInstallation) {
+  const Simulator desktop(Simulator::Fusion::closed, 100);
+  const TemporaryProgram program(desktop);
+  const auto launcher = program.context().launcher().value();
+  std::filesystem::remove(launcher.parent_path() / "Fusion360.exe");
+  EXPECT_TRUE(program.run("fusion_readiness")["installing"].is_true());
+  const Json incomplete = program.run("fusion_start");
+  EXPECT_EQ(incomplete["errorCode"], Json("fusion_incomplete_install")) << incomplete;
+  EXPECT_EQ(incomplete["cleanedWebdeployDirs"].size(), 1u);
+  EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("fusion_not_installed"));
+}
+
+TEST(fusion_stop, KeepsUnsavedWork) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  open_changed_document(fusion, "preamp");
+  open_changed_document(fusion, "scratch");
+  bridge_docs_add(program.settings_dir(), "scratch");
+  const Json stopped = program.run("fusion_stop");
+  EXPECT_EQ(stopped["errorCode"], Json("unsaved_work")) << stopped;
+  EXPECT_NE(stopped["unsavedWork"][0]["prompt"].as_text().find("preamp"), std::string::npos);
+  EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"preamp"});
+
+  bridge_docs_add(program.settings_dir(), "preamp");
+  EXPECT_TRUE(program.run("fusion_stop")["success"].is_true());
+  EXPECT_FALSE(runs(program));
+}
+
+TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  fusion.drops_the_connection_on("desktop_enum_windows", "agent");
+  EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("kelo_loopback_unavailable"));
+  EXPECT_TRUE(runs(program));
+}
+
+TEST(fusion_kill, EndsAFrozenFusionOnly) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  fusion.control("hang_fusion");
+  fusion.drops_the_connection_on("process_list", "agent");
+  EXPECT_TRUE(program.run("fusion_kill", Json::object({{"skipCleanClose", true}}))["success"].is_true());
+  EXPECT_FALSE(runs(program));
+  expect_others_untouched(fusion);
+}
+
+TEST(fusion_restart_for_addin, LoadsTheAddin) {
+  const Simulator desktop(Simulator::Fusion::closed, kSpeed);
+  const TemporaryProgram program(desktop);
+  start_without_addin(desktop, program);
+  EXPECT_EQ(program.run("fusion_addin_status")["errorCode"], Json("addin_not_answering"));
+  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
+  EXPECT_TRUE(restarted["addinReady"].is_true()) << restarted;
+  EXPECT_TRUE(prefs_get(program.settings_dir(), "lastRestartResult").value()["success"].is_true());
+  EXPECT_TRUE(program.run("fusion_addin_status")["addinReady"].is_true());
+}
+
+TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
+  const Simulator desktop(Simulator::Fusion::closed, kSpeed);
+  const TemporaryProgram program(desktop);
+  start_without_addin(desktop, program);
+  open_changed_document(desktop, "preamp");
+
+  // Both verbs would have to end Fusion.
+  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
+  EXPECT_EQ(restarted["errorCode"], Json("restart_needs_decision")) << restarted;
+  EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("unsaved_work"));
+
+  program.run("fusion_restart_for_addin", Json::object({{"decline", true}}));
+  EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("user_owns_restart"));
+  EXPECT_EQ(open_documents(desktop).back(), "preamp");
+}
+
+TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  bridge_docs_add(program.settings_dir(), "scratch");
+  open_changed_document(fusion, "scratch");
+  open_changed_document(fusion, "Untitled");
+  const Json wait = Json::object({{"wait", true}});
+  const Json refused = program.run("fusion_restart_for_addin", wait);
+  EXPECT_EQ(refused["errorCode"], Json("unsaved_named_document")) << refused;
+  EXPECT_NE(refused["error"].as_text().find("safely: 'Untitled' has"), std::string::npos) << refused;
+  EXPECT_EQ(open_documents(fusion).size(), 2u);
+
+  // In the background it comes to the same, one restart at a time.
+  fusion.is_slow_on("close_all_documents", 100);
+  EXPECT_TRUE(program.run("fusion_restart_for_addin")["started"].is_true());
+  EXPECT_EQ(program.run("fusion_restart_for_addin", wait)["errorCode"], Json("restart_under_way"));
+  while (program.program()->lifecycle->restarting) sleep_secs(1);
+  EXPECT_EQ(prefs_get(program.settings_dir(), "lastRestartResult").value()["errorCode"], refused["errorCode"]);
+}
+
+TEST(fusion_restart_for_addin, GivesUpUnsavedWorkOnlyWhereThePolicySaysSo) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  ASSERT_EQ(prefs_set(program.settings_dir(), "restartPolicy", "Force"), "");
+  open_changed_document(fusion, "preamp");
+  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
+  EXPECT_TRUE(restarted["success"].is_true()) << restarted;
+  EXPECT_EQ(restarted["discarded"], Json::array({"preamp"}));
+  const std::vector<Json> actions = ledger_since(program.settings_dir(), 0);
+  EXPECT_NE(actions.back()["summary"].as_text().find("Discarded never-saved documents: preamp."), std::string::npos);
+}
+
+TEST(fusion_readiness, TellsASignedOutFusionFromABusyOne) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 400}}));
+  Json reply = program.run("fusion_readiness");
+  EXPECT_TRUE(reply["running"].is_true());
+  EXPECT_TRUE(reply["ready"].is_false()) << reply;
+  EXPECT_TRUE(reply["addinVersion"].is_text());
+
+  fusion.control("kill_fusion");
+  fusion.control("start_fusion", Json::object({{"signed_out", true}, {"start_seconds", 0}}));
+  for (int i = 0; i < 100 && !reply["needsSignin"].is_true(); ++i, sleep_secs(1))
+    reply = program.run("fusion_readiness");
+  EXPECT_TRUE(reply["needsSignin"].is_true()) << reply;
+}
+
+TEST(fusion_set_auto_update, Remembers) {
+  const TemporaryProgram program;
+  const auto set = [&](const Json& args) { return program.run("fusion_set_auto_update", args)["autoUpdateFusion"]; };
+  EXPECT_EQ(set(Json::object()), Json(true));
+  EXPECT_EQ(set(Json::object({{"enabled", nullptr}})), Json(false));
+  EXPECT_EQ(set(Json::object()), Json(false));
+  std::filesystem::remove(program.settings_dir() / "prefs.json");
+  std::filesystem::create_directory(program.settings_dir() / "prefs.json");
+  EXPECT_EQ(program.run("fusion_set_auto_update", Json::object({{"enabled", true}}))["errorCode"],
+            Json("write_failed"));
+}
