@@ -12,6 +12,7 @@ Json engine_check_orientation(const CheckInput& input);
 Json engine_find_space(const CheckInput& input);
 Json engine_footprint_from_land_pattern(const CheckInput& input);
 Json engine_height_check(const CheckInput& input);
+Json engine_impedance(const CheckInput& input);
 Json engine_lint_library(const CheckInput& input);
 Json engine_pin_pad_check(const CheckInput& input);
 Json engine_placement_check(const CheckInput& input);

@@ -31,7 +31,7 @@ constexpr EngineName kChecks[] = {
     {"find_space", engine_find_space},
     {"footprint_from_land_pattern", engine_footprint_from_land_pattern},
     {"height_check", engine_height_check},
-    {"impedance", nullptr},
+    {"impedance", engine_impedance},
     {"length_tune", nullptr},
     {"lint_library", engine_lint_library},
     {"net_lengths", nullptr},

@@ -1,0 +1,37 @@
+// The stack-up's copper layers, from top to bottom. Both readers answer one entry
+// for each layer, so the same number means the same layer in both lists.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+namespace eda {
+
+/// The insulation between two copper layers.
+struct Dielectric {
+  double thickness_mm;  // above 0
+  double dk;
+};
+
+/// What impedance formulas need.
+struct StackLayer {
+  std::string name;  // as the stack-up calls it; may be empty
+  double copper_mm = 0;
+  std::optional<Dielectric> dielectric_above, dielectric_below;
+};
+
+/// What copper maps need.
+struct StackLayerRole {
+  std::string board_layer;  // "F.Cu", "In1.Cu" ... "B.Cu"
+  bool is_plane = false;
+  std::string plane_net;
+};
+
+/// `stack` is the stack-up companion. Both lists are empty when it has no layers.
+std::vector<StackLayer> read_stack_layers(const Json& stack);
+std::vector<StackLayerRole> read_stack_roles(const Json& stack);
+
+}  // namespace eda
