@@ -1,4 +1,4 @@
-"""The 3D board of an electronics design: the board's own body, and one component for each part that has a 3D package."""
+"""The 3D board of an electronics design: the board's own body, and a component for each part."""
 
 import math
 

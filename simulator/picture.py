@@ -81,9 +81,8 @@ class Canvas:
         for number, character in enumerate(text.translate(_TYPOGRAPHIC)):
             for column, row in _glyph(character):
                 right, low = left + number * (GLYPH_WIDTH + 1) + column, row - GLYPH_HEIGHT / 2
-                self.box(
-                    x + right * across[0] + low * down[0], y + right * across[1] + low * down[1], dot + 1, dot + 1, colour
-                )
+                place = [start + right * a + low * d for start, a, d in zip((x, y), across, down)]
+                self.box(*place, dot + 1, dot + 1, colour)
 
     def paste(self, other, left, top):
         """Draws another canvas onto this one."""

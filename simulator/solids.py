@@ -48,7 +48,8 @@ class Component:
             "name": self.name,
             "bodies": [{"name": body.name, "low": body.low, "high": body.high} for body in self.bodies],
             "occurrences": [
-                {"name": one.name, "matrix": one.matrix, "component": one.component.to_json()} for one in self.occurrences
+                {"name": one.name, "matrix": one.matrix, "component": one.component.to_json()}
+                for one in self.occurrences
             ],
         }
 

@@ -84,9 +84,8 @@ def write(path, root):
     solids = [_solid(add, body, matrix) for body, matrix, shown in root.walk() if shown]
     length = add("(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,.METRE.))")
     angle = add("(NAMED_UNIT(*)PLANE_ANGLE_UNIT()SI_UNIT($,.RADIAN.))")
-    context = add(
-        f"(GEOMETRIC_REPRESENTATION_CONTEXT(3)GLOBAL_UNIT_ASSIGNED_CONTEXT(({length},{angle}))REPRESENTATION_CONTEXT('',''))"
-    )
+    units = f"GLOBAL_UNIT_ASSIGNED_CONTEXT(({length},{angle}))"
+    context = add(f"(GEOMETRIC_REPRESENTATION_CONTEXT(3){units}REPRESENTATION_CONTEXT('',''))")
     shape = add(f"FACETED_BREP_SHAPE_REPRESENTATION('',({','.join(solids)}),{context})")
     application = add("APPLICATION_CONTEXT('automotive design')")
     product = add(f"PRODUCT('{root.name}','{root.name}','',({add(f'PRODUCT_CONTEXT($,{application},$)')}))")

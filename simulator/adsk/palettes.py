@@ -7,7 +7,8 @@ from adsk.events import Event
 
 
 class PaletteDockingStates:
-    PaletteDockStateFloating, PaletteDockStateTop, PaletteDockStateBottom, PaletteDockStateLeft, PaletteDockStateRight = range(5)
+    PaletteDockStateFloating, PaletteDockStateTop, PaletteDockStateBottom = range(3)
+    PaletteDockStateLeft, PaletteDockStateRight = 3, 4
 
 
 class Palette(Base):
@@ -66,7 +67,16 @@ class Palettes(Collection):
         return self._entity.palettes.get(id)
 
     def add(
-        self, id, name, htmlFileURL, isVisible, showCloseButton, isResizable, width=300, height=300, useNewWebBrowser=False
+        self,
+        id,
+        name,
+        htmlFileURL,
+        isVisible,
+        showCloseButton,
+        isResizable,
+        width=300,
+        height=300,
+        useNewWebBrowser=False,
     ):
         if id in self._entity.palettes:
             raise RuntimeError(f"3 : A palette with the id {id} exists already.")

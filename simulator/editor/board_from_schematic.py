@@ -64,7 +64,7 @@ def part_names(schematic):
 def update_board(board, schematic, names_before):
     """Brings the board up to date; `names_before` are the schematic's parts as the board knows them.
 
-    One part gone and one new at the same time is a part that got another name. Parts that stand on the board alone stay.
+    One part gone and one new at the same time is a part that got another name. Parts that the board alone has stay.
     """
     placement = Placement(schematic.content)
     gone = names_before - set(placement.parts)

@@ -27,7 +27,8 @@ def store(content, found):
 
 def _error(code, kind, severity, text, point, layer="", sheet=""):
     x, y = (number(value) for value in point)
-    return {"code": code, "class": kind, "severity": severity, "layer": layer, "sheet": sheet, "x": x, "y": y, "text": text}
+    place = {"layer": layer, "sheet": sheet, "x": x, "y": y}
+    return {"code": code, "class": kind, "severity": severity, **place, "text": text}
 
 
 # Boards

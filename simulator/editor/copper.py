@@ -1,5 +1,6 @@
 """All copper of a board as shapes, with the signal that it belongs to."""
 
+import itertools
 import math
 from typing import NamedTuple
 
@@ -117,8 +118,8 @@ class Grid:
         return found.values()
 
     def _cover(self, item, reach):
-        xs, ys = zip(*item.ends)
-        margin = item.radius + reach
-        for column in range(math.floor((min(xs) - margin) / self._CELL), math.floor((max(xs) + margin) / self._CELL) + 1):
-            for row in range(math.floor((min(ys) - margin) / self._CELL), math.floor((max(ys) + margin) / self._CELL) + 1):
-                yield column, row
+        columns, rows = (self._span(values, item.radius + reach) for values in zip(*item.ends))
+        return itertools.product(columns, rows)
+
+    def _span(self, values, margin):
+        return range(math.floor((min(values) - margin) / self._CELL), math.floor((max(values) + margin) / self._CELL) + 1)

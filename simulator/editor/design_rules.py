@@ -21,6 +21,6 @@ def rule(board, name):
 def copper_round_hole(board, kind, drill, inner):
     """The diameter that the rules give a "Pad" or a "Via": a ring in proportion to the hole, within limits."""
     where = "Inner" if inner else "Top" if kind == "Pad" else "Outer"
-    share = next((p.get("value") for p in board.iterfind("designrules/param") if p.get("name") == f"rv{kind}{where}"), 0.25)
-    ring = max(drill * float(share), rule(board, f"rlMin{kind}{where}"))
+    params = {param.get("name"): param.get("value") for param in board.iterfind("designrules/param")}
+    ring = max(drill * float(params.get(f"rv{kind}{where}", 0.25)), rule(board, f"rlMin{kind}{where}"))
     return drill + 2 * min(ring, rule(board, f"rlMax{kind}{where}"))

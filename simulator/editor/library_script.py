@@ -44,22 +44,34 @@ def _text(text):
 def _pin(pin):
     options = " ".join(pin.get(key, default) for key, default in (("direction", "io"), ("function", "none")))
     length, visible = pin.get("length", "long"), pin.get("visible", "both")
-    return f"Pin {_quoted(pin.get('name'))} {options} {length} {_turn(pin)} {visible} {pin.get('swaplevel', 0)} {_point(pin)}"
+    options += f" {length} {_turn(pin)} {visible} {pin.get('swaplevel', 0)}"
+    return f"Pin {_quoted(pin.get('name'))} {options} {_point(pin)}"
 
 
 def _pad(pad):
-    shape = pad.get("shape", "round")
-    return f"Change Drill {pad.get('drill')}; Pad {_quoted(pad.get('name'))} {shape} {pad.get('diameter', 0)} {_turn(pad)} {_point(pad)}"
+    options = f"{pad.get('shape', 'round')} {pad.get('diameter', 0)} {_turn(pad)}"
+    return f"Change Drill {pad.get('drill')}; Pad {_quoted(pad.get('name'))} {options} {_point(pad)}"
+
+
+def _smd(smd):
+    options = f"{smd.get('dx')} {smd.get('dy')} -{smd.get('roundness', 0)} {_turn(smd)}"
+    return f"Smd {_quoted(smd.get('name'))} {options} {_point(smd)}"
+
+
+def _circle(circle):
+    """By its middle and a point on it."""
+    edge = float(circle.get("x")) + float(circle.get("radius"))
+    return f"Circle {circle.get('width')} {_point(circle)} ({edge:g} {circle.get('y')})"
 
 
 _COMMANDS = {
-    "circle": lambda it: f"Circle {it.get('width')} {_point(it)} ({float(it.get('x')) + float(it.get('radius')):g} {it.get('y')})",
+    "circle": _circle,
     "hole": lambda it: f"Hole {it.get('drill')} {_point(it)}",
     "pad": _pad,
     "pin": _pin,
     "polygon": lambda it: f"Polygon {it.get('width')} {' '.join(map(_point, [*it, it[0]]))}",
     "rectangle": lambda it: f"Rect {_turn(it)} {_point(it, '1')} {_point(it, '2')}",
-    "smd": lambda it: f"Smd {_quoted(it.get('name'))} {it.get('dx')} {it.get('dy')} -{it.get('roundness', 0)} {_turn(it)} {_point(it)}",
+    "smd": _smd,
     "text": _text,
     "wire": lambda it: f"Wire {it.get('width')} {_point(it, '1')} {_curve(it)}{_point(it, '2')}",
 }

@@ -33,7 +33,8 @@ def write(editor, folder, layers):
     _write(step / "eda/data", "\n".join(["HDR Simulated Fusion", *nets]) + "\n")
     _write(step / "stephdr", "UNITS=MM\nX_DATUM=0\nY_DATUM=0\n")
     _write(folder / "matrix/matrix", _matrix(rows))
-    _write(folder / "misc/info", f"ODB_VERSION_MAJOR=8\nODB_VERSION_MINOR=1\nUNITS=MM\nPRODUCT_MODEL_NAME={editor.name}\n")
+    facts = ["ODB_VERSION_MAJOR=8", "ODB_VERSION_MINOR=1", "UNITS=MM", f"PRODUCT_MODEL_NAME={editor.name}"]
+    _write(folder / "misc/info", "\n".join(facts) + "\n")
 
 
 def _write(path, text):
@@ -44,9 +45,8 @@ def _write(path, text):
 def _matrix(rows):
     parts = ["STEP {\n   COL=1\n   NAME=PCB\n}\n"]
     for number, (name, kind) in enumerate(rows, 1):
-        parts.append(
-            f"LAYER {{\n   ROW={number}\n   CONTEXT=BOARD\n   TYPE={kind}\n   NAME={name.upper()}\n   POLARITY=POSITIVE\n}}\n"
-        )
+        facts = [f"ROW={number}", "CONTEXT=BOARD", f"TYPE={kind}", f"NAME={name.upper()}", "POLARITY=POSITIVE"]
+        parts.append("LAYER {\n" + "".join(f"   {fact}\n" for fact in facts) + "}\n")
     return "\n".join(parts)
 
 

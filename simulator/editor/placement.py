@@ -47,9 +47,9 @@ class Placement:
 
     def supplies(self, part):
         """True for a symbol such as GND, which gives its net a name."""
-        library = self.library(part)
-        symbols = {gate.get("symbol") for gate in self.deviceset(part).iter("gate")}
-        pins = [pin for symbol in library.iterfind("symbols/symbol") if symbol.get("name") in symbols for pin in symbol.iter("pin")]
+        names = {gate.get("symbol") for gate in self.deviceset(part).iter("gate")}
+        symbols = [one for one in self.library(part).iterfind("symbols/symbol") if one.get("name") in names]
+        pins = [pin for symbol in symbols for pin in symbol.iter("pin")]
         return bool(pins) and all(pin.get("direction") == "sup" for pin in pins)
 
 

@@ -44,7 +44,9 @@ def fill(board):
                 area.take_area(other_area, gap)
         own = [item for item in items if item.signal == signal.get("name") and layer in item.layers]
         contacts = [item.middle for item in own if item.kind != "wire"]
-        islands = [island for island in area.islands() if polygon.get("orphans") == "yes" or area.touches(island, contacts)]
+        islands = list(area.islands())
+        if polygon.get("orphans") != "yes":
+            islands = [island for island in islands if area.touches(island, contacts)]
         area.keep(islands)
         for island in islands:
             _write(polygon, area.loops(island))

@@ -13,10 +13,9 @@ def netlist(schematic):
     lines = ["* Written by the simulated Fusion."]
     models = {}
     for name, part in placement.parts.items():
-        deviceset = placement.deviceset(part)
-        if placement.supplies(part) or placement.device(part).get("package") is None and deviceset.find("spice") is None:
+        spice = placement.deviceset(part).find("spice")
+        if placement.supplies(part) or placement.device(part).get("package") is None and spice is None:
             continue
-        spice = deviceset.find("spice")
         if spice is None:
             pins = [node for (owner, _, _), node in nets.items() if owner == name]
             lines.append(" ".join([f"_{name}", *pins, part.get("value") or ""]).strip())

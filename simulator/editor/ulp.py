@@ -19,12 +19,19 @@ _TOKEN = re.compile(
     re.S,
 )
 _ESCAPES = {"n": "\n", "t": "\t", "r": "\r"}
+
+
+def _divide(a, b):
+    return a // b if isinstance(a, int) and isinstance(b, int) else a / b
+
+
+# The binary operators, those that bind least first.
 _LEVELS = [
     {"||": lambda a, b: int(bool(a) or bool(b))},
     {"&&": lambda a, b: int(bool(a) and bool(b))},
     {"==": operator.eq, "!=": operator.ne, "<": operator.lt, ">": operator.gt, "<=": operator.le, ">=": operator.ge},
     {"+": operator.add, "-": operator.sub},
-    {"*": operator.mul, "/": lambda a, b: a // b if isinstance(a, int) and isinstance(b, int) else a / b, "%": operator.mod},
+    {"*": operator.mul, "/": _divide, "%": operator.mod},
 ]
 _TYPES = ("int", "real", "string", "char")
 _CONTEXTS = ("schematic", "sheet", "board", "library")

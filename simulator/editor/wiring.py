@@ -83,7 +83,8 @@ class Wiring:
             elif other is not segment:
                 segment = self._merge(segment, other)
         for _, other in self.lines(kind):
-            if other is not segment and any(on_wire(wire, point) for wire in other.iterfind("wire") for point in points):
+            touched = any(on_wire(wire, point) for wire in other.iterfind("wire") for point in points)
+            if touched and other is not segment:
                 segment = self._merge(segment, other)
         return segment
 
@@ -133,7 +134,7 @@ class Wiring:
             if item.tag == "wire" or not pieces:
                 continue
             point = pins.get(_pin_key(item)) if item.tag == "pinref" else item.get("x") and at(item)
-            distances = [min(distance_to_line(point, *ends(wire)) for wire in piece) if point else 0 for piece in pieces]
+            distances = [_distance(point, piece) if point else 0 for piece in pieces]
             # A label may stand off its wire; a pin or a junction that no wire reaches is loose.
             if item.tag == "label" or min(distances) <= NEAR:
                 segments[distances.index(min(distances))].append(item)
@@ -181,6 +182,10 @@ def _pieces(wires):
         pieces = [piece for piece in pieces if piece not in touched]
         pieces.append([wire] + [other for piece in touched for other in piece])
     return pieces
+
+
+def _distance(point, wires):
+    return min(distance_to_line(point, *ends(wire)) for wire in wires)
 
 
 def _meet(wire, other):

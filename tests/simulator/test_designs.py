@@ -41,8 +41,8 @@ class Designs(FusionTest):
         chip.transform2 = matrix
         self.assertEqual(self.box(chip), [0.8, 0, 0, 1, 0.4, 0.1])
         self.assertEqual(self.box(chip.bRepBodies.item(0)), [0.8, 0, 0, 1, 0.4, 0.1])
-        along = adsk.core.Vector3D.create
-        measured = self.app.measureManager.getOrientedBoundingBox(chip.bRepBodies.item(0), along(0, 1, 0), along(-1, 0, 0))
+        along, across = adsk.core.Vector3D.create(0, 1, 0), adsk.core.Vector3D.create(-1, 0, 0)
+        measured = self.app.measureManager.getOrientedBoundingBox(chip.bRepBodies.item(0), along, across)
         self.assertAlmostEqual(measured.length, 0.4)
 
     def test_a_design_survives_the_cloud_and_a_file(self):
@@ -56,7 +56,8 @@ class Designs(FusionTest):
         exports = self.design.exportManager
         self.assertTrue(exports.execute(exports.createSTEPExportOptions(str(self.home / "out.stp"))))
         self.assertEqual(step_files.read(self.home / "out.stp", "x").bodies[0].high, (0.4, 0.2, 0.1))
-        self.assertTrue(exports.execute(exports.createSTLExportOptions(self.design.rootComponent, str(self.home / "a.stl"))))
+        options = exports.createSTLExportOptions(self.design.rootComponent, str(self.home / "a.stl"))
+        self.assertTrue(exports.execute(options))
         self.assertEqual((self.home / "a.stl").stat().st_size, 84 + 12 * 50)
 
     def test_the_picture_follows_the_camera(self):
@@ -95,7 +96,8 @@ class Designs(FusionTest):
             self.assertEqual(len(packages), bound)
         urn = packages[0].get("wip_urn")
         self.assertEqual(self.app.data.findFileById(urn).name, "0603")
-        self.assertEqual(self.copy().content.find(".//device[@package='0603']//package3dinstance").get("package3d_urn"), urn)
+        device = self.copy().content.find(".//device[@package='0603']")
+        self.assertEqual(next(device.iter("package3dinstance")).get("package3d_urn"), urn)
 
     def test_what_is_no_model_is_refused(self):
         self.model.write_text("nothing")

@@ -69,8 +69,8 @@ class ElectronicsDesign(FusionTest):
         self.switch("SwitchPcbDocCmd")
         (self.home / "amp.brd").write_text(self.copy().text())
         self.switch("ImportSCHAndBRDCmd")
-        typed = [(f"{self.home}/no.sch", 1), (f"{self.home}/amp.sch".replace("/", "\\"), 1), (f"{self.home}/amp.brd", 0)]
-        for path, open_dialogs in typed:
+        as_on_windows = f"{self.home}/amp.sch".replace("/", "\\")
+        for path, open_dialogs in [(f"{self.home}/no.sch", 1), (as_on_windows, 1), (f"{self.home}/amp.brd", 0)]:
             [dialog] = self.desk.dialogs
             dialog("set", {"name": "File name:", "value": path})
             dialog("click", "Open")

@@ -32,7 +32,7 @@ class SchematicEditor(FusionTest):
     def test_a_line_changes_what_it_says(self):
         """Each row: a command line, a path from the sheet or the schematic, and what is there afterwards."""
         cases = [
-            ("TEXT 'it''s' R90 (1mm 2mm)", "sheets/sheet/plain/text", {"x": "1", "y": "2", "rot": "R90", "layer": "97"}),
+            ("TEXT 'it''s' R90 (1mm 2mm)", ".//plain/text", {"x": "1", "y": "2", "rot": "R90", "layer": "97"}),
             ("CHANGE ALIGN center; CHANGE SIZE 3mm; TEXT a (1 1)", ".//plain/text", {"size": "3", "align": "center"}),
             ("VALUE 'R1' '4k7'", "parts/part[@name='R1']", {"value": "4k7"}),
             ("ATTRIBUTE 'R1' 'mpn' 'A;B'", "parts/part[@name='R1']/attribute", {"name": "MPN", "value": "A;B"}),

@@ -163,4 +163,12 @@ def _width(editor, words):
     return f"{editor.length(found[0]):g}" if found else editor.style["width"]
 
 
-COMMANDS = {"AUTO": auto, "LINE": line, "POLYGON": polygon, "RATSNEST": ratsnest, "RIPUP": ripup, "VIA": via, "WIRE": line}
+COMMANDS = {
+    "AUTO": auto,
+    "LINE": line,
+    "POLYGON": polygon,
+    "RATSNEST": ratsnest,
+    "RIPUP": ripup,
+    "VIA": via,
+    "WIRE": line,
+}

@@ -115,34 +115,40 @@ def _rewire(editor, part, gates, before):
 def name(editor, words):
     """NAME 'old' 'new' for a part or a net; NAME 'new' (x y) for what is clicked."""
     texts = [word for word in words if isinstance(word, str)]
-    schematic = editor.drawing.content
-    wiring = Wiring(schematic, editor.sheet, editor.yes)
-    if len(texts) == 2:
-        old, new = texts
-        part = _find_part(editor, old)
-        lines = [line for kind in ("net", "bus") for line in schematic.iter(kind) if line.get("name").upper() == old.upper()]
-        if part is None and not lines:
-            raise CommandError(f"Unknown name: {old}")
-        line = None if part is not None else lines[0]
-    else:
-        new = texts[0] if texts else ""
-        item = pick(editor, editor.point(words), ["label", "wire", "instance"])
-        part = _part(editor, item.element.get("part")) if item.kind == "instance" else None
-        line = wiring.line_of(item.owner) if part is None else None
-    if not new:
+    if not texts or not texts[-1]:
         raise CommandError("NAME takes a name")
-    if part is not None:
-        if _find_part(editor, new) not in (None, part):
+    renamed, new = _named(editor, texts[0]) if len(texts) == 2 else _clicked(editor, editor.point(words)), texts[-1]
+    if renamed.tag == "part":
+        if _find_part(editor, new) not in (None, renamed):
             raise CommandError(f"Part {new} already exists")
         editor.change()
-        _rename_part(editor, part, new)
+        _rename_part(editor, renamed, new)
+        return
+    old, kind = renamed.get("name"), renamed.tag
+    known = any(line.get("name") == new for line in editor.drawing.content.iter(kind))
+    if known and new != old and not editor.yes(f"Connect {kind} {old} and {new}?"):
         return
     editor.change()
-    known = any(other.get("name") == new for other in schematic.iter(line.tag))
-    if known and new != line.get("name"):
-        if not editor.yes(f"Connect {line.tag} {line.get('name')} and {new}?"):
-            return
-    wiring.rename(line.get("name"), new, line.tag)
+    Wiring(editor.drawing.content, editor.sheet, editor.yes).rename(old, new, kind)
+
+
+def _named(editor, name):
+    """The part, else the net or bus, of that name."""
+    part = _find_part(editor, name)
+    if part is not None:
+        return part
+    for kind in ("net", "bus"):
+        for line in editor.drawing.content.iter(kind):
+            if line.get("name").upper() == name.upper():
+                return line
+    raise CommandError(f"Unknown name: {name}")
+
+
+def _clicked(editor, point):
+    item = pick(editor, point, ["label", "wire", "instance"])
+    if item.kind == "instance":
+        return _part(editor, item.element.get("part"))
+    return Wiring(editor.drawing.content, editor.sheet, editor.yes).line_of(item.owner)
 
 
 def _rename_part(editor, part, new):

@@ -5,7 +5,7 @@ from editor.geometry import number
 
 
 def window(editor, words):
-    """WINDOW FIT shows everything, two points a box, one point what lies around it, a number zooms; alone it redraws."""
+    """WINDOW FIT shows everything, two points a box, one point what lies around it, a number zooms."""
     points = [word for word in words if isinstance(word, tuple)]
     if len(points) >= 2:
         (x1, y1, _), (x2, y2, _) = points[:2]
