@@ -11,7 +11,7 @@
     read_rules     -> rules
     netlist        -> nets {net: ["U1.3", ...]}, netCount
     net_classes    -> count, classes [{name, number, widthMm, drillMm, clearances, nets}]
-    diff_pairs     -> pairs [{name, pos, neg}]
+    diff_pairs     pos?, neg?: whether these two are a pair -> count, pairs [{name, pos, neg}]
 """
 
 from collections import Counter
@@ -90,13 +90,20 @@ def net_class_rows(content):
 
 
 def read_diff_pairs(board, args):
-    """Fusion knows a pair by its nets' names."""
+    """Fusion makes a pair of the nets NAME_P and NAME_N."""
     names = set(board.model["nets"])
     pairs = [
         {"name": name[:-2], "pos": name, "neg": f"{name[:-1]}N"}
         for name in board.model["nets"]
         if name.endswith("_P") and f"{name[:-1]}N" in names
     ]
+    wanted = (args.get("pos"), args.get("neg"))
+    if any(wanted) and wanted not in [(pair["pos"], pair["neg"]) for pair in pairs]:
+        raise Refused(
+            "not_supported",
+            f"{wanted[0]} and {wanted[1]} are no pair to Fusion: it pairs nets by their names, NAME_P with NAME_N",
+            _hint="Give them such names in the schematic; the board follows.",
+        )
     return {"count": len(pairs), "pairs": pairs}
 
 

@@ -10,6 +10,8 @@ Each module with actions lists them at its top.
 from board_bill import read_bill
 from board_edit import BoardEdit
 from board_reads import READS
+from check_actions import CHECKS
+from class_actions import CLASS_ACTIONS
 from copper_actions import COPPER_ACTIONS
 from open_board import OpenBoard, find_board
 from open_design import Refused
@@ -19,12 +21,22 @@ from route_net import route_net
 from silk_actions import SILK_ACTIONS
 
 _READS = {**READS, "board_bom": read_bill}
-_CHANGES = {**COPPER_ACTIONS, **PART_ACTIONS, **POUR_ACTIONS, **SILK_ACTIONS, "route_net": route_net}
+_CHANGES = {
+    **CLASS_ACTIONS,
+    **COPPER_ACTIONS,
+    **PART_ACTIONS,
+    **POUR_ACTIONS,
+    **SILK_ACTIONS,
+    "route_net": route_net,
+}
 
 
 def handle(app, args, action):
     try:
-        if action in _READS:
+        if action in CHECKS:
+            return CHECKS[action](app, args)
+        # net_classes reads, unless it gets a class to write.
+        if action in _READS and not (action in _CHANGES and args.get("name")):
             board = OpenBoard(app, find_board(app, args))
             return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
         if action in _CHANGES:

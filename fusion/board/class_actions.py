@@ -1,0 +1,133 @@
+"""Net classes, which hold Fusion's rules for single nets: a least width, clearance and drill.
+
+    add_rule     name, kind "width" (also "diffpair", "clearance", "drill"), min, nets or scope "InNet('A') Or InNet('B')"
+                 -> class, number, nets, notHeld: what of the rule a class has no place for
+    net_classes  name, nets?, width?, clearance?, drill?: makes the class or changes it -> class, number, nets
+"""
+
+import math
+import re
+
+from board_arguments import bad_args, is_number, net, texts
+from board_changes import unexpected
+from board_copper import EVERY_LAYER
+from board_reads import net_class_rows
+from copper_actions import VIA_LAYER, on_layers
+from editor_lines import at_point, quoted
+from open_design import Refused
+
+_MOST_CLASSES = 16
+_PADS, _AIRWIRES = 17, 19
+
+# The class's member for each kind of rule, and where rules keep its value.
+_KINDS = {
+    "width": ("width", ("min", "minWidth", "preferred", "width")),
+    "diffpair": ("width", ("minWidth", "min", "width")),
+    "clearance": ("clearance", ("min", "clearance")),
+    "drill": ("drill", ("min", "drill")),
+    "hole size": ("drill", ("min", "drill")),
+}
+_NOT_HELD = ("preferred", "max", "gap", "minGap", "maxGap", "maxWidth", "layer")
+
+
+def add_rule(edit, args):
+    kind = str(args.get("kind", "width")).lower()
+    if kind not in _KINDS:
+        raise Refused("not_supported", f"Fusion's net classes hold no {kind} rule: kind is {', '.join(_KINDS)}")
+    member, names = _KINDS[kind]
+    value = next((args[name] for name in names if is_number(args.get(name))), None)
+    if value is None or value < 0:
+        raise bad_args(f"min is the least {member} in mm")
+    name = args.get("name")
+    nets = texts(args, "nets") or re.findall(r"InNet\('([^']+)'\)", str(args.get("scope1") or args.get("scope") or ""))
+    if args.get("layer"):
+        # One class serves all layers, so it holds the least that any of them asks for.
+        name = str(name).removesuffix(f" {args.get('toolLayer') or args['layer']}")
+        held = next((row[member] for row in _classes(edit.board) if row["name"] == name and row[member]), value)
+        value = min(value, held)
+    answer = _write_class(edit, name, nets, {member: value})
+    return {**answer, "notHeld": [name for name in _NOT_HELD if args.get(name) is not None]}
+
+
+def write_net_class(edit, args):
+    values = {name: args[name] for name in ("width", "clearance", "drill") if args.get(name) is not None}
+    if not all(is_number(value) and value >= 0 for value in values.values()):
+        raise bad_args("width, clearance and drill are lengths in mm")
+    return _write_class(edit, args.get("name"), texts(args, "nets", "net"), values)
+
+
+def _classes(board):
+    """The classes with their own clearance among their lengths."""
+    return [
+        {
+            **row,
+            "width": row["widthMm"],
+            "drill": row["drillMm"],
+            "clearance": row["clearances"].get(str(row["number"]), 0.0),
+        }
+        for row in net_class_rows(board.content)
+    ]
+
+
+def _write_class(edit, name, nets, values):
+    if not isinstance(name, str) or not name.strip():
+        raise bad_args("name is the net class's name")
+    nets = [net(edit.board, one) for one in nets]
+    known = {row["number"]: row for row in _classes(edit.board)}
+    number = next((number for number, row in known.items() if row["name"].upper() == name.upper()), None)
+    if number is None:
+        number = next((free for free in range(1, _MOST_CLASSES) if free not in known), None)
+        if number is None:
+            raise Refused("no_free_class", f"The board has {len(known)} net classes already, and can't have more")
+    old = known.get(number, {"name": name, "width": 0.0, "clearance": 0.0, "drill": 0.0, "nets": [], "clearances": {}})
+    new = {**old, **{member: round(value, 4) for member, value in values.items()}}
+    lines = []
+    if number not in known or new != old:
+        lengths = " ".join(f"{new[member]:.4f}mm" for member in ("width", "clearance", "drill"))
+        lines.append(f"CLASS {number} {quoted(old['name'])} {lengths}")
+    joining = [one for one in nets if one not in old["nets"]]
+    lines += [_on_net(edit.board, one, f"CHANGE CLASS {number}") for one in joining]
+    edit.run(lines)
+    _check(edit, number, new, joining)
+    return {"class": old["name"], "number": number, "nets": sorted({*old["nets"], *joining}), "mutated": bool(lines)}
+
+
+def _on_net(board, name, command):
+    """A click on something that only belongs to this net."""
+    tracks = [track for track in board.model["tracks"] if track["net"] == name]
+    if tracks:  # the middle of a long one lies farthest from other things
+        track = max(tracks, key=lambda track: math.dist(*_ends(track)))
+        middle = tuple(sum(coordinates) / 2 for coordinates in zip(*_ends(track)))
+        return on_layers([track["layerId"]], f"{command} {at_point(middle)}")
+    pad = next((pad for pad in board.model["pads"] if pad["net"] == name), None)
+    if pad:
+        layer = _PADS if pad["layer"] == EVERY_LAYER else board.rules.layer_number(pad["layer"])
+        return on_layers([layer, _AIRWIRES], f"{command} {at_point(pad['at'])}")
+    via = next((via for via in board.model["vias"] if via["net"] == name), None)
+    if via:
+        return on_layers([VIA_LAYER], f"{command} {at_point((via['position']['x'], via['position']['y']))}")
+    raise Refused("empty_net", f"{name} has no pad and no copper, so it can't join a class")
+
+
+def _ends(track):
+    return [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
+
+
+def _check(edit, number, wanted, joining):
+    before = {row["number"]: row for row in _classes(edit.before)}
+    after = {row["number"]: row for row in _classes(edit.board)}
+    expected = {
+        other: {**row, "nets": [one for one in row["nets"] if one not in joining]}
+        for other, row in before.items()
+        if other != number
+    }
+    written = after.pop(number, {"nets": []})
+    lengths = all(abs(written.get(member, -1) - wanted[member]) < 1e-3 for member in ("width", "clearance", "drill"))
+    if after != expected or not lengths or set(written["nets"]) != {*wanted["nets"], *joining}:
+        edit.undo("The net classes did not read back as asked")
+    wrong = unexpected(edit.before.model, edit.board.model)
+    if wrong:
+        edit.undo(wrong)
+
+
+CLASS_ACTIONS = {"add_rule": add_rule, "net_classes": write_net_class}
