@@ -21,11 +21,16 @@ constexpr std::string_view kModuleVerbs[] = {
     "schematic_data",
     // edits
     "sch_batch",
+    "sch_bus",
+    "sch_bus_entry",
     "sch_connect",
     "sch_connect_pins",
+    "sch_connect_to_bus",
     "sch_delete_wire",
+    "sch_edit_label",
     "sch_fix_connectivity",
     "sch_junction",
+    "sch_move_region",
     "sch_split_wire",
     "sch_text",
 };

@@ -24,5 +24,10 @@ def confirmed(answer, command):
     return f"SET CONFIRM {answer}; {command}; SET CONFIRM OFF;"
 
 
+def straight(command):
+    """A command that draws lines, without the corners that Fusion else puts into slanted ones."""
+    return f"SET WIRE_BEND 2; {command}; SET WIRE_BEND 0"
+
+
 def type_line(app, line):
     return app.executeTextCommand(f"Electron.run {line}")

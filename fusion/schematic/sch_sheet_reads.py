@@ -53,7 +53,7 @@ def _buses(design, sheet):
     return [{"id": w.id, "bus": w.net, "from": rounded(w.start), "to": rounded(w.end)} for w in sheet.buses]
 
 
-def bus_entries(design, sheet):
+def bus_entries(sheet):
     """Fusion has no entries of its own: they are short wires at 45 degrees with an end on a bus."""
     rows = []
     for wire in sheet.wires:
@@ -152,7 +152,7 @@ def module_size(module):
 _KINDS = {
     "wires": _wires,
     "buses": _buses,
-    "busEntries": bus_entries,
+    "busEntries": lambda design, sheet: bus_entries(sheet),
     "labels": _labels,
     "powerPorts": _power_ports,
     "junctions": _junctions,

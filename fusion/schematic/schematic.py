@@ -1,23 +1,26 @@
 """Reads and edits the schematic of the open electronics design.
 
 handle(app, args, action) -> success, mutated, the schematic's name and revision, sheet, and what the action adds. The
-modules with actions list them at their top: sch_sheet_reads, sch_design_reads, sch_wires, sch_connections, sch_batch.
-Edits also take `sheet`, `expectDocument`, `expectedRevision` and `dryRun`.
+modules imported here list their actions at their top. All take `expectDocument`; reads also `filePath`; what concerns
+one sheet takes `sheet`; edits take `expectedRevision` and `dryRun`.
 
 A Fusion schematic is one document with numbered sheets. Coordinates are in millimetres with y up.
 """
 
 from open_design import Refused
 from sch_batch import sch_batch
+from sch_buses import BUS_EDITS
 from sch_connections import CONNECTION_EDITS
 from sch_design_reads import DESIGN_READS
 from sch_edit import carry_out
+from sch_labels import LABEL_EDITS
 from sch_reading import pick_sheet, sch_snapshot, sfail
+from sch_regions import REGION_EDITS
 from sch_sheet import Sheet
 from sch_sheet_reads import SHEET_READS
 from sch_wires import WIRE_EDITS
 
-EDITS = WIRE_EDITS | CONNECTION_EDITS
+EDITS = WIRE_EDITS | CONNECTION_EDITS | BUS_EDITS | LABEL_EDITS | REGION_EDITS
 
 
 def handle(app, args, action):

@@ -1,0 +1,219 @@
+"""Edits of buses.
+
+  sch_bus             points [[x, y], ...], label? (the bus's name) -> ids, label
+  sch_bus_entry       entries [{at, direction?, sizeMm?, member?}] -> added [{id, at, end, onBus, member}]
+  sch_connect_to_bus  pins [U1.1, ...], bus? (identifier or name), members? (else prefix? and start?), entry?, busLabel?
+                      -> connected [{pin, member, wireId, entryId}], failed, busLabel
+"""
+
+import re
+
+from editor_lines import at_point, at_points, confirmed, quoted, straight
+from open_design import Refused
+from sch_arguments import names_of, number_of, point_of, rows_of
+from sch_compare import covers
+from sch_geometry import middle, rounded, shifted
+from sch_reading import sfail
+from sch_routes import corners, find_pin, first_leg, moved_pins, points_of, same_net
+from sch_sheet import Wire, pin_key, wire_id
+from sch_sheet_reads import bus_entries
+
+_DIRECTIONS = {"down-right": (1, -1), "up-right": (1, 1), "down-left": (-1, -1), "up-left": (-1, 1)}
+_ENTRY = 2.54  # mm, the run of an entry in x and in y
+_LABEL_ABOVE = (0, 1.27)
+_HIGHEST_INDEX = 511  # of a member
+
+
+def bus_members(name):
+    """The nets in a bus: D[0..3],CLK has D0 to D3 and CLK. A name for the whole can stand before a colon."""
+    members = []
+    for part in re.split(r"[,\s]+", name.split(":", 1)[-1].strip("{} ")):
+        span = re.fullmatch(r"(.*)\[(\d+)\.\.(\d+)\](.*)", part)
+        first, last = (int(span[2]), int(span[3])) if span else (0, 0)
+        if not span or max(first, last) > _HIGHEST_INDEX:
+            members += [part] if part else []
+            continue
+        step = 1 if last >= first else -1
+        members += [f"{span[1]}{index}{span[4]}" for index in range(first, last + step, step)]
+    return members
+
+
+def _is_member(member, bus):
+    return any(same_net(member, one) for one in bus_members(bus))
+
+
+def sch_bus(edit, args):
+    expected = "points is [[x, y], [x, y], ...] (at least two)"
+    points = [tuple(rounded(point)) for point in points_of(args.get("points"), expected)]
+    if len(points) < 2:
+        sfail("bad_args", expected)
+    label = str(args.get("label") or "")
+    name = quoted(label) + " " if label else ""
+    # A bus that meets another one could make Fusion ask whether to join them.
+    edit.commands = [confirmed("NO", straight(f"BUS {name}{at_points(points)}"))]
+    if label:
+        edit.commands.append(f"LABEL {at_point(points[0])} {at_point(shifted(points[0], _LABEL_ABOVE))};")
+    legs = list(zip(points, points[1:]))
+    ids = [wire_id("bus", start, end) for start, end in legs]
+    if edit.dry_run:
+        return edit.plan(ids=ids, label=label or None)
+    edit.run()
+    drawn = [Wire(label, True, start, end, None, None) for start, end in legs]
+    buses = edit.now.buses
+    complete = covers(buses, edit.sheet.buses) and covers(buses, drawn, by_net=bool(label))
+    if not complete or edit.changed("buses", "labels"):
+        edit.undo("The bus did not read back, or other items changed")
+    return edit.reply(ids=ids, label=next(wire.net for wire in buses if wire.passes(middle(*legs[0]))))
+
+
+# Entries: short slanted wires, named for the member that they lead off the bus
+
+
+def sch_bus_entry(edit, args):
+    expected = "entries is [{at: [x, y], direction?: down-right, member?}]"
+    rows = [_plan_entry(edit.sheet, entry) for entry in rows_of(args.get("entries"), expected)]
+    edit.commands = [_member_line(row["member"], [row["end"], row["at"]]) for row in rows]
+    if edit.dry_run:
+        return edit.plan(added=rows)
+    edit.run()
+    present = {entry["id"] for entry in bus_entries(edit.now)}
+    missing = [row["id"] for row in rows if row["id"] not in present]
+    if missing:
+        edit.undo(f"Entries {', '.join(missing)} did not read back")
+    _refuse_strays(edit, set(), {row["member"] for row in rows})
+    return edit.reply(added=rows)
+
+
+def _plan_entry(sheet, entry):
+    at = rounded(point_of(entry.get("at"), "at is [x, y] in mm"))
+    direction = _DIRECTIONS.get(entry.get("direction", "down-right"))
+    if direction is None:
+        sfail("bad_args", "direction is up-right, down-right, up-left or down-left")
+    size = number_of(entry.get("sizeMm", _ENTRY), "sizeMm is a number")
+    end = rounded(shifted(at, direction, size))
+    bus = next((wire for wire in sheet.buses if wire.passes(end)), None)
+    if bus is None:
+        sfail(
+            "entry_off_bus",
+            f"The entry from {at} would end at {end}, which is on no bus: extend the bus with sch_bus first",
+        )
+    member = entry.get("member") or next((wire.net for wire in sheet.wires if wire.passes(at)), None)
+    if not member:
+        sfail("bad_args", f"No wire ends at {at}: give member (the bus member the entry carries)")
+    if not _is_member(member, bus.net):
+        known = ", ".join(bus_members(bus.net))[:200]
+        sfail("not_a_member", f"{member} is not a member of bus {bus.net} ({known})")
+    return {"id": wire_id("entry", at, end), "at": at, "end": end, "onBus": bus.id, "member": str(member)}
+
+
+def _member_line(member, points):
+    """Drawn from the bus with its name, so that Fusion doesn't ask which member is meant."""
+    return confirmed("NO", straight(f"NET {quoted(member)} {at_points(points)}"))
+
+
+def _refuse_strays(edit, asked, nets):
+    strays = moved_pins(edit.sheet, edit.now, asked, nets)
+    if strays:
+        edit.undo(f"Pins {', '.join(strays[:8])} of other nets were joined as well")
+    if edit.changed("wires", "junctions", "labels"):
+        edit.undo("Parts, texts or buses changed")
+
+
+# Pins onto a bus
+
+
+def sch_connect_to_bus(edit, args):
+    buses = _chosen_bus(edit.sheet, args.get("bus"))
+    pins = names_of(args.get("pins"))
+    if not pins:
+        sfail("bad_args", "pins is [pin references], such as U1.3")
+    connected, failed = [], []
+    for name, member in zip(pins, _members_for(pins, args)):
+        try:
+            connected.append(_plan_connection(edit, buses, name, member, args.get("entry")))
+        except Refused as refused:
+            failed.append({"pin": name, "error": str(refused)})
+    if not connected:
+        sfail("nothing_to_do", f"No pin could be wired: {'; '.join(row['error'] for row in failed)}")
+    if args.get("busLabel"):
+        start = buses[0].start
+        edit.commands.append(f"LABEL {at_point(start)} {at_point(shifted(start, _LABEL_ABOVE))};")
+    answer = {
+        "connected": [row for _, row in connected],
+        "failed": failed,
+        "busLabel": buses[0].net if args.get("busLabel") else None,
+    }
+    if edit.dry_run:
+        return edit.plan(**answer)
+    edit.run()
+    wrong = [row["pin"] for pin, row in connected if not same_net(edit.now.net_of(pin), row["member"])]
+    if wrong:
+        edit.undo(f"Pins {', '.join(wrong)} did not read back on their member nets")
+    _refuse_strays(edit, {pin_key(pin) for pin, _ in connected}, {row["member"] for _, row in connected})
+    return edit.reply(**answer)
+
+
+def _chosen_bus(sheet, wanted):
+    """The wires of the one bus that is meant."""
+    buses = [wire for wire in sheet.buses if not wanted or wanted in (wire.id, wire.net)]
+    if len({wire.net for wire in buses}) != 1:
+        names = ", ".join(sorted({wire.net for wire in sheet.buses})) or "none"
+        sfail("bad_args", f"Name the bus (bus: its id or name); the sheet has {names}")
+    return buses
+
+
+def _members_for(pins, args):
+    members = names_of(args.get("members"))
+    if not members:
+        start = args.get("start", 0)
+        if isinstance(start, bool) or not isinstance(start, int):
+            sfail("bad_args", "start is the number of the first member")
+        members = [f"{args.get('prefix', 'D')}{start + index}" for index in range(len(pins))]
+    if len(members) != len(pins):
+        sfail("bad_args", "members must name one member per pin")
+    return members
+
+
+def _plan_connection(edit, buses, name, member, entry_side):
+    """Adds the commands; answers the pin and what is reported of it."""
+    pin = find_pin(edit.sheet, name)
+    if not _is_member(member, buses[0].net):
+        sfail("not_a_member", f"{member} is not a member of bus {buses[0].net}")
+    if pin["net"] and not same_net(pin["net"], member):
+        # Anything but an open pin would join two nets.
+        sfail("pin_on_other_net", f"already on net {pin['net']}: wiring it to {member} would join the two")
+    bus = min(buses, key=lambda wire: wire.distance(pin["at"]))
+    entry, end = _entry_points(bus, pin["at"], entry_side)
+    if not bus.passes(entry):
+        sfail(
+            "entry_off_bus",
+            f"entry_off_bus: the entry would end at {rounded(entry)}, past the bus: extend it with sch_bus first",
+        )
+    way = corners(tuple(pin["at"]), end, first_leg(pin))
+    last_leg = way[-2:] if len(way) > 1 else None
+    label = at_point(middle(*last_leg) if last_leg else end)
+    edit.commands += [_member_line(member, [entry, *reversed(way)]), f"LABEL {label} {label};"]
+    return pin, {
+        "pin": name,
+        "member": member,
+        "wireId": wire_id("wire", *last_leg) if last_leg else None,
+        "entryId": wire_id("entry", entry, end),
+    }
+
+
+def _entry_points(bus, pin, side):
+    """Where the entry leaves the bus, and where it ends, straight off the pin and on the pin's side of the bus."""
+    if abs(bus.start[1] - bus.end[1]) <= 1e-6:
+        if side not in (None, "right", "left"):
+            sfail("bad_args", "entry is right or left on a horizontal bus")
+        y = bus.start[1]
+        along = -_ENTRY if side == "left" else _ENTRY
+        return (pin[0] + along, y), (pin[0], y + (_ENTRY if pin[1] >= y else -_ENTRY))
+    if side not in (None, "up", "down"):
+        sfail("bad_args", "entry is up or down on a vertical bus")
+    x = bus.start[0]
+    along = -_ENTRY if side == "down" else _ENTRY
+    return (x, pin[1] + along), (x + (_ENTRY if pin[0] >= x else -_ENTRY), pin[1])
+
+
+BUS_EDITS = {"sch_bus": sch_bus, "sch_bus_entry": sch_bus_entry, "sch_connect_to_bus": sch_connect_to_bus}

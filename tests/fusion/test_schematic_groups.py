@@ -1,0 +1,107 @@
+"""Edits of buses and labels, and moves of regions, in a simulated Fusion."""
+
+import unittest
+
+from test_schematic_wiring import WiringTest
+
+
+class Buses(WiringTest):
+    def test_members(self):
+        """They are listed where a net is none of them."""
+        cases = [
+            ("D[0..3],CLK", "D0, D1, D2, D3, CLK"),
+            ("{A[3..1] RD}", "A3, A2, A1, RD"),
+            ("ATBUS:A[0..1]X,!RESET", "A0X, A1X, !RESET"),
+            ("A[0..999999999]", "A[0..999999999]"),
+        ]
+        for name, members in cases:
+            with self.subTest(name):
+                self.type(f"NAME '{name}' (50mm 20.32mm);")
+                reply = self.run_verb("sch_bus_entry", entries=[{"at": [43.18, 22.86], "member": "none"}])
+                self.assertEqual(reply["error"], f"none is not a member of bus {name} ({members})")
+
+    def test_a_slanted_bus_is_drawn_as_asked(self):
+        answer = self.verb("sch_bus", points=[[120, 20], [120, 80], [130, 100]], label="A[0..3]")
+        self.assertEqual(answer["ids"], ["bus:120,20,120,80", "bus:120,80,130,100"])
+        self.assertTrue(set(answer["ids"]) <= set(self.items("buses")))
+        onto_it = self.run_verb("sch_bus", points=[[120, 50], [140, 50]], label="B[0..3]")
+        self.assertEqual((onto_it["errorCode"], self.desk.asked), ("readback_mismatch", []))
+
+    def test_an_entry_leads_a_member_off_the_bus(self):
+        entry = {"at": [43.18, 22.86], "member": "D2"}
+        added = self.verb("sch_bus_entry", entries=[entry])["added"]
+        self.assertEqual(added[0]["onBus"], "bus:10.16,20.32,101.6,20.32")
+        self.assertEqual(len(self.items("busEntries")), 2)
+        cases = [
+            ("entry_off_bus", {"sizeMm": 3}),
+            ("not_a_member", {"member": "D4"}),
+            ("bad_args", {"member": None, "at": [50.8, 22.86]}),
+            ("bad_args", {"direction": "up"}),
+        ]
+        for code, change in cases:
+            with self.subTest(change):
+                self.assertEqual(self.refusal("sch_bus_entry", entries=[{**entry, **change}]), code)
+
+    def test_pins_are_fanned_onto_a_bus(self):
+        answer = self.verb("sch_connect_to_bus", pins=["R1.1", "U1.IN", "R2.1"], start=1, entry="left")
+        self.assertEqual([row["member"] for row in answer["connected"]], ["D1", "D2"])
+        self.assertIn("already on net MID", answer["failed"][0]["error"])
+        self.assertEqual((self.net("R1.1"), self.net("U1.IN")), ("D1", "D2"))
+        self.assertTrue({row["entryId"] for row in answer["connected"]} <= set(self.items("busEntries")))
+        self.type("MOVE 'R1' (104.14mm 50.8mm);")  # its left pin stands near the end of the bus
+        self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"], members=["D3", "D1"]), "bad_args")
+        self.type("MOVE 'R2' (95.25mm 50.8mm);")
+        self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"]), "nothing_to_do")
+
+
+class Labels(WiringTest):
+    def test_moving_turning_and_renaming(self):
+        answer = self.verb("sch_edit_label", edits=[{"net": "out", "by": [0, 2.54], "rotation": 450}, {"at": [1, 1]}])
+        self.assertEqual((answer["edited"][0]["to"], answer["edited"][0]["rotation"]), ([78.74, 78.74], 90.0))
+        self.assertEqual(answer["failed"][0]["error"], "no label matches")
+        self.verb("sch_edit_label", edits=[{"id": "label:78.74,78.74", "rename": "MID"}])
+        self.assertEqual((self.net("U1.OUT"), self.net("R1.2"), self.desk.asked), ("MID", "MID", []))
+        self.assertEqual(self.refusal("sch_edit_label", edits=[{"net": "MID", "rotation": 90}]), "nothing_to_do")
+
+
+class Regions(WiringTest):
+    def parts(self):
+        rows = self.verb("schematic_data", sheet=1)["components"]
+        return {row["designator"]: (row["xMm"], row["yMm"]) for row in rows}
+
+    def test_a_box_moves_with_all_it_holds(self):
+        """The label of OUT has a cross-reference, which a group leaves behind."""
+        before = self.parts()
+        answer = self.verb("sch_move_region", box=[50.8, 58.42, 101.6, 101.6], by=[2.54, 5.08])
+        self.assertEqual(answer["moved"]["parts"], ["GND1", "U1"])
+        after = self.parts()
+        self.assertEqual((after["GND1"], after["R1"]), ((91.44, 66.04), before["R1"]))
+        self.assertEqual(self.items("labels"), ["label:81.28,81.28"])
+        self.assertEqual(self.net("U1.GND@1"), "GND")
+
+    def test_a_box_off_the_grid_must_take_the_same_parts(self):
+        box = [10.16, 40.64, 40.6, 60.96]  # R2 stands at 40.64
+        reply = self.run_verb("sch_move_region", box=box, by=[0, 2.54])
+        self.assertEqual(reply["errorCode"], "box_edge_off_grid")
+        self.assertIn("which takes R2 and leaves no part out", reply["error"])
+        self.assertEqual(self.typed, [])
+
+    def test_nets_are_never_joined_by_a_move(self):
+        self.type("NET 'X' (30.48mm 91.44mm) (40.64mm 91.44mm);")
+        before = self.revision()
+        cases = [
+            ("would_join_nets", {"box": [0, 45.72, 50.8, 55.88], "by": [5.08, 40.64]}),  # R1.2 comes to the wire of X
+            ("nothing_to_do", {"box": [0, 2.54, 5.08, 5.08], "by": [1, 1]}),
+            ("bad_args", {"box": [0, 0, 1, 1], "by": [1, 1]}),
+            ("bad_args", {"box": [0, 45.72, 50.8, 55.88], "by": [0, 0]}),
+            ("unsupported", {"box": [0, 45.72, 50.8, 55.88], "by": [1, 1], "labels": False}),
+        ]
+        for code, args in cases:
+            with self.subTest(args):
+                self.assertEqual(self.refusal("sch_move_region", **args), code)
+                self.assertEqual(self.revision(), before)
+        self.assertEqual(self.desk.asked, [])
+
+
+if __name__ == "__main__":
+    unittest.main()
