@@ -5,7 +5,7 @@
 
 from open_design import Refused
 from sch_arguments import rows_of
-from sch_edit import UndoSteps, carry_out, refuse_stale
+from sch_engine import UndoSteps, carry_out, refuse_stale
 from sch_editor import take_back
 from sch_reading import read_document, sch_snapshot, sfail
 

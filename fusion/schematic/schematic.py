@@ -11,16 +11,30 @@ from open_design import Refused
 from sch_batch import sch_batch
 from sch_buses import BUS_EDITS
 from sch_connections import CONNECTION_EDITS
+from sch_design_edits import DESIGN_EDITS
 from sch_design_reads import DESIGN_READS
-from sch_edit import carry_out
+from sch_engine import carry_out
 from sch_labels import LABEL_EDITS
+from sch_library_plan import PLAN_READS
+from sch_part_edits import PART_EDITS
+from sch_placing import PLACING_EDITS
 from sch_reading import pick_sheet, sch_snapshot, sfail
 from sch_regions import REGION_EDITS
 from sch_sheet import Sheet
 from sch_sheet_reads import SHEET_READS
 from sch_wires import WIRE_EDITS
 
-EDITS = WIRE_EDITS | CONNECTION_EDITS | BUS_EDITS | LABEL_EDITS | REGION_EDITS
+EDITS = {
+    **BUS_EDITS,
+    **CONNECTION_EDITS,
+    **DESIGN_EDITS,
+    **LABEL_EDITS,
+    **PART_EDITS,
+    **PLACING_EDITS,
+    **REGION_EDITS,
+    **WIRE_EDITS,
+}
+SCHEMATIC_READS = DESIGN_READS | PLAN_READS
 
 
 def handle(app, args, action):
@@ -35,7 +49,7 @@ def handle(app, args, action):
 
 
 def _read(app, args, action):
-    if action not in SHEET_READS and action not in DESIGN_READS:
+    if action not in SHEET_READS and action not in SCHEMATIC_READS:
         sfail("unknown_action", f"No schematic verb {action}")
     design = sch_snapshot(app, args)
     number = None
@@ -43,7 +57,7 @@ def _read(app, args, action):
         number, element = pick_sheet(design.sheets, args)
         found = SHEET_READS[action](design, Sheet(design, number, element), args)
     else:
-        found = DESIGN_READS[action](design, args)
+        found = SCHEMATIC_READS[action](design, args)
     return {
         "success": True,
         "mutated": False,

@@ -4,6 +4,8 @@ An action is a function (edit, args). It lists its commands, answers `edit.plan(
 compares, and answers `edit.reply(...)`.
 """
 
+from functools import cached_property
+
 from editor_lines import type_line
 from open_design import Refused
 from sch_compare import changed_aspects
@@ -22,19 +24,33 @@ class Edit:
     """`sheet` is the sheet as it was, `now` as it is after `run`."""
 
     def __init__(self, app, args):
-        if args.get("filePath"):
-            sfail("unsupported", "Edits act on the open design; filePath is for reads")
         self.app = app
+        self.args = args
         self.dry_run = args.get("dryRun") is True
         self.before = self.after = sch_snapshot(app, args)
         refuse_stale(self.before, args)
-        number, element = pick_sheet(self.before.sheets, args)
-        self.sheet = self.now = Sheet(self.before, number, element)
         self.commands = []
         self.steps = 0
+        self.refusal = None  # what Fusion said to a command that it didn't take
+
+    @cached_property
+    def sheet(self):
+        return Sheet(self.before, *pick_sheet(self.before.sheets, self.args))
+
+    @cached_property
+    def now(self):
+        return Sheet(self.after, self.sheet.number, self.after.sheets[self.sheet.number - 1])
 
     def run(self):
         """Types the commands and reads the sheet back. Called again, it makes a further pass of the same edit."""
+        self._refuse_file()
+        try:
+            self._type_commands()
+        except RuntimeError as error:
+            self.refusal = self.refusal or error
+        self._read_back()
+
+    def _type_commands(self):
         with sheet_shown(self.app, self.before, self.sheet.number):
             # A group snaps to the grid.
             type_line(self.app, "GRID MM 0.001;")
@@ -46,7 +62,6 @@ class Edit:
                     type_line(self.app, command)
             finally:
                 type_line(self.app, "GRID LAST;")
-        self._read_back()
 
     def again(self, commands):
         self.commands = commands
@@ -58,10 +73,16 @@ class Edit:
         except (Refused, RuntimeError, OSError) as error:
             why = f"The schematic could not be read back after the edit ({error}), which is in an unknown state"
             sfail("readback_mismatch", f"{why}. Check it in Fusion")
-        self.now = Sheet(self.after, self.sheet.number, self.after.sheets[self.sheet.number - 1])
+        self.__dict__.pop("now", None)  # it is made anew from what was read
+
+    def _refuse_file(self):
+        if not self.before.document:
+            sfail("unsupported", "Edits act on the open design; filePath is for reads")
 
     def undo(self, why):
         """Puts the schematic back, and always ends in a refusal that says what came of it."""
+        if self.refusal:
+            why = f"{why} (Fusion refused a command: {self.refusal})"
         if self.after.state == self.before.state:
             # An UNDO would take the user's own earlier edit.
             sfail("readback_mismatch", f"{why}; Fusion made no change, so nothing was undone")
@@ -78,11 +99,6 @@ class Edit:
             f"undone were redone: the edit is {where}. Check it in Fusion",
         )
 
-    def undo_after(self, error):
-        """For an error that came in the middle of the edit."""
-        self._read_back()
-        self.undo(f"Fusion refused a command ({error})")
-
     # Comparing
 
     def changed(self, *except_for):
@@ -96,6 +112,7 @@ class Edit:
 
     def plan(self, **keys):
         """The answer of a dry run."""
+        self._refuse_file()
         head = {"success": True, "mutated": False, "dryRun": True, **self.before.keys, "sheet": self.sheet.number}
         return {**head, "commands": self.commands, **keys}
 
@@ -104,6 +121,8 @@ class Edit:
         return {"success": True, "mutated": False, **self.before.keys, "sheet": self.sheet.number, **keys}
 
     def reply(self, **keys):
+        if self.refusal:
+            self.undo("Not every command ran")
         head = {"success": True, "mutated": True, **self.after.keys, "sheet": self.sheet.number, "saved": False}
         return {**head, **keys}
 
@@ -125,6 +144,6 @@ def carry_out(app, args, action):
     except Refused:
         raise
     except Exception as error:
-        if not edit.steps:
-            raise
-        edit.undo_after(error)
+        if edit.steps:
+            edit.undo(f"{type(error).__name__}: {error}")
+        raise

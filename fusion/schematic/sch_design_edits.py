@@ -1,0 +1,170 @@
+"""Edits of the schematic as a whole, and of what its parts are called in a bill of materials.
+
+  doc_params     set? {name: value} -> params [{name, value}], set
+  sheet_params   designators, params {name: value} (or NAME=value;...) -> updated, notFound, sheets
+  sch_create     adds the next sheet -> page, created
+  variants       -> variants [{name, current, notFitted, alternates}]
+"""
+
+from editor_lines import confirmed, quoted
+from sch_arguments import names_of
+from sch_compare import changed_aspects
+from sch_editor import show_sheet
+from sch_reading import sfail
+from sch_sheet import Sheet
+from sch_sheet_reads import PAGE_KEYS
+
+# Attributes
+
+
+def doc_params(edit, args):
+    wanted = _parameters(args.get("set"), "set is {name: value}")
+    if not wanted:
+        return edit.unchanged(params=_rows(edit.before), set=0)
+    edit.commands = [_attribute_command("*", name, value) for name, value in wanted.items()]
+    if edit.dry_run:
+        return edit.plan(set=len(wanted))
+    edit.run()
+    now = {row["name"]: row["value"] for row in _rows(edit.after)}
+    wrong = [name for name, value in wanted.items() if now.get(name) != value]
+    if wrong:
+        edit.undo(f"global attributes {', '.join(wrong)} did not read back")
+    return edit.reply(params=sorted(_rows(edit.after), key=lambda row: row["name"]), set=len(wanted))
+
+
+def _rows(snapshot):
+    attributes = snapshot.schematic.findall("attributes/attribute")
+    return [{"name": one.get("name"), "value": one.get("value", "")} for one in attributes]
+
+
+def _attribute_command(owner, name, value):
+    return confirmed("YES", f"ATTRIBUTE {owner} {quoted(name)} {quoted(value)}")
+
+
+def _parameters(given, expected):
+    """{NAME: text}; names are always in capitals."""
+    if isinstance(given, str):
+        pairs = [pair.partition("=") for pair in given.split(";") if pair.strip()]
+        if any(not equals for _, equals, _ in pairs):
+            sfail("bad_args", expected)
+        given = {name.strip(): value.strip() for name, _, value in pairs}
+    if given is None:
+        return {}
+    if not isinstance(given, dict) or any(isinstance(value, (dict, list)) for value in given.values()):
+        sfail("bad_args", expected)
+    if any(not name.strip() for name in given):
+        sfail("bad_args", "a parameter needs a name")
+    return {name.strip().upper(): _as_text(value) for name, value in given.items()}
+
+
+def _as_text(value):
+    if isinstance(value, bool):
+        return "true" if value else "false"
+    return "" if value is None else str(value)
+
+
+def sheet_params(edit, args):
+    designators = args.get("designators")
+    if isinstance(designators, str):
+        designators = [name.strip() for name in designators.split(",") if name.strip()]
+    wanted = _parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
+    if not designators or not wanted:
+        sfail("bad_args", "designators and params are required")
+    names = list(dict.fromkeys(names_of(designators)))
+    found = [name for name in names if name in edit.before.lib.parts]
+    missing = [name for name in names if name not in edit.before.lib.parts]
+    edit.commands = [
+        _attribute_command(quoted(part), name, value) for part in found for name, value in wanted.items()
+    ]
+    if edit.dry_run:
+        return edit.plan(updated=found, notFound=missing)
+    if not found:
+        sfail("designator_not_found", f"None of {', '.join(missing)} is in the schematic")
+    edit.run()
+    lib = edit.after.lib
+    wrong = [
+        f"{part}.{name}"
+        for part in found
+        for name, value in wanted.items()
+        if lib.attributes(lib.parts[part]).get(name) != value
+    ]
+    if wrong:
+        edit.undo(f"attributes {', '.join(wrong[:5])} did not read back")
+    done = {"sheet": edit.sheet.number, "designators": found, "paramsSet": len(edit.commands)}
+    return edit.reply(updated=found, notFound=missing, sheets=[done])
+
+
+# Sheets
+
+
+def sch_create(edit, args):
+    for key in PAGE_KEYS:
+        if key in args:
+            sfail(
+                "unsupported",
+                "Fusion sets a page through a frame part and design attributes that its commands do not reach: create "
+                f"the sheet without {key}",
+            )
+    for key in ("project", "sheetName", "at"):
+        if key in args:
+            sfail(
+                "unsupported",
+                "A child sheet under a sheet symbol is a Fusion module, which this verb does not create: leave out "
+                f"{key}",
+            )
+    sheets = edit.before.sheets
+    page = len(sheets) + 1
+    if args.get("sheet") not in (None, page, str(page)):
+        sfail("bad_args", f"Fusion adds sheets in order: the next one is {page}")
+    edit.sheet = Sheet(edit.before, 1, sheets[0])  # `sheet` is the new one
+    # To edit a sheet that isn't there creates it.
+    edit.commands = [confirmed("YES", f"EDIT .s{page}"), show_sheet(1)]
+    if edit.dry_run:
+        return edit.plan(page=page, created=False)
+    edit.run()
+    now = edit.after.sheets
+    if len(now) != page or any(
+        changed_aspects(Sheet(edit.before, number, old), Sheet(edit.after, number, new))
+        for number, (old, new) in enumerate(zip(sheets, now), 1)
+    ):
+        edit.undo("The schematic did not read back with one sheet more")
+    return edit.reply(sheet=page, page=page, sheetSymbol=None, created=True)
+
+
+# Assembly variants
+
+
+def variants(edit, args):
+    rows = [_variant_row(edit.before.schematic, one) for one in edit.before.schematic.findall("variantdefs/variantdef")]
+    if args.get("name") is not None:
+        sfail(
+            "not_supported",
+            "Fusion's VARIANT text command creates and changes no assembly variant (it answers nothing and the design "
+            f"keeps its variants), so {args['name']} cannot be made, changed or removed from the bridge. Variants: "
+            f"{', '.join(row['name'] for row in rows) or 'none'}. Use Fusion's assembly variants in the schematic "
+            "editor; this verb lists them.",
+        )
+    return edit.unchanged(variants=rows)
+
+
+def _variant_row(schematic, definition):
+    name = definition.get("name")
+    parts = [
+        (part.get("name"), variant)
+        for part in schematic.findall("parts/part")
+        for variant in part.findall("variant")
+        if variant.get("name") == name
+    ]
+    return {
+        "name": name,
+        "current": definition.get("current") == "yes",
+        "notFitted": sorted(part for part, variant in parts if variant.get("populate") == "no"),
+        "alternates": [
+            {"designator": part, "value": variant.get("value"), "technology": variant.get("technology")}
+            for part, variant in parts
+            if variant.get("value") is not None or variant.get("technology") is not None
+        ],
+    }
+
+
+DESIGN_EDITS = {"doc_params": doc_params, "sch_create": sch_create, "sheet_params": sheet_params, "variants": variants}

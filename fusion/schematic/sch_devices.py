@@ -1,0 +1,164 @@
+"""Devices to place: from a library that the design holds, or from a library file."""
+
+import os
+import re
+from xml.etree import ElementTree
+
+from editor_lines import quoted
+from lbr_use import use_library
+from sch_editor import in_front
+from sch_library import named
+from sch_reading import sfail
+
+
+class Source:
+    """A library. `path` is None for one that the design holds."""
+
+    def __init__(self, element, name, path=None):
+        self.element = element
+        self.name = name
+        self.path = path
+
+    @property
+    def devicesets(self):
+        return self.element.findall("devicesets/deviceset")
+
+
+def library_source(lib, args):
+    """What `library`, else `libraryPath`, names."""
+    wanted = str(args.get("library") or args.get("libraryPath") or "")
+    held = lib.named_library(wanted)
+    if held is not None:
+        return Source(held, wanted)
+    if wanted.lower().endswith(".lbr") and os.path.isfile(wanted):
+        return Source(library_file(wanted), os.path.splitext(os.path.basename(wanted.replace("\\", "/")))[0], wanted)
+    sfail(
+        "library_missing",
+        f"library is a library this design already holds ({', '.join(lib.library_names)[:300]}) or a .lbr on the "
+        f"Fusion machine: {wanted or 'none given'}",
+    )
+
+
+def library_file(path):
+    """The library element of a .lbr file."""
+    try:
+        library = ElementTree.parse(path).find("drawing/library")
+    except (OSError, ElementTree.ParseError, ValueError, LookupError) as error:
+        sfail("library_unreadable", f"{path}: {error}")
+    if library is None:
+        sfail("library_unreadable", f"{path} holds no library")
+    return library
+
+
+def load(app, document, source):
+    """Makes a library file known to the editor's ADD and REPLACE."""
+    if not source.path:
+        return
+    try:
+        with in_front(app, document):
+            use_library(app, source.path)
+    except RuntimeError as error:
+        code, _, reason = str(error).partition(": ")
+        if code == "library_not_writable":
+            sfail(code, reason)
+        sfail("library_not_loaded", str(error))
+
+
+def not_loaded(source):
+    sfail(
+        "library_not_loaded",
+        f"Fusion did not take the part from {source.path}: USE loaded it without an error but ADD found nothing. Add "
+        "the library to the design first (Fusion's Library Manager, or fusion_install_library_bundle for a hub "
+        "library), then pass its name as library",
+    )
+
+
+class Device:
+    """A variant of a deviceset: the one with the package `footprint`, else the first."""
+
+    def __init__(self, source, args):
+        self.source = source
+        symbol, footprint = str(args.get("symbol") or ""), str(args.get("footprint") or "")
+        known = {one.get("name").lower(): one for one in source.devicesets}
+        self.deviceset = known.get(symbol.lower())
+        if self.deviceset is None:
+            names = ", ".join(sorted(one.get("name") for one in source.devicesets))[:300]
+            sfail("unknown_device", f"No deviceset {symbol} in {source.name} (devicesets: {names})")
+        self.variants = self.deviceset.findall("devices/device")
+        fitting = [one for one in self.variants if not footprint or one.get("package", "").lower() == footprint.lower()]
+        if not fitting:
+            packages = ", ".join(self.footprints)
+            sfail("unknown_footprint", f"{symbol} has no variant with package {footprint} (packages: {packages})")
+        self.variant = fitting[0]
+        self._refuse_parentheses()
+
+    def _refuse_parentheses(self):
+        if not re.search(r"[()]", self.reference):
+            return
+        plain = [quoted(one.get("name", "")) for one in self.variants if not re.search(r"[()]", self._full_name(one))]
+        sfail(
+            "not_supported",
+            f"Fusion's ADD/REPLACE text command cannot take the variant {quoted(self.variant.get('name', ''))} of "
+            f"{self.name} (parentheses in the name); variants it can take: {', '.join(plain) or 'none'}. Place that "
+            "one from Fusion's library panel, or use a library whose variants have plain names",
+        )
+
+    @property
+    def name(self):
+        return self.deviceset.get("name")
+
+    @property
+    def footprints(self):
+        return [one.get("package") or "-" for one in self.variants]
+
+    @property
+    def gates(self):
+        return self.deviceset.findall("gates/gate")
+
+    @property
+    def full_name(self):
+        """Deviceset and variant in one word, as the editor writes it."""
+        return self._full_name(self.variant)
+
+    def _full_name(self, variant):
+        technology = variant.find("technologies/technology")
+        name = self.name
+        # "*" stands for the technology and "?" for the variant; without the sign it comes at the end.
+        for sign, value in (
+            ("*", "" if technology is None else technology.get("name", "")),
+            ("?", variant.get("name", "")),
+        ):
+            name = name.replace(sign, value) if sign in name else name + value
+        return name
+
+    @property
+    def reference(self):
+        """What ADD and REPLACE take."""
+        return f"{self.full_name}@{self.source.name}"
+
+    def pins(self):
+        return device_pins(self.source.element, self.deviceset, self.variant)
+
+
+def device_pins(library, deviceset, variant):
+    """The pins of all gates, each with its pads."""
+    rows = []
+    connects = variant.findall("connects/connect")
+    for gate in deviceset.findall("gates/gate"):
+        symbol = named(library, "symbols/symbol", gate.get("symbol"))
+        for pin in [] if symbol is None else symbol.findall("pin"):
+            key = gate.get("name"), pin.get("name")
+            pads = [one.get("pad") for one in connects if (one.get("gate"), one.get("pin")) == key]
+            rows.append({"gate": key[0], "pin": key[1], "number": " ".join(pads) or None})
+    return rows
+
+
+def refuse_other_version(edit, name, device):
+    """A design that already holds a library of that name can give the part from its own, older copy."""
+    lib = edit.after.lib
+    part = lib.parts[name]
+    if device_pins(lib.library(part).element, lib.deviceset(part), lib.device(part)) != device.pins():
+        edit.undo(
+            f"{name} came with other pins than {device.name} has in {device.source.path}: the design holds another "
+            f"version of the library {device.source.name} (fusion_sch_update_from_library shows the differences)"
+        )

@@ -1,0 +1,203 @@
+"""Edits that place library parts and put others in their stead.
+
+  sch_place_part   symbol, library (or libraryPath), footprint?, designator?, rotation?, x?, y? (mil), partId?, comment?
+                   -> designator, libref, atMil, pins, footprints
+  sch_swap_part    designator, symbol, library (or libraryPath), footprint?, keepComment?
+                   -> now, oldPinsNotOnNew, newPinsNotOnOld, lostConnections, pinsJoined
+"""
+
+import re
+
+from editor_lines import at_point, at_points, confirmed, quoted, straight
+from sch_arguments import number_of
+from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
+from sch_geometry import same
+from sch_reading import sfail
+from sch_routes import moved_pins, same_net
+from sch_sheet import pin_key
+
+MIL = 0.0254  # in mm
+_FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
+_VALUE_LENGTH = 40
+
+
+# Placing
+
+
+def sch_place_part(edit, args):
+    device = Device(library_source(edit.before.lib, args), args)
+    name = _designator(edit.before.lib.parts, args.get("designator"), device.deviceset.get("prefix") or "U")
+    at_mil = [number_of(args.get(axis, 1000), "x and y are numbers, in mil") for axis in ("x", "y")]
+    if any(abs(value * MIL) > _FARTHEST for value in at_mil):
+        sfail(
+            "off_the_sheet",
+            "Fusion cannot place a part this far out (past about 2 m it drops it silently and the name stays "
+            "unusable): keep x and y within 76770 mil",
+        )
+    edit.commands = [_add_command(device, name, args, [value * MIL for value in at_mil])]
+    value = _value_text(args.get("comment"))
+    if value:
+        edit.commands.append(value_command(name, value))
+    answer = {
+        "designator": name,
+        "libref": device.name,
+        "atMil": [round(value, 1) for value in at_mil],
+        "pins": device.pins(),
+        "footprints": device.footprints,
+    }
+    if edit.dry_run:
+        return edit.plan(**answer)
+    load(edit.app, edit.before.document, device.source)
+    edit.run()
+    new = _new_parts(edit)
+    if device.source.path and not new:
+        not_loaded(device.source)
+    complete = [one.upper() for one in new] == [name.upper()] and (
+        not value or edit.after.lib.parts[new[0]].get("value") == value
+    )
+    if not complete or edit.changed("parts"):
+        edit.undo(f"{name} did not read back as the one part added")
+    refuse_other_version(edit, new[0], device)
+    return edit.reply(
+        **answer,
+        _hint="Then wire it: fusion_sch_connect {connections:[{designator, pin, net}]}. Fusion adds it to the board "
+        "as well (beside the outline): place it with fusion_move_parts.",
+    )
+
+
+def _designator(parts, wanted, prefix):
+    """The name as given, or the lowest free number of a prefix."""
+    wanted = str(wanted or "")
+    taken = {name.upper() for name in parts}
+    if not wanted or wanted.endswith("?"):
+        prefix = wanted.rstrip("?") or prefix
+        candidates = (f"{prefix}{number}" for number in range(1, len(taken) + 2))
+        wanted = next(name for name in candidates if name.upper() not in taken)
+    if wanted.upper() in taken:
+        sfail("designator_taken", f"{wanted} is already on the schematic")
+    check_designator(wanted)
+    return wanted
+
+
+def check_designator(name):
+    if not re.fullmatch(r"[A-Za-z0-9_$+-]+", name):
+        sfail("bad_args", f"designator {name!r} has characters EAGLE does not take")
+
+
+def _add_command(device, name, args, point):
+    rotation = args.get("rotation", 0)
+    if isinstance(rotation, bool) or rotation not in (0, 90, 180, 270):
+        sfail("bad_args", "rotation is 0, 90, 180 or 270")
+    part_id = args.get("partId", 1)
+    if isinstance(part_id, bool) or not isinstance(part_id, int) or not 1 <= part_id <= len(device.gates):
+        sfail("bad_args", f"partId {part_id}: {device.name} has {len(device.gates)} gate(s)")
+    gate = f" {quoted(device.gates[part_id - 1].get('name'))}" if part_id > 1 else ""
+    return confirmed("YES", f"ADD {quoted(device.reference)} {quoted(name)}{gate} R{int(rotation)} {at_point(point)}")
+
+
+def _value_text(value):
+    return str(value or "")[:_VALUE_LENGTH]
+
+
+def value_command(name, value):
+    return confirmed("YES", f"VALUE {quoted(name)} {quoted(value)}")
+
+
+def _new_parts(edit):
+    return [name for name in edit.after.lib.parts if name not in edit.before.lib.parts]
+
+
+# Replacing
+
+
+def sch_swap_part(edit, args):
+    name, part = _part_on_sheet(edit, args.get("designator"))
+    device = Device(library_source(edit.before.lib, args), args)
+    if len(device.gates) > 1 or len(edit.before.lib.gates(part)) > 1:
+        sfail(
+            "not_supported",
+            "a multi-gate device: replace it gate by gate in Fusion, or place the new part and delete the old",
+        )
+    edit.commands = [confirmed("YES", f"REPLACE {quoted(name)} {quoted(device.reference)}")]
+    was = {key: part.get(key, "") for key in ("deviceset", "device", "library")}
+    if edit.dry_run:
+        return edit.plan(designator=name, was=was)
+    load(edit.app, edit.before.document, device.source)
+    edit.run()
+    new_names = _new_parts(edit)
+    if name not in edit.after.lib.parts and len(new_names) == 1:
+        # Fusion names the part afresh when the new device has another prefix.
+        edit.again([confirmed("YES", f"NAME {quoted(new_names[0])} {quoted(name)}")])
+    now = edit.after.lib.parts.get(name)
+    if device.source.path and now is not None and was == {key: now.get(key, "") for key in was}:
+        not_loaded(device.source)
+    replaced = now is not None and now.get("deviceset").lower() == device.name.lower()
+    if replaced and args.get("keepComment") and part.get("value"):
+        edit.again([value_command(name, _value_text(part.get("value")))])
+    if not replaced or edit.changed("parts", "wires", "junctions", "labels"):
+        edit.undo(f"{name} did not read back as {device.full_name}")
+    refuse_other_version(edit, name, device)
+    old = _pads(edit.sheet, name)
+    _join_again(edit, name, old)
+    new = _pads(edit.now, name)
+    return edit.reply(
+        designator=name,
+        now={"libReference": device.reference, "footprints": [device.variant.get("package") or "-"]},
+        oldPinsNotOnNew=sorted(old.keys() - new.keys()),
+        newPinsNotOnOld=sorted(new.keys() - old.keys()),
+        lostConnections=[{"pin": pad, "net": old[pad]["net"]} for pad in _lost(old, new)],
+        pinsJoined=[
+            {"pin": pad, "from": old[pad]["at"], "to": new[pad]["at"], "net": old[pad]["net"]}
+            for pad in sorted(old.keys() & new.keys())
+            if old[pad]["net"] and pad not in _lost(old, new) and not same(old[pad]["at"], new[pad]["at"])
+        ],
+        _hint="Fusion updates the board footprint with the part. A pin left in lostConnections has no pin of that pad "
+        "number on the new part, or could not be joined: wire it with fusion_sch_connect.",
+    )
+
+
+def _part_on_sheet(edit, wanted):
+    name = str(wanted or "")
+    part = edit.before.lib.parts.get(name)
+    if part is None:
+        sfail("designator_not_found", f"No part {name} on the schematic")
+    sheets = [
+        number
+        for number, sheet in enumerate(edit.before.sheets, 1)
+        if any(instance.get("part") == name for instance in sheet.findall("instances/instance"))
+    ]
+    if edit.sheet.number not in sheets:  # its connections could not be checked from here
+        sfail("designator_not_found", f"{name} is not on sheet {edit.sheet.number} but on {sheets}: pass that sheet")
+    return name, part
+
+
+def _pads(sheet, ref):
+    """{pad: its pin's row}; a pin without a pad goes by its own name."""
+    pins = [pin for pin in sheet.pins if pin["ref"] == ref]
+    return {pad: pin for pin in pins for pad in (pin["number"] or pin["pin"]).split()}
+
+
+def _lost(old, new):
+    """The pads that had a net and are on another one now, or on none."""
+    kept = {pad for pad in old.keys() & new.keys() if same_net(old[pad]["net"], new[pad]["net"])}
+    return [pad for pad in sorted(old) if old[pad]["net"] and pad not in kept]
+
+
+def _join_again(edit, name, old):
+    """Draws a wire from where a pad's net ended to where the pad is now.
+
+    A pad that has landed on another net stays there and is reported: a wire would short the two nets.
+    """
+    new = _pads(edit.now, name)
+    open_pads = [pad for pad in _lost(old, new) if pad in new and not new[pad]["net"]]
+    if not open_pads:
+        return
+    lines = [f"NET {quoted(old[pad]['net'])} {at_points([old[pad]['at'], new[pad]['at']])}" for pad in open_pads]
+    edit.again([confirmed("NO", straight(line)) for line in lines])
+    own = {pin_key(pin) for pin in edit.sheet.pins if pin["ref"] == name}
+    strays = moved_pins(edit.sheet, edit.now, own, ())
+    if strays:
+        edit.undo(f"Wiring the pads of {name} again also moved pins of other parts ({', '.join(strays[:8])})")
+
+
+PLACING_EDITS = {"sch_place_part": sch_place_part, "sch_swap_part": sch_swap_part}

@@ -1,0 +1,200 @@
+"""Edits of parts, attributes and sheets, in a simulated Fusion."""
+
+import unittest
+
+from schematic_support import LIBRARY_FILE, SCHEMATIC
+from test_schematic_wiring import WiringTest
+
+
+class PartsTest(WiringTest):
+    def part(self, name):
+        rows = self.verb("schematic_data", designator=name, params=True)["components"]
+        return rows[0] if rows else None
+
+    def library(self, name="more parts.lbr", *changes):
+        """A library file with the devices R and GND."""
+        text = LIBRARY_FILE
+        for old, new in changes:
+            text = text.replace(old, new)
+        path = self.home / name
+        path.write_text(text, "utf-8")
+        return str(path)
+
+
+class Placing(PartsTest):
+    def test_the_next_free_designator(self):
+        for wanted, expected in [(None, "R4"), ("RN?", "RN1"), ("R_X", "R_X")]:
+            answer = self.verb("sch_place_part", library="parts", symbol="r", designator=wanted, x=3000)
+            self.assertEqual(answer["designator"], expected)
+        value = "a; DELETE 'R1'"
+        self.verb("sch_place_part", library="chips", symbol="LMV321", partId=2, rotation=90, comment=value, x=5000)
+        chip = self.part("U2")
+        self.assertEqual((chip["comment"], chip["gates"][0]["gate"], chip["xMm"]), (value, "P", 127.0))
+
+    def test_what_is_refused_before_fusion_hears_of_it(self):
+        brackets = self.library("brackets.lbr", ('device name="-0603"', 'device name="-0603(1608)"'))
+        cases = [
+            ("library_missing", {"library": "nowhere.lbr"}),
+            ("unknown_device", {"symbol": "X"}),
+            ("unknown_footprint", {"footprint": "0402"}),
+            ("not_supported", {"library": brackets}),
+            ("designator_taken", {"designator": "r1"}),
+            ("bad_args", {"designator": "R1'; DELETE 'R2"}),
+            ("bad_args", {"rotation": 45}),
+            ("bad_args", {"partId": 2}),
+            ("off_the_sheet", {"x": 80000}),
+            ("library_unreadable", {"library": self.library("broken.lbr", ("</library>", ""))}),
+        ]
+        for code, change in cases:
+            with self.subTest(change):
+                self.assertEqual(self.refusal("sch_place_part", **{"library": "parts", "symbol": "R", **change}), code)
+        self.assertEqual(self.typed, [])
+
+    def test_a_library_file_is_loaded_first(self):
+        path = self.library()
+        self.verb("sch_place_part", libraryPath=path, symbol="R", y=4000)
+        self.assertEqual(self.part("R4")["library"], "more parts")
+        self.tamper = lambda line: None if line.startswith("USE") else line
+        answer = self.run_verb("sch_place_part", library=self.library("other.lbr"), symbol="R", y=5000)
+        self.assertEqual(answer["errorCode"], "library_not_loaded")
+
+    def test_the_designs_own_older_copy_is_no_substitute(self):
+        path = self.library()
+        self.verb("sch_place_part", library=path, symbol="R", y=4000)
+        self.library("more parts.lbr", ('pad="1"', 'pad="7"'), ('pad="2"', 'pad="1"'), ('pad="7"', 'pad="2"'))
+        answer = self.run_verb("sch_place_part", library=path, symbol="R", y=5000)
+        self.assertIn("the design holds another version of the library more parts", answer["error"])
+        self.assertIsNone(self.part("R5"))
+
+
+class Replacing(PartsTest):
+    def test_name_value_and_connections_are_kept(self):
+        """The new resistor's pins stand closer together, and its prefix is another."""
+        path = self.library("short.lbr", ('"5.08"', '"2.54"'), ('"-5.08"', '"-2.54"'), ('prefix="R"', 'prefix="RN"'))
+        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2", keepComment=True)
+        self.assertEqual((self.part("R2")["library"], self.part("R2")["comment"]), ("short", "22k"))
+        joined = [{"pin": "1", "from": [35.56, 50.8], "to": [38.1, 50.8], "net": "MID"}]
+        self.assertEqual((answer["pinsJoined"], answer["lostConnections"]), (joined, []))
+        self.assertEqual(self.net("R2.1"), "MID")
+
+    def test_a_pad_on_another_net_is_reported_and_not_shorted(self):
+        """The new resistor has its pads the other way round."""
+        self.type("NET 'X' (45.72mm 50.8mm) (45.72mm 60mm);")
+        path = self.library("turned.lbr", ('pad="1"', 'pad="7"'), ('pad="2"', 'pad="1"'), ('pad="7"', 'pad="2"'))
+        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2")
+        self.assertEqual(answer["lostConnections"], [{"pin": "1", "net": "MID"}, {"pin": "2", "net": "X"}])
+        nets = {wire["net"] for wire in self.verb("sch_items", kinds=["wires"])["wires"]}
+        self.assertTrue({"MID", "X"} <= nets)
+
+    def test_what_is_refused(self):
+        cases = [
+            ("designator_not_found", {"designator": "R77"}),
+            ("designator_not_found", {"designator": "R3"}),  # on the second sheet
+            ("not_supported", {"designator": "U1"}),
+            ("not_supported", {"library": "chips", "symbol": "LMV321"}),
+        ]
+        for code, change in cases:
+            args = {"library": "parts", "symbol": "R", "designator": "R1", **change}
+            self.assertEqual(self.refusal("sch_swap_part", **args), code)
+
+    def test_a_plan_of_what_differs_from_the_libraries(self):
+        path = self.library("new.lbr", ('x="5.08"', 'x="7.62"'), ('<pin name="GND"', '<pin name="VSS"'))
+        rows = {row["designator"]: row for row in self.verb("sch_update_from_library", library=path)["parts"]}
+        self.assertEqual(rows["R1"]["diff"]["symbols"]["G$1"]["pinsChanged"], ["2"])
+        self.assertEqual((rows["GND1"]["droppedWiredPins"], rows["U1"]["status"]), (["GND"], "library_not_found"))
+        self.assertEqual(self.verb("sch_update_from_library", library=self.library("same.lbr"))["differs"], 0)
+        refused = self.run_verb("sch_update_from_library", library=path, symbols=["r"], apply=True)
+        self.assertEqual((refused["errorCode"], refused["differs"]), ("not_supported", 3))
+
+
+class Parts(PartsTest):
+    def test_several_edits_in_one_go(self):
+        """The second gate of U1 is mirrored, and stays so."""
+        edits = [
+            {"designator": "R1", "action": "move", "x": 1000, "y": 500},
+            {"designator": "R2", "action": "designator", "to": "r1"},
+            {"designator": "R2", "action": "designator", "to": "R9"},
+            {"designator": "R2", "action": "comment", "text": "it's 4k7"},
+            {"designator": "R9", "action": "rotate", "degrees": -90},
+            {"designator": "GND1", "action": "delete"},
+            {"designator": "GND1", "action": "move", "x": 1, "y": 1},
+            {"designator": "R3", "action": "delete"},  # on the second sheet
+        ]
+        answer = self.verb("sch_edit", edits=edits)
+        self.assertEqual((answer["applied"], {row["result"] for row in answer["results"]}), (5, {"ok"}))
+        errors = [row["error"] for row in answer["failed"]]
+        self.assertEqual(errors, ["r1 is taken", "no part GND1 on this sheet", "no part R3 on this sheet"])
+        moved, renamed = self.part("R1"), self.part("R9")
+        self.assertEqual((moved["xMm"], moved["yMm"]), (25.4, 12.7))
+        self.assertEqual((renamed["rotation"], renamed["comment"]), (270.0, "it's 4k7"))
+        self.assertIsNone(self.part("GND1"))
+        self.assertNotIn("pinsOnOtherNets", answer)
+
+    def test_a_mirrored_part_stays_mirrored_when_turned(self):
+        self.type("ROTATE =MR0 'R1';")
+        self.verb("sch_edit", edits=[{"designator": "R1", "action": "rotate", "degrees": 90}])
+        gate = self.part("R1")["gates"][0]
+        self.assertEqual((gate["rotation"], gate["mirrored"]), (90.0, True))
+
+    def test_a_pin_that_comes_onto_a_wire_is_reported(self):
+        edits = [{"designator": "R1", "action": "moveBy", "dx": 2300, "dy": 1000}]  # R1.1 comes to the wire of OUT
+        answer = self.verb("sch_edit", edits=edits)
+        self.assertEqual(answer["pinsOnOtherNets"], ["R1.1"])
+
+    def test_open_designators_are_numbered_from_the_top(self):
+        names = SCHEMATIC.replace('"R2"', '"R??"').replace('"R1"', '"R?"').replace('"R3"', '"R1"').replace("GND1", "R3")
+        self.open("open.sch", names.replace('x="20.32" y="50.8"', 'x="20.32" y="48.26"'))
+        rows = self.verb("annotate")["renamed"]
+        self.assertEqual([(row["from"], row["to"]) for row in rows], [("R??", "R2"), ("R?", "R4")])
+        self.assertFalse(self.verb("annotate")["mutated"])
+
+    def test_smashed_texts_go_home(self):
+        smashed = """<instance part="R2" gate="G$1" x="40.64" y="50.8" smashed="yes" rot="R90">
+<attribute name="NAME" x="60" y="50" size="1.778" layer="95"/>
+<attribute name="VALUE" x="43.18" y="48.26" size="1.778" layer="96" rot="R90" align="center"/></instance>"""
+        self.open("smashed.sch", SCHEMATIC.replace('<instance part="R2" gate="G$1" x="40.64" y="50.8"/>', smashed))
+        answer = self.verb("sch_reset_fields", references=["R1", "R2"])
+        self.assertEqual([row["field"] for row in answer["reset"]], ["NAME", "VALUE"])
+        self.assertEqual([row["ref"] for row in answer["untouched"]], ["R1", "R1"])
+        fields = self.copy().content.findall("sheets/sheet/instances/instance[@part='R2']/attribute")
+        places = [(one.get("x"), one.get("y"), one.get("rot")) for one in fields]
+        self.assertEqual(places, [("39.37", "48.26", "R90"), ("43.18", "48.26", "R90")])
+        self.assertEqual(self.refusal("sch_reset_fields"), "bad_args")
+        self.assertEqual(self.refusal("sch_reset_fields", references="R77"), "designator_not_found")
+
+
+class Design(PartsTest):
+    def test_global_attributes(self):
+        self.assertEqual(self.verb("doc_params")["params"], [{"name": "REV", "value": "A"}])
+        answer = self.verb("doc_params", set={"rev": "it's B; UNDO", "Pages": 2})
+        self.assertEqual(answer["params"], [{"name": "PAGES", "value": "2"}, {"name": "REV", "value": "it's B; UNDO"}])
+        self.assertEqual(self.refusal("doc_params", set={"REV": ["B"]}), "bad_args")
+
+    def test_parameters_of_parts(self):
+        answer = self.verb("sheet_params", designators="R1, R3, X9", params="mpn=ABC;LCSC=C123")
+        self.assertEqual((answer["notFound"], answer["sheets"][0]["paramsSet"]), (["X9"], 4))
+        self.assertEqual(self.part("R3")["params"], {"MPN": "ABC", "LCSC": "C123"})
+        self.assertEqual(self.refusal("sheet_params", designators=["X9"], params={"A": 1}), "designator_not_found")
+
+    def test_a_new_sheet(self):
+        self.assertEqual(self.refusal("sch_create", sheet=5), "bad_args")
+        self.assertEqual(self.refusal("sch_create", title="x"), "unsupported")
+        self.assertEqual(self.verb("sch_create", sheet=3)["page"], 3)
+        start = self.revision()
+        self.type("VALUE 'R1' '1k';")
+        text = {"op": "sch_text", "text": "new", "at": [1, 1], "sheet": 4}
+        ops = [{"op": "sch_create"}, text, {"op": "sch_create", "sheet": 9}]
+        self.assertEqual(self.refusal("sch_batch", ops=ops), "batch_failed")
+        self.assertEqual(self.part("R1")["comment"], "1k")
+        self.type("UNDO;")
+        self.assertEqual(self.revision(), start)
+
+    def test_assembly_variants(self):
+        alternates = [{"designator": "R2", "value": "33k", "technology": None}]
+        row = {"name": "lite", "current": True, "notFitted": ["R1"], "alternates": alternates}
+        self.assertEqual(self.verb("variants")["variants"], [row])
+        self.assertEqual(self.refusal("variants", name="full"), "not_supported")
+
+
+if __name__ == "__main__":
+    unittest.main()
