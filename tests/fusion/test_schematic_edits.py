@@ -81,7 +81,8 @@ class OneEdit(EditTest):
     def test_a_schematic_that_changed_meanwhile_is_left_alone(self):
         self.type("VALUE 'R1' '1k';")
         self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], expectedRevision=self.start), "stale_schematic")
-        self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], filePath="/tmp/x.sch"), "unsupported")
+        file = str(self.home / "amp.sch")
+        self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], filePath=file), "unsupported")
 
 
 class Batch(EditTest):
