@@ -16,6 +16,7 @@ Json engine_impedance(const CheckInput& input);
 Json engine_lint_library(const CheckInput& input);
 Json engine_pin_pad_check(const CheckInput& input);
 Json engine_placement_check(const CheckInput& input);
+Json engine_plan_fanout(const CheckInput& input);
 Json engine_plan_route(const CheckInput& input);
 Json engine_review_board(const CheckInput& input);
 Json engine_schematic_review(const CheckInput& input);

@@ -39,7 +39,7 @@ constexpr EngineName kChecks[] = {
     {"pin_pad_check", engine_pin_pad_check},
     {"place_decoupling", nullptr},
     {"placement_check", engine_placement_check},
-    {"plan_fanout", nullptr},
+    {"plan_fanout", engine_plan_fanout},
     {"plan_route", engine_plan_route},
     {"return_path", nullptr},
     {"review_board", engine_review_board},

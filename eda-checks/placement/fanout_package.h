@@ -1,0 +1,31 @@
+// What kind of package a part is, from nothing but its pads.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "eda-checks/base/parts.h"
+
+namespace eda {
+
+struct PackageLayout {
+  std::string problem;  // why no fan-out can be planned; empty when the rest is good
+  std::size_t surface_pads = 0;
+  std::vector<const Pad*> balls;    // or leads
+  std::vector<const Pad*> exposed;  // thermal pads
+  double pitch = 0;                 // above 0
+  bool is_bga = false;              // else the leads line the edges, as on a QFN or QFP
+  Point center;
+  Box extents;  // of the balls' centres
+  std::optional<double> ball_size;
+};
+
+/// A given pitch above 0 is used as it is.
+PackageLayout read_package_layout(const PlacedPart& part, const std::string& ref, double given_pitch);
+
+/// 0 for the outermost ring of a ball grid.
+std::int64_t ball_ring(const PackageLayout& layout, Point ball);
+
+}  // namespace eda
