@@ -1,5 +1,6 @@
 #include "core/lifecycle/probes.h"
 
+#include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/lifecycle/state.h"
@@ -10,6 +11,13 @@
 namespace {
 
 constexpr double kNoteEverySeconds = 60;
+constexpr const char* kSigninError =
+    "Fusion is at the Autodesk sign-in screen ({}), so the add-in is not loaded yet and '{}' cannot run. This is NOT "
+    "an add-in fault and NOT a hang.";
+constexpr const char* kSigninHint =
+    "Do NOT restart Fusion and do NOT diagnose the add-in: nothing loads until the user is signed in. Drive the "
+    "sign-in with the fusion-autodesk-signin skill (fusion_signin), or ask the user to sign in, then poll "
+    "fusion_readiness until needsSignin is false and ready is true, and retry this verb.";
 
 /// Callers poll, so one line a minute is enough.
 bool is_time_for_a_note(LifecycleState& state) {
@@ -68,4 +76,15 @@ Json addin_busy_reply(HandlerContext& context, std::string_view refused_command,
                "WAIT and re-poll fusion_readiness; do not restart Fusion (a restart closes every open document and "
                "loses the work in flight). The add-in answers again when the operation in front of it finishes."}})
       .merge(evidence);
+}
+
+Json needs_signin_reply(std::string_view refused_command, const std::optional<std::string>& main_title) {
+  const std::string title = main_title.value_or("Signing in - Autodesk Fusion");
+  return Json::object({{"success", false},
+                       {"errorCode", "needs_signin"},
+                       {"needsSignin", true},
+                       {"hostResponding", true},
+                       {"mainTitle", main_title},
+                       {"error", fill(kSigninError, {title, refused_command})},
+                       {"_hint", kSigninHint}});
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "core/base/json.h"
@@ -25,3 +26,5 @@ bool addin_app_state_quick(HandlerContext& context, int count);
 /// The refusal of a command while the add-in is loaded but silent; `evidence` is
 /// what `addin_alive_evidence` gave.
 Json addin_busy_reply(HandlerContext& context, std::string_view refused_command, const Json& evidence);
+/// The refusal while Fusion shows Autodesk's sign-in: until then no add-in loads, and a restart only loses the sign-in.
+Json needs_signin_reply(std::string_view refused_command, const std::optional<std::string>& main_title);

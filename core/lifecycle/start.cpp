@@ -177,6 +177,8 @@ std::optional<Json> warm_start(HandlerContext& context, const Start& start) {
   }
   if (const auto status = addin_busy_status(context)) return warm_busy_reply(*status, kBusyError, kBusyHint);
   if (user_owns_restart(context)) return warm_held_by_user();
+  if (const FusionWindows fusion = fusion_windows(context); fusion.signing_in)
+    return marked_warm(needs_signin_reply("fusion_start", fusion.main_title));
   if (auto reply = wait_for_silent_addin(context, start)) return reply;
   return end_fusion_without_addin(context);
 }

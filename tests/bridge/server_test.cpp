@@ -7,41 +7,9 @@
 #include "core/channels/addin_client.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"
+#include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
-
-namespace {
-
-/// A server on a free port for the length of a test.
-class RunningServer {
- public:
-  explicit RunningServer(const TemporaryProgram& program)
-      : server_(program.program(), std::make_shared<const Router>(program.program())),
-        url_("http://127.0.0.1:" + std::to_string(server_.bind("127.0.0.1", 0))),
-        thread_([this] { server_.run(); }) {}
-  ~RunningServer() {
-    server_.stop();
-    thread_.join();
-  }
-
-  HttpAnswer ask(const std::string& path, const std::vector<std::pair<std::string, std::string>>& headers) const {
-    HttpRequest request;
-    request.url = url_ + path;
-    request.headers = headers;
-    request.headers.emplace_back("Connection", "close");  // a kept one would hold up the server's end
-    return http_request(request);
-  }
-  HttpAnswer post(const std::string& body, double timeout = 10000) const {
-    return http_post_json(url_ + "/command", body, timeout, {{"Connection", "close"}});
-  }
-
- private:
-  Server server_;
-  std::string url_;
-  std::thread thread_;
-};
-
-}  // namespace
 
 TEST(server, RefusesRequestsOfWebPages) {
   struct Case {

@@ -71,6 +71,18 @@ TEST(fusion_start, BringsAClosedFusionUpAndKeepsARunningOne) {
   expect_others_untouched(desktop);
 }
 
+TEST(fusion_start, KeepsAFusionThatIsOnlySilent) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  program.run("fusion_get_app_state");  // the add-in is known to be loaded
+  fusion.control("hang_fusion");
+  const Json reply = program.run("fusion_start");
+  EXPECT_EQ(reply["errorCode"], Json("fusion_addin_busy")) << reply;
+  EXPECT_TRUE(reply["addinLoaded"].is_true());
+  EXPECT_TRUE(runs(program));
+  EXPECT_EQ(ledger_since(program.settings_dir(), 0).back()["forCommand"], Json("start"));
+}
+
 TEST(fusion_start, SaysWhatIsWrongWithTheInstallation) {
   const Simulator desktop(Simulator::Fusion::closed, 100);
   const TemporaryProgram program(desktop);
@@ -190,6 +202,7 @@ TEST(fusion_readiness, TellsASignedOutFusionFromABusyOne) {
   for (int i = 0; i < 100 && !reply["needsSignin"].is_true(); ++i, sleep_secs(1))
     reply = program.run("fusion_readiness");
   EXPECT_TRUE(reply["needsSignin"].is_true()) << reply;
+  EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("needs_signin")) << "a restart would lose the sign-in";
 }
 
 TEST(fusion_set_auto_update, Remembers) {
