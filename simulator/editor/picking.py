@@ -70,8 +70,7 @@ def _on_sheet(sheet):
 
 def _on_board(editor):
     """Only what is on a visible layer; a part can always be taken."""
-    layers = editor.drawing.root.iterfind("drawing/layers/layer")
-    hidden = {layer.get("number") for layer in layers if layer.get("visible") == "no"}
+    hidden = hidden_layers(editor)
     board = editor.drawing.content
     found = [*_parts(board.find("elements"), "element")]
     for signal in board.iterfind("signals/signal"):
@@ -94,6 +93,12 @@ def _on_board(editor):
             found.append(("text", element, plain, _to_origin(element)))
     layer_of = {"via": "18", "element": None}
     return [item for item in found if layer_of.get(item[0], item[1].get("layer")) not in hidden]
+
+
+def hidden_layers(editor):
+    """Their numbers, as texts."""
+    layers = editor.drawing.root.iterfind("drawing/layers/layer")
+    return {layer.get("number") for layer in layers if layer.get("visible") == "no"}
 
 
 def _parts(section, kind):

@@ -100,6 +100,14 @@ class BoardEditor(FusionTest):
         self.run_line("DELETE (0mm 3mm)")
         self.assertEqual(self.board(".//polygon"), [])
 
+    def test_a_class_goes_to_the_nearest_net(self):
+        """The pad of GND is at (11 5), 0.6 mm in radius; the track of VCC passes it."""
+        self.run_line("LAYER 16; LINE 'VCC' 0.2mm (0mm 6mm) (20mm 6mm); CLASS 1 'Power' 0.5mm 0 0.3mm")
+        for point, name in [("(11mm 5.9mm)", "VCC"), ("(11mm 5.2mm)", "GND")]:
+            self.run_line(f"CHANGE CLASS 1 {point}")
+            self.assertEqual([signal.get("name") for signal in self.board(".//signal[@class='1']")], [name])
+            self.run_line("UNDO")
+
     def test_the_autorouter_goes_round_what_is_in_the_way(self):
         """From the pad of J1 at (11 5) to that of J2 at (2 5), with a wall between them on both layers."""
         second = '<element name="J2" library="parts" package="TWO" value="" x="3" y="5"/></elements>'

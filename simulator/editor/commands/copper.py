@@ -4,11 +4,12 @@ import re
 from xml.etree.ElementTree import SubElement
 
 from editor import autorouter, pours
-from editor.board_parts import pads
 from editor.command_line import CommandError
+from editor.copper import Copper, copper
 from editor.design_rules import rule
-from editor.geometry import distance, put, set_property
-from editor.picking import CATCH, pick
+from editor.geometry import put, set_property
+from editor.picking import CATCH, hidden_layers, items, pick
+from editor.shapes import Disc
 
 _COPPER = range(1, 17)
 _LENGTH = re.compile(r"[\d.]+(mm|mic|mil|inch)?", re.I)
@@ -123,13 +124,19 @@ def signal_named(editor, name):
 
 
 def signal_at(editor, point):
-    """Of the copper or the pad there."""
-    for contact, middle in pads(editor.drawing.content).items():
-        if distance(point, middle) <= CATCH / 2:
-            for signal in editor.drawing.content.iterfind("signals/signal"):
-                if contact in {(ref.get("element"), ref.get("pad")) for ref in signal.iterfind("contactref")}:
-                    return signal
-    return pick(editor, point, ["track", "via", "polygon"]).owner
+    """Of the nearest track, via, pad or edge of a pour on the visible layers."""
+    hidden = hidden_layers(editor)
+    click = Copper("", None, Disc(point[:2], 0, 0), frozenset())
+    near = [
+        (click.gap(item), item.signal)
+        for item in copper(editor.drawing.content)
+        if item.signal and any(str(layer) not in hidden for layer in item.layers)
+    ]
+    near += [(to(point), owner.get("name")) for kind, _, owner, to in items(editor) if kind == "polygon"]
+    distance, name = min(((away, name) for away, name in near if name), default=(CATCH + 1, None))
+    if distance > CATCH:
+        raise CommandError(f"Nothing to take at ({point.x:g} {point.y:g})")
+    return signal_named(editor, name)
 
 
 def remove_if_empty(editor, signal):
