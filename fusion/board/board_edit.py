@@ -67,7 +67,7 @@ class BoardEdit:
             raise
         return self.board
 
-    def finish(self, action):
+    def carry_out(self, action):
         """Runs the action; one that breaks off in the middle leaves nothing behind."""
         try:
             return action(self, self.args)

@@ -42,7 +42,7 @@ def read_outline(board, parts):
     edges = _edges(board.findall("plain/*"), Placement())
     for part in parts:
         edges += _edges(part.package, part.placement)
-    loops, loose = _loops(_without_repeats(edges))
+    loops, loose = loops_of(without_repeats(edges))
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
     if not loops:
         problem = "the lines of the dimension layer do not close" if edges else "the dimension layer is empty"
@@ -83,7 +83,7 @@ def _edges(shapes, placement):
     return [edge for edge in edges if math.dist(edge.start, edge.end) > 1e-9]
 
 
-def _without_repeats(edges):
+def without_repeats(edges):
     """Drops lines that were drawn twice, in either direction."""
     seen, kept = set(), []
     for edge in edges:
@@ -96,7 +96,7 @@ def _without_repeats(edges):
     return kept
 
 
-def _loops(edges):
+def loops_of(edges):
     """Joins edges end to end. Gives the closed loops, and the edges that are on none."""
     nodes = _Nodes()
     at_node = defaultdict(list)  # node: the edges that end there, turned to start there

@@ -1,6 +1,6 @@
 """Net classes, which hold Fusion's rules for single nets: a least width, clearance and drill.
 
-    add_rule     name, kind "width" (also "diffpair", "clearance", "drill"), min, nets or scope "InNet('A') Or InNet('B')"
+    add_rule     name, kind "width" (also "diffpair", "clearance", "drill"), min, nets or scope "InNet('A') Or ..."
                  -> class, number, nets, notHeld: what of the rule a class has no place for
     net_classes  name, nets?, width?, clearance?, drill?: makes the class or changes it -> class, number, nets
 """

@@ -8,7 +8,9 @@ Each module with actions lists them at its top.
 """
 
 from board_bill import read_bill
+from board_dxf import write_dxf
 from board_edit import BoardEdit
+from board_odb import export_odb
 from board_reads import READS
 from check_actions import CHECKS
 from class_actions import CLASS_ACTIONS
@@ -20,7 +22,7 @@ from pour_actions import POUR_ACTIONS
 from route_net import route_net
 from silk_actions import SILK_ACTIONS
 
-_READS = {**READS, "board_bom": read_bill}
+_READS = {**READS, "board_bom": read_bill, "board_dxf": write_dxf}
 _CHANGES = {
     **CLASS_ACTIONS,
     **COPPER_ACTIONS,
@@ -29,19 +31,21 @@ _CHANGES = {
     **SILK_ACTIONS,
     "route_net": route_net,
 }
+# What Fusion itself does with the board, between two readings.
+_JOBS = {**CHECKS, "export_odb": export_odb}
 
 
 def handle(app, args, action):
     try:
-        if action in CHECKS:
-            return CHECKS[action](app, args)
+        if action in _JOBS:
+            return _JOBS[action](app, args)
         # net_classes reads, unless it gets a class to write.
         if action in _READS and not (action in _CHANGES and args.get("name")):
             board = OpenBoard(app, find_board(app, args))
             return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
         if action in _CHANGES:
             edit = BoardEdit(app, args)
-            added = edit.finish(_CHANGES[action])
+            added = edit.carry_out(_CHANGES[action])
             return {"success": True, "mutated": True, **edit.board.keys, **added}
         raise Refused("unknown_action", f"The board module has no action {action}")
     except Refused as refused:

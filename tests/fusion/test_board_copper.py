@@ -124,6 +124,11 @@ class ViasAndTracks(BoardTest):
         self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 11}])
         self.assertEqual(self.refuse("set_track_width", net="IN", width=1.5), "too_close")
 
+    def test_the_autorouter_joins_what_is_left(self):
+        self.assertEqual(self.refuse("autoroute", nets=["VCC"]), "unknown_net")
+        answer = self.read("autoroute", nets=["GND"])
+        self.assertEqual((answer["before"], answer["unconnected"]), (2, 0))
+
 
 if __name__ == "__main__":
     unittest.main()

@@ -13,7 +13,8 @@ class NetClasses(BoardTest):
 
     def test_rules_become_classes(self):
         answer = self.read("add_rule", name="Signals", kind="width", min=0.2, preferred=0.25, nets=["IN", "out_p"])
-        self.assertEqual((answer["class"], answer["nets"], answer["notHeld"]), ("Signals", ["IN", "OUT_P"], ["preferred"]))
+        self.assertEqual((answer["class"], answer["nets"]), ("Signals", ["IN", "OUT_P"]))
+        self.assertEqual(answer["notHeld"], ["preferred"])
         self.assertEqual(self.classes()["Signals"], (0.2, 0, ["IN", "OUT_P"]))
         self.read("add_rule", name="power", min=0.8, nets=["IN"])
         self.assertEqual(self.classes()["Power"], (0.8, 0.4, ["GND", "IN"]))
@@ -48,8 +49,8 @@ class Checks(BoardTest):
     def test_design_rules(self):
         drc = self.read("run_drc", expectedRevision="anything")
         self.assertEqual((drc["errors"], drc["airwires"], drc["violations"]), (0, 2, []))
-        close = """<signal name="X"><wire x1="6" y1="10.3" x2="13" y2="10.3" width="0.25" layer="1"/></signal></signals>"""
-        self.open("amp.brd", BOARD.replace("</signals>", close))
+        close = '<signal name="X"><wire x1="6" y1="10.3" x2="13" y2="10.3" width="0.25" layer="1"/></signal>'
+        self.open("amp.brd", BOARD.replace("</signals>", close + "</signals>"))
         drc = self.read("run_drc", limit=1)
         self.assertEqual((drc["violationCount"] >= 1, len(drc["violations"])), (True, 1))
         violation = drc["violations"][0]

@@ -1,0 +1,82 @@
+"""Exports the board as ODB++, which a CAM job of Fusion writes.
+
+    export_odb  outputDir, compression "tgz" -> path, format, compression, layers, files, nets, camJob
+"""
+
+import json
+import os
+import re
+import tarfile
+import tempfile
+
+from board_arguments import bad_args
+from editor_lines import quoted, type_line
+from open_board import OpenBoard, find_board
+from open_design import Refused
+
+_JOB = {
+    "type": "EAGLE CAM job",
+    "version": "9.2.0",
+    "units": "metric",
+    "description": {"EN": "The whole board as ODB++"},
+    "output_type": "directory",
+    "outputs": [{"output_type": "odb"}],
+}
+_JOB_NAME = "odb.cam"
+
+
+def export_odb(app, args):
+    board = OpenBoard(app, find_board(app, args))
+    folder = args.get("outputDir")
+    if not isinstance(folder, str) or not folder:
+        raise bad_args("outputDir is the folder to write into")
+    if args.get("compression") not in (None, "tgz"):
+        raise bad_args("compression is tgz")
+    if not all(zone["filled"] for zone in board.zones):
+        type_line(app, "RATSNEST;")  # a pour that wasn't poured would be missing
+    folder = folder.replace("\\", "/")
+    name = re.sub(r"[^A-Za-z0-9_.-]", "_", board.document.name)
+    path = f"{folder}/{name}.odb.tgz"
+    with tempfile.TemporaryDirectory(prefix="zurn-odb-", ignore_cleanup_errors=True) as work:
+        tree = _write_tree(app, work.replace("\\", "/"))
+        layers = _layers(tree)
+        try:
+            os.makedirs(folder, exist_ok=True)
+            with tarfile.open(path, "w:gz") as archive:
+                archive.add(tree, name.lower())
+        except OSError as error:
+            raise Refused("write_failed", f"{path}: {error.strerror}") from None
+        files = sum(len(names) for _, _, names in os.walk(tree))
+    return {
+        "success": True,
+        "mutated": False,
+        **board.keys,
+        "path": path,
+        "format": "ODB++",
+        "compression": "tgz",
+        "layers": layers,
+        "files": files,
+        "nets": len(board.model["nets"]),
+        "camJob": _JOB_NAME,
+        "_hint": "One archive with layers, drills, nets and parts, which most fabs take in place of Gerbers.",
+    }
+
+
+def _write_tree(app, work):
+    """The folder of the tree, which Fusion may put into one of its own."""
+    with open(f"{work}/{_JOB_NAME}", "w", encoding="utf-8") as file:
+        json.dump(_JOB, file)
+    problem = "its CAM job wrote no ODB++ tree"
+    try:
+        type_line(app, f"CAM {quoted(f'{work}/{_JOB_NAME}')} {quoted(f'{work}/out')};")
+    except RuntimeError as error:
+        problem = str(error)
+    for folder, _, files in os.walk(f"{work}/out"):
+        if os.path.basename(folder) == "matrix" and "matrix" in files:
+            return os.path.dirname(folder)
+    raise Refused("export_failed", f"Fusion did not export the board: {problem}")
+
+
+def _layers(tree):
+    with open(os.path.join(tree, "matrix", "matrix"), encoding="utf-8", errors="replace") as file:
+        return re.findall(r"LAYER\s*\{[^}]*?\bNAME=(\S+)", file.read())
