@@ -11,11 +11,12 @@ Json live_board(const Json& args, HandlerContext& context) { return live_module_
 Json export_bom(const Json& args, HandlerContext& context) { return live_module_call(context, "board_bom", args); }
 
 constexpr std::string_view kActions[] = {
-    "add_rule",           "apply_pours",     "apply_silkscreen", "board_bom",    "board_source",    "change_pours",
-    "check_inputs",       "diff_pairs",      "export_odb",       "layer_stack",  "move_parts",      "net_classes",
-    "place_planned_vias", "place_teardrops", "place_vias",       "pour_state",   "read_board",      "read_rules",
-    "remove_graphics",    "remove_items",    "remove_parts",     "remove_pours", "repour",          "route_net",
-    "routing_drc",        "routing_state",   "run_drc",          "run_erc",      "set_track_width", "silk_state"};
+    "add_rule",     "apply_pours",        "apply_silkscreen", "board_bom",    "board_source", "change_pours",
+    "check_inputs", "copy_routing",       "diff_pairs",       "export_odb",   "layer_stack",  "move_parts",
+    "net_classes",  "place_planned_vias", "place_teardrops",  "place_vias",   "pour_state",   "read_board",
+    "read_rules",   "remove_graphics",    "remove_items",     "remove_parts", "remove_pours", "repour",
+    "route_net",    "routing_drc",        "routing_state",    "run_drc",      "run_erc",      "set_track_width",
+    "silk_state"};
 
 }  // namespace
 

@@ -113,6 +113,7 @@ Json handle_edit_footprint(const Json& args, HandlerContext&) {
 
 VerbTable footprint_verbs() {
   return {
+      {.name = "build_footprint", .handler = creates<create_footprint>},  // the board's checks call it so
       {.name = "copy_footprint", .handler = edits<copy_within>},
       {.name = "create_footprint", .handler = creates<create_footprint>},
       {.name = "edit_footprint", .handler = handle_edit_footprint},

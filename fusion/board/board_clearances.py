@@ -30,14 +30,14 @@ class Clearances:
         self._edges = [Copper("edge", "", None, [*ring, ring[0]]) for ring in rings]
 
     def conflicts(self, pieces, ends=()):
-        """Where the pieces come closer to other copper than the rules allow.
+        """Where the pieces come closer to other copper, and to each other, than the rules allow.
 
         `ends` are the pads that they lead to: beside a pad nothing can keep farther away from its neighbours than the
         pad itself.
         """
-        found = []
+        found, there = [], list(self._there)
         for piece in pieces:
-            for other in self._there:
+            for other in there:
                 if other.net == piece.net or not other.shares_layer(piece):
                     continue
                 clearance = self._clearance(piece, other)
@@ -50,14 +50,15 @@ class Clearances:
                     found.append(_conflict(piece, other, distance, clearance))
             edge = self._edge_conflict(piece, ends)
             found += [edge] if edge else []
+            there.append(piece)
         return found
 
     def shorts(self, pieces):
         """Where the pieces touch copper of another net."""
         return [
             _conflict(piece, other, 0.0, 0.0)
-            for piece in pieces
-            for other in self._there
+            for index, piece in enumerate(pieces)
+            for other in self._there + pieces[:index]
             if other.net != piece.net and other.shares_layer(piece) and gap(piece, other, _TOLERANCE_MM) < _TOLERANCE_MM
         ]
 

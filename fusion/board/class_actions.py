@@ -15,6 +15,7 @@ from board_reads import net_class_rows
 from copper_actions import VIA_LAYER, on_layers
 from editor_lines import at_point, quoted
 from open_design import Refused
+from route_net import ends_of, place_of
 
 _MOST_CLASSES = 16
 _PADS, _AIRWIRES = 17, 19
@@ -96,8 +97,8 @@ def _on_net(board, name, command):
     """A click on something that only belongs to this net."""
     tracks = [track for track in board.model["tracks"] if track["net"] == name]
     if tracks:  # the middle of a long one lies farthest from other things
-        track = max(tracks, key=lambda track: math.dist(*_ends(track)))
-        middle = tuple(sum(coordinates) / 2 for coordinates in zip(*_ends(track)))
+        track = max(tracks, key=lambda track: math.dist(*ends_of(track)))
+        middle = tuple(sum(coordinates) / 2 for coordinates in zip(*ends_of(track)))
         return on_layers([track["layerId"]], f"{command} {at_point(middle)}")
     pad = next((pad for pad in board.model["pads"] if pad["net"] == name), None)
     if pad:
@@ -105,12 +106,8 @@ def _on_net(board, name, command):
         return on_layers([layer, _AIRWIRES], f"{command} {at_point(pad['at'])}")
     via = next((via for via in board.model["vias"] if via["net"] == name), None)
     if via:
-        return on_layers([VIA_LAYER], f"{command} {at_point((via['position']['x'], via['position']['y']))}")
+        return on_layers([VIA_LAYER], f"{command} {at_point(place_of(via))}")
     raise Refused("empty_net", f"{name} has no pad and no copper, so it can't join a class")
-
-
-def _ends(track):
-    return [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
 
 
 def _check(edit, number, wanted, joining):

@@ -7,15 +7,22 @@
     repour           -> poured, unconnected, splitNets
 """
 
-import math
-
 from board_arguments import bad_args, is_number, layer, length, net, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import track_copper, via_copper
 from editor_lines import at_point, at_points, quoted
 from open_design import Refused
-from route_net import DEFAULT_DRILL_MM, DEFAULT_VIA_MM, MOST_LISTED, refuse_conflicts, via_lines, via_record
+from route_net import (
+    DEFAULT_DRILL_MM,
+    DEFAULT_VIA_MM,
+    MOST_LISTED,
+    ends_of,
+    place_of,
+    refuse_conflicts,
+    via_lines,
+    via_record,
+)
 
 VIA_LAYER = 18
 
@@ -63,7 +70,7 @@ def remove_items(edit, args):
     gone = {name: [there[name](board, row) for row in rows(args, name, forms[name])] for name in named}
     tracks, vias = gone.get("tracks", []), gone.get("vias", [])
     lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_middle(track))}") for track in tracks]
-    lines += [on_layers([VIA_LAYER], f"RIPUP {at_point(_place(via['position']))}") for via in vias]
+    lines += [on_layers([VIA_LAYER], f"RIPUP {at_point(place_of(via))}") for via in vias]
     edit.run(lines)
     wrong = unexpected(edit.before.model, edit.board.model, removed=gone)
     if wrong:
@@ -75,7 +82,7 @@ def _track_there(board, row):
     wanted = {"net": net(board, row.get("net")), "layer": layer(board, row.get("layer"))}
     ends = [point(row.get(end), end) for end in ("start", "end")]
     for track in board.model["tracks"]:
-        there = [_place(track["start"]), _place(track["end"])]
+        there = ends_of(track)
         if alike(track, wanted) and (alike(there, ends) or alike(there[::-1], ends)):
             return track
     what = f"track of {wanted['net']} on {wanted['layer']} from {ends[0]} to {ends[1]}"
@@ -84,18 +91,14 @@ def _track_there(board, row):
 
 def _via_there(board, row):
     name, place = net(board, row.get("net")), point(row, "vias")
-    found = next((v for v in board.model["vias"] if v["net"] == name and alike(_place(v["position"]), place)), None)
+    found = next((v for v in board.model["vias"] if v["net"] == name and alike(place_of(v), place)), None)
     if found is None:
         raise Refused("no_such_item", f"There is no via of {name} at {place}")
     return found
 
 
-def _place(position):
-    return position["x"], position["y"]
-
-
 def _middle(track):
-    return tuple((track["start"][axis] + track["end"][axis]) / 2 for axis in "xy")
+    return tuple(sum(coordinates) / 2 for coordinates in zip(*ends_of(track)))
 
 
 def set_track_width(edit, args):

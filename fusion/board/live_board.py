@@ -15,6 +15,7 @@ from board_reads import READS
 from check_actions import CHECKS
 from class_actions import CLASS_ACTIONS
 from copper_actions import COPPER_ACTIONS
+from copy_routing import copy_routing
 from open_board import OpenBoard, find_board
 from open_design import Refused
 from part_actions import PART_ACTIONS
@@ -29,6 +30,7 @@ _CHANGES = {
     **PART_ACTIONS,
     **POUR_ACTIONS,
     **SILK_ACTIONS,
+    "copy_routing": copy_routing,
     "route_net": route_net,
 }
 # What Fusion itself does with the board, between two readings.

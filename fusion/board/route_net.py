@@ -24,40 +24,46 @@ _STOP = '{pad: "U1.3"} or {x, y, layer}'
 
 @dataclass
 class Route:
-    """What is to be drawn, as records of the board model; `chains` are the same tracks as (layer, points)."""
+    """What is to be drawn, as records of the board model."""
 
     net: str
     width: float
     via_size: float
     via_drill: float
-    chains: list = field(default_factory=list)
+    tracks: list = field(default_factory=list)
     vias: list = field(default_factory=list)
     end_pads: list = field(default_factory=list)
-
-    @property
-    def tracks(self):
-        return [
-            track_record(self.net, on_layer, self.width, start, end)
-            for on_layer, points in self.chains
-            for start, end in zip(points, points[1:])
-        ]
 
 
 def route_net(edit, args):
     route = read_route(edit.board, args)
-    copper = [track_copper(track) for track in route.tracks]
-    copper += [via_copper(via, edit.board.model["copperLayers"]) for via in route.vias]
-    refuse_conflicts(Clearances(edit.board).conflicts(copper, [pad_copper(pad) for pad in route.end_pads]))
-    crossed = _crossed_pours(edit.board, copper)
-    draw(edit, [route], crossed)
+    draw(edit, route.tracks, route.vias, route.end_pads)
     return {
         "net": route.net,
         "tracks": len(route.tracks),
         "vias": len(route.vias),
-        "lengthMm": round(sum(math.dist(a, b) for _, points in route.chains for a, b in zip(points, points[1:])), 3),
+        "lengthMm": round(sum(math.dist(*ends_of(track)) for track in route.tracks), 3),
         "unconnected": edit.board.connections["unconnected"],
         "_hint": "Drawn and read back. fusion_repour lets the pours join and clear, fusion_run_drc is the proof.",
     }
+
+
+def draw(edit, tracks, vias, end_pads=()):
+    """Draws all as one set, which keeps clear of other nets and leaves their pours whole, and reads it back."""
+    copper = [track_copper(track) for track in tracks]
+    copper += [via_copper(via, edit.board.model["copperLayers"]) for via in vias]
+    refuse_conflicts(Clearances(edit.board).conflicts(copper, list(map(pad_copper, end_pads))))
+    crossed = _crossed_pours(edit.board, copper)
+    pieces = _pieces(edit, crossed) if crossed else {}
+    edit.run(_track_lines(edit.board, tracks) + via_lines(vias))
+    wrong = unexpected(edit.before.model, edit.board.model, {"tracks": tracks, "vias": vias})
+    if wrong:
+        edit.undo(wrong[0].upper() + wrong[1:])
+    if crossed:
+        edit.pour()
+        for name, count in _pieces(edit, crossed).items():
+            if count > pieces[name]:
+                edit.undo(f"The route splits the pour of {name}: its pads would lie on {count} separate pieces")
 
 
 def refuse_conflicts(conflicts):
@@ -72,21 +78,6 @@ def refuse_conflicts(conflicts):
         )
 
 
-def draw(edit, routes, crossed=()):
-    """Draws the routes as one set and reads them back; `crossed` are the nets whose pours must stay whole."""
-    pieces = _pieces(edit, crossed) if crossed else {}
-    edit.run([line for route in routes for line in _lines(edit.board, route)])
-    added = {name: [one for route in routes for one in getattr(route, name)] for name in ("tracks", "vias")}
-    wrong = unexpected(edit.before.model, edit.board.model, added)
-    if wrong:
-        edit.undo(wrong[0].upper() + wrong[1:])
-    if crossed:
-        edit.pour()
-        for name, count in _pieces(edit, crossed).items():
-            if count > pieces[name]:
-                edit.undo(f"The route splits the pour of {name}: its pads would lie on {count} separate pieces")
-
-
 def _pieces(edit, nets):
     """On how many pieces of copper the pads of these nets lie, once the pours are poured."""
     if not all(zone["filled"] for zone in edit.board.zones if zone["net"] in nets):
@@ -96,34 +87,42 @@ def _pieces(edit, nets):
 
 
 def _crossed_pours(board, copper):
+    """The nets whose pours a track of another net runs through."""
     tracks = [piece for piece in copper if piece.kind == "wire"]
+    pours = [drawn_pour(zone) for zone in board.zones if zone["net"]]
     return {
-        zone["net"]
-        for zone in board.zones
-        if zone["net"] and zone["net"] != copper[0].net
-        for pour in [drawn_pour(zone)]
-        if any(pour.shares_layer(track) and gap(pour, track, 0.001) < 0.001 for track in tracks)
+        pour.net
+        for pour in pours
+        for track in tracks
+        if pour.net != track.net and pour.shares_layer(track) and gap(pour, track, 0.001) < 0.001
     }
 
 
 # The commands
 
 
-def _lines(board, route):
+def _track_lines(board, tracks):
+    """One command for tracks that follow each other."""
+    chains = []
+    for track in tracks:
+        start, end = ends_of(track)
+        kind = (track["net"], track["layer"], track["width"])
+        if chains and chains[-1][0] == kind and chains[-1][1][-1] == start:
+            chains[-1][1].append(end)
+        else:
+            chains.append((kind, [start, end]))
     lines = []
-    for on_layer, points in route.chains:
-        number = board.rules.layer_number(on_layer)
-        drawn = f"LINE {quoted(route.net)} {route.width:.4f}mm {at_points(points)}"
-        lines.append(f"LAYER {number}; SET WIRE_BEND 2; {drawn}; SET WIRE_BEND 0")
-    return lines + via_lines(route.vias)
+    for (name, on_layer, width), points in chains:
+        drawn = f"LINE {quoted(name)} {width:.4f}mm {at_points(points)}"
+        lines.append(f"LAYER {board.rules.layer_number(on_layer)}; SET WIRE_BEND 2; {drawn}; SET WIRE_BEND 0")
+    return lines
 
 
 def via_lines(vias):
     """One command for all vias of a net that are alike."""
     alike = {}
     for via in vias:
-        place = (via["position"]["x"], via["position"]["y"])
-        alike.setdefault((via["net"], via["size"], via["drill"]), []).append(place)
+        alike.setdefault((via["net"], via["size"], via["drill"]), []).append(place_of(via))
     return [
         f"CHANGE DRILL {drill:.4f}mm; VIA {quoted(name)} {size:.4f}mm ROUND 1-16 {at_points(places)}"
         for (name, size, drill), places in alike.items()
@@ -131,6 +130,14 @@ def via_lines(vias):
 
 
 # Records of the board model
+
+
+def ends_of(track):
+    return tuple((track[end]["x"], track[end]["y"]) for end in ("start", "end"))
+
+
+def place_of(via):
+    return via["position"]["x"], via["position"]["y"]
 
 
 def track_record(name, on_layer, width, start, end):
@@ -172,11 +179,7 @@ def _add_path(board, route, path, default_layer):
         if start_layer and end_layer and start_layer != end_layer:
             raise bad_args(f"From {list(start)} to {list(end)} the layer changes: a via needs two stops at one place")
         on_layer = start_layer or end_layer or layer(board, default_layer)
-        last = route.chains[-1] if route.chains else None
-        if last and last[0] == on_layer and last[1][-1] == start:
-            last[1].append(end)
-        else:
-            route.chains.append((on_layer, [start, end]))
+        route.tracks.append(track_record(route.net, on_layer, route.width, start, end))
 
 
 def _stop(board, route, stop, default_layer):

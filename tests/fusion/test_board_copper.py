@@ -61,6 +61,50 @@ class RouteNet(BoardTest):
         self.read("route_net", **route(at(20, 1), at(20, 15), net="OUT_P"))
 
 
+CHANNEL = """<element name="R{0}" library="parts" package="0603" value="" x="{1}" y="{2}" rot="{3}"/>
+<element name="R{0}B" library="parts" package="0603" value="" x="{4}" y="{5}" rot="{3}"/>"""
+CHANNEL_NETS = """<signal name="MID{0}"><contactref element="R{0}" pad="2"/><contactref element="R{0}B" pad="1"/>
+{1}</signal>
+<signal name="VCC"><contactref element="R{0}" pad="1"/></signal>"""
+
+
+class CopyRouting(BoardTest):
+    """Two parts in a row, joined by a bent track, and the same turned by a quarter."""
+
+    def setUp(self):
+        super().setUp()
+        bent = "".join(
+            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0.2" layer="1"/>'
+            for x1, y1, x2, y2 in ((3.85, 15, 4.5, 16), (4.5, 16, 5.15, 15))
+        )
+        parts = CHANNEL.format(7, 3, 15, "R0", 6, 15) + CHANNEL.format(8, 20, 14, "R90", 20, 17)
+        nets = CHANNEL_NETS.format(7, bent) + CHANNEL_NETS.format(8, "").replace("VCC", "VDD")
+        with_parts = BOARD.replace("</elements>", parts + "</elements>")
+        self.open("amp.brd", with_parts.replace("</signals>", nets + "</signals>"))
+
+    def test_channels_are_routed_like_the_first(self):
+        before = self.read("routing_state")["unconnected"]
+        channels = {"source": ["R7", "r7b"], "targets": [["R8", "R8B"]]}
+        answer = self.read("copy_routing", **channels)
+        self.assertEqual(answer["copied"], [{"target": ["R8", "R8B"], "tracks": 2, "vias": 0}])
+        self.assertEqual(answer["unconnected"], before - 1)
+        bend = next(t for t in self.read("routing_state")["tracks"] if t["net"] == "MID8")["end"]
+        self.assertEqual(bend, {"x": 19, "y": 15.5})
+        self.assertEqual(self.read("copy_routing", **channels)["mutated"], False)
+
+    def test_refusals(self):
+        cases = [
+            ({"source": ["R7", "R7B"], "targets": [["R8B", "R8"]]}, "layout_differs"),
+            ({"source": ["R7"], "targets": [["R8", "R8B"]]}, "bad_args"),
+            ({"source": ["R7"], "targets": [["R9"]]}, "bad_args"),
+            ({"source": ["R7"], "targets": [["R3"]]}, "other_side"),
+            ({"source": ["R7"], "targets": [["R8"]], "anchor": "R1"}, "bad_args"),
+        ]
+        for args, code in cases:
+            with self.subTest(args):
+                self.assertEqual(self.refuse("copy_routing", **args), code)
+
+
 class UndoingAnEdit(BoardTest):
     """Fusion's editor does something else than asked."""
 

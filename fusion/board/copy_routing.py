@@ -1,0 +1,132 @@
+"""Routes further channels of a circuit like the first one, once their parts stand like its parts.
+
+    copy_routing  source ["R1", "U1", ...], targets [["R11", "U11", ...], ...] each in the same order, anchor? (a part
+                  of the source; the first) -> copied [{target, tracks, vias}], unconnected
+
+Of nets that also leave the channel, such as supplies, the copper within the box round its pads is copied.
+"""
+
+import math
+from dataclasses import dataclass
+
+from board_arguments import bad_args
+from board_changes import alike
+from board_geometry import bounds, turned
+from open_design import Refused
+from route_net import draw, ends_of, place_of, track_record, via_record
+
+_SAME_PLACE_MM = 0.02
+_MARGIN_MM = 0.5
+
+
+@dataclass(frozen=True)
+class Move:
+    """From the source's anchor to that of a target."""
+
+    start: tuple
+    end: tuple
+    degrees: float
+
+    def point(self, point):
+        x, y = turned((point[0] - self.start[0], point[1] - self.start[1]), self.degrees)
+        return round(self.end[0] + x, 4), round(self.end[1] + y, 4)
+
+
+def copy_routing(edit, args):
+    board = edit.board
+    parts = {part["ref"].upper(): part for part in board.model["components"]}
+    source = _channel(parts, args.get("source"), "source")
+    targets = args.get("targets")
+    if not isinstance(targets, list) or not targets:
+        raise bad_args("targets is [[refs], ...], each in the same order as source")
+    targets = [_channel(parts, target, "each target") for target in targets]
+    refs = [part["ref"] for part in source]
+    anchor = args.get("anchor", refs[0])
+    if str(anchor).upper() not in map(str.upper, refs):
+        raise bad_args(f"anchor {anchor} is not in source")
+    index = [ref.upper() for ref in refs].index(str(anchor).upper())
+    tracks, vias, copied = [], [], []
+    for target in targets:
+        if len(target) != len(source):
+            raise bad_args(f"A target has {len(target)} parts, the source {len(source)}")
+        move = _move(source[index], target[index])
+        nets = _matching_nets(board, source, target, move)
+        new_tracks, new_vias = _copies(board, refs, nets, move)
+        tracks += new_tracks
+        vias += new_vias
+        copied.append({"target": [part["ref"] for part in target], "tracks": len(new_tracks), "vias": len(new_vias)})
+    if not tracks and not vias:
+        return {"copied": copied, "mutated": False, **board.connections}
+    placed = {part["ref"] for target in targets for part in target}
+    draw(edit, tracks, vias, [pad for pad in board.model["pads"] if pad["ref"] in placed])
+    return {"copied": copied, **edit.board.connections}
+
+
+def _channel(parts, refs, what):
+    if not isinstance(refs, list) or not refs or not all(isinstance(ref, str) for ref in refs):
+        raise bad_args(f"{what} is a list of designators")
+    missing = [ref for ref in refs if ref.upper() not in parts]
+    if missing:
+        raise bad_args(f"not on the board: {', '.join(missing)}")
+    return [parts[ref.upper()] for ref in refs]
+
+
+def _move(source, target):
+    if source["side"] != target["side"]:
+        raise Refused("other_side", f"{target['ref']} is on the other side of the board from {source['ref']}")
+    turn = target["rotation"] - source["rotation"]
+    # Seen from above, parts at the bottom turn the other way.
+    degrees = turn if source["side"] == "top" else -turn
+    return Move((source["x"], source["y"]), (target["x"], target["y"]), degrees)
+
+
+def _matching_nets(board, source, target, move):
+    """{net of the source: net of the target}, by the pads, which must lie where the source's come to lie."""
+    pads = {pad["key"]: pad for pad in board.model["pads"]}
+    names = {part["ref"]: other["ref"] for part, other in zip(source, target)}
+    nets, astray = {}, []
+    for pad in board.model["pads"]:
+        if pad["ref"] not in names:
+            continue
+        other = pads.get(f"{names[pad['ref']]}.{pad['name']}")
+        if other is None or math.dist(move.point((pad["x"], pad["y"])), (other["x"], other["y"])) > _SAME_PLACE_MM:
+            astray.append(names[pad["ref"]])
+        elif pad["net"] and nets.setdefault(pad["net"], other["net"]) != other["net"]:
+            raise Refused("nets_differ", f"{pad['key']} and {other['key']} are not connected alike in the two channels")
+    if astray:
+        raise Refused(
+            "layout_differs",
+            f"{', '.join(dict.fromkeys(astray))} do not stand like their source parts",
+            _hint="fusion_replicate_layout places them first.",
+        )
+    return {net: other for net, other in nets.items() if other}
+
+
+def _copies(board, refs, nets, move):
+    """The channel's tracks and vias at their new places, but for those that are there already."""
+    pads = [pad for pad in board.model["pads"] if pad["ref"] in refs]
+    leaving = {pad["net"] for pad in board.model["pads"] if pad["ref"] not in refs}
+    x0, y0, x1, y1 = bounds([(pad["x"], pad["y"]) for pad in pads])
+
+    def belongs(net, points):
+        if net not in nets:
+            return False
+        return net not in leaving or all(
+            x0 - _MARGIN_MM <= x <= x1 + _MARGIN_MM and y0 - _MARGIN_MM <= y <= y1 + _MARGIN_MM for x, y in points
+        )
+
+    tracks = [
+        track_record(nets[track["net"]], track["layer"], track["width"], *map(move.point, ends_of(track)))
+        for track in board.model["tracks"]
+        if belongs(track["net"], ends_of(track))
+    ]
+    vias = [
+        via_record(board, nets[via["net"]], move.point(place_of(via)), via["size"], via["drill"])
+        for via in board.model["vias"]
+        if belongs(via["net"], [place_of(via)])
+    ]
+    return _new(tracks, board.model["tracks"]), _new(vias, board.model["vias"])
+
+
+def _new(records, there):
+    return [record for record in records if not any(alike(one, record) for one in there)]
