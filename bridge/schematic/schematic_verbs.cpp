@@ -11,7 +11,11 @@ namespace {
 /// Each is an action of the module under the same name.
 constexpr std::string_view kModuleVerbs[] = {
     // reads
+    "cross_check",
+    "cross_probe",
+    "export_spice",
     "part_parameters",
+    "render_schematic",
     "sch_hierarchy",
     "sch_items",
     "sch_page",
@@ -20,6 +24,7 @@ constexpr std::string_view kModuleVerbs[] = {
     "sch_trace_point",
     "schematic_data",
     "sch_update_from_library",
+    "sch_zoom",
     // edits
     "annotate",
     "doc_params",
@@ -94,16 +99,28 @@ Json read_schematic(const Json& args, HandlerContext& context) {
   return run_sch_verb(context, "schematic_data", request);
 }
 
+/// Fusion carries changes of the schematic over to the board by itself: what is left is to tell whether it has.
+Json update_pcb(const Json& args, HandlerContext& context) {
+  Json reply = run_sch_verb(context, "cross_check", args);
+  if (reply["success"].is_true())
+    reply.set("upToDate", reply["onSheetNotOnBoard"].empty() && reply["onBoardNotOnSheet"].empty());
+  return reply;
+}
+
 }  // namespace
 
 Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& args) {
   if (!args.is_object()) return run_sch_verb(context, verb, Json::object());
   if (verb == "sch_batch" && !args["dryRun"].is_true()) return run_batch(context, args);
+  if (verb == "render_schematic") return render_schematic(context, args);
   return run_action(context, verb, args);
 }
 
 VerbTable schematic_verbs() {
-  VerbTable table = {{.name = "read_schematic", .handler = read_schematic}};
+  VerbTable table = {
+      {.name = "read_schematic", .handler = read_schematic},
+      {.name = "update_pcb", .handler = update_pcb},
+  };
   for (const std::string_view name : kModuleVerbs) table.push_back({.name = name, .handler = module_verb});
   return table;
 }

@@ -9,6 +9,7 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 
 from open_design import Refused
 from sch_batch import sch_batch
+from sch_board_links import BOARD_LINKS
 from sch_buses import BUS_EDITS
 from sch_connections import CONNECTION_EDITS
 from sch_design_edits import DESIGN_EDITS
@@ -22,6 +23,8 @@ from sch_reading import pick_sheet, sch_snapshot, sfail
 from sch_regions import REGION_EDITS
 from sch_sheet import Sheet
 from sch_sheet_reads import SHEET_READS
+from sch_spice import export_spice
+from sch_views import sch_render, sch_zoom
 from sch_wires import WIRE_EDITS
 
 EDITS = {
@@ -34,6 +37,7 @@ EDITS = {
     **REGION_EDITS,
     **WIRE_EDITS,
 }
+VIEWS = {**BOARD_LINKS, "export_spice": export_spice, "sch_render": sch_render, "sch_zoom": sch_zoom}
 SCHEMATIC_READS = DESIGN_READS | PLAN_READS
 
 
@@ -43,6 +47,8 @@ def handle(app, args, action):
             return carry_out(app, args, EDITS[action])
         if action == "sch_batch":
             return sch_batch(app, args, EDITS)
+        if action in VIEWS:
+            return VIEWS[action](app, args)
         return _read(app, args, action)
     except Refused as refused:
         return refused.answer

@@ -82,3 +82,41 @@ TEST(schematic_verbs, ABatchThatFailsChangesNothingAndSavesNothing) {
   EXPECT_TRUE(plan["success"].is_true()) << plan;
   EXPECT_FALSE(plan.contains("ercBefore"));
 }
+
+TEST(schematic_verbs, ABatchStandsBetweenTwoRuleChecks) {
+  const OpenSchematic open;
+  ASSERT_TRUE(open.program.context().addin("show_2d_board")["success"].is_true());
+  EXPECT_TRUE(open.program.run("update_pcb")["upToDate"].is_true());
+  const Json wire =
+      *parse_json(R"({"op": "sch_connect", "connections": [{"designator": "R2", "pin": 2, "net": "OUT"}]})");
+  const Json args = Json::object({{"ops", Json::array({wire})}, {"expectDocument", "amp"}});
+  const Json done = open.program.run("fusion_sch_batch", args);
+  EXPECT_TRUE(done["success"].is_true()) << done;
+  EXPECT_EQ(done["ercBefore"]["messages"], Json(0));
+  EXPECT_EQ(done["ercAfter"]["messages"], Json(1)) << "a net with a single pin";
+}
+
+TEST(render_schematic, ComparesASheetWithItsBaseline) {
+  const OpenSchematic open;
+  const std::string folder = (open.fusion.home() / "renders").string();
+  Json args = Json::object({{"outputDir", folder}, {"name", "my sheet.b"}, {"width", 600}, {"baseline", "compare"}});
+  EXPECT_EQ(open.program.run("fusion_render_schematic", args)["errorCode"], Json("no_baseline"));
+
+  args.set("baseline", "set");
+  const Json stored = open.program.run("fusion_render_schematic", args);
+  EXPECT_EQ(stored["baseline"], Json(folder + "/my_sheet_b-s1.baseline.png")) << stored;
+  EXPECT_TRUE(std::filesystem::exists(stored["baseline"].as_text()));
+
+  args.set("baseline", "compare");
+  args.set("width", 900);  // the baseline's own width counts
+  const Json same = open.program.run("fusion_render_schematic", args);
+  EXPECT_TRUE(same["pass"].is_true()) << same;
+  EXPECT_EQ(same["driftPercent"], Json(0.0));
+  EXPECT_TRUE(same["changedRegionMm"].is_null() && same["diffPng"].is_null());
+
+  open.program.run("fusion_sch_edit",
+                   *parse_json(R"({"edits": [{"designator": "R2", "action": "rotate", "degrees": 90}]})"));
+  const Json changed = open.program.run("fusion_render_schematic", args);
+  EXPECT_TRUE(changed["pass"].is_false()) << changed;
+  EXPECT_TRUE(changed["changedRegionMm"].is_array());
+}

@@ -1,0 +1,141 @@
+// render_schematic: a sheet as a picture, and baselines that later renders are
+// compared with. A baseline is two files beside the renders: its picture, and a
+// record of how that was made.
+
+#include <stdexcept>
+
+#include "bridge/arguments.h"
+#include "bridge/reply.h"
+#include "bridge/schematic/picture_changes.h"
+#include "bridge/schematic/schematic.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr double kDefaultThreshold = 0.5;  // percent of the pixels
+
+/// Only ASCII letters, digits and "-"; any other character is one "_".
+std::string file_word(std::string_view text) {
+  std::string word;
+  for (const char c : text) {
+    const bool kept = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-';
+    const bool continues = (static_cast<unsigned char>(c) & 0xC0) == 0x80;  // the rest of a character in UTF-8
+    if (!continues) word += kept ? c : '_';
+  }
+  return word;
+}
+
+/// A sheet named by its description has files of its own, apart from sheet 1.
+std::string sheet_word(const Json& sheet) {
+  if (sheet.is_text() && !ascii_trim(sheet.as_text()).empty()) return file_word(ascii_trim(sheet.as_text()));
+  return std::to_string(sheet.is_integer() && sheet.as_int() >= 0 ? sheet.as_int() : 1);
+}
+
+/// All files of a sheet's renders begin with this.
+std::string file_base(const Json& args, HandlerContext& context) {
+  const std::string folder =
+      arg_path(args, "outputDir").value_or(path_text(context.host().temp_dir()) + "/zurn-schematic-renders");
+  return folder + "/" + file_word(arg_str(args, "name").value_or("schematic")) + "-s" + sheet_word(args["sheet"]);
+}
+
+struct RenderFiles {
+  explicit RenderFiles(const std::string& base)
+      : picture(base + ".png"),
+        baseline(base + ".baseline.png"),
+        record(base + ".baseline.json"),
+        diff(base + ".diff.png") {}
+
+  std::string picture, baseline, record, diff;
+};
+
+Json set_baseline(const RenderFiles& files, const Json& args, Json reply) {
+  const FileText picture = read_file(files.picture);
+  const Json record = Json::object({
+      {"requestedWidth", args["width"].is_number() ? args["width"] : Json(2000)},
+      {"width", reply["width"]},
+      {"height", reply["height"]},
+      {"dpi", reply["dpi"]},
+      {"extentMm", reply["extentMm"]},
+      {"fusionVersion", reply["fusionVersion"]},
+      {"revision", reply["revision"]},
+  });
+  std::string problem = picture ? write_file(files.baseline, picture.text) : picture.problem;
+  if (problem.empty()) problem = write_file(files.record, json_pretty_text(record));
+  if (!problem.empty()) return failure("write_failed", "could not store the baseline: " + problem);
+  reply.set("baseline", files.baseline);
+  return reply;
+}
+
+Picture load_picture(const std::string& path) {
+  const FileText file = read_file(path);
+  if (!file) throw std::runtime_error(path + ": " + (file.problem.empty() ? "no such file" : file.problem));
+  try {
+    return read_png(file.text);
+  } catch (const std::exception& error) {
+    throw std::runtime_error(path + ": " + error.what());
+  }
+}
+
+/// The changed pixels' box on the sheet, whose y points up.
+Json region_mm(const PictureChanges& changes, const Json& reply) {
+  if (!changes.box) return {};
+  const double step = reply["dpi"].is_number() ? 25.4 / reply["dpi"].as_double() : 0.254;
+  const double x0 = reply["extentMm"][0].as_double(), y1 = reply["extentMm"][3].as_double();
+  const auto [left, top, right, bottom] = *changes.box;
+  const auto across = [&](std::size_t column) { return round_to(x0 + step * static_cast<double>(column), 4); };
+  const auto up = [&](std::size_t row) { return round_to(y1 - step * static_cast<double>(row), 4); };
+  return Json::array({across(left), up(bottom), across(right), up(top)});
+}
+
+Json compare_with_baseline(const RenderFiles& files, const Json& args, const Json& record, Json reply) {
+  try {
+    const Picture baseline = load_picture(files.baseline);
+    const Picture picture = load_picture(files.picture);
+    const PictureChanges changes = compare_pictures(baseline, picture);
+    if (changes.marked)
+      if (const std::string problem = write_file(files.diff, write_png(*changes.marked)); !problem.empty())
+        throw std::runtime_error(files.diff + ": " + problem);
+    reply.set("driftPercent", round_to(changes.percent, 3));
+    reply.set("pass", changes.percent <= args["threshold"].as_double(kDefaultThreshold));
+    reply.set("changedRegionMm", region_mm(changes, reply));
+    reply.set("diffPng", changes.marked ? Json(files.diff) : Json());
+    reply.set("rendererChanged", record["fusionVersion"] != reply["fusionVersion"]);
+    reply.set("sizeChanged", record["width"] != Json(picture.width) || record["height"] != Json(picture.height));
+    reply.set("baseline", files.baseline);
+    return reply;
+  } catch (const std::exception& error) {
+    return failure("compare_failed", error.what());
+  }
+}
+
+}  // namespace
+
+Json render_schematic(HandlerContext& context, const Json& args) {
+  const RenderFiles files(file_base(args, context));
+  const std::string& baseline = args["baseline"].as_text();
+  Json request = args;
+  std::optional<Json> record;
+  if (baseline == "compare") {
+    record = read_json_file(files.record);
+    if (!record)
+      return failure("no_baseline", "No baseline at " + files.baseline,
+                     "Set one first: render_schematic {baseline:\"set\"} (same name, sheet and outputDir).");
+    request.set("width", (*record)["requestedWidth"]);
+  }
+  request.set("png", files.picture);
+  Json reply = run_sch_verb(context, "sch_render", request);
+  if (!reply["success"].is_true()) return reply;
+  if (baseline == "set") reply = set_baseline(files, args, std::move(reply));
+  if (record) reply = compare_with_baseline(files, args, *record, std::move(reply));
+  if (reply["success"].is_true())
+    reply.set(
+        "_hint",
+        "changedRegionMm maps the changed pixels back to the sheet through the drawn extent (mm, y up), to within a "
+        "text's overhang. A paper or extent change reads as a size change; rendererChanged means Fusion's version "
+        "changed since the baseline.");
+  return reply;
+}
