@@ -192,6 +192,8 @@ const CheckCase kChecks[] = {
     {"height_check", "{}"},
     {"lint_library", "{}"},
     {"pin_pad_check", "{}"},
+    {"length_tune", R"({"net": "GND", "targetMm": 3895})"},
+    {"net_lengths", "{}"},
     {"place_decoupling", R"({"ic": "U1"})"},
     {"placement_check", "{}"},
     {"plan_fanout", R"({"ref": "U1"})"},

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numbers>
 
+#include "eda-checks/base/design_rules.h"
+
 namespace eda {
 namespace {
 
@@ -90,6 +92,11 @@ bool is_on(const RouteObstacle& obstacle, NameId layer) {
 }
 
 }  // namespace
+
+double planned_clearance(const CheckInput& input, double fallback) {
+  const double asked = max_number(number_arg(input.args(), "clearanceMm"), number_arg(input.args(), "clearance"));
+  return max_number(asked, rules_clearance_mm(engine_rules(input)).value_or(fallback));
+}
 
 std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vector<RouteObstacle::Kind>& kinds) {
   std::vector<RouteObstacle> obstacles;

@@ -7,11 +7,16 @@
 
 #include "eda-checks/base/board_model.h"
 #include "eda-checks/base/box_index.h"
+#include "eda-checks/base/check_input.h"
 
 namespace eda {
 
 /// The layer of copper that goes through the whole board.
 inline constexpr NameId kEveryLayer = INT_MAX;
+
+/// The clearance of planned copper: the board's own, or `fallback` when its rules
+/// tell none. A caller can only raise it, as `clearanceMm` or `clearance`.
+double planned_clearance(const CheckInput& input, double fallback);
 
 struct RouteObstacle {
   enum Kind { kPad, kTrack, kArc, kVia, kDrawn };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/text.h"
+#include "eda-checks/base/records.h"
 
 namespace eda {
 namespace {
@@ -14,16 +15,13 @@ bool holds_pad(const RoutePour& pour, const Pad& pad) {
 }  // namespace
 
 AvoidPours::AvoidPours(const Json& value) : all_(value.is_true()) {
-  if (!value.is_array()) return;
-  for (const Json& net : value.items()) {
-    if (net.is_text()) nets_.push_back(lower(net.as_text()));
-  }
+  const std::optional<std::vector<std::string>> nets = text_list(value);
+  if (!nets) return;
+  for (const std::string& net : *nets) nets_.push_back(lower(net));
   all_ = nets_.empty();
 }
 
-bool AvoidPours::pour_is_avoided(const std::string& net) const {
-  return all_ || std::find(nets_.begin(), nets_.end(), lower(net)) != nets_.end();
-}
+bool AvoidPours::pour_is_avoided(const std::string& net) const { return all_ || is_one_of(lower(net), nets_); }
 
 RoutePours::RoutePours(const BoardModel& board, const NameSet& route_net, const std::array<const Pad*, 2>& ends,
                        const AvoidPours& avoid) {

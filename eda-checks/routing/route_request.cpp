@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/routing/route_obstacles.h"
 
 namespace eda {
 namespace {
@@ -44,14 +45,13 @@ Json read_ends(const Json& args, const BoardModel& board, RouteRequest& request)
 }
 
 void add_new(const std::string& name, std::vector<std::string>& names) {
-  if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
+  if (!is_one_of(name, names)) names.push_back(name);
 }
 
 Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
-  const Json& layers = input.args()["layers"];
-  if (!layers.is_array()) request.layers = {"F.Cu", "B.Cu"};
-  for (const Json& layer : layers.items()) {
-    if (layer.is_text()) add_new(layer.as_text(), request.layers);
+  const std::vector<std::string> outer_layers{"F.Cu", "B.Cu"};
+  for (const std::string& layer : text_list(input.args()["layers"]).value_or(outer_layers)) {
+    add_new(layer, request.layers);
   }
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
   if (request.layers.empty() || !std::all_of(request.layers.begin(), request.layers.end(), is_layer)) {
@@ -90,8 +90,7 @@ Json read_search(const CheckInput& input, RouteRequest& request) {
   request.allow_vias = !args["allowVias"].is_false() && request.layers.size() > 1;
   request.via_cost = number_arg(args, "viaCost", 5);
   request.max_nodes = std::clamp<std::size_t>(arg_count(args, "maxNodes", kDefaultNodes), 1, kMostNodes);
-  request.clearance =
-      max_number(number_arg(args, "clearanceMm"), rules_clearance_mm(engine_rules(input)).value_or(0.2));
+  request.clearance = planned_clearance(input, 0.2);
   request.edge_clearance = number_arg(args, "edgeClearanceMm", 0.3);
   request.avoid = AvoidPours(args["avoidPours"]);
   request.pour_cost = max_number(number_arg(args, "pourCost"), 0);

@@ -1,0 +1,286 @@
+// length_tune: a serpentine in place of one straight track, to make a net longer.
+
+#include <algorithm>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/answers.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/routing/board_area.h"
+#include "eda-checks/routing/net_lengths.h"
+#include "eda-checks/routing/route_obstacles.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kPlanHint =
+    "A plan: remove the one track in `remove` and route `routeNet` in its place, in one undo step, with "
+    "expectedRevision: revision. net_lengths then shows the new length; every bump keeps clearanceMm from other nets' "
+    "pads, routed tracks and vias.";
+constexpr const char* kNoRoomHint =
+    "Lower maxAmplitudeMm for more, shorter bumps, raise it for fewer, or reroute the net with a longer straight run "
+    "in open space.";
+constexpr const char* kLongEnoughHint =
+    "Already at or past the target: tuning only lengthens. Shorten the other net, or route this one more directly.";
+constexpr const char* kTooShort = "too short for the bumps this needs at this amplitude";
+constexpr const char* kNoClearRoom = "no clear room on either side for the bumps";
+
+constexpr double kLeastShortfall = 0.01;  // mm
+// More bumps than this come from a mistake in the arguments.
+constexpr double kMostBumps = 10'000;
+
+struct TuneRequest {
+  std::string net;
+  double length, target;  // mm
+  double clearance, edge_clearance;
+  std::optional<double> pitch;
+  double most_amplitude;
+
+  double need() const { return target - length; }
+};
+
+/// Rectangular bumps along a track, all on one side of it.
+struct Serpentine {
+  const Track* track;
+  int bumps;
+  double amplitude, pitch;
+  bool left;
+  Ring points;  // an open line
+};
+
+/// Null when `request` is complete, else the check's whole answer.
+Json read_request(const CheckInput& input, const BoardModel& board, TuneRequest& request) {
+  const Json& args = input.args();
+  if (!args["net"].is_text()) return engine_fail("bad_args", "net is the net to lengthen");
+  request.net = args["net"].as_text();
+  const NetLengths lengths = measure_net_lengths(board);
+  const std::optional<double> length = find_net_length(lengths, request.net);
+  if (!length) return engine_fail("not_routed", fill("{} has no routed track", {request.net}));
+  std::optional<double> target = arg_number_opt(args, "targetMm");
+  if (!target) {
+    const std::optional<std::string> match = opt_text_member(args, "matchTo");
+    if (!match) return engine_fail("bad_args", "targetMm (mm) or matchTo (a net) says how long it should be");
+    target = find_net_length(lengths, *match);
+    if (!target) return engine_fail("not_routed", fill("{} has no routed track to match", {*match}));
+  }
+  request.length = *length;
+  request.target = *target;
+  request.clearance = planned_clearance(input, 0.2);
+  request.edge_clearance = number_arg(args, "edgeClearanceMm");
+  request.pitch = arg_number_opt(args, "pitchMm");
+  request.most_amplitude = number_arg(args, "maxAmplitudeMm", 3.0);
+  return Json();
+}
+
+/// What the serpentine may not touch.
+class TuneSpace {
+ public:
+  TuneSpace(const BoardModel& board, const TuneRequest& request)
+      : board_(board),
+        request_(request),
+        own_net_(board.nets, {request.net}),
+        area_(board),
+        others_(copper_of(board, own_net_, false)),
+        own_(copper_of(board, own_net_, true)) {}
+
+  const NameSet& own_net() const { return own_net_; }
+
+  bool fits(const Serpentine& serpentine) const {
+    const Ring& points = serpentine.points;
+    for (std::size_t i = 1; i < points.size(); ++i) {
+      if (!is_clear_of_others(*serpentine.track, points[i - 1], points[i])) return false;
+    }
+    return keeps_connections(serpentine);
+  }
+
+ private:
+  using Kind = RouteObstacle::Kind;
+
+  static std::vector<RouteObstacle> copper_of(const BoardModel& board, const NameSet& net, bool own) {
+    std::vector<RouteObstacle> copper =
+        board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
+    std::erase_if(copper, [&](const RouteObstacle& piece) {
+      const bool loose_line = piece.net <= 0 && (piece.kind == Kind::kTrack || piece.kind == Kind::kArc);
+      return loose_line || net.contains(piece.net) != own;
+    });
+    return copper;
+  }
+
+  bool is_clear_of_others(const Track& track, Point a, Point b) const {
+    const double half_width = track.width / 2;
+    if (board_.outline.size() >= 3 && !area_.holds(a, b, request_.edge_clearance + half_width)) return false;
+    return others_.segment_clear_of_copper(track.layer, a, b, request_.clearance + half_width);
+  }
+
+  /// The net's own copper joins the serpentine where it joined the track, and
+  /// nowhere else: a short cut would take the length away again.
+  bool keeps_connections(const Serpentine& serpentine) const {
+    const Track& track = *serpentine.track;
+    const double reach = track.width / 2 + kGapTolerance;
+    for (const RouteObstacle* other : own_.near(track.layer, ring_bounds(serpentine.points).grown(reach))) {
+      if (other->record == &track) continue;
+      double to_straight = kFarAway, to_bumps = kFarAway;
+      for (std::size_t i = 1; i < serpentine.points.size(); ++i) {
+        const Point a = serpentine.points[i - 1], b = serpentine.points[i];
+        const bool straight = point_segment_distance(a, track.start, track.end) < kGapTolerance &&
+                              point_segment_distance(b, track.start, track.end) < kGapTolerance;
+        double& least = straight ? to_straight : to_bumps;
+        least = min_number(least, probe_segment_distance(other->shape, a, b));
+      }
+      if (to_bumps < track.width / 2 - kGapTolerance) return false;
+      const bool joined = probe_segment_distance(other->shape, track.start, track.end) <= reach;
+      if (joined && to_straight > reach) return false;
+    }
+    return true;
+  }
+
+  const BoardModel& board_;
+  const TuneRequest& request_;
+  NameSet own_net_;
+  BoardArea area_;
+  RouteObstacles others_, own_;
+};
+
+/// The bumps stand in the middle of the track, `bumps` of them on one side.
+Serpentine serpentine_on(const Track& track, double need, int bumps, double pitch, bool left) {
+  const double length = distance(track.start, track.end), amplitude = need / (2 * bumps);
+  const Point u{(track.end.x - track.start.x) / length, (track.end.y - track.start.y) / length};
+  const Point n = left ? Point{-u.y, u.x} : Point{u.y, -u.x};
+  Serpentine serpentine{&track, bumps, amplitude, pitch, left, {track.start}};
+  const auto add = [&](Point p) {
+    const Point last = serpentine.points.back();
+    if (std::abs(p.x - last.x) > 1e-9 || std::abs(p.y - last.y) > 1e-9) serpentine.points.push_back(p);
+  };
+  const auto at = [&](double along, double up) {
+    return Point{track.start.x + along * u.x + up * n.x, track.start.y + along * u.y + up * n.y};
+  };
+  const double first = (length - bumps * pitch) / 2;
+  for (int k = 0; k < bumps; ++k) {
+    const double rise = first + k * pitch, fall = rise + pitch / 2;
+    for (const Point p : {at(rise, 0), at(rise, amplitude), at(fall, amplitude), at(fall, 0)}) add(p);
+  }
+  add(track.end);
+  return serpentine;
+}
+
+double length_of(const Ring& line) {
+  double length = 0;
+  for (std::size_t i = 1; i < line.size(); ++i) length += distance(line[i - 1], line[i]);
+  return length;
+}
+
+double pitch_on(const Track& track, const TuneRequest& request) {
+  const double width = track.width, clearance = request.clearance;
+  const double usual = max_number(4 * width, 2 * width + 4 * clearance);
+  // Closer legs would run into each other.
+  return max_number(request.pitch.value_or(usual), 2 * (width + clearance));
+}
+
+/// Nothing when the track has no room; `why` then tells.
+std::optional<Serpentine> tune_track(const TuneSpace& space, const Track& track, const TuneRequest& request,
+                                     const char*& why) {
+  const double pitch = pitch_on(track, request);
+  const double fits = std::floor((distance(track.start, track.end) - 4 * track.width) / pitch);
+  const double needed = max_number(std::ceil(request.need() / (2 * request.most_amplitude)), 1);
+  why = kTooShort;
+  if (!(fits >= 1 && needed <= min_number(fits, kMostBumps))) return std::nullopt;
+  why = kNoClearRoom;
+  for (const bool left : {true, false}) {
+    Serpentine serpentine = serpentine_on(track, request.need(), static_cast<int>(needed), pitch, left);
+    if (space.fits(serpentine)) return serpentine;
+  }
+  return std::nullopt;
+}
+
+/// The longest first.
+std::vector<const Track*> tracks_of(const BoardModel& board, const NameSet& net) {
+  std::vector<const Track*> tracks;
+  for (const Track& track : board.tracks) {
+    if (track.net > 0 && net.contains(track.net)) tracks.push_back(&track);
+  }
+  std::stable_sort(tracks.begin(), tracks.end(), [](const Track* a, const Track* b) {
+    return distance(a->start, a->end) > distance(b->start, b->end);
+  });
+  return tracks;
+}
+
+std::string layer_of(const BoardModel& board, const Track& track) {
+  return track.layer < 0 ? "F.Cu" : board.layer(track);
+}
+
+Json ends_of(const Track& track) { return Json::array({point_pair(track.start), point_pair(track.end)}); }
+
+Json exact_point(Point p) { return Json::object({{"x", p.x}, {"y", p.y}}); }
+
+Json plan_answer(const BoardModel& board, const TuneRequest& request, const Serpentine& serpentine) {
+  const Track& track = *serpentine.track;
+  const std::string layer = layer_of(board, track);
+  const double adds = length_of(serpentine.points) - distance(track.start, track.end);
+  Json path = Json::array();
+  for (const Point p : serpentine.points) path.push_back(route_point(p, layer));
+  const Json plan = Json::object({{"layer", layer},
+                                  {"replaces", ends_of(track)},
+                                  {"bumps", serpentine.bumps},
+                                  {"amplitudeMm", round_mm(serpentine.amplitude)},
+                                  {"pitchMm", round_mm(serpentine.pitch)},
+                                  {"side", serpentine.left ? "left" : "right"},
+                                  {"addsMm", round_mm(adds)}});
+  const Json removed = Json::object(
+      {{"net", request.net}, {"layer", layer}, {"start", exact_point(track.start)}, {"end", exact_point(track.end)}});
+  return Json::object(
+      {{"success", true},
+       {"changed", false},
+       {"net", request.net},
+       {"lengthMm", request.length},
+       {"targetMm", round_mm(request.target)},
+       {"expectedMm", round_mm(request.length + adds)},
+       {"clearanceMm", request.clearance},
+       {"plan", plan},
+       {"remove", Json::object({{"tracks", Json::array({removed})}})},
+       {"routeNet",
+        Json::object({{"net", request.net}, {"layer", layer}, {"width", track.width}, {"paths", Json::array({path})}})},
+       {"revision", board.revision()},
+       {"_hint", kPlanHint}});
+}
+
+Json no_room(const TuneRequest& request, const Json& tried) {
+  const std::string error =
+      fill("no track of {} has room for {} mm more", {request.net, fixed_text(request.need(), 2)});
+  return Json::object({{"success", false},
+                       {"errorCode", "no_room"},
+                       {"error", error},
+                       {"lengthMm", request.length},
+                       {"targetMm", round_mm(request.target)},
+                       {"tried", tried},
+                       {"_hint", kNoRoomHint}});
+}
+
+}  // namespace
+
+Json engine_length_tune(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  TuneRequest request;
+  if (const Json failure = read_request(input, *board, request); !failure.is_null()) return failure;
+  if (!(request.need() > kLeastShortfall + kGapTolerance)) {
+    return Json::object({{"success", true},
+                         {"changed", false},
+                         {"net", request.net},
+                         {"lengthMm", request.length},
+                         {"targetMm", round_mm(request.target)},
+                         {"_hint", kLongEnoughHint}});
+  }
+  const TuneSpace space(*board, request);
+  Json tried = Json::array();
+  for (const Track* track : tracks_of(*board, space.own_net())) {
+    const char* why = nullptr;
+    if (const auto serpentine = tune_track(space, *track, request, why)) {
+      return plan_answer(*board, request, *serpentine);
+    }
+    tried.push_back(Json::object({{"track", ends_of(*track)}, {"why", why}}));
+  }
+  return no_room(request, tried);
+}
+
+}  // namespace eda
