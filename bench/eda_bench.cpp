@@ -203,6 +203,7 @@ const CheckCase kChecks[] = {
     {"schematic_review", "{}"},
     {"silk_designators", "{}"},
     {"silk_designators", R"({"size": 2, "minSize": 0.5})"},
+    {"teardrops", "{}"},
 };
 
 void run_check(benchmark::State& state, const CheckCase& check) {

@@ -23,5 +23,6 @@ Json engine_plan_route(const CheckInput& input);
 Json engine_review_board(const CheckInput& input);
 Json engine_schematic_review(const CheckInput& input);
 Json engine_silk_designators(const CheckInput& input);
+Json engine_teardrops(const CheckInput& input);
 
 }  // namespace eda

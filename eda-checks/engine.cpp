@@ -46,7 +46,7 @@ constexpr EngineName kChecks[] = {
     {"route_pair", nullptr},
     {"schematic_review", engine_schematic_review},
     {"silk_designators", engine_silk_designators},
-    {"teardrops", nullptr},
+    {"teardrops", engine_teardrops},
     {"thermal_vias", nullptr},
     {"via_fence", nullptr},
 };

@@ -1,0 +1,62 @@
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+
+struct TeardropCase {
+  const char* name;
+  const char* args;
+  const char* board;
+  const char* planned;  // the first corners of each, from the joint to the track
+  const char* skipped;
+};
+
+#define TRACK(net, layer, x0, x1, width, y)                                                        \
+  "{'net': '" net "', 'layer': '" layer "', 'width': " #width ", 'start': {'x': " #x0 ", 'y': " #y \
+  "}, 'end': {'x': " #x1 ", 'y': " #y "}}"
+#define VIA(net, x, size, y) "{'net': '" net "', 'position': {'x': " #x ", 'y': " #y "}, 'size': " #size "}"
+#define PAD(net, layer, x, size, y)                                                                              \
+  "{'ref': 'U1', 'name': '2', 'net': '" net "', 'layer': '" layer "', 'x': " #x ", 'y': " #y ", 'sizeX': " #size \
+  ", 'sizeY': " #size ", 'shape': 'round'}"
+
+const TeardropCase kTeardrops[] = {
+    {"a via", "{}", "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "]}",
+     "via 0.0 0.3 0.6 0.1", ""},
+    {"a track as wide as the via", "{}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.6, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "]}", "", ""},
+    {"a track that ends inside of the pad", "{}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 0.5, 0.2, 0) "], 'pads': [" PAD("A", "*.Cu", 0, 1, 0) "]}", "", ""},
+    {"surface pads only when asked for", "{}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'pads': [" PAD("A", "F.Cu", 0, 0.6, 0) "]}", "", ""},
+    {"asked for", "{'targets': ['smd']}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 2, 0.6, 0) "], 'pads': [" PAD(
+         "A", "F.Cu", 0, 0.6, 0) "]}",
+     "U1.2 0.0 0.3 0.6 0.1", ""},
+    {"a pad on the other side", "{'targets': ['smd']}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'pads': [" PAD("A", "B.Cu", 0, 0.6, 0) "]}", "", ""},
+    {"both ends", "{}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) ", " VIA("A", 2, 0.6, 0) "]}",
+     "via 0.0 0.3 0.6 0.1, via 2.0 -0.3 1.4 -0.1", ""},
+    {"a pad without a net in the way", "{}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "], 'pads': [" PAD(
+         "", "F.Cu", 0.5, 0.2, 0.4) "]}",
+     "", "no room: it would come within 0.2 mm of "},
+};
+
+TEST(teardrops, WidenTracksWhereThereIsRoom) {
+  for (const TeardropCase& c : kTeardrops) {
+    Json input = Json::object({{"board", json(c.board)}, {"args", json(c.args)}});
+    const Json answer = run("teardrops", input);
+    std::vector<std::string> planned, skipped;
+    for (const Json& teardrop : answer["teardrops"].items()) {
+      const Json &a = teardrop["points"][0], &b = teardrop["points"][1];
+      planned.push_back(teardrop["at"].as_text() + " " + json_text(a[0]) + " " + json_text(a[1]) + " " +
+                        json_text(b[0]) + " " + json_text(b[1]));
+    }
+    for (const Json& joint : answer["skipped"].items()) skipped.push_back(joint["why"].as_text());
+    EXPECT_EQ(join(planned, ", "), c.planned) << c.name;
+    EXPECT_EQ(join(skipped, ", "), c.skipped) << c.name;
+    EXPECT_EQ(answer["count"].as_int(), static_cast<int>(planned.size())) << c.name;
+  }
+}
+
+}  // namespace eda
