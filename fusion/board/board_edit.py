@@ -14,6 +14,7 @@ from open_design import Refused
 
 _AIRWIRES = "19"
 _MORE_UNDOS = 3  # Fusion makes two steps of some commands
+_RESTORING = ("DISPLAY LAST", "SET WIRE_BEND 0")  # ends of lines that a refused command leaves out
 
 
 class BoardEdit:
@@ -47,6 +48,9 @@ class BoardEdit:
                 self._type(confirmed("NO", line))
         except Exception as error:
             refusal = f"Fusion refused {line}: {error}"
+            for command in _RESTORING:
+                if command in line:
+                    self._type(f"{command};")
         finally:
             self._type("GRID LAST;")
         self.read()
@@ -85,7 +89,8 @@ class BoardEdit:
             self._fail(f"{why}; Fusion made no change, so nothing was undone")
         undone = 0
         # One less at first: when a command did nothing, the last UNDO would take something of the user's.
-        for steps in [self._steps - 1, *[1] * _MORE_UNDOS][self._steps == 1 :]:
+        first = [self._steps - 1] if self._steps > 1 else []
+        for steps in first + [1] * _MORE_UNDOS:
             self._repeat("UNDO;", steps)
             undone += steps
             if design_state(self.read()) == design_state(self.before):

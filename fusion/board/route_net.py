@@ -200,7 +200,8 @@ def _stop(board, route, stop, default_layer):
 
 def _add_via(board, route, place):
     """None where the net already goes through the board."""
-    there = [via["position"] for via in board.model["vias"] + route.vias if via["net"] == route.net]
+    through = [via for via in board.model["vias"] + route.vias if via["layers"] == ["F.Cu", "B.Cu"]]
+    there = [via["position"] for via in through if via["net"] == route.net]
     there += [pad for pad in board.model["pads"] if pad["layer"] == EVERY_LAYER and pad["net"] == route.net]
     if not any(math.dist(place, (one["x"], one["y"])) < 0.01 for one in there):
         route.vias.append(via_record(board, route.net, place, route.via_size, route.via_drill))

@@ -131,6 +131,13 @@ class UndoingAnEdit(BoardTest):
                 self.assertIn(outcome, answer["error"])
                 self.assertEqual(self.read("board_source")["source"], before)
 
+    def test_a_refused_command_leaves_the_layers_as_they_were(self):
+        before = self.read("board_source")["source"]
+        self.interfere(lambda line: line.replace("RIPUP (", "RIPUP 'nothing' ("))
+        track = {"net": "IN", "layer": "F.Cu", "start": {"x": 5.85, "y": 10}, "end": {"x": 14.15, "y": 10}}
+        self.assertIn("Fusion refused", self.act("remove_items", tracks=[track])["error"])
+        self.assertEqual(self.read("board_source")["source"], before)
+
     def test_when_undo_fails_the_edit_stays_and_is_named(self):
         self.interfere(lambda line: line.replace("'GND'", "'IN'").replace("UNDO", "SHOW").replace("REDO", "SHOW"))
         answer = self.act("place_vias", vias=[{"net": "GND", "x": 3, "y": 3}])
