@@ -51,12 +51,6 @@ void decide_on_sidecar(const std::shared_ptr<Program>& program) {
     log_line("every surface is owned by this program; the sidecar stays absent");
 }
 
-void synchronise_addin(OsHost& host) {
-  const AddinSync sync = sync_addin(host);
-  for (const auto& folder : sync.updated) log_line("add-in updated in " + folder.string());
-  for (const std::string& problem : sync.problems) log_line("add-in not synchronised: " + problem);
-}
-
 int serve(const Options& options) {
   const std::shared_ptr<Program> program = make_program();
   program->catalog = std::make_shared<const Catalog>();
@@ -64,7 +58,7 @@ int serve(const Options& options) {
   const int orphans = mark_orphaned_runs(*program->host);
   ledger_append(program->settings_dir, "bridge_started",
                 Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
-  synchronise_addin(*program->host);
+  deploy_addin(*program->host);
 
   Server server(program, std::make_shared<const Router>(program));
   const std::string host = bind_host();

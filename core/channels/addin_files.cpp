@@ -4,6 +4,7 @@
 #include <map>
 
 #include "core/base/text.h"
+#include "core/log.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
@@ -58,6 +59,12 @@ AddinSync sync_addin(OsHost& host) {
       result.problems.push_back(path_text(copy) + ": " + problem);
   }
   return result;
+}
+
+void deploy_addin(OsHost& host) {
+  const AddinSync sync = sync_addin(host);
+  for (const fs::path& folder : sync.updated) log_line("add-in updated in " + path_text(folder));
+  for (const std::string& problem : sync.problems) log_line("add-in not synchronised: " + problem);
 }
 
 std::string expected_addin_version() {

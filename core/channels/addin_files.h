@@ -19,6 +19,8 @@ struct AddinSync {
 /// Makes every copy equal to the program's own: changed files are replaced,
 /// files that the add-in no longer has are removed.
 AddinSync sync_addin(OsHost& host);
+/// The same, with the outcome in the log. Fusion loads the copies when it starts.
+void deploy_addin(OsHost& host);
 
 /// The version in the manifest beside the program; "unknown" when unreadable.
 std::string expected_addin_version();

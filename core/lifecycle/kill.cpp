@@ -106,6 +106,10 @@ bool wait_for_fusion_to_end(HandlerContext& context, double seconds) {
   return true;
 }
 
+void see_fusion_end(HandlerContext& context) {
+  if (!wait_for_fusion_to_end(context, 60)) handle_kill(context, Json::object({{"skipCleanClose", true}}));
+}
+
 CleanClose close_documents_cleanly(HandlerContext& context) {
   CleanClose result;
   if (!fusion_still_running(context)) return result;

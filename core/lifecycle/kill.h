@@ -16,6 +16,9 @@ std::vector<std::uint32_t> fusion_pids_now(HandlerContext& context);
 bool fusion_still_running(HandlerContext& context);
 /// Waits until Fusion's processes have ended; false when the time ran out first.
 bool wait_for_fusion_to_end(HandlerContext& context, double seconds);
+/// For a Fusion whose windows have closed: it has nothing left to save, but may
+/// hang at its very end, and is killed then.
+void see_fusion_end(HandlerContext& context);
 
 struct CleanClose {
   std::vector<std::string> closed;

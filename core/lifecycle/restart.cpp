@@ -198,18 +198,18 @@ class Restart {
   }
 
   std::optional<Json> end_fusion() {
-    if (ending_ == Ending::kill) {
-      const Json reason = Json::object({{"reason", "restart for add-in; only bridge scratch unsaved"}});
-      step("kill", {{"ok", handle_kill(context_, reason)["success"].as_bool(true)}});
-      return std::nullopt;
+    if (ending_ != Ending::kill) {
+      const Json answer = handle_stop(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}));
+      const bool stopped = answer["success"].as_bool(true);
+      step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
+      if (!stopped && !force_) return refuse_not_stopped(answer);
+      if (stopped) {
+        see_fusion_end(context_);  // one that is still ending would be taken for one that runs
+        return std::nullopt;
+      }
     }
-    const Json how = Json::object({{"skipCleanClose", ending_ == Ending::close_windows}});
-    const Json answer = handle_stop(context_, how);
-    const bool stopped = answer["success"].as_bool(true);
-    step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
-    if (!stopped && !force_) return refuse_not_stopped(answer);
-    // A Fusion that is still ending would be taken for one that runs.
-    if (stopped) wait_for_fusion_to_end(context_, 60);
+    const Json reason = Json::object({{"reason", "restart for add-in; only bridge scratch unsaved"}});
+    step("kill", {{"ok", handle_kill(context_, reason)["success"].as_bool(true)}});
     return std::nullopt;
   }
 

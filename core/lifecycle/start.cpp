@@ -5,6 +5,7 @@
 
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/channels/addin_files.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_rules.h"
@@ -159,12 +160,13 @@ std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
   log_line(kSilentLog);
   const Json no_addin = Json::object({{"skipCleanClose", true}, {"closeTimeoutSec", 60}});
   const Stop stop = stop_fusion(context, no_addin);
-  const bool closed = stop.outcome == StopOutcome::stopped || stop.outcome == StopOutcome::not_running;
-  const bool may_kill = closed || stop.outcome == StopOutcome::no_window || stop.nothing_at_risk ||
-                        restart_policy(context.settings_dir()) == "force";
-  if (!may_kill) return marked_warm(stop.reply);
-  // Without windows it has nothing left to save, but it may hang at its very end.
-  if (!closed || !wait_for_fusion_to_end(context, 60)) handle_kill(context, no_addin);
+  if (stop.outcome == StopOutcome::stopped || stop.outcome == StopOutcome::not_running)
+    see_fusion_end(context);
+  else if (stop.outcome == StopOutcome::no_window || stop.nothing_at_risk ||
+           restart_policy(context.settings_dir()) == "force")
+    handle_kill(context, no_addin);
+  else
+    return marked_warm(stop.reply);
   sleep_secs(3);
   return std::nullopt;
 }
@@ -235,6 +237,7 @@ Json no_process(HandlerContext& context) {
 
 /// The answer when Fusion's process didn't come up.
 std::optional<Json> launch(HandlerContext& context) {
+  deploy_addin(context.host());  // Fusion loads it only now
   if (const auto error = context.host().launch_fusion()) return launch_refused(*error);
   context.host().keep_fusion_in_background(kFocusGuardSeconds, true);
   if (!wait_for_process(context)) return no_process(context);

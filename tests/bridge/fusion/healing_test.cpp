@@ -6,12 +6,10 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "core/channels/addin_files.h"
 #include "core/channels/sidecar.h"
 #include "core/lifecycle/state.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
-#include "os-win/os_host.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 
@@ -55,7 +53,6 @@ TEST(handle_readiness, RestartsAFusionWhoseAddinNeverCame) {
   const Simulator desktop(Simulator::Fusion::closed);
   const WithSidecar with(desktop);
   desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
-  sync_addin(*with.program.program()->host);
   ASSERT_EQ(prefs_set(with.program.settings_dir(), "launchStartedAt", now_secs() - 200), "");
   Json reply = with.program.run("fusion_readiness");
   EXPECT_EQ(reply["addinRestartAttempt"], Json(1)) << reply;

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/channels/addin_files.h"
 #include "core/desktop/own_documents.h"
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
@@ -16,7 +15,8 @@
 namespace {
 
 constexpr const char* kLibrary = R"(<?xml version="1.0"?><eagle version="9.6.2"><drawing><library/></drawing></eagle>)";
-constexpr double kSpeed = 20;
+/// Slower than usual: these tests expect answers within a time.
+constexpr double kPunctual = 8;
 
 /// Opens a document that was changed and never saved.
 void open_changed_document(const Simulator& fusion, const std::string& name) {
@@ -33,10 +33,9 @@ std::vector<std::string> open_documents(const Simulator& fusion) {
 }
 
 /// Fusion as it runs when the add-in was installed after it had started.
-void start_without_addin(const Simulator& desktop, const TemporaryProgram& program) {
+void start_without_addin(const Simulator& desktop) {
   desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
   sleep_secs(15);
-  sync_addin(*program.program()->host);
 }
 
 bool runs(const TemporaryProgram& program) { return !program.program()->host->fusion_pids().empty(); }
@@ -49,9 +48,8 @@ void expect_others_untouched(const Simulator& desktop) {
 }  // namespace
 
 TEST(fusion_start, BringsAClosedFusionUpAndKeepsARunningOne) {
-  const Simulator desktop(Simulator::Fusion::closed, kSpeed);
+  const Simulator desktop(Simulator::Fusion::closed, kPunctual);
   const TemporaryProgram program(desktop);
-  sync_addin(*program.program()->host);
   desktop.control("open_window", Json::object({{"title", "Autodesk Fusion - help"}, {"image", "browser.exe"}}));
   EXPECT_EQ(program.run("fusion_readiness")["running"], Json(false));
 
@@ -72,7 +70,7 @@ TEST(fusion_start, BringsAClosedFusionUpAndKeepsARunningOne) {
 }
 
 TEST(fusion_start, KeepsAFusionThatIsOnlySilent) {
-  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const Simulator fusion;
   const TemporaryProgram program(fusion);
   program.run("fusion_get_app_state");  // the add-in is known to be loaded
   fusion.control("hang_fusion");
@@ -96,7 +94,7 @@ TEST(fusion_start, SaysWhatIsWrongWithTheInstallation) {
 }
 
 TEST(fusion_stop, KeepsUnsavedWork) {
-  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const Simulator fusion;
   const TemporaryProgram program(fusion);
   open_changed_document(fusion, "preamp");
   open_changed_document(fusion, "scratch");
@@ -112,7 +110,7 @@ TEST(fusion_stop, KeepsUnsavedWork) {
 }
 
 TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {
-  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const Simulator fusion;
   const TemporaryProgram program(fusion);
   fusion.drops_the_connection_on("desktop_enum_windows", "agent");
   EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("kelo_loopback_unavailable"));
@@ -120,7 +118,7 @@ TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {
 }
 
 TEST(fusion_kill, EndsAFrozenFusionOnly) {
-  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const Simulator fusion;
   const TemporaryProgram program(fusion);
   fusion.control("hang_fusion");
   fusion.drops_the_connection_on("process_list", "agent");
@@ -130,9 +128,9 @@ TEST(fusion_kill, EndsAFrozenFusionOnly) {
 }
 
 TEST(fusion_restart_for_addin, LoadsTheAddin) {
-  const Simulator desktop(Simulator::Fusion::closed, kSpeed);
+  const Simulator desktop(Simulator::Fusion::closed, kPunctual);
   const TemporaryProgram program(desktop);
-  start_without_addin(desktop, program);
+  start_without_addin(desktop);
   EXPECT_EQ(program.run("fusion_addin_status")["errorCode"], Json("addin_not_answering"));
   const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
   EXPECT_TRUE(restarted["addinReady"].is_true()) << restarted;
@@ -141,9 +139,9 @@ TEST(fusion_restart_for_addin, LoadsTheAddin) {
 }
 
 TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
-  const Simulator desktop(Simulator::Fusion::closed, kSpeed);
+  const Simulator desktop(Simulator::Fusion::closed);
   const TemporaryProgram program(desktop);
-  start_without_addin(desktop, program);
+  start_without_addin(desktop);
   open_changed_document(desktop, "preamp");
 
   // Both verbs would have to end Fusion.
@@ -157,7 +155,7 @@ TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
 }
 
 TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
-  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const Simulator fusion;
   const TemporaryProgram program(fusion);
   bridge_docs_add(program.settings_dir(), "scratch");
   open_changed_document(fusion, "scratch");
@@ -177,7 +175,7 @@ TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
 }
 
 TEST(fusion_restart_for_addin, GivesUpUnsavedWorkOnlyWhereThePolicySaysSo) {
-  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const Simulator fusion(Simulator::Fusion::running, kPunctual);
   const TemporaryProgram program(fusion);
   ASSERT_EQ(prefs_set(program.settings_dir(), "restartPolicy", "Force"), "");
   open_changed_document(fusion, "preamp");
@@ -189,7 +187,7 @@ TEST(fusion_restart_for_addin, GivesUpUnsavedWorkOnlyWhereThePolicySaysSo) {
 }
 
 TEST(fusion_readiness, TellsASignedOutFusionFromABusyOne) {
-  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const Simulator fusion;
   const TemporaryProgram program(fusion);
   fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 400}}));
   Json reply = program.run("fusion_readiness");
