@@ -194,7 +194,7 @@ const CheckCase kChecks[] = {
     {"pin_pad_check", "{}"},
     {"length_tune", R"({"net": "GND", "targetMm": 3895})"},
     {"net_lengths", "{}"},
-    {"place_decoupling", R"({"ic": "U1"})"},
+    {"place_decoupling", R"({"ic": "U2"})"},
     {"placement_check", "{}"},
     {"plan_fanout", R"({"ref": "U1"})"},
     {"plan_route", R"({"net": "N2", "from": "U6.15", "to": "C514.1"})"},

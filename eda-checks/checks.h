@@ -17,6 +17,7 @@ Json engine_length_tune(const CheckInput& input);
 Json engine_lint_library(const CheckInput& input);
 Json engine_net_lengths(const CheckInput& input);
 Json engine_pin_pad_check(const CheckInput& input);
+Json engine_place_decoupling(const CheckInput& input);
 Json engine_placement_check(const CheckInput& input);
 Json engine_plan_fanout(const CheckInput& input);
 Json engine_plan_route(const CheckInput& input);

@@ -37,7 +37,7 @@ constexpr EngineName kChecks[] = {
     {"net_lengths", engine_net_lengths},
     {"panelize", nullptr},
     {"pin_pad_check", engine_pin_pad_check},
-    {"place_decoupling", nullptr},
+    {"place_decoupling", engine_place_decoupling},
     {"placement_check", engine_placement_check},
     {"plan_fanout", engine_plan_fanout},
     {"plan_route", engine_plan_route},

@@ -64,7 +64,8 @@ Json engine_check_orientation(const CheckInput& input) {
     const std::vector<const Pad*> part_pads{&board->pads[static_cast<std::size_t>(pads[0])],
                                             &board->pads[static_cast<std::size_t>(pads[1])]};
     const auto airline_at = [&](double degrees) {
-      return turn_airline_length(*board, by_net, part_pads, component.at, plane_net_pads, degrees);
+      const double on_board = component.bottom ? -degrees : degrees;  // parts on the bottom turn clockwise
+      return turn_airline_length(*board, by_net, part_pads, component.at, plane_net_pads, on_board);
     };
     const Turn now{0, airline_at(0)};
     const Turn best = best_turn(now, airline_at);

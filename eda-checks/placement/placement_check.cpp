@@ -30,14 +30,17 @@ Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>&
   for (std::size_t i = 0; i < parts.size(); ++i) {
     for (std::size_t k = i + 1; k < parts.size(); ++k) {
       const PartBox &a = parts[i], &b = parts[k];
-      if (a.bottom != b.bottom || !rects_overlap(a.box.grown(margin), b.box.grown(margin))) continue;
+      if (a.bottom != b.bottom) continue;
       const double x = min_number(a.box.x1, b.box.x1) - max_number(a.box.x0, b.box.x0);
       const double y = min_number(a.box.y1, b.box.y1) - max_number(a.box.y0, b.box.y0);
+      // Rounded first: parts placed exactly twice the margin apart do not overlap by a hair.
+      const double overlap = round_mm(min_number(x, y) + 2 * margin);
+      if (!(overlap > 0)) continue;
       const bool is_stacked = stacked && stacked->is_stacked_pair(a.ref, b.ref, margin);
       (is_stacked ? overlaps.stacked : overlaps.real)
           .push_back(Json::object({{"parts", Json::array({board.refs.text(a.ref), board.refs.text(b.ref)})},
                                    {"side", a.bottom ? "bottom" : "top"},
-                                   {"overlapMm", round_mm(min_number(x, y) + 2 * margin)}}));
+                                   {"overlapMm", overlap}}));
     }
   }
   return overlaps;

@@ -32,6 +32,8 @@ const FindingCase kFindings[] = {
      "[{parts:[R1,R2],side:top,overlapMm:0.125}]", "[]", "[]", "[]", false},
     {"exactly twice the margin apart", "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'R2', 'x': 6.25, 'y': 5}", "[]", "[]",
      "[]", "[]", true},
+    {"up to rounding", "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'R2', 'x': 6.2499999, 'y': 5}", "[]", "[]", "[]", "[]",
+     true},
     {"another side", "{'ref': 'R1', 'x': 5, 'y': 5}, {'ref': 'B1', 'x': 5, 'y': 5}", "[]", "[]", "[]", "[]", true},
     {"off the board, though its pad reaches in", "{'ref': 'R1', 'x': -0.25, 'y': 5}", "[]",
      "[{ref:R1,where:off the board}]", "[]", "[]", false},

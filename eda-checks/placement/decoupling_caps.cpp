@@ -1,0 +1,120 @@
+#include "eda-checks/placement/decoupling_caps.h"
+
+#include <algorithm>
+#include <map>
+
+#include "core/base/text.h"
+#include "eda-checks/base/designators.h"
+#include "eda-checks/base/net_names.h"
+
+namespace eda {
+namespace {
+
+using PartRef = PartMap::const_iterator;
+
+/// A capacitor between ground and `power->net`.
+struct Candidate {
+  const std::string* ref;
+  const Pad* power;
+};
+
+std::vector<Candidate> decoupling_candidates(const BoardModel& board, const PartMap& parts) {
+  std::vector<Candidate> candidates;
+  for (const auto& [ref, part] : parts) {
+    if (part.pads.size() != 2 || designator_prefix(ref) != "C") continue;
+    const Pad *first = part.pads[0], *second = part.pads[1];
+    const bool first_on_ground = is_ground_name(board.net(*first));
+    if (first_on_ground == is_ground_name(board.net(*second))) continue;
+    const Pad* power = first_on_ground ? second : first;
+    if (power->net > 0) candidates.push_back({&ref, power});
+  }
+  return candidates;
+}
+
+/// Without ground; by name.
+std::vector<NameId> ic_nets(const BoardModel& board, const PlacedPart& ic) {
+  std::map<std::string_view, NameId> nets;
+  for (const Pad* pad : ic.pads) {
+    if (pad->net > 0 && !is_ground_name(board.net(*pad))) nets.emplace(board.net(*pad), pad->net);
+  }
+  std::vector<NameId> sorted;
+  for (const auto& [name, net] : nets) sorted.push_back(net);
+  return sorted;
+}
+
+/// Very large when the part has no pad on the net.
+double net_pad_distance(const Pad& pad, const PlacedPart& part) {
+  double least = kFarAway;
+  for (const Pad* other : part.pads) {
+    if (other->net == pad.net) least = min_number(least, distance(pad.at, other->at));
+  }
+  return least;
+}
+
+bool is_ic(const std::string& ref, const PlacedPart& part) {
+  const std::string prefix = designator_prefix(ref);
+  return (prefix == "U" || prefix == "IC") && part.pads.size() > 2;
+}
+
+/// The IC on the same side whose pin on the net is nearest, if it is nearer than that of `ic`.
+PartRef nearer_ic(const PartMap& parts, PartRef ic, const Pad& power) {
+  PartRef nearest = parts.end();
+  double least = net_pad_distance(power, ic->second);
+  for (PartRef other = parts.begin(); other != parts.end(); ++other) {
+    if (other == ic || other->second.bottom != ic->second.bottom || !is_ic(other->first, other->second)) continue;
+    const double gap = net_pad_distance(power, other->second);
+    if (gap < least) {
+      least = gap;
+      nearest = other;
+    }
+  }
+  return nearest;
+}
+
+Json left_out(const Candidate& candidate, const std::string& net, const char* why, const std::string& detail) {
+  return Json::object({{"cap", *candidate.ref}, {"net", net}, {"why", why}, {"detail", detail}});
+}
+
+}  // namespace
+
+DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& parts, PartRef ic, const Json& caps) {
+  const std::vector<NameId> nets = ic_nets(board, ic->second);
+  const std::vector<Candidate> candidates = decoupling_candidates(board, parts);
+  std::map<NameId, int> cap_counts;
+  for (const Candidate& candidate : candidates) ++cap_counts[candidate.power->net];
+  const auto is_supply = [&](NameId net) { return is_supply_name(board.nets.text(net), cap_counts[net]); };
+
+  DecouplingCaps selection;
+  std::copy_if(nets.begin(), nets.end(), std::back_inserter(selection.supply_nets), is_supply);
+  if (caps.is_array()) {
+    for (const Json& cap : caps.items()) {
+      if (cap.is_text()) selection.caps.push_back(cap.as_text());
+    }
+    selection.nets = nets;
+  } else {
+    for (const Candidate& candidate : candidates) {
+      const std::string& net = board.net(*candidate.power);
+      if (std::find(nets.begin(), nets.end(), candidate.power->net) == nets.end()) continue;
+      if (!is_supply(candidate.power->net)) {
+        selection.left_out.push_back(left_out(candidate, net, "signal_net",
+                                              fill("{} has one cap to ground and is not named like a supply: a "
+                                                   "crystal's load or a filter. Pass caps to place it anyway",
+                                                   {net})));
+      } else if (const PartRef other = nearer_ic(parts, ic, *candidate.power); other != parts.end()) {
+        selection.left_out.push_back(
+            left_out(candidate, net, "nearer_another_ic",
+                     fill("{} is nearer {}'s {} pin; it decouples that IC. Pass caps to place it here anyway",
+                          {*candidate.ref, other->first, net})));
+      } else {
+        selection.caps.push_back(*candidate.ref);
+      }
+    }
+    selection.nets = selection.supply_nets;
+  }
+  std::stable_sort(selection.caps.begin(), selection.caps.end(), designator_less);
+  // A caller may name one twice; it can only go to one place.
+  selection.caps.erase(std::unique(selection.caps.begin(), selection.caps.end(), ascii_iequals), selection.caps.end());
+  return selection;
+}
+
+}  // namespace eda
