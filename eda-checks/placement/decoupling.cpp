@@ -247,7 +247,7 @@ class DecouplingPlanner {
   std::set<std::string> used_pins_;
 };
 
-/// Part numbers by designator, as far as they move.
+/// Null for a part that stays.
 const Move* find_move(const std::vector<Move>& moves, NameId ref) {
   const auto move = std::find_if(moves.begin(), moves.end(), [&](const Move& m) { return m.part->ref == ref; });
   return move == moves.end() ? nullptr : &*move;
