@@ -3,6 +3,7 @@
 import os
 import signal
 import sys
+import threading
 from pathlib import Path
 
 sys.path.insert(0, str(Path(__file__).resolve().parent))
@@ -39,7 +40,16 @@ def start_up(session):
     return running
 
 
+def end_when_told(session):
+    """On a thread of its own: Python's signal handlers wait for the main thread, which may wait for its next task."""
+    signal.sigwait({signal.SIGTERM})
+    if not session.started:
+        os._exit(0)  # Nothing is open yet, and the main thread may still wait for the sign-in.
+    session.main_thread.end()
+
+
 def main():
+    signal.pthread_sigmask(signal.SIG_BLOCK, {signal.SIGTERM})  # for all threads, which are started from here
     link = connect_desktop()
     windows = Windows(link)
     main_thread = MainThread(windows.wait_while_blocked)
@@ -54,7 +64,7 @@ def main():
     mcp = McpSwitch(session, link)
     mcp.follow(session.options.read())
     session.preferences = Preferences(windows, session.options, mcp.follow)
-    signal.signal(signal.SIGTERM, lambda *_: main_thread.end())
+    threading.Thread(target=end_when_told, args=[session], daemon=True).start()
     running = start_up(session)
     main_thread.run_until_ended()
     addins.stop_addins(running)

@@ -10,7 +10,7 @@ class MainThread:
     def __init__(self, wait_until_free):
         """`wait_until_free` returns when nothing holds Fusion up."""
         self._wait_until_free = wait_until_free
-        self._tasks = queue.SimpleQueue()  # the other kinds may lock up when a signal's handler calls `end`
+        self._tasks = queue.Queue()
         self._ended = threading.Event()
 
     def post(self, task):
