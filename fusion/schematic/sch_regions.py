@@ -40,6 +40,10 @@ class _Region:
         """Where a point of the old sheet has to be afterwards."""
         return shifted(point, self.by) if self.holds(point) else point
 
+    def progress(self, point):
+        """How far ahead it lies in the direction of the move. What is ahead goes first and makes room."""
+        return point[0] * self.by[0] + point[1] * self.by[1]
+
     @property
     def parts(self):
         return sorted({instance.get("part") for instance in self.instances})
@@ -123,11 +127,12 @@ def _move_what_stayed(edit, region):
             stayed.append(label.at)
         moved[target] -= 1
     if stayed:
+        stayed.sort(key=region.progress, reverse=True)
         edit.again([confirmed("NO", f"MOVE {at_point(one)} {at_point(region.moved(one))}") for one in stayed])
     places = _places(edit.now)
     names = Counter(part for part, _ in places)
     commands = []
-    for instance in region.instances:
+    for instance in sorted(region.instances, key=lambda one: region.progress(at(one)), reverse=True):
         part, gate = instance.get("part"), instance.get("gate")
         target = region.moved(at(instance))
         if not same(places[part, gate], target):

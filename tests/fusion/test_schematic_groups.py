@@ -79,6 +79,14 @@ class Regions(WiringTest):
         self.assertEqual(self.items("labels"), ["label:81.28,81.28"])
         self.assertEqual(self.net("U1.GND@1"), "GND")
 
+    def test_labels_in_a_column_keep_their_nets(self):
+        """Each comes to where the next one was."""
+        for net, y in (("A", 91.44), ("B", 93.98), ("C", 96.52)):
+            self.type(f"NET '{net}' (15.24mm {y}mm) (20.32mm {y}mm); LABEL XREF (20.32mm {y}mm) (20.32mm {y}mm);")
+        self.verb("sch_move_region", box=[12.7, 88.9, 22.86, 99.06], by=[0, 2.54])
+        labels = {one["text"]: one["at"][1] for one in self.verb("sch_items", kinds=["labels"])["labels"]}
+        self.assertEqual(labels, {"OUT": 76.2, "A": 93.98, "B": 96.52, "C": 99.06})
+
     def test_a_box_off_the_grid_must_take_the_same_parts(self):
         box = [10.16, 40.64, 40.6, 60.96]  # R2 stands at 40.64
         reply = self.run_verb("sch_move_region", box=box, by=[0, 2.54])
