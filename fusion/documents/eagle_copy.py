@@ -9,11 +9,21 @@ from open_design import Refused, kind_of, show_tab
 EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}
 
 
+def plain_folder():
+    """A folder for temporary files without a blank in its path, where a text command would end it.
+
+    The user's own temporary folder has one when the user's name does.
+    """
+    own, public = os.environ.get("LOCALAPPDATA"), os.environ.get("PUBLIC")
+    candidates = [tempfile.gettempdir(), own, public, os.path.abspath(os.sep)]
+    return next((folder for folder in candidates if folder and " " not in folder and os.access(folder, os.W_OK)), None)
+
+
 def eagle_copy(app, document):
     """The document's EAGLE XML, in bytes; the tab that was in front comes back."""
     copied, extension = EXTENSIONS[kind_of(document)]
     before = app.activeDocument
-    with tempfile.TemporaryDirectory(prefix="zurn-copy-", ignore_cleanup_errors=True) as folder:
+    with tempfile.TemporaryDirectory("", "zurn-copy-", plain_folder(), ignore_cleanup_errors=True) as folder:
         path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
         try:
             if document != before:

@@ -11,14 +11,11 @@ from editor_lines import at_point, at_points, confirmed, quoted
 from open_design import Refused
 from sch_arguments import number_of, rows_of
 from sch_compare import junction_rows
-from sch_geometry import middle, rounded, same, shifted
+from sch_geometry import MIL, middle, rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import OUTWARD, corners, find_pin, first_leg, moved_pins, pin_of, points_of, same_net
 from sch_sheet import pin_key, pin_name
 from sch_wires import junction_command
-
-MIL = 0.0254  # in mm
-
 
 # From pin to pin
 

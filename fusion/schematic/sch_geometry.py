@@ -3,6 +3,7 @@
 import math
 
 NEAR = 1e-3  # points this close are one
+MIL = 0.0254  # mm
 
 
 def at(element, x="x", y="y"):

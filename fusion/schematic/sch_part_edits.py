@@ -13,9 +13,9 @@ from board_geometry import Placement
 from editor_lines import at_point, confirmed, quoted
 from open_design import Refused
 from sch_arguments import names_of, number_of, rows_of
-from sch_geometry import at, rounded, same, shifted
+from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
-from sch_placing import MIL, check_designator, value_command
+from sch_placing import check_designator, value_command
 from sch_reading import sfail
 from sch_sheet import pin_name
 

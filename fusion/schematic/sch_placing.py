@@ -1,7 +1,7 @@
 """Edits that place library parts and put others in their stead.
 
   sch_place_part   symbol, library (or libraryPath), footprint?, designator?, rotation?, x?, y? (mil), partId?, comment?
-                   -> designator, libref, atMil, pins, footprints
+                   -> designator, libref, atMil, pins, footprints, pinsOnOtherNets
   sch_swap_part    designator, symbol, library (or libraryPath), footprint?, keepComment?
                    -> now, oldPinsNotOnNew, newPinsNotOnOld, lostConnections, pinsJoined
 """
@@ -11,12 +11,11 @@ import re
 from editor_lines import at_point, at_points, confirmed, quoted, straight
 from sch_arguments import number_of
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
-from sch_geometry import same
+from sch_geometry import MIL, same
 from sch_reading import sfail
 from sch_routes import moved_pins, same_net
-from sch_sheet import pin_key
+from sch_sheet import pin_key, pin_name
 
-MIL = 0.0254  # in mm
 _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
 _VALUE_LENGTH = 40
 
@@ -58,8 +57,11 @@ def sch_place_part(edit, args):
     if not complete or edit.changed("parts"):
         edit.undo(f"{name} did not read back as the one part added")
     refuse_other_version(edit, new[0], device)
+    # A pin that comes to lie on a wire is connected with it, without a question.
+    joined = [pin_name(pin) for pin in edit.now.pins if pin["ref"] == new[0] and pin["net"]]
     return edit.reply(
         **answer,
+        **({"pinsOnOtherNets": joined} if joined else {}),
         _hint="Then wire it: fusion_sch_connect {connections:[{designator, pin, net}]}. Fusion adds it to the board "
         "as well (beside the outline): place it with fusion_move_parts.",
     )

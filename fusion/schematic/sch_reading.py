@@ -15,11 +15,7 @@ from sch_library import Lib
 
 
 class SchError(Refused):
-    """Ends an action with a failure answer."""
-
-    @property
-    def code(self):
-        return self.answer["errorCode"]
+    """Ends an action of this module with a failure answer."""
 
 
 def sfail(code, message):

@@ -8,7 +8,7 @@ import sys
 from pathlib import Path
 
 from test_addin_commands import CommandsTest
-from support import LIBRARY, LIBRARY_FILE
+from support import LIBRARY
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion"))
 

@@ -2,7 +2,8 @@
 
 import unittest
 
-from schematic_support import LIBRARY_FILE, SCHEMATIC
+from schematic_support import SCHEMATIC
+from support import LIBRARY_FILE
 from test_schematic_wiring import WiringTest
 
 
@@ -57,6 +58,10 @@ class Placing(PartsTest):
         self.tamper = lambda line: None if line.startswith("USE") else line
         answer = self.run_verb("sch_place_part", library=self.library("other.lbr"), symbol="R", y=5000)
         self.assertEqual(answer["errorCode"], "library_not_loaded")
+
+    def test_a_pin_on_a_wire_is_reported(self):
+        answer = self.verb("sch_place_part", library="parts", symbol="R", rotation=90, x=1200, y=2200)
+        self.assertEqual(answer["pinsOnOtherNets"], ["R4.1"])
 
     def test_the_designs_own_older_copy_is_no_substitute(self):
         path = self.library()

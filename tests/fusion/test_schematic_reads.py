@@ -1,6 +1,7 @@
 """Reads of the open schematic, in a simulated Fusion."""
 
 import unittest
+import unittest.mock
 
 from schematic_support import SCHEMATIC, SchematicTest
 
@@ -15,6 +16,13 @@ class FindingTheSchematic(SchematicTest):
         self.assertEqual(self.verb("schematic_data", designator="R1")["components"][0]["comment"], "47k")
         named = self.verb("schematic_data", designator="R1", expectDocument="amp")
         self.assertEqual(named["components"][0]["comment"], "10k")
+
+    def test_a_user_whose_name_has_a_blank(self):
+        folder = self.home / "Jo Doe"
+        folder.mkdir()
+        (self.home / "local").mkdir(exist_ok=True)
+        with unittest.mock.patch("tempfile.tempdir", str(folder)):
+            self.assertEqual(self.verb("sch_page")["documentName"], "amp")
 
     def test_what_is_refused(self):
         broken = self.home / "broken.sch"
