@@ -35,12 +35,26 @@ class BoardMaker {
                                      {"nets", nets},
                                      {"revision", "1"}});
     return Json::object({{"board", board},
-                         {"stack", Json::object({{"copperLayers", 4}})},
+                         {"stack", stack()},
+                         {"pours", Json::array({pour()})},
                          {"bodies", Json::object({{"bodies", bodies_}})},
                          {"silk", Json::object({{"components", silk_}})}});
   }
 
  private:
+  static Json stack() {
+    const Json layer = Json::object({{"copperUm", 35}, {"dielectricUm", 200}});
+    return Json::object({{"copperLayers", 4}, {"layers", Json::array({layer, layer, layer, layer})}});
+  }
+
+  /// Poured copper with a wavy edge of 5,000 points.
+  static Json pour() {
+    Json edge = Json::array({Json::array({kWidth, 0.0}), Json::array({0.0, 0.0})});
+    for (int i = 0; i < 5000; ++i) edge.push_back(Json::array({kWidth * i / 5000, kHeight - 1 - i % 20}));
+    const Json region = Json::object({{"outline", edge}, {"holes", Json::array()}});
+    return Json::object({{"layer", "In1.Cu"}, {"net", "GND"}, {"filled", true}, {"fills", Json::array({region})}});
+  }
+
   static std::string net_name(int i) { return i == 0 ? "GND" : i == 1 ? "3V3" : "N" + std::to_string(i); }
 
   int any(int count) { return std::uniform_int_distribution<int>(0, count - 1)(random_); }
@@ -184,13 +198,23 @@ struct CheckCase {
 };
 
 const CheckCase kChecks[] = {
+    {"assembly_check", "{}"},
     {"board_report", "{}"},
+    {"bom", "{}"},
     {"check_clearance", "{}"},
     {"check_clearance", R"({"mode": "pads"})"},
     {"check_orientation", "{}"},
+    {"copper_balance", "{}"},
+    {"copper_balance", R"({"resolutionMm": 0.02})"},
+    {"cross_check", "{}"},
+    {"current_capacity", R"({"nets": {"GND": 3, "3V3": 2}})"},
+    {"estimate_cost", "{}"},
+    {"fab_check", "{}"},
     {"find_space", R"({"near": "U1", "part": "C2"})"},
     {"height_check", "{}"},
+    {"impedance", R"({"z0": 50, "diff": 90})"},
     {"lint_library", "{}"},
+    {"panelize", R"({"rows": 20, "cols": 20, "separation": "tabs"})"},
     {"pin_pad_check", "{}"},
     {"length_tune", R"({"net": "GND", "targetMm": 3895})"},
     {"net_lengths", "{}"},
@@ -199,6 +223,8 @@ const CheckCase kChecks[] = {
     {"plan_fanout", R"({"ref": "U1"})"},
     {"plan_route", R"({"net": "N2", "from": "U6.15", "to": "C514.1"})"},
     {"plan_route", R"({"net": "N2", "from": "U6.15", "to": "C514.1", "gridMm": 0.15, "maxNodes": 500000})"},
+    {"return_path", "{}"},
+    {"return_path", R"({"referenceNets": ["none"]})"},
     {"review_board", R"({"gridMm": 0.5})"},
     {"schematic_review", "{}"},
     {"silk_designators", "{}"},

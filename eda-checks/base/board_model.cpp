@@ -78,17 +78,6 @@ void read_all(const Json& records, BoardModel& board, std::vector<Item>& items,
   }
 }
 
-/// The k of "In<k>.Cu", or nothing.
-std::optional<std::uint32_t> inner_layer_number(std::string_view layer) {
-  if (!layer.starts_with("In") || !layer.ends_with(".Cu") || layer.size() < 6) return std::nullopt;
-  std::string_view digits = layer.substr(2, layer.size() - 5);
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::uint32_t number = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
-  return number;
-}
-
 }  // namespace
 
 BoardModel read_board(const Json& board) {
@@ -152,6 +141,20 @@ const Pad* find_named_pad(const BoardModel& board, std::string_view label) {
   return nullptr;
 }
 
+bool is_copper_layer(std::string_view layer) {
+  return layer == "F.Cu" || layer == "B.Cu" || (layer.starts_with("In") && layer.ends_with(".Cu"));
+}
+
+std::optional<std::uint32_t> inner_layer_number(std::string_view layer) {
+  if (!layer.starts_with("In") || !layer.ends_with(".Cu") || layer.size() < 6) return std::nullopt;
+  std::string_view digits = layer.substr(2, layer.size() - 5);
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  std::uint32_t number = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  if (error != std::errc() || end != digits.data() + digits.size()) return std::nullopt;
+  return number;
+}
+
 std::vector<std::string> copper_layer_names(const BoardModel& board, const Json& stack) {
   std::set<std::uint32_t> inner;
   const std::int64_t count = stack["copperLayers"].as_int();
@@ -174,12 +177,27 @@ std::vector<std::string> pad_copper_layers(const BoardModel& board, const Pad& p
   return {board.layer(pad)};
 }
 
+double arc_sweep(const Arc& arc) {
+  const double turn = arc.end_angle - arc.start_angle;
+  const double sweep = turn > 0 ? turn : turn + 360;
+  return std::isnan(sweep) ? 0 : std::clamp(sweep, 0.0, 360.0);
+}
+
 std::vector<MountingHole> mounting_holes(const BoardModel& board) {
   std::vector<MountingHole> holes;
   for (const Pad& pad : board.pads) {
     if (pad.drill > 0 && pad.ref <= 0) holes.push_back({pad.at, max_number(pad.size_x, pad.drill) / 2});
   }
   return holes;
+}
+
+std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names) {
+  std::vector<char> named(static_cast<std::size_t>(board.nets.size()));
+  for (int net = 1; net < board.nets.size(); ++net) {
+    named[static_cast<std::size_t>(net)] = std::any_of(
+        names.begin(), names.end(), [&](const std::string& name) { return ascii_iequals(name, board.nets.text(net)); });
+  }
+  return named;
 }
 
 std::vector<std::vector<int>> pads_by_ref(const BoardModel& board) {

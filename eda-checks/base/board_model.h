@@ -5,6 +5,7 @@
 // reads, so the JSON model must outlive the board model.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -112,11 +113,18 @@ const Pad* find_pad_by_label(const BoardModel& board, std::string_view label);
 /// The same with ASCII letter case ignored, for labels that callers write.
 const Pad* find_named_pad(const BoardModel& board, std::string_view label);
 
+/// F.Cu, B.Cu and In<k>.Cu. Not "*.Cu", which stands for all of them.
+bool is_copper_layer(std::string_view layer);
+/// The k of In<k>.Cu; nothing for other layers.
+std::optional<std::uint32_t> inner_layer_number(std::string_view layer);
 /// "F.Cu", "In1.Cu" ... "B.Cu": as many as the stack-up says, else the layers in use.
 std::vector<std::string> copper_layer_names(const BoardModel& board, const Json& stack);
 /// The copper layers that the pad's copper is on.
 std::vector<std::string> pad_copper_layers(const BoardModel& board, const Pad& pad,
                                            const std::vector<std::string>& copper_layers);
+
+/// The degrees from an arc's start to its end: a full circle when both are equal.
+double arc_sweep(const Arc& arc);
 
 struct MountingHole {
   Point at;
@@ -124,6 +132,9 @@ struct MountingHole {
 };
 /// Drilled pads that belong to no part.
 std::vector<MountingHole> mounting_holes(const BoardModel& board);
+
+/// For each net number, whether one of these names means it; ASCII case is ignored.
+std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names);
 
 /// For each designator number, the numbers of its pads in board order.
 /// Designators without pads, and those below 0, have none.

@@ -1,5 +1,7 @@
 #include "eda-checks/base/check_input.h"
 
+#include <algorithm>
+
 namespace eda {
 namespace {
 
@@ -43,6 +45,13 @@ Json no_board(const CheckInput& input) {
 const Json::Array& engine_rules(const CheckInput& input) { return list_of(input, "rules", "rules").items(); }
 
 const Json::Array& engine_pours(const CheckInput& input) { return list_of(input, "pours", "zones").items(); }
+
+bool is_poured(const Polygon& polygon, const Json::Array& pours) {
+  const Json &net = (*polygon.json)["net"], &layer = (*polygon.json)["layer"];
+  return std::any_of(pours.begin(), pours.end(), [&](const Json& pour) {
+    return pour["filled"].is_true() && pour["layer"] == layer && pour["net"] == net;
+  });
+}
 
 const Json::Array* engine_sheet_parts(const CheckInput& input) {
   const Json& parts = list_of(input, "sheetParts", "components");

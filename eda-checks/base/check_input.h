@@ -50,6 +50,9 @@ inline const Json& engine_stack(const CheckInput& input) { return engine_compani
 /// Empty when the companion is missing or holds no list. The same for pours.
 const Json::Array& engine_rules(const CheckInput& input);
 const Json::Array& engine_pours(const CheckInput& input);
+/// Whether the tool has poured this drawn pour: its copper is then among the
+/// regions of `pours`, and away from the edge as drawn.
+bool is_poured(const Polygon& polygon, const Json::Array& pours);
 /// Null when the companion is missing or holds no list: that differs from an empty list.
 const Json::Array* engine_sheet_parts(const CheckInput& input);
 

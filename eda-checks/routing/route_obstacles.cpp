@@ -22,12 +22,6 @@ double chord_degrees(double radius) {
   return std::clamp(degrees, kLeastDegrees, kMostDegrees);
 }
 
-double arc_sweep(const Arc& arc) {
-  const double turn = arc.end_angle - arc.start_angle;
-  const double sweep = turn > 0 ? turn : turn + 360;
-  return std::isnan(sweep) ? 0 : std::clamp(sweep, 0.0, 360.0);
-}
-
 void add_arc(const Arc& arc, std::vector<RouteObstacle>& obstacles) {
   const double sweep = arc_sweep(arc);
   const int chords = std::max(1, static_cast<int>(std::ceil(sweep / chord_degrees(arc.radius))));

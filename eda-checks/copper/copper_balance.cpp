@@ -1,0 +1,89 @@
+// copper_balance: how much of the board each layer covers, and whether mirrored
+// layers carry about the same. A board whose halves differ bends in the oven.
+
+#include <algorithm>
+
+#include "core/base/numbers.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/copper/copper_maps.h"
+
+namespace eda {
+namespace {
+
+constexpr double kMostDifference = 20;  // percent points between mirrored layers
+
+constexpr const char* kBalancedHint =
+    "Mirrored layers carry similar copper: the stack should stay flat through reflow.";
+constexpr const char* kUnbalancedHint =
+    "A mirrored pair differs by more than 20 points of copper: the board can bow or twist through reflow. Pour the "
+    "lighter layer (apply_pours, a GND pour or copper thieving), or ask the fab to add thieving on its side.";
+
+/// Of the board's area, in percent.
+std::vector<double> layer_shares(const CopperMaps& maps) {
+  const double board_cells = max_number(static_cast<double>(maps.outline_mask.copper_cells()), 1);
+  std::vector<double> shares;
+  for (const CopperRaster& layer : maps.by_layer) {
+    shares.push_back(static_cast<double>(layer.copper_cells()) * 100 / board_cells);
+  }
+  return shares;
+}
+
+Json layer_entries(const std::vector<StackLayerRole>& roles, const CopperMaps& maps,
+                   const std::vector<double>& shares) {
+  Json entries = Json::array();
+  for (std::size_t i = 0; i < roles.size(); ++i) {
+    Json entry = Json::object({{"layer", roles[i].board_layer},
+                               {"copperMm2", round_to(maps.by_layer[i].copper_area(), 1)},
+                               {"percent", round_to(shares[i], 1)}});
+    if (roles[i].is_plane) entry.set("plane", roles[i].plane_net);
+    entries.push_back(std::move(entry));
+  }
+  return entries;
+}
+
+/// The first layer with the last, the second with the last but one and so on.
+Json mirrored_pairs(const std::vector<StackLayerRole>& roles, const std::vector<double>& shares) {
+  Json pairs = Json::array();
+  for (std::size_t upper = 0, lower = roles.size() - 1; upper < lower; ++upper, --lower) {
+    const double difference = std::abs(shares[upper] - shares[lower]);
+    pairs.push_back(Json::object({{"layers", Json::array({roles[upper].board_layer, roles[lower].board_layer})},
+                                  {"percent", Json::array({round_to(shares[upper], 1), round_to(shares[lower], 1)})},
+                                  {"differencePoints", round_to(difference, 1)},
+                                  {"ok", difference <= kMostDifference}}));
+  }
+  return pairs;
+}
+
+/// Drawn pours that were never poured: the maps lack their copper.
+Json pours_without_regions(const BoardModel& board, const Json::Array& pours) {
+  Json missing = Json::array();
+  for (const Polygon& polygon : board.polygons) {
+    if (is_poured(polygon, pours)) continue;
+    missing.push_back(Json::object({{"net", (*polygon.json)["net"]}, {"layer", (*polygon.json)["layer"]}}));
+  }
+  return missing;
+}
+
+}  // namespace
+
+Json engine_copper_balance(const CheckInput& input) {
+  Json failure;
+  const std::optional<CopperInputs> inputs = load_copper_inputs(input, failure);
+  if (!inputs) return failure;
+
+  const CopperMaps maps = build_copper_maps(*inputs, read_resolution_mm(input.args()));
+  const std::vector<double> shares = layer_shares(maps);
+  const Json pairs = mirrored_pairs(inputs->roles, shares);
+  const bool balanced =
+      std::all_of(pairs.items().begin(), pairs.items().end(), [](const Json& pair) { return pair["ok"].is_true(); });
+  return Json::object({{"success", true},
+                       {"boardMm2", round_to(maps.outline_mask.copper_area(), 1)},
+                       {"resolutionMm", maps.step()},
+                       {"layers", layer_entries(inputs->roles, maps, shares)},
+                       {"pairs", pairs},
+                       {"balanced", balanced},
+                       {"poursWithoutRegions", pours_without_regions(*inputs->board, *inputs->pours)},
+                       {"_hint", balanced ? kBalancedHint : kUnbalancedHint}});
+}
+
+}  // namespace eda

@@ -1,0 +1,144 @@
+#include "eda-checks/copper/copper_maps.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "eda-checks/base/records.h"
+
+namespace eda {
+namespace {
+
+constexpr double kMostCells = 64e6;    // of all layers together, one byte each
+constexpr double kMostAcross = 65536;  // cells along one side
+
+/// The wanted step, or the smallest that keeps the maps within bounds.
+double affordable_step(const Box& area, std::size_t layers, double wanted) {
+  const double cells_at_1_mm = area.width() * area.height() * static_cast<double>(layers);
+  const double longest_side = max_number(area.width(), area.height());
+  return max_number(wanted, max_number(std::sqrt(cells_at_1_mm / kMostCells), longest_side / kMostAcross));
+}
+
+class LayerPainter {
+ public:
+  /// `wanted` tells for each net whether its copper counts; empty for all.
+  LayerPainter(const BoardModel& board, const std::string& layer, const std::vector<char>& wanted, CopperRaster& raster)
+      : board_(board), layer_(board.layers.find(layer)), wanted_(wanted), raster_(raster) {}
+
+  void paint_tracks() {
+    for (const Track& track : board_.tracks) {
+      if (counts(track)) raster_.paint_stroke(track.start, track.end, track.width);
+    }
+  }
+
+  void paint_arcs() {
+    for (const Arc& arc : board_.arcs) {
+      if (counts(arc)) paint_arc(arc);
+    }
+  }
+
+  void paint_pads() {
+    for (const Pad& pad : board_.pads) {
+      if (counts(pad)) paint_pad(pad);
+    }
+  }
+
+  void paint_vias() {
+    for (const Via& via : board_.vias) {
+      if (is_wanted(via.net)) raster_.paint_stroke(via.at, via.at, via.size);
+    }
+  }
+
+ private:
+  bool is_wanted(NameId net) const { return wanted_.empty() || net <= 0 || wanted_[static_cast<std::size_t>(net)]; }
+
+  template <typename Copper>
+  bool counts(const Copper& copper) const {
+    return (copper.layer == layer_ || copper.layer == every_layer_) && is_wanted(copper.net);
+  }
+
+  /// As chords of at most 10 degrees.
+  void paint_arc(const Arc& arc) {
+    const double sweep = arc_sweep(arc);
+    const int chords = std::max(1, static_cast<int>(std::ceil(sweep / 10)));
+    const auto point = [&](int k) {
+      return circle_point(arc.center, arc.radius, arc.start_angle + k * sweep / chords);
+    };
+    for (int k = 0; k < chords; ++k) raster_.paint_stroke(point(k), point(k + 1), arc.width);
+  }
+
+  void paint_pad(const Pad& pad) {
+    if (pad.copper_points.size() > 2) {
+      raster_.fill_rings({pad.copper_points});
+    } else if (pad.round) {
+      const CopperShape shape = pad_copper_shape(pad);
+      raster_.paint_stroke(shape.a, shape.b, shape.half_width * 2);
+    } else {
+      raster_.paint_rect(pad.at, pad.size_x, pad.size_y, pad.rotation);
+    }
+  }
+
+  const BoardModel& board_;
+  const NameId layer_, every_layer_ = board_.layers.find("*.Cu");
+  const std::vector<char>& wanted_;
+  CopperRaster& raster_;
+};
+
+void paint_pours(const Json::Array& pours, const std::string& layer, CopperRaster& raster) {
+  for (const Json& pour : pours) {
+    if (!pour["layer"].is_text() || pour["layer"].as_text() != layer) continue;
+    for (const Json& region : pour["fills"].items()) {
+      std::vector<Ring> rings{json_point_list(region["outline"])};
+      for (const Json& hole : region["holes"].items()) rings.push_back(json_point_list(hole));
+      raster.fill_rings(rings);
+    }
+  }
+}
+
+}  // namespace
+
+std::optional<CopperInputs> load_copper_inputs(const CheckInput& input, Json& failure) {
+  CopperInputs inputs{engine_board(input), &engine_pours(input), read_stack_roles(engine_stack(input))};
+  if (!inputs.board) {
+    failure = no_board(input);
+  } else if ((*inputs.board->json)["outline"].items().size() < 3) {
+    failure = engine_fail("no_outline", "the board has no outline");
+  } else if (inputs.roles.empty()) {
+    failure = engine_fail("no_stack", "the input has no stack: pass the layer_stack companion as stack");
+  } else {
+    return inputs;
+  }
+  return std::nullopt;
+}
+
+double read_resolution_mm(const Json& args) {
+  return min_number(max_number(number_arg(args, "resolutionMm", 0.1), 0.02), 1);
+}
+
+CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
+                             const std::optional<std::vector<std::string>>& nets) {
+  const BoardModel& board = *inputs.board;
+  const Box area = ring_bounds(board.outline);
+  step = affordable_step(area, inputs.roles.size() + 1, step);
+  const std::vector<char> wanted = nets ? named_nets(board, *nets) : std::vector<char>();
+
+  CopperMaps maps{CopperRaster(area, step), {}};
+  maps.by_layer.reserve(inputs.roles.size());
+  maps.outline_mask.fill_rings({board.outline});
+  for (const StackLayerRole& role : inputs.roles) {
+    if (role.is_plane) {
+      maps.by_layer.push_back(maps.outline_mask);
+      continue;
+    }
+    CopperRaster& raster = maps.by_layer.emplace_back(area, step);
+    LayerPainter painter(board, role.board_layer, wanted, raster);
+    painter.paint_tracks();
+    painter.paint_arcs();
+    painter.paint_pads();
+    painter.paint_vias();
+    paint_pours(*inputs.pours, role.board_layer, raster);
+    raster.clip(maps.outline_mask);
+  }
+  return maps;
+}
+
+}  // namespace eda

@@ -1,0 +1,41 @@
+// The board's copper painted layer by layer: what copper_balance and return_path look at.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "eda-checks/base/check_input.h"
+#include "eda-checks/copper/copper_raster.h"
+#include "eda-checks/copper/stackup.h"
+
+namespace eda {
+
+struct CopperInputs {
+  const BoardModel* board = nullptr;
+  const Json::Array* pours = nullptr;
+  std::vector<StackLayerRole> roles;  // never empty
+};
+
+/// Nothing when the board, its outline or the stack-up is missing; `failure` is
+/// then the check's answer.
+std::optional<CopperInputs> load_copper_inputs(const CheckInput& input, Json& failure);
+
+/// The cell size that the caller wants, from 0.02 to 1 mm.
+double read_resolution_mm(const Json& args);
+
+struct CopperMaps {
+  CopperRaster outline_mask;
+  std::vector<CopperRaster> by_layer;  // as `roles`
+
+  double step() const { return outline_mask.step(); }
+};
+
+/// All copper within the outline; poured copper as the pours' regions tell, a
+/// plane as the whole board. With `nets`, tracks, pads and vias of other nets are
+/// left out, but no pour and no copper without a net. The cells get larger than
+/// `step` where the board would need too many.
+CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
+                             const std::optional<std::vector<std::string>>& nets = std::nullopt);
+
+}  // namespace eda

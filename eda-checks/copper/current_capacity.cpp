@@ -1,0 +1,193 @@
+// current_capacity: whether the routed copper of a net carries its current, by the
+// conductor formula of IPC-2221.
+
+#include <algorithm>
+#include <limits>
+#include <map>
+#include <numbers>
+#include <unordered_set>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+
+namespace eda {
+namespace {
+
+constexpr double kOuter = 0.048, kInner = 0.024;  // the formula's constants; via barrels count as inner
+constexpr double kRiseExponent = 0.44, kAreaExponent = 0.725;
+constexpr double kMil = 0.0254;           // mm
+constexpr double kUsualCopper = 35;       // um
+constexpr double kWidthTolerance = 1e-9;  // mm
+
+constexpr const char* kNetsHelp = R"(nets is {net: amps}, e.g. {"VIN": 3, "GND": 3})";
+constexpr const char* kOkHint =
+    "Every routed layer of these nets carries its current within the temperature rise (IPC-2221). Vias: a layer change "
+    "needs neededPerLayerChange of them side by side.";
+constexpr const char* kShortHint =
+    "shortOn names the layers whose narrowest copper is under neededMm: widen it (set_track_width, or a width rule "
+    "with "
+    "add_rule) or pour the net (apply_pours). A pour on the same layer (poursOn) may already carry the current; the "
+    "check reads tracks only.";
+
+struct Request {
+  double rise, plating_mm;
+  std::vector<double> copper_um;  // of each layer of the stack-up
+};
+
+/// The width in mm that carries the current on this copper.
+double needed_width(double amps, double rise, double constant, double copper_um) {
+  const double square_mils = std::pow(amps / (constant * std::pow(rise, kRiseExponent)), 1 / kAreaExponent);
+  return square_mils / (copper_um / 1000 / kMil) * kMil;
+}
+
+/// The current that the plating of one via carries.
+double via_amps(double drill, double plating_mm, double rise) {
+  const double ring = std::numbers::pi * (max_number(drill, 0) + plating_mm) * plating_mm;
+  return kInner * std::pow(rise, kRiseExponent) * std::pow(ring / (kMil * kMil), kAreaExponent);
+}
+
+/// The narrowest copper of a net on one layer, and where it is.
+struct Narrowest {
+  double width;
+  Json at;
+};
+
+Json xy_of(const Json& point) { return Json::array({point["x"], point["y"]}); }
+
+/// By layer name. Copper on no copper layer is left out.
+std::map<std::string, Narrowest> narrowest_by_layer(const BoardModel& board, const std::vector<char>& is_net) {
+  std::map<std::string, Narrowest> narrowest;
+  const auto add = [&](const auto& copper, const char* place) {
+    if (!is_net[static_cast<std::size_t>(copper.net)] || !board.layer(copper).ends_with(".Cu")) return;
+    const auto [found, is_new] = narrowest.try_emplace(board.layer(copper), Narrowest{copper.width, {}});
+    if (is_new || copper.width < found->second.width) found->second = {copper.width, xy_of((*copper.json)[place])};
+  };
+  for (const Track& track : board.tracks) add(track, "start");
+  for (const Arc& arc : board.arcs) add(arc, "center");
+  return narrowest;
+}
+
+Json layer_entry(const std::string& layer, const Narrowest& narrowest, double amps, const Request& request) {
+  const std::optional<std::uint32_t> inner = inner_layer_number(layer);
+  const std::size_t layers = std::max<std::size_t>(request.copper_um.size(), 2);
+  const std::size_t position = inner ? *inner : layer == "B.Cu" ? layers - 1 : 0;
+  const bool known = position < request.copper_um.size() && request.copper_um[position] > 0;
+  const double copper = known ? request.copper_um[position] : kUsualCopper;
+  const double needed = needed_width(amps, request.rise, inner ? kInner : kOuter, copper);
+  return Json::object({{"layer", layer},
+                       {"copperUm", copper},
+                       {"narrowestMm", round_mm(narrowest.width)},
+                       {"at", narrowest.at},
+                       {"neededMm", round_mm(needed)},
+                       {"ok", needed <= narrowest.width + kWidthTolerance}});
+}
+
+std::int64_t vias_for(double amps, double amps_each) {
+  const double count = std::ceil(amps / amps_each);
+  constexpr std::int64_t kMost = std::numeric_limits<std::int64_t>::max();
+  return count < static_cast<double>(kMost) ? static_cast<std::int64_t>(count) : kMost;
+}
+
+/// Null when the net has none.
+Json via_entry(const BoardModel& board, const std::vector<char>& is_net, double amps, const Request& request) {
+  int count = 0;
+  double drill = kFarAway;
+  for (const Via& via : board.vias) {
+    if (!is_net[static_cast<std::size_t>(via.net)]) continue;
+    ++count;
+    drill = min_number(drill, via.drill);
+  }
+  if (count == 0) return {};
+  const double amps_each = via_amps(drill, request.plating_mm, request.rise);
+  return Json::object({{"count", count},
+                       {"smallestDrillMm", round_mm(drill)},
+                       {"ampsEach", round_to(amps_each, 2)},
+                       {"neededPerLayerChange", vias_for(amps, amps_each)}});
+}
+
+Json pour_layers(const BoardModel& board, const std::vector<char>& is_net) {
+  Json layers = Json::array();
+  std::unordered_set<NameId> listed;
+  for (const Polygon& polygon : board.polygons) {
+    if (!is_net[static_cast<std::size_t>(polygon.net)] || !listed.insert(polygon.layer).second) continue;
+    layers.push_back((*polygon.json)["layer"]);
+  }
+  return layers;
+}
+
+Json net_entry(const BoardModel& board, const std::string& net, double amps, const Request& request) {
+  const std::vector<char> is_net = named_nets(board, {net});
+  Json layers = Json::array(), short_on = Json::array();
+  for (const auto& [layer, narrowest] : narrowest_by_layer(board, is_net)) {
+    layers.push_back(layer_entry(layer, narrowest, amps, request));
+    if (layers.items().back()["ok"].is_false()) short_on.push_back(layer);
+  }
+  return Json::object({{"net", net},
+                       {"amps", amps},
+                       {"layers", layers},
+                       {"shortOn", short_on},
+                       {"ok", short_on.empty()},
+                       {"vias", via_entry(board, is_net, amps, request)},
+                       {"poursOn", pour_layers(board, is_net)}});
+}
+
+bool are_currents(const Json& nets) {
+  const Json::Members& members = nets.members();
+  return !members.empty() && std::all_of(members.begin(), members.end(),
+                                         [](const Json::Member& net) { return net.second.as_double() > 0; });
+}
+
+std::vector<std::string> unknown_nets(const Json& nets, const Json& known) {
+  std::vector<std::string> unknown;
+  for (const auto& [name, amps] : nets.members()) {
+    const bool found = std::any_of(known.items().begin(), known.items().end(), [&, &name = name](const Json& net) {
+      return net.is_text() && ascii_iequals(net.as_text(), name);
+    });
+    if (!found) unknown.push_back(json_text(name));
+  }
+  return unknown;
+}
+
+}  // namespace
+
+Json engine_current_capacity(const CheckInput& input) {
+  const Json& args = input.args();
+  const Json& nets = args["nets"];
+  if (!are_currents(nets)) return engine_fail("bad_args", kNetsHelp);
+  Request request{number_arg(args, "riseC", 10), number_arg(args, "platingUm", 25) / 1000, {}};
+  // Otherwise the formula gives no number, which would pass for copper that is wide enough.
+  if (!(request.rise > 0 && request.plating_mm > 0)) {
+    return engine_fail("bad_args", "riseC and platingUm are above 0");
+  }
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  const Json& known = (*board->json)["nets"];
+  if (const auto unknown = unknown_nets(nets, known); !unknown.empty()) {
+    Json failure = engine_fail("no_such_net", fill("not nets on this board: [{}]", {join(unknown, ", ")}));
+    failure.set("nets", known);
+    return failure;
+  }
+
+  for (const Json& layer : engine_stack(input)["layers"].items()) {
+    request.copper_um.push_back(layer["copperUm"].as_double());
+  }
+  Json entries = Json::array();
+  bool ok = true;
+  for (const auto& [net, amps] : nets.members()) {
+    entries.push_back(net_entry(*board, net, amps.as_double(), request));
+    ok = ok && entries.items().back()["ok"].is_true();
+  }
+  const bool assumed = request.copper_um.empty();
+  return Json::object(
+      {{"success", true},
+       {"riseC", request.rise},
+       {"platingUm", request.plating_mm * 1000},
+       {"nets", entries},
+       {"ok", ok},
+       {"assumed", assumed ? Json("no stack in the input: every layer taken as 35 um (1 oz) copper") : Json()},
+       {"_hint", ok ? kOkHint : kShortHint}});
+}
+
+}  // namespace eda

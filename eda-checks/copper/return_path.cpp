@@ -1,0 +1,253 @@
+// return_path: signal tracks without reference copper on the layers beside them, and
+// a plan of pours that closes the gaps.
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/answers.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/copper/copper_maps.h"
+#include "eda-checks/copper/gap_runs.h"
+
+namespace eda {
+namespace {
+
+constexpr double kEdgeMm = 0.3;  // planned pours keep this away from the board's edge
+
+constexpr const char* kNoReferenceNote =
+    "No net owns a pour or a plane on this board: there is no reference copper, so every signal is reported. Pour GND "
+    "(apply_pours) or name referenceNets.";
+constexpr const char* kFixNote =
+    "A plan only: nothing changed. Each patch is a pour of the reference net round one gap run, on the neighbouring "
+    "layer with the most reference copper. Read it (a patch can cut through other routing's space: the tool pours "
+    "round "
+    "it, keeping clearance), then run the verb with args, repour, and run return_path again. floating patches overlap "
+    "no "
+    "copper of their net yet: tie each to it with a via (place_vias) or it is an island.";
+constexpr const char* kGapsHint =
+    "Each row is a net whose tracks on that layer run over no pour or plane on either neighbouring layer for "
+    "unreferencedMm (from firstGapAt). Its return current detours around the gap: more loop area, more emission and "
+    "crosstalk. Close the gap (extend the pour: apply_pours), route the net over solid copper, or add stitching "
+    "capacitors or vias where it changes reference.";
+constexpr const char* kCoveredHint = "Every signal track runs over pour or plane copper on a neighbouring layer.";
+
+/// The nets that own a pour or a plane, sorted.
+std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
+  std::set<std::string> nets;
+  for (const Polygon& polygon : inputs.board->polygons) nets.insert(inputs.board->net(polygon));
+  for (const Json& pour : *inputs.pours) nets.insert(record_net(pour));
+  for (const StackLayerRole& role : inputs.roles) nets.insert(role.plane_net);
+  nets.erase("");
+  return {nets.begin(), nets.end()};
+}
+
+/// The board's layers with their reference copper.
+struct References {
+  const CopperInputs& inputs;
+  std::vector<std::string> nets;
+  CopperMaps maps;
+  std::vector<std::size_t> copper_cells;  // by layer
+
+  bool has_layer(std::size_t position) const { return position < maps.by_layer.size(); }
+  /// Above and below. Position 0 has none above: 0 - 1 is no layer either.
+  static std::array<std::size_t, 2> neighbours(std::size_t position) { return {position - 1, position + 1}; }
+};
+
+References find_references(const CopperInputs& inputs, const Json& args) {
+  std::vector<std::string> nets = text_list(args["referenceNets"]).value_or(std::vector<std::string>());
+  if (nets.empty()) nets = default_reference_nets(inputs);
+  References references{inputs, nets, build_copper_maps(inputs, read_resolution_mm(args), nets), {}};
+  for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
+  return references;
+}
+
+// ---- gaps
+
+/// What one net has on one layer.
+struct NetLayerGaps {
+  std::optional<Point> first_gap;
+  double length_mm = 0, unreferenced_mm = 0;
+  GapRuns runs;
+};
+
+/// By net and layer position. The order of answers is by their texts.
+using Gaps = std::map<std::pair<NameId, std::size_t>, NetLayerGaps>;
+
+void sample_track(const Track& track, const References& references, std::size_t position, NetLayerGaps& gaps) {
+  const double length = distance(track.start, track.end);
+  // A longer track than the board can hold comes from broken data.
+  const double most = references.maps.outline_mask.cells_across();
+  const int samples = static_cast<int>(min_number(max_number(std::ceil(length / references.maps.step()), 1), most));
+  gaps.length_mm += length;
+  for (int k = 0; k < samples; ++k) {
+    const double t = (k + 0.5) / samples;
+    const Point p{track.start.x + t * (track.end.x - track.start.x), track.start.y + t * (track.end.y - track.start.y)};
+    const auto neighbours = References::neighbours(position);
+    const bool covered = std::any_of(neighbours.begin(), neighbours.end(), [&](std::size_t neighbour) {
+      return references.has_layer(neighbour) && references.maps.by_layer[neighbour].copper_at(p);
+    });
+    if (covered) continue;
+    gaps.unreferenced_mm += length / samples;
+    if (!gaps.first_gap) gaps.first_gap = p;
+    gaps.runs.add(p);
+  }
+}
+
+Gaps find_gaps(const References& references) {
+  const BoardModel& board = *references.inputs.board;
+  const std::vector<char> is_reference = named_nets(board, references.nets);
+  std::map<NameId, std::size_t> positions;
+  for (std::size_t i = 0; i < references.inputs.roles.size(); ++i) {
+    positions[board.layers.find(references.inputs.roles[i].board_layer)] = i;
+  }
+  Gaps gaps;
+  for (const Track& track : board.tracks) {
+    const auto position = positions.find(track.layer);
+    if (track.net == 0 || is_reference[static_cast<std::size_t>(track.net)] || position == positions.end()) continue;
+    sample_track(track, references, position->second, gaps[{track.net, position->second}]);
+  }
+  return gaps;
+}
+
+struct Finding {
+  std::string net;
+  std::size_t position;  // of the layer
+  double unreferenced;   // rounded, as answered
+  std::vector<Box> runs;
+  Json json;
+};
+
+Finding make_finding(const References& references, const std::string& net, std::size_t position,
+                     const NetLayerGaps& gaps) {
+  Finding finding{net, position, round_mm(gaps.unreferenced_mm), {}, {}};
+  Json runs = Json::array();
+  for (const Box& run : gaps.runs.merged()) {
+    finding.runs.push_back({round_mm(run.x0), round_mm(run.y0), round_mm(run.x1), round_mm(run.y1)});
+    runs.push_back(box_json(finding.runs.back()));
+  }
+  finding.json = Json::object({{"net", net},
+                               {"layer", references.inputs.roles[position].board_layer},
+                               {"lengthMm", round_mm(gaps.length_mm)},
+                               {"unreferencedMm", finding.unreferenced},
+                               {"percent", round_to(gaps.unreferenced_mm * 100 / max_number(gaps.length_mm, 1e-9), 1)},
+                               {"firstGapAt", gaps.first_gap ? point_pair(*gaps.first_gap) : Json()},
+                               {"gapRuns", runs}});
+  return finding;
+}
+
+/// The longest gaps first.
+std::vector<Finding> findings_from_gaps(const References& references, const Json& args) {
+  const BoardModel& board = *references.inputs.board;
+  const auto only = text_list(args["nets"]);
+  std::vector<Finding> findings;
+  for (const auto& [key, gaps] : find_gaps(references)) {
+    const std::string& net = board.nets.text(key.first);
+    const auto is_net = [&](const std::string& name) { return ascii_iequals(name, net); };
+    if (only && std::none_of(only->begin(), only->end(), is_net)) continue;
+    if (gaps.unreferenced_mm > 0) findings.push_back(make_finding(references, net, key.second, gaps));
+  }
+  const auto rank = [&](const Finding& finding) {
+    return std::tuple(-finding.unreferenced, std::string_view(finding.net),
+                      std::string_view(references.inputs.roles[finding.position].board_layer));
+  };
+  std::sort(findings.begin(), findings.end(), [&](const Finding& a, const Finding& b) { return rank(a) < rank(b); });
+  return findings;
+}
+
+// ---- the plan
+
+/// The neighbouring signal layer with the most reference copper, the lower one on equal copper.
+std::optional<std::size_t> patch_layer(const References& references, std::size_t position) {
+  std::optional<std::size_t> best;
+  for (const std::size_t neighbour : References::neighbours(position)) {
+    if (!references.has_layer(neighbour) || references.inputs.roles[neighbour].is_plane) continue;
+    if (!best || references.copper_cells[neighbour] >= references.copper_cells[*best]) best = neighbour;
+  }
+  return best;
+}
+
+/// The net that is poured on the layer already, else the first reference net; "" for none.
+std::string patch_net(const References& references, const std::string& layer) {
+  const Json::Array& pours = *references.inputs.pours;
+  const auto pour = std::find_if(pours.begin(), pours.end(),
+                                 [&](const Json& p) { return p["layer"].is_text() && p["layer"].as_text() == layer; });
+  if (pour != pours.end() && !record_net(*pour).empty()) return record_net(*pour);
+  return references.nets.empty() ? std::string() : references.nets.front();
+}
+
+Box within(const Box& box, const Box& limits) {
+  return {max_number(box.x0, limits.x0), max_number(box.y0, limits.y0), min_number(box.x1, limits.x1),
+          min_number(box.y1, limits.y1)};
+}
+
+struct Plan {
+  Json pours = Json::array(), closes = Json::array(), floating = Json::array();
+};
+
+void add_patches(const References& references, const Finding& finding, double margin, Plan& plan) {
+  const std::optional<Box>& board_box = references.inputs.board->outline_box;
+  const std::optional<std::size_t> position = patch_layer(references, finding.position);
+  if (!position || !board_box) return;
+  const std::string& layer = references.inputs.roles[*position].board_layer;
+  const std::string net = patch_net(references, layer);
+  if (net.empty()) return;
+
+  for (std::size_t i = 0; i < finding.runs.size(); ++i) {
+    const Box patch = within(finding.runs[i].grown(margin), board_box->grown(-kEdgeMm));
+    if (!(patch.x0 < patch.x1 && patch.y0 < patch.y1)) continue;
+    const std::string name = fill("Return {} {}", {finding.net, std::to_string(i + 1)});
+    const Point corners[] = {{patch.x0, patch.y0}, {patch.x1, patch.y0}, {patch.x1, patch.y1}, {patch.x0, patch.y1}};
+    Json points = Json::array();
+    for (const Point& corner : corners) points.push_back(point_pair(corner));
+    plan.pours.push_back(
+        Json::object({{"net", net}, {"layer", layer}, {"name", name}, {"removeDead", false}, {"points", points}}));
+    plan.closes.push_back(Json::object({{"net", finding.json["net"]}, {"layer", finding.json["layer"]}}));
+    if (!references.maps.by_layer[*position].has_copper(patch)) {
+      plan.floating.push_back(Json::object({{"name", name}, {"layer", layer}}));
+    }
+  }
+}
+
+/// Null when no pour would close a gap.
+Json plan_fix(const References& references, const std::vector<Finding>& findings, double margin) {
+  Plan plan;
+  for (const Finding& finding : findings) add_patches(references, finding, margin, plan);
+  if (plan.pours.empty()) return {};
+  return Json::object({{"verb", "apply_pours"},
+                       {"args", Json::object({{"pours", plan.pours}})},
+                       {"patches", plan.pours.size()},
+                       {"closes", plan.closes},
+                       {"floating", plan.floating},
+                       {"note", kFixNote}});
+}
+
+}  // namespace
+
+Json engine_return_path(const CheckInput& input) {
+  Json failure;
+  const std::optional<CopperInputs> inputs = load_copper_inputs(input, failure);
+  if (!inputs) return failure;
+
+  const References references = find_references(*inputs, input.args());
+  const std::vector<Finding> findings = findings_from_gaps(references, input.args());
+  Json nets = Json::array(), bare_layers = Json::array();
+  for (const Finding& finding : findings) nets.push_back(finding.json);
+  for (std::size_t i = 0; i < inputs->roles.size(); ++i) {
+    if (references.copper_cells[i] == 0) bare_layers.push_back(inputs->roles[i].board_layer);
+  }
+  return Json::object({{"success", true},
+                       {"referenceNets", references.nets},
+                       {"note", references.nets.empty() ? Json(kNoReferenceNote) : Json()},
+                       {"layersWithNoReferenceCopper", bare_layers},
+                       {"nets", nets},
+                       {"ok", findings.empty()},
+                       {"resolutionMm", references.maps.step()},
+                       {"fix", plan_fix(references, findings, number_arg(input.args(), "fixMarginMm", 1))},
+                       {"_hint", findings.empty() ? kCoveredHint : kGapsHint}});
+}
+
+}  // namespace eda

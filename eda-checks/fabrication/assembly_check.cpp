@@ -1,0 +1,272 @@
+// assembly_check: whether JLCPCB can assemble the board, in its Economic or its Standard service.
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <set>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kFabSource = "https://jlcpcb.com/capabilities/pcb-assembly-capabilities";
+constexpr const char* kFabRead = "2026-10-26";
+constexpr const char* kHint =
+    "service is the cheapest JLCPCB assembly tier every rule allows (null: fix what the rules mark false). Rotation: "
+    "JLCPCB's part orientation can differ from the tool's for some packages; check every part in JLCPCB's placement "
+    "preview after uploading the BOM and pick-and-place.";
+
+constexpr double kSamePlace = 0.01;  // mm; pads closer than this are one pad drawn twice
+constexpr double kTolerance = 1e-6;
+constexpr double kMostPanel = 250;  // mm, each way
+constexpr std::size_t kFiducials = 2;
+
+/// What a service can do; lengths in mm.
+struct Tier {
+  const char* name;
+  bool economic;
+  double least_side;
+  double most_x, most_y;  // of a board that ships alone
+  const char* smallest_package;
+  double chip_centres;  // between the pads of the smallest two-pad part
+  double pitch, bga_pitch;
+};
+
+constexpr Tier kEconomic{"economic", true, 10, 470, 500, "0402", 0.8, 0.4, 0.5};
+constexpr Tier kStandard{"standard", false, 70, 460, 500, "01005", 0.3, 0.35, 0.3};
+
+std::string mm_text(double mm) { return plain_number_text(round_mm(mm)); }
+
+// ---- the board
+
+struct FinestPitch {
+  double mm = kFarAway;
+  std::string ref;
+
+  bool found() const { return mm < kFarAway; }
+};
+
+struct BoardFacts {
+  std::size_t parts = 0, fiducials = 0;
+  Json bottom_parts = Json::array(), tiny_footprints = Json::array();
+  std::set<std::string> through_hole_parts;
+  FinestPitch chip;   // among parts of two pads
+  FinestPitch pitch;  // among parts of more
+};
+
+/// The smallest distance between the centres of two pads on one side: the two sides
+/// of a card edge have nothing to do with each other.
+double smallest_pitch(std::vector<const Pad*> pads) {
+  std::sort(pads.begin(), pads.end(), [](const Pad* a, const Pad* b) { return a->at.x < b->at.x; });
+  double least = kFarAway;
+  for (std::size_t i = 0; i < pads.size(); ++i) {
+    for (std::size_t k = i + 1; k < pads.size() && pads[k]->at.x - pads[i]->at.x < least; ++k) {
+      const double mm = distance(pads[i]->at, pads[k]->at);
+      if (pads[i]->layer == pads[k]->layer && mm > kSamePlace && mm < least) least = mm;
+    }
+  }
+  return least;
+}
+
+void find_pitches(const BoardModel& board, BoardFacts& facts) {
+  std::map<std::string_view, std::vector<const Pad*>> smd_parts;
+  for (const Pad& pad : board.pads) {
+    if (pad.ref > 0 && pad.drill == 0) smd_parts[board.ref(pad)].push_back(&pad);
+    if (pad.ref > 0 && pad.drill > 0) facts.through_hole_parts.insert(board.ref(pad));
+  }
+  for (const auto& [ref, pads] : smd_parts) {
+    FinestPitch& finest = pads.size() == 2 ? facts.chip : facts.pitch;
+    const double mm = smallest_pitch(pads);
+    if (mm < finest.mm) finest = {mm, std::string(ref)};
+  }
+}
+
+bool is_tiny(std::string_view pattern) {
+  constexpr std::array<std::string_view, 4> kTiny{"0201", "01005", "0603M", "0402M"};
+  return std::any_of(kTiny.begin(), kTiny.end(), [&](std::string_view name) { return contains(pattern, name); });
+}
+
+bool is_fiducial(const Pad& pad) { return pad.ref <= 0 && ascii_upper(pad.name()).starts_with("FID"); }
+
+BoardFacts read_board_facts(const BoardModel& board) {
+  BoardFacts facts;
+  std::set<NameId> refs_with_pads;
+  for (const Pad& pad : board.pads) {
+    refs_with_pads.insert(pad.ref);
+    facts.fiducials += is_fiducial(pad);
+  }
+  for (const Component& component : board.components) {
+    const Json& record = *component.json;
+    const std::string pattern = ascii_upper(component.text("pattern"));
+    if (refs_with_pads.contains(component.ref)) {
+      ++facts.parts;
+      if (component.bottom) facts.bottom_parts.push_back(record["ref"]);
+    }
+    if (is_tiny(pattern)) {
+      facts.tiny_footprints.push_back(Json::object({{"ref", record["ref"]}, {"footprint", record["pattern"]}}));
+    }
+    facts.fiducials += ascii_upper(board.ref(component)).starts_with("FID") || contains(pattern, "FIDUCIAL");
+  }
+  find_pitches(board, facts);
+  return facts;
+}
+
+Json pitch_json(const FinestPitch& finest, const char* key) {
+  if (!finest.found()) return {};
+  return Json::object({{key, round_mm(finest.mm)}, {"ref", finest.ref}});
+}
+
+Json facts_json(const BoardFacts& facts) {
+  const auto& through_hole = facts.through_hole_parts;
+  return Json::object({{"parts", facts.parts},
+                       {"bottomSideParts", facts.bottom_parts},
+                       {"finestPitch", pitch_json(facts.pitch, "mm")},
+                       {"smallestChip", pitch_json(facts.chip, "padCentresMm")},
+                       {"tinyFootprints", facts.tiny_footprints},
+                       {"fiducials", facts.fiducials},
+                       {"throughHoleParts", std::vector<std::string>(through_hole.begin(), through_hole.end())}});
+}
+
+// ---- the rules
+
+struct Shipment {
+  double width, height;
+  bool panel;
+  std::optional<double> thickness;
+  std::optional<std::int64_t> layers;
+  std::optional<std::size_t> lines_without_lcsc;
+};
+
+Shipment read_shipment(const CheckInput& input, const Box& board_box) {
+  const Json &panel = input.args()["panelMm"], &stack = engine_stack(input), &missing = input.args()["lcscMissing"];
+  Shipment shipment{board_box.width(), board_box.height(), panel.items().size() == 2, {}, {}, {}};
+  if (shipment.panel) {
+    shipment.width = panel[0].as_double();
+    shipment.height = panel[1].as_double();
+  }
+  if (const auto um = arg_number_opt(stack, "totalUm")) shipment.thickness = *um / 1000;
+  if (stack["copperLayers"].is_integer()) shipment.layers = stack["copperLayers"].as_int();
+  if (missing.is_array()) shipment.lines_without_lcsc = missing.size();
+  if (missing.as_int(-1) >= 0) shipment.lines_without_lcsc = static_cast<std::size_t>(missing.as_int());
+  return shipment;
+}
+
+/// `ok` null: not evaluated, which never fails a service.
+Json rule(std::string_view name, const Json& ok, std::string_view detail) {
+  return Json::object({{"rule", name}, {"ok", ok}, {"detail", detail}});
+}
+
+Json size_rule(const Tier& tier, const Shipment& shipment) {
+  const double most_x = shipment.panel ? kMostPanel : tier.most_x, most_y = shipment.panel ? kMostPanel : tier.most_y;
+  const auto [shorter, longer] = std::minmax({shipment.width, shipment.height});
+  const bool ok =
+      tier.least_side <= shorter && shorter <= std::min(most_x, most_y) && longer <= std::max(most_x, most_y);
+  std::string detail = fill("{} x {} mm", {mm_text(shipment.width), mm_text(shipment.height)});
+  if (!ok && !tier.economic && !shipment.panel) detail += ": a panel (panelize) can bring it to 70 x 70";
+  return rule(fill("{} {} x {} to {} x {} mm", {shipment.panel ? "panel" : "board", mm_text(tier.least_side),
+                                                mm_text(tier.least_side), mm_text(most_x), mm_text(most_y)}),
+              ok, detail);
+}
+
+Json thickness_rule(const Shipment& shipment) {
+  constexpr const char* kName = "board 0.8 to 1.6 mm thick";
+  if (!shipment.thickness) return rule(kName, nullptr, "thickness not read: pass the stack");
+  const double mm = *shipment.thickness;
+  return rule(kName, mm >= 0.8 - kTolerance && mm <= 1.6 + kTolerance, mm_text(mm) + " mm");
+}
+
+Json layers_rule(const Shipment& shipment) {
+  constexpr const char* kName = "2, 4 or 6 layers";
+  if (!shipment.layers) return rule(kName, nullptr, "layers not read: pass the stack");
+  const std::int64_t layers = *shipment.layers;
+  return rule(kName, layers == 2 || layers == 4 || layers == 6, std::to_string(layers) + " layers");
+}
+
+Json one_side_rule(const BoardFacts& facts) {
+  constexpr const char* kName = "parts on one side only";
+  if (facts.bottom_parts.empty()) return rule(kName, true, "all on top");
+  return rule(
+      kName, false,
+      fill("{} part(s) on the bottom: {}", {std::to_string(facts.bottom_parts.size()), json_text(facts.bottom_parts)}));
+}
+
+Json package_rule(const Tier& tier, const BoardFacts& facts) {
+  const FinestPitch& chip = facts.chip;
+  const bool no_tiny = facts.tiny_footprints.empty();
+  std::string detail = fill("smallest two-pad part {} (pad centres {} mm)",
+                            {chip.found() ? chip.ref : "-", chip.found() ? mm_text(chip.mm) : "0"});
+  if (!no_tiny) detail += "; footprints named under 0402: " + json_text(facts.tiny_footprints);
+  return rule(fill("smallest package {}", {tier.smallest_package}),
+              (no_tiny || !tier.economic) && (!chip.found() || round_mm(chip.mm) >= tier.chip_centres), detail);
+}
+
+Json pitch_rule(const Tier& tier, const BoardFacts& facts) {
+  const FinestPitch& finest = facts.pitch;
+  return rule(
+      fill("IC pin pitch {} mm or more (BGA {} mm)", {mm_text(tier.pitch), mm_text(tier.bga_pitch)}),
+      !finest.found() || round_mm(finest.mm) + kTolerance >= tier.pitch,
+      fill("finest {} mm on {}", {finest.found() ? mm_text(finest.mm) : "0", finest.found() ? finest.ref : "-"}));
+}
+
+Json fiducials_rule(const Shipment& shipment, const BoardFacts& facts) {
+  return rule("fiducials and edge rails", shipment.panel || facts.fiducials >= kFiducials,
+              shipment.panel
+                  ? "on the panel rails (panelize adds three)"
+                  : fill("{} fiducial(s) on the board: add 3 (board_features fiducials) or ship it in a panel "
+                         "with rails",
+                         {std::to_string(facts.fiducials)}));
+}
+
+Json lcsc_rule(const Shipment& shipment) {
+  constexpr const char* kName = "every purchased part has an LCSC number";
+  if (!shipment.lines_without_lcsc) return rule(kName, nullptr, "not checked: pass lcscMissing from the bridge's bom");
+  if (*shipment.lines_without_lcsc == 0) return rule(kName, true, "all lines");
+  return rule(kName, false,
+              fill("{} line(s) without one: find them (zurn-parts-search, zurn-jlcpcb) or consign them",
+                   {std::to_string(*shipment.lines_without_lcsc)}));
+}
+
+Json check_tier(const Tier& tier, const Shipment& shipment, const BoardFacts& facts) {
+  Json rules = Json::array({size_rule(tier, shipment)});
+  if (tier.economic) {
+    rules.push_back(thickness_rule(shipment));
+    rules.push_back(layers_rule(shipment));
+    rules.push_back(one_side_rule(facts));
+  }
+  rules.push_back(package_rule(tier, facts));
+  rules.push_back(pitch_rule(tier, facts));
+  if (!tier.economic) rules.push_back(fiducials_rule(shipment, facts));
+  rules.push_back(lcsc_rule(shipment));
+  const bool ok =
+      std::none_of(rules.items().begin(), rules.items().end(), [](const Json& r) { return r["ok"].is_false(); });
+  return Json::object({{"tier", tier.name}, {"ok", ok}, {"rules", rules}});
+}
+
+}  // namespace
+
+Json engine_assembly_check(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  if (!board->outline_box) return engine_fail("no_outline", "the board has no outline");
+
+  const Shipment shipment = read_shipment(input, *board->outline_box);
+  const BoardFacts facts = read_board_facts(*board);
+  const Json economic = check_tier(kEconomic, shipment, facts), standard = check_tier(kStandard, shipment, facts);
+  const Json& lines_without_lcsc = input.args()["lcscMissing"];
+  return Json::object({{"success", true},
+                       {"fab", Json::object({{"name", "JLCPCB"}, {"source", kFabSource}, {"read", kFabRead}})},
+                       {"service", economic["ok"].is_true()   ? economic["tier"]
+                                   : standard["ok"].is_true() ? standard["tier"]
+                                                              : Json()},
+                       {"economic", economic},
+                       {"standard", standard},
+                       {"board", facts_json(facts)},
+                       {"linesWithoutLcsc", lines_without_lcsc.is_array() ? lines_without_lcsc : Json()},
+                       {"_hint", kHint}});
+}
+
+}  // namespace eda

@@ -1,0 +1,180 @@
+#include "eda-checks/fabrication/board_features.h"
+
+#include <algorithm>
+
+#include "eda-checks/base/answers.h"
+#include "eda-checks/base/design_rules.h"
+#include "eda-checks/fabrication/copper_points.h"
+
+namespace eda {
+namespace {
+
+constexpr double kHoleWindow = 10;   // mm along x; holes farther apart are no neighbours
+constexpr double kSamePlace = 1e-6;  // mm; a via in a pad is one hole
+
+// ---- places, with the board's own numbers
+
+Json xy(const Json& point) { return Json::array({point["x"], point["y"]}); }
+
+Json track_place(const Json& track) {
+  return Json::object({{"net", track["net"]}, {"layer", track["layer"]}, {"from", xy(track["start"])}});
+}
+
+Json via_place(const Json& via) { return Json::object({{"net", via["net"]}, {"at", xy(via["position"])}}); }
+
+Json pad_place(const Json& pad) {
+  return Json::object({{"pad", pad["ref"].as_text() + "." + pad["name"].as_text()}, {"at", xy(pad)}});
+}
+
+// ---- smallest things
+
+/// Adds the record with the smallest value above 0, the first on equal values.
+template <typename Record, typename Value>
+void add_smallest(std::string_view member, const std::vector<Record>& records, Value value, Json (*place)(const Json&),
+                  Json& measured) {
+  const Record* smallest = nullptr;
+  double least = 0;
+  for (const Record& record : records) {
+    const double mm = value(record);
+    if (!(mm > 0) || (smallest && !(mm < least))) continue;
+    smallest = &record;
+    least = mm;
+  }
+  if (smallest) measured.set(member, Json::object({{"mm", round_mm(least)}, {"at", place(*smallest->json)}}));
+}
+
+double smaller_side(const Pad& pad) { return min_number(pad.size_x, pad.size_y); }
+
+/// 0 for a pad that is no wider than its hole: that is a bare hole.
+double pad_ring(const Pad& pad) {
+  return pad.drill > 0 && pad.size_x > pad.drill ? (smaller_side(pad) - pad.drill) / 2 : 0;
+}
+
+void add_smallest_features(const BoardModel& board, Json& measured) {
+  add_smallest(
+      "track", board.tracks, [&](const Track& t) { return is_copper_layer(board.layer(t)) ? t.width : 0; }, track_place,
+      measured);
+  add_smallest(
+      "viaDrill", board.vias, [](const Via& via) { return via.drill; }, via_place, measured);
+  add_smallest(
+      "viaDiameter", board.vias, [](const Via& via) { return via.size; }, via_place, measured);
+  add_smallest(
+      "viaAnnularRing", board.vias, [](const Via& via) { return (via.size - via.drill) / 2; }, via_place, measured);
+  add_smallest(
+      "padHole", board.pads, [](const Pad& pad) { return pad.drill; }, pad_place, measured);
+  add_smallest("padAnnularRing", board.pads, pad_ring, pad_place, measured);
+  add_smallest(
+      "smdPad", board.pads, [](const Pad& pad) { return pad.drill == 0 ? smaller_side(pad) : 0; }, pad_place, measured);
+}
+
+/// The distance has no sign: copper beyond the edge measures like copper inside.
+void add_edge_clearance(const BoardModel& board, Json& measured) {
+  if (board.outline.size() < 3) return;
+  const std::vector<CopperPoint> points = copper_points(board);
+  const CopperPoint* nearest = nullptr;
+  double least = 0;
+  for (const CopperPoint& point : points) {
+    const double mm = round_mm(ring_distance(point.at, board.outline) - point.reach);
+    if (nearest && !(mm < least)) continue;
+    nearest = &point;
+    least = mm;
+  }
+  if (!nearest) return;
+  Json& entry = measured.set("edgeClearance", copper_point_json(*nearest));
+  entry.set("mm", least);
+}
+
+// ---- holes
+
+struct DrillHole {
+  Point at;
+  double drill;
+  bool is_pad;
+  const Json* record;
+};
+
+Json hole_place(const DrillHole& hole) {
+  if (hole.is_pad) return pad_place(*hole.record);
+  return Json::object({{"via", (*hole.record)["net"]}, {"at", xy((*hole.record)["position"])}});
+}
+
+std::vector<DrillHole> drill_holes(const BoardModel& board) {
+  std::vector<DrillHole> holes;
+  for (const Via& via : board.vias) holes.push_back({via.at, via.drill, false, via.json});
+  for (const Pad& pad : board.pads) {
+    if (pad.drill > 0) holes.push_back({pad.at, pad.drill, true, pad.json});
+  }
+  return holes;
+}
+
+/// The last of equally large ones.
+void add_largest_drill(const std::vector<DrillHole>& holes, Json& measured) {
+  if (holes.empty()) return;
+  const DrillHole* largest = &holes.front();
+  for (const DrillHole& hole : holes) {
+    if (hole.drill >= largest->drill) largest = &hole;
+  }
+  measured.set("largestDrill", Json::object({{"mm", round_mm(largest->drill)}, {"at", hole_place(*largest)}}));
+}
+
+struct HoleGap {
+  double mm = kFarAway;
+  const DrillHole *a = nullptr, *b = nullptr;
+};
+
+void add_hole_gap(std::string_view member, const HoleGap& gap, Json& measured) {
+  if (!gap.a) return;
+  measured.set(member,
+               Json::object({{"mm", round_mm(gap.mm)}, {"at", Json::array({hole_place(*gap.a), hole_place(*gap.b)})}}));
+}
+
+/// Between the edges of neighbouring holes; below 0 where they overlap.
+void add_hole_gaps(std::vector<DrillHole> holes, Json& measured) {
+  std::stable_sort(holes.begin(), holes.end(), [](const DrillHole& a, const DrillHole& b) { return a.at.x < b.at.x; });
+  HoleGap vias, pads;
+  for (std::size_t i = 0; i < holes.size(); ++i) {
+    for (std::size_t k = i + 1; k < holes.size(); ++k) {
+      const DrillHole &a = holes[i], &b = holes[k];
+      const double dx = b.at.x - a.at.x, dy = std::abs(b.at.y - a.at.y);
+      if (dx > kHoleWindow) break;
+      if (dx < kSamePlace && dy < kSamePlace) continue;
+      HoleGap& least = a.is_pad || b.is_pad ? pads : vias;
+      const double mm = std::hypot(dx, dy) - (a.drill + b.drill) / 2;
+      if (mm < least.mm) least = {mm, &a, &b};
+    }
+  }
+  add_hole_gap("holeToHoleVia", vias, measured);
+  add_hole_gap("holeToHolePad", pads, measured);
+}
+
+}  // namespace
+
+Json measure_board_features(const BoardModel& board) {
+  Json measured = Json::object();
+  add_smallest_features(board, measured);
+  if (board.outline_box) {
+    const Json size = Json::array({round_mm(board.outline_box->width()), round_mm(board.outline_box->height())});
+    measured.set("boardSize", Json::object({{"mm", size}}));
+    add_edge_clearance(board, measured);
+  }
+  const std::vector<DrillHole> holes = drill_holes(board);
+  add_largest_drill(holes, measured);
+  add_hole_gaps(holes, measured);
+
+  const Json& tracks = (*board.json)["tracks"];
+  measured.set("counts", Json::object({{"tracks", tracks.is_array() ? Json(tracks.size()) : Json()},
+                                       {"vias", board.vias.size()},
+                                       {"pads", board.pads.size()},
+                                       {"drilledPads", holes.size() - board.vias.size()}}));
+  return measured;
+}
+
+std::optional<double> smallest_clearance_rule(const Json::Array& rules) {
+  const std::vector<RuleClearance> clearances = rules_clearances(rules);
+  const auto smallest = std::min_element(clearances.begin(), clearances.end(),
+                                         [](const RuleClearance& a, const RuleClearance& b) { return a.mm < b.mm; });
+  if (smallest == clearances.end()) return std::nullopt;
+  return round_mm(smallest->mm);
+}
+
+}  // namespace eda

@@ -1,0 +1,19 @@
+// The smallest and largest things on a board that a fab has limits for, and where they are.
+#pragma once
+
+#include <optional>
+
+#include "eda-checks/base/board_model.h"
+
+namespace eda {
+
+/// Members `track`, `viaDrill`, `viaDiameter`, `viaAnnularRing`, `padHole`,
+/// `padAnnularRing`, `smdPad`, `boardSize`, `edgeClearance`, `largestDrill`,
+/// `holeToHoleVia`, `holeToHolePad` with `mm` and `at`, and `counts`. What the
+/// board doesn't have is left out.
+Json measure_board_features(const BoardModel& board);
+
+/// In mm, of all copper clearance rules whatever they cover. Nothing without such a rule.
+std::optional<double> smallest_clearance_rule(const Json::Array& rules);
+
+}  // namespace eda

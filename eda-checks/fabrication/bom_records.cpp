@@ -1,0 +1,138 @@
+#include "eda-checks/fabrication/bom_records.h"
+
+#include <map>
+
+#include "core/base/text.h"
+#include "eda-checks/base/records.h"
+
+namespace eda {
+namespace {
+
+constexpr std::string_view kDnpNames[] = {"DNP", "Do Not Populate", "DNF", "Do Not Fit"};
+constexpr std::string_view kFittedNames[] = {"Fitted"};
+
+std::string first_text(const Json& record, std::initializer_list<std::string_view> keys) {
+  for (const std::string_view key : keys) {
+    if (std::string text = member_text(record[key]); !text.empty()) return text;
+  }
+  return {};
+}
+
+/// `params` is a list of {name, value} or one object.
+Attributes read_params(const Json& params) {
+  Attributes attributes;
+  for (const Json& param : params.items()) {
+    if (const Json* value = param.find("value"))
+      attributes.emplace_back(member_text(param["name"]), member_text(*value));
+  }
+  for (const auto& [name, value] : params.members()) attributes.emplace_back(name, member_text(value));
+  return attributes;
+}
+
+/// The first value of a name wins.
+void merge_params(const Attributes& more, Attributes& params) {
+  for (const auto& attribute : more) {
+    const bool known = std::any_of(params.begin(), params.end(),
+                                   [&](const auto& param) { return ascii_iequals(param.first, attribute.first); });
+    if (!known) params.push_back(attribute);
+  }
+}
+
+bool is_excluded(const Json& part) {
+  const std::int64_t kind = part["kind"].as_int();
+  return kind == 2 || kind == 4 || kind == 5 || part["inBom"].is_false() || part["excludeFromBom"].is_true();
+}
+
+BomRecord new_record(const std::string& designator, const Json& part) {
+  BomRecord record;
+  record.designator = designator;
+  record.comment = first_text(part, {"comment", "value"});
+  record.description = member_text(part["description"]);
+  record.lib_ref = first_text(part, {"libRef", "libReference", "libId"});
+  record.source_library = member_text(part["sourceLibrary"]);
+  record.excluded = is_excluded(part);
+  record.managed = !member_text(part["itemGuid"]).empty();
+  return record;
+}
+
+using RecordMap = std::map<std::string, BomRecord>;  // by upper-case designator
+
+/// Several parts may carry one designator: the gates of a chip.
+RecordMap read_sheet_parts(const Json::Array& parts) {
+  RecordMap records;
+  for (const Json& part : parts) {
+    const std::string designator = member_text(part["designator"]);
+    if (designator.empty() || designator.ends_with('?')) continue;
+    const std::string key = ascii_upper(designator);
+    const auto found = records.find(key);
+    BomRecord& record = found != records.end() ? found->second : records[key] = new_record(designator, part);
+    merge_params(read_params(part["params"]), record.params);
+    if (part["dnp"].is_true()) record.dnp = true;
+    if (record.footprint.empty()) record.footprint = first_text(part, {"footprint", "pattern"});
+  }
+  return records;
+}
+
+/// The refs that no record has.
+std::vector<std::string> place_records(const Json& components, RecordMap& records) {
+  std::vector<std::string> board_only;
+  for (const Json& component : components.items()) {
+    const std::string ref = member_text(component["ref"]);
+    if (ref.empty()) continue;
+    const auto record = records.find(ascii_upper(ref));
+    if (record == records.end()) {
+      board_only.push_back(ref);
+      continue;
+    }
+    const std::string pattern = member_text(component["pattern"]);
+    if (!pattern.empty()) record->second.footprint = pattern;
+    record->second.placement = {record_point(component), component["rotation"].as_double(),
+                                component["side"].as_text() == "bottom"};
+  }
+  std::stable_sort(board_only.begin(), board_only.end(), designator_less);
+  return board_only;
+}
+
+bool says_dnp(const BomRecord& record) {
+  return is_one_of(ascii_lower(record.param(kDnpNames)), {"1", "true", "yes", "y", "dnp", "x"}) ||
+         ascii_iequals(record.param(kFittedNames), "false");
+}
+
+bool says_not_purchased(const std::string& text) {
+  const std::string value = ascii_lower(trim(text));
+  return value.starts_with("none") || is_one_of(value, {"n/a", "na", "-"}) || contains(value, "pcb copper") ||
+         contains(value, "not purchased") || contains(value, "no part");
+}
+
+}  // namespace
+
+std::string BomRecord::param(AttributeNames names) const {
+  for (const std::string_view name : names) {
+    for (const auto& [key, text] : params) {
+      const std::string_view value = trim(text);
+      if (ascii_iequals(key, name) && !value.empty() && !value.starts_with('=')) return std::string(value);
+    }
+  }
+  return {};
+}
+
+bool BomRecord::not_purchased() const {
+  return says_not_purchased(param(kMpnNames)) || says_not_purchased(param(kManufacturerNames));
+}
+
+BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
+  RecordMap records = read_sheet_parts(sheet_parts);
+  BomRecords result{{}, place_records(board["components"], records)};
+  for (auto& [key, record] : records) {
+    if (says_dnp(record)) record.dnp = true;
+    result.records.push_back(std::move(record));
+  }
+  return result;
+}
+
+std::string member_text(const Json& value) {
+  if (value.is_null()) return {};
+  return value.is_text() ? value.as_text() : json_text(value);
+}
+
+}  // namespace eda

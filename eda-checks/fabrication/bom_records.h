@@ -1,0 +1,96 @@
+// The schematic's parts as a bill of materials needs them: one record for each
+// designator, with its attributes and its place on the board.
+#pragma once
+
+#include <algorithm>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "core/base/json.h"
+#include "eda-checks/base/designators.h"
+#include "eda-checks/base/geometry.h"
+
+namespace eda {
+
+/// Names of one attribute in different libraries, the preferred ones first.
+using AttributeNames = std::span<const std::string_view>;
+
+inline constexpr std::string_view kMpnNames[] = {"MPN",
+                                                 "Manufacturer Part Number",
+                                                 "Manufacturer Part Number 1",
+                                                 "Mfr Part #",
+                                                 "Mfr. Part Number",
+                                                 "MFR PN",
+                                                 "MFR_PN",
+                                                 "MANUFACTURER_PART_NUMBER",
+                                                 "MANUFACTURER_PN",
+                                                 "Part Number",
+                                                 "PartNumber",
+                                                 "Part_Number"};
+inline constexpr std::string_view kManufacturerNames[] = {"Manufacturer", "Manufacturer 1", "Manufacturer Name", "Mfr",
+                                                          "MANUFACTURER_NAME"};
+inline constexpr std::string_view kMouserNames[] = {"Mouser Part #", "Mouser Part Number", "Mouser PN", "MOUSER_PN",
+                                                    "Mouser"};
+inline constexpr std::string_view kDigikeyNames[] = {"DigiKey Part #", "Digi-Key Part Number", "DigiKey Part Number",
+                                                     "Digikey PN",     "DIGIKEY_PN",           "DigiKey",
+                                                     "Digi-Key_PN"};
+inline constexpr std::string_view kLcscNames[] = {"LCSC Part #",   "LCSC",       "LCSC Part", "LCSC_PN",
+                                                  "JLCPCB Part #", "JLC Part #", "JLCPCB"};
+inline constexpr std::string_view kValueNames[] = {"Value"};
+inline constexpr std::string_view kDescriptionNames[] = {"Description"};
+inline constexpr std::string_view kPackageNames[] = {"Package", "Case/Package"};
+
+using Attributes = std::vector<std::pair<std::string, std::string>>;
+
+struct BoardPlacement {
+  Point at;
+  double rotation;
+  bool bottom;
+};
+
+struct BomRecord {
+  std::string designator;  // as the sheet writes it
+  std::string comment, description, lib_ref, footprint, source_library;
+  Attributes params;
+  std::optional<BoardPlacement> placement;
+  bool excluded = false;  // no part of the bill: a frame, a logo, a test point's copper
+  bool dnp = false;       // not fitted
+  bool managed = false;   // from a managed library
+
+  bool fitted() const { return !dnp && !excluded; }
+  bool is_missing_on_board() const { return !placement && !excluded; }
+  /// The first usable value under these names, "" for none. ASCII case is
+  /// ignored, and values that start with "=" are formulas, which nobody can order.
+  std::string param(AttributeNames names) const;
+  /// Marked as nothing to buy, such as copper that acts as a part.
+  bool not_purchased() const;
+  bool orderable() const { return fitted() && !not_purchased(); }
+};
+
+struct BomRecords {
+  std::vector<BomRecord> records;       // in byte order of their upper-case designators
+  std::vector<std::string> board_only;  // refs that no sheet has, in designator order
+};
+
+/// `board` may be null. Parts without a number yet (R?) are left out.
+BomRecords bom_records(const Json::Array& sheet_parts, const Json& board);
+
+/// The designators of the records that `is_meant` picks, in designator order.
+template <typename IsMeant>
+std::vector<std::string> designators_where(const std::vector<BomRecord>& records, IsMeant is_meant) {
+  std::vector<std::string> designators;
+  for (const BomRecord& record : records) {
+    if (is_meant(record)) designators.push_back(record.designator);
+  }
+  std::stable_sort(designators.begin(), designators.end(), designator_less);
+  return designators;
+}
+
+/// A member of any type as text: a text itself, "" for null, else its JSON.
+std::string member_text(const Json& value);
+
+}  // namespace eda

@@ -1,0 +1,27 @@
+// Points of the board's copper with how far it reaches around them: enough to tell
+// how close copper comes to the board's edge, and where.
+#pragma once
+
+#include <vector>
+
+#include "eda-checks/base/board_model.h"
+
+namespace eda {
+
+struct CopperPoint {
+  Point at;
+  double reach;      // mm
+  const char* kind;  // "track", "arc", "via", "pad" or "pour"
+  const Json* record;
+};
+
+/// Ends of tracks, then vias, then pads.
+std::vector<CopperPoint> copper_points(const BoardModel& board);
+/// Also points along arcs, after the tracks, and corners of pours at the end: of
+/// their copper where `pours` has it, else of the edge as drawn.
+std::vector<CopperPoint> copper_points(const BoardModel& board, const Json::Array& pours);
+
+/// {track: "GND", layer: "F.Cu", at: [x, y]} or {pad: "U1.2", at: [x, y]}
+Json copper_point_json(const CopperPoint& point);
+
+}  // namespace eda

@@ -1,0 +1,206 @@
+// fab_check: whether a fab can make the board, by its own stated limits.
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/fabrication/board_features.h"
+#include "eda-checks/fabrication/fab_record.h"
+
+namespace eda {
+namespace {
+
+constexpr double kTolerance = 1e-9;  // mm
+
+constexpr const char* kMeasuredHint =
+    "Measured only. Pass a fab's record from zurn/pcb-design-rules as fab, or limits:{minTrack, minClearance, "
+    "minViaDrill, minViaDiameter, minViaAnnularRing, minPadHole, minPadAnnularRing, minSmdPad, minEdgeClearance, "
+    "minHoleToHoleVia, minHoleToHolePad, maxDrill, minSilkLine, minSilkText, maxLayers, minBoardMm:[w,h], "
+    "maxBoardMm:[w,h]} in mm, to check them.";
+constexpr const char* kCheckedHint =
+    "outsideLimits names each feature below the fab's limit, where it is, and the page the limit came from. notChecked "
+    "lists limits the input gave nothing to measure against (pass rules, stack or silk). Read fab.notes: costlier "
+    "options and recommended sizes are there. Fix the board (set_track_width, add_rule, a footprint change) or choose "
+    "the "
+    "fab's advanced service; then run run_drc.";
+
+struct LeastLimit {
+  const char* limit;
+  const char* measured;
+};
+
+constexpr LeastLimit kLeastLimits[] = {
+    {"minTrack", "track"},
+    {"minViaDrill", "viaDrill"},
+    {"minViaDiameter", "viaDiameter"},
+    {"minViaAnnularRing", "viaAnnularRing"},
+    {"minPadHole", "padHole"},
+    {"minPadAnnularRing", "padAnnularRing"},
+    {"minSmdPad", "smdPad"},
+    {"minEdgeClearance", "edgeClearance"},
+    {"minHoleToHoleVia", "holeToHoleVia"},
+    {"minHoleToHolePad", "holeToHolePad"},
+    {"minSilkLine", "silkLine"},
+    {"minSilkText", "silkText"},
+};
+
+/// Limits whose measurement needs a companion that the caller may not have passed.
+constexpr LeastLimit kCompanionLimits[] = {
+    {"minClearance", "clearanceRule"},
+    {"minSilkText", "silkText"},
+    {"minSilkLine", "silkLine"},
+    {"maxLayers", "copperLayers"},
+};
+
+// ---- silkscreen
+
+Json xy(const Json& record, const char* x, const char* y) { return Json::array({record[x], record[y]}); }
+
+/// The smallest size above 0, the first on equal ones.
+class Smallest {
+ public:
+  template <typename Place>
+  void offer(double mm, Place place) {
+    if (!(mm > 0) || (found_ && !(mm < least_))) return;
+    found_ = true;
+    least_ = mm;
+    at_ = place();
+  }
+  void add_to(Json& measured, const char* member) const {
+    if (found_) measured.set(member, Json::object({{"mm", round_mm(least_)}, {"at", at_}}));
+  }
+
+ private:
+  bool found_ = false;
+  double least_ = 0;
+  Json at_;
+};
+
+bool is_on_board_side(const Json& record) { return record["side"].as_text() != "other"; }
+
+void measure_silk(const Json& silk, Json& measured) {
+  Smallest text, line;
+  for (const Json& item : silk["texts"].items()) {
+    if (!is_on_board_side(item)) continue;
+    text.offer(item["size"].as_double(), [&] {
+      return Json::object({{"text", item["text"]}, {"at", xy(item, "x", "y")}});
+    });
+  }
+  for (const Json& part : silk["components"].items()) {
+    for (const char* key : {"name", "comment"}) {
+      const Json& label = part[key];
+      if (!label["shown"].is_true()) continue;
+      text.offer(label["size"].as_double(), [&] {
+        return Json::object({{"ref", part["ref"]}, {"text", label["text"]}, {"at", xy(label, "x", "y")}});
+      });
+    }
+  }
+  for (const Json& item : silk["lines"].items()) {
+    if (is_on_board_side(item)) line.offer(item["width"].as_double(), [&] { return xy(item, "x1", "y1"); });
+  }
+  text.add_to(measured, "silkText");
+  line.add_to(measured, "silkLine");
+}
+
+// ---- limits
+
+Json finding(const char* limit, const Json& value, const Json& measured) {
+  return Json::object({{"limit", limit}, {"limitMm", value}, {"boardMm", measured["mm"]}, {"at", measured["at"]}});
+}
+
+void check_least_limits(const Json& limits, const Json& measured, Json& outside) {
+  for (const LeastLimit& row : kLeastLimits) {
+    const Json &limit = limits[row.limit], &feature = measured[row.measured];
+    if (!limit.is_number() || !feature["mm"].is_number()) continue;
+    if (limit.as_double() > feature["mm"].as_double() + kTolerance) {
+      outside.push_back(finding(row.limit, limit, feature));
+    }
+  }
+  const Json &clearance = limits["minClearance"], &rule = measured["clearanceRule"]["mm"];
+  if (clearance.is_number() && rule.is_number() && clearance.as_double() > rule.as_double() + kTolerance) {
+    outside.push_back(Json::object(
+        {{"limit", "minClearance"}, {"limitMm", clearance}, {"boardMm", rule}, {"at", "the board's clearance rule"}}));
+  }
+}
+
+void check_most_limits(const Json& limits, const Json& measured, Json& outside) {
+  const Json &layers = limits["maxLayers"], &on_board = measured["copperLayers"];
+  if (layers.is_integer() && on_board.is_integer() && layers.as_int() < on_board.as_int()) {
+    outside.push_back(Json::object({{"limit", "maxLayers"}, {"limit_", layers}, {"board", on_board}}));
+  }
+  const Json &drill = limits["maxDrill"], &largest = measured["largestDrill"];
+  if (drill.is_number() && largest["mm"].is_number() && largest["mm"].as_double() > drill.as_double() + kTolerance) {
+    outside.push_back(finding("maxDrill", drill, largest)).set("note", "larger holes are milled (routed) instead");
+  }
+}
+
+void check_board_size(const Json& limits, const Json& measured, Json& outside) {
+  const Json& size = measured["boardSize"]["mm"];
+  if (size.is_null()) return;
+  const auto [short_side, long_side] = std::minmax({size[0].as_double(), size[1].as_double()});
+  // A side that the limit leaves out is free.
+  const auto check = [&](const char* limit, double missing, auto is_outside) {
+    if (!limits[limit].is_array()) return;
+    const double x = limits[limit][0].as_double(missing), y = limits[limit][1].as_double(missing);
+    if (!is_outside(std::min(x, y), std::max(x, y))) return;
+    outside.push_back(Json::object({{"limit", limit}, {"limitMm", Json::array({x, y})}, {"boardMm", size}}));
+  };
+  check("minBoardMm", 0, [&](double least_short, double least_long) {
+    return least_short > short_side + kTolerance || least_long > long_side + kTolerance;
+  });
+  check("maxBoardMm", kFarAway,
+        [&](double most_short, double most_long) { return short_side > most_short || long_side > most_long; });
+}
+
+Json names_of(const Json& limits) {
+  Json names = Json::array();
+  for (const auto& [name, value] : limits.members()) names.push_back(name);
+  return names;
+}
+
+}  // namespace
+
+Json engine_fab_check(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  const Json &record = input["fab"], &stack = engine_stack(input);
+
+  Json measured = measure_board_features(*board);
+  if (const auto clearance = smallest_clearance_rule(engine_rules(input))) {
+    measured.set("clearanceRule", Json::object({{"mm", *clearance}}));
+  }
+  if (stack["copperLayers"].is_integer()) measured.set("copperLayers", stack["copperLayers"]);
+
+  Json limits = fab_record_limits(record);
+  limits.merge(input.args()["limits"]);
+  if (limits.contains("minSilkText") || limits.contains("minSilkLine")) {
+    measure_silk(engine_companion(input, "silk"), measured);
+  }
+
+  Json outside = Json::array(), not_checked = Json::array();
+  check_least_limits(limits, measured, outside);
+  check_most_limits(limits, measured, outside);
+  check_board_size(limits, measured, outside);
+  for (const LeastLimit& row : kCompanionLimits) {
+    if (limits.contains(row.limit) && !measured.contains(row.measured)) not_checked.push_back(row.limit);
+  }
+
+  const Json summary = record.is_null() ? Json() : fab_summary(record, input.args(), stack);
+  if (!summary.is_null()) {
+    const Json source =
+        Json::object({{"name", summary["name"]}, {"url", summary["source"]}, {"read", summary["read"]}});
+    outside.for_each_value([&](Json& found) { found.set("source", source); });
+  }
+  const bool has_limits = !limits.empty();
+  return Json::object({{"success", true},
+                       {"fab", summary},
+                       {"measured", measured},
+                       {"limitsChecked", names_of(limits)},
+                       {"outsideLimits", outside},
+                       {"notChecked", not_checked},
+                       {"fits", has_limits ? Json(outside.empty()) : Json()},
+                       {"costlierOrBelowRecommended", Json::array()},
+                       {"_hint", has_limits ? kCheckedHint : kMeasuredHint}});
+}
+
+}  // namespace eda

@@ -1,0 +1,16 @@
+// One fab's capability record: the limits it states, and what to know about them.
+#pragma once
+
+#include "core/base/json.h"
+
+namespace eda {
+
+/// Limit names with their values: minTrack, minClearance ... maxLayers.
+Json fab_record_limits(const Json& record);
+
+/// Which record this is, when and where it was read, under which conditions it
+/// holds, and whether it fits the board's layer count and copper weight.
+/// `stack` may be null.
+Json fab_summary(const Json& record, const Json& args, const Json& stack);
+
+}  // namespace eda

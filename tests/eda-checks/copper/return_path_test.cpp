@@ -1,0 +1,113 @@
+#include "core/base/numbers.h"
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kTwoLayers = "{'layers': [{}, {}]}";
+/// GND poured on the bottom, from the left edge to x = 20.
+constexpr const char* kHalfPour =
+    "{'layer': 'B.Cu', 'net': 'GND', 'filled': true, 'fills': [{'outline': [[0, 0], [20, 0], [20, 10], [0, 10]]}]}";
+
+/// A board of 40 x 10 mm.
+Json return_path(std::string_view tracks, std::string_view stack, std::string_view pours, std::string_view args = "") {
+  return run("return_path",
+             json(fill("{'board': {'outline': [[0, 0], [40, 0], [40, 10], [0, 10]], 'tracks': [{}]}, 'stack': {},"
+                       " 'pours': [{}], 'args': {'resolutionMm': 0.5{}}}",
+                       {tracks, stack, pours, args})));
+}
+
+std::string track(std::string_view net, std::string_view layer, double x0, double x1, double y = 5) {
+  return fill("{'net': '{}', 'layer': '{}', 'width': 0.2, 'start': {'x': {}, 'y': {}}, 'end': {'x': {}, 'y': {}}}",
+              {net, layer, float_text(x0), float_text(y), float_text(x1), float_text(y)});
+}
+
+std::string rows(const Json& answer) {
+  std::string text;
+  for (const Json& row : answer["nets"].items()) {
+    text += fill("{} {} {}; ", {row["net"].as_text(), row["layer"].as_text(), json_text(row["unreferencedMm"])});
+  }
+  return text;
+}
+
+}  // namespace
+
+TEST(return_path, FindsATrackThatLeavesItsReference) {
+  const Json answer = return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, kHalfPour);
+  EXPECT_EQ(plain(answer["referenceNets"]), "[GND]");
+  EXPECT_EQ(plain(answer["nets"]),
+            "[{net:CLK,layer:F.Cu,lengthMm:36.0,unreferencedMm:18.0,percent:50.0,firstGapAt:[20.25,5.0],"
+            "gapRuns:[[20.25,5.0,37.75,5.0]]}]");
+  EXPECT_EQ(plain(answer["layersWithNoReferenceCopper"]), "[F.Cu]");
+  EXPECT_TRUE(answer["ok"].is_false());
+
+  const Json& fix = answer["fix"];
+  EXPECT_EQ(plain(fix["args"]),
+            "{pours:[{net:GND,layer:B.Cu,name:Return CLK 1,removeDead:false,"
+            "points:[[19.25,4.0],[38.75,4.0],[38.75,6.0],[19.25,6.0]]}]}");
+  EXPECT_EQ(plain(fix["closes"]), "[{net:CLK,layer:F.Cu}]");
+  EXPECT_EQ(plain(fix["floating"]), "[]");
+  EXPECT_EQ(plain(return_path(track("CLK", "F.Cu", 30, 38), kTwoLayers, kHalfPour)["fix"]["floating"]),
+            "[{name:Return CLK 1,layer:B.Cu}]");
+}
+
+struct PathCase {
+  const char* name;
+  std::string tracks;
+  const char* stack;
+  const char* args;
+  const char* rows;
+};
+
+const PathCase kPaths[] = {
+    {"covered on the whole length", track("CLK", "F.Cu", 2, 18), kTwoLayers, "", ""},
+    {"reference nets are no signals", track("gnd", "F.Cu", 2, 38) + "," + track("", "F.Cu", 2, 38), kTwoLayers, "", ""},
+    {"a layer that the stack-up lacks", track("CLK", "In7.Cu", 22, 38), kTwoLayers, "", ""},
+    {"a plane on one side is enough", track("CLK", "F.Cu", 2, 38), "{'layers': [{}, {'kind': 'plane'}, {}]}", "", ""},
+    {"a layer alone has no reference", track("CLK", "F.Cu", 2, 4), "{'layers': [{}]}", "", "CLK F.Cu 2.0; "},
+    {"the longest gap first, then by name",
+     track("B", "F.Cu", 22, 32) + "," + track("C", "F.Cu", 22, 36) + "," + track("A", "F.Cu", 22, 32), kTwoLayers, "",
+     "C F.Cu 14.0; A F.Cu 10.0; B F.Cu 10.0; "},
+    {"only the nets that were asked for", track("B", "F.Cu", 22, 32) + "," + track("C", "F.Cu", 22, 36), kTwoLayers,
+     ", 'nets': ['b', 1]", "B F.Cu 10.0; "},
+    {"other reference nets, whose tracks count as copper",
+     track("VCC", "B.Cu", 20, 40, 5.25) + "," + track("CLK", "F.Cu", 22, 32, 5.25) + "," +
+         track("D", "F.Cu", 22, 32, 8),
+     kTwoLayers, ", 'referenceNets': ['vcc']", "D F.Cu 10.0; "},
+};
+
+TEST(return_path, JudgesTracksByTheirNeighbours) {
+  for (const PathCase& c : kPaths) {
+    SCOPED_TRACE(c.name);
+    const Json answer = return_path(c.tracks, c.stack, kHalfPour, c.args);
+    EXPECT_EQ(rows(answer), c.rows);
+    EXPECT_EQ(answer["ok"].is_true(), std::string_view(c.rows).empty());
+  }
+}
+
+TEST(return_path, GroupsGapsThatLieTogether) {
+  const auto runs = [](const std::string& tracks) {
+    return plain(return_path(tracks, kTwoLayers, kHalfPour)["nets"][0]["gapRuns"]);
+  };
+  EXPECT_EQ(runs(track("A", "F.Cu", 22, 24) + "," + track("A", "F.Cu", 25, 27)),
+            "[[22.25,5.0,23.75,5.0],[25.25,5.0,26.75,5.0]]");
+  // The third joins the first two.
+  EXPECT_EQ(runs(track("A", "F.Cu", 30, 32) + "," + track("A", "F.Cu", 22, 24) + "," + track("A", "F.Cu", 34, 36) +
+                 "," + track("A", "F.Cu", 32, 34, 5.5)),
+            "[[30.25,5.0,35.75,5.5],[22.25,5.0,23.75,5.0]]");
+}
+
+TEST(return_path, PatchesTheSignalLayerBeside) {
+  const auto layer = [](std::string_view stack) {
+    return plain(return_path(track("A", "In1.Cu", 22, 38), stack, "",
+                             ", 'referenceNets': ['GND']")["fix"]["args"]["pours"][0]["layer"]);
+  };
+  EXPECT_EQ(layer("{'layers': [{}, {}, {}]}"), "B.Cu") << "the lower one when neither has copper";
+  EXPECT_EQ(layer("{'layers': [{}, {}]}"), "null") << "the layer isn't there";
+
+  const Json bare = return_path(track("A", "F.Cu", 22, 38), kTwoLayers, "");
+  EXPECT_TRUE(bare["note"].is_text());
+  EXPECT_TRUE(bare["fix"].is_null()) << "no net to pour";
+}
+
+}  // namespace eda

@@ -1,0 +1,107 @@
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+namespace {
+
+/// Two pads of a part, so many mm apart.
+std::string chip(std::string_view ref, std::string_view mm) {
+  return fill("{'ref': '{}', 'x': 5, 'y': 5}, {'ref': '{}', 'x': 5, 'y': 5.{}}", {ref, ref, mm});
+}
+
+struct Parts {
+  const char* components = "";
+  std::string pads = chip("R1", "95");
+};
+
+/// A board of 100 x 80 mm and 1.6 mm with four fiducials.
+Json check(const Parts& parts, std::string_view args = "{'lcscMissing': []}",
+           std::string_view stack = "{'totalUm': 1600, 'copperLayers': 2}") {
+  return run("assembly_check",
+             json(fill("{'board': {'outline': [[0, 0], [100, 0], [100, 80], [0, 80]], 'components': [{'ref': 'fid1'},"
+                       "{'ref': 'X9', 'pattern': 'Fiducial_1mm'}{}], 'pads': [{'name': 'FID3'}, {'name': 'fid4'}, {}]},"
+                       "'stack': {}, 'args': {}}",
+                       {parts.components, parts.pads, stack, args})));
+}
+
+/// The details of what a tier's rules refuse.
+std::string broken(const Json& tier) {
+  std::vector<std::string> details;
+  for (const Json& rule : tier["rules"].items()) {
+    if (rule["ok"].is_false()) details.push_back(rule["detail"].as_text());
+  }
+  return join(details, "; ");
+}
+
+}  // namespace
+
+struct TierCase {
+  const char* name;
+  Parts parts;
+  const char* args;
+  const char* stack;
+  const char* economic;
+  const char* standard;
+};
+
+constexpr const char* kAllLines = "{'lcscMissing': []}";
+constexpr const char* kUsual = "{'totalUm': 1600, 'copperLayers': 2}";
+
+const TierCase kTiers[] = {
+    {"ready", {}, kAllLines, kUsual, "", ""},
+    {"nothing known about the stack-up or the numbers", {}, "{}", "{}", "", ""},
+    {"thick, with many layers", {}, kAllLines, "{'totalUm': 2000, 'copperLayers': 8}", "2 mm; 8 layers", ""},
+    {"a part below",
+     {", {'ref': 'R1', 'side': 'bottom'}, {'ref': 'X1', 'side': 'bottom'}"},
+     kAllLines,
+     kUsual,
+     "1 part(s) on the bottom: [R1]",
+     ""},
+    {"a small footprint",
+     {", {'ref': 'C9', 'pattern': 'c0603m'}"},
+     kAllLines,
+     kUsual,
+     "smallest two-pad part R1 (pad centres 0.95 mm); footprints named under 0402: [{ref:C9,footprint:c0603m}]",
+     ""},
+    {"pads close together",
+     {"", chip("R1", "95") + "," + chip("C1", "5")},
+     kAllLines,
+     kUsual,
+     "smallest two-pad part C1 (pad centres 0.5 mm)",
+     ""},
+    {"pins close together",
+     {"", chip("U1", "35") + ", {'ref': 'U1', 'x': 9}, {'ref': 'U1', 'x': 9.1, 'layer': 'B.Cu'}"},
+     kAllLines,
+     kUsual,
+     "finest 0.35 mm on U1",
+     ""},
+    {"lines without a number",
+     {},
+     "{'lcscMissing': 3}",
+     kUsual,
+     "3 line(s) without one: find them (zurn-parts-search, zurn-jlcpcb) or consign them",
+     "3 line(s) without one: find them (zurn-parts-search, zurn-jlcpcb) or consign them"},
+    {"too large a panel", {}, "{'panelMm': [300, 200]}", kUsual, "300 x 200 mm", "300 x 200 mm"},
+    {"a small panel is still too small for one", {}, "{'panelMm': [50, 60]}", kUsual, "", "50 x 60 mm"},
+};
+
+TEST(assembly_check, TestsBothServices) {
+  for (const TierCase& c : kTiers) {
+    SCOPED_TRACE(c.name);
+    const Json answer = check(c.parts, c.args, c.stack);
+    EXPECT_EQ(replace_all(broken(answer["economic"]), "\"", ""), c.economic);
+    EXPECT_EQ(broken(answer["standard"]), c.standard);
+    const bool economic = std::string_view(c.economic).empty(), standard = std::string_view(c.standard).empty();
+    EXPECT_EQ(plain(answer["service"]), economic ? "economic" : standard ? "standard" : "null");
+  }
+}
+
+TEST(assembly_check, DescribesTheBoard) {
+  const Json answer = check({", {'ref': 'R1'}", chip("R1", "95") + ", {'ref': 'J1', 'drill': 1}"});
+  EXPECT_EQ(plain(answer["board"]),
+            "{parts:1,bottomSideParts:[],finestPitch:null,smallestChip:{padCentresMm:0.95,ref:R1},tinyFootprints:[],"
+            "fiducials:4,throughHoleParts:[J1]}");
+  EXPECT_EQ(answer["economic"]["rules"][0]["rule"].as_text(), "board 10 x 10 to 470 x 500 mm");
+  EXPECT_EQ(run("assembly_check", json("{'board': {}}"))["errorCode"].as_text(), "no_outline");
+}
+
+}  // namespace eda

@@ -1,0 +1,133 @@
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kOutline = "'outline': [[0, 0], [20, 0], [20, 8], [0, 8]]";
+
+Json check(std::string_view board, std::string_view more = "") {
+  return run("fab_check", json(fill("{'board': {{}, {}}{}}", {kOutline, board, more})));
+}
+
+std::string fits(const Json& answer) { return json_text(answer["fits"]); }
+
+}  // namespace
+
+struct MeasureCase {
+  const char* name;
+  const char* board;
+  const char* member;
+  const char* measured;
+};
+
+const MeasureCase kMeasures[] = {
+    {"the first of the narrowest copper tracks",
+     "'tracks': [{'layer': 'F.SilkS', 'width': 0.05}, {'layer': 'F.Cu', 'width': 0}, {'layer': 'In2.Cu', 'net': 'A', "
+     "'width': 0.12705, 'start': {'x': 3, 'y': 4}}, {'layer': 'F.Cu', 'width': 0.12705}]",
+     "track", "{mm:0.127,at:{net:A,layer:In2.Cu,from:[3,4]}}"},
+    {"a via's ring",
+     "'vias': [{'size': 0.3, 'drill': 0.3}, {'size': 0.6, 'drill': 0.3, 'net': 'A', 'position': {'x': 1, 'y': 2}}]",
+     "viaAnnularRing", "{mm:0.15,at:{net:A,at:[1,2]}}"},
+    {"a bare hole has no ring",
+     "'pads': [{'drill': 0.8, 'sizeX': 0.8, 'sizeY': 2}, {'ref': 'J1', 'name': '2', 'x': 4, 'y': 5, 'drill': 0.8, "
+     "'sizeX': "
+     "1.6, 'sizeY': 1.2}]",
+     "padAnnularRing", "{mm:0.2,at:{pad:J1.2,at:[4,5]}}"},
+    {"copper nearest to the edge",
+     "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 0.15, 'y': 4}, 'end': {'x': 5, 'y': 4}}],"
+     "'pads': [{'name': '1', 'x': 10, 'y': 7.5, 'sizeX': 0.4, 'sizeY': 1.2}]",
+     "edgeClearance", "{pad:1,at:[10.0,7.5],mm:-0.1}"},
+    {"the last of the largest drills", "'vias': [{'drill': 1}], 'pads': [{'ref': 'H1', 'drill': 1, 'x': 5, 'y': 5}]",
+     "largestDrill", "{mm:1.0,at:{pad:H1.,at:[5,5]}}"},
+    {"holes side by side, not one in the other",
+     "'vias': [{'drill': 0.3, 'net': 'A', 'position': {'x': 5, 'y': 5}}, {'drill': 0.3, 'position': {'x': 5, 'y': 5}}, "
+     "{'drill': 0.3, 'net': 'B', 'position': {'x': 5.3, 'y': 5.4}}]",
+     "holeToHoleVia", "{mm:0.2,at:[{via:A,at:[5,5]},{via:B,at:[5.3,5.4]}]}"},
+    {"holes far apart", "'vias': [{'drill': 0.3}, {'drill': 0.3, 'position': {'x': 12, 'y': 0}}]", "holeToHoleVia",
+     "null"},
+    {"no tracks at all", "'vias': [{}]", "counts", "{tracks:null,vias:1,pads:0,drilledPads:0}"},
+};
+
+TEST(fab_check, MeasuresTheBoard) {
+  for (const MeasureCase& c : kMeasures) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(plain(check(c.board)["measured"][c.member]), c.measured);
+  }
+}
+
+struct LimitCase {
+  const char* name;
+  const char* limits;
+  const char* outside;
+  const char* not_checked;
+};
+
+const LimitCase kLimits[] = {
+    {"on the limit", "{'minTrack': 0.12}", "", ""},
+    {"below the limit", "{'minTrack': 0.127}",
+     "{limit:minTrack,limitMm:0.127,boardMm:0.12,at:{net:null,layer:F.Cu,from:[1,1]}}", ""},
+    {"not measured without companions", "{'minClearance': 0.2, 'minSilkText': 1, 'maxLayers': 2, 'maxRabbits': 1}", "",
+     "minClearance,minSilkText,maxLayers"},
+    {"a hole too large to drill", "{'maxDrill': 6.3}",
+     "{limit:maxDrill,limitMm:6.3,boardMm:6.5,at:{pad:H1.,at:[9,4]},note:larger holes are milled (routed) instead}",
+     ""},
+    {"too short in one direction", "{'minBoardMm': [5, 30]}",
+     "{limit:minBoardMm,limitMm:[5.0,30.0],boardMm:[20.0,8.0]}", ""},
+    {"fits when turned", "{'maxBoardMm': [10, 25]}", "", ""},
+    {"fits in no direction", "{'maxBoardMm': [15, 15]}", "{limit:maxBoardMm,limitMm:[15.0,15.0],boardMm:[20.0,8.0]}",
+     ""},
+    {"one side is free", "{'maxBoardMm': [10]}", "", ""},
+};
+
+TEST(fab_check, HoldsTheBoardAgainstLimits) {
+  const char* const board =
+      "'tracks': [{'layer': 'F.Cu', 'width': 0.12, 'start': {'x': 1, 'y': 1}, 'end': {'x': 2, 'y': 1}}],"
+      "'pads': [{'ref': 'H1', 'drill': 6.5, 'x': 9, 'y': 4}]";
+  for (const LimitCase& c : kLimits) {
+    SCOPED_TRACE(c.name);
+    const Json answer = check(board, fill(", 'args': {'limits': {}}", {c.limits}));
+    EXPECT_EQ(plain(answer["outsideLimits"]), fill("[{}]", {c.outside}));
+    EXPECT_EQ(plain(answer["notChecked"]), fill("[{}]", {c.not_checked}));
+    EXPECT_EQ(fits(answer), std::string_view(c.outside).empty() ? "true" : "false");
+  }
+  EXPECT_EQ(fits(check(board)), "null");
+}
+
+TEST(fab_check, ReadsCompanions) {
+  const Json answer =
+      check("'pads': []",
+            ", 'rules': [{'kind': 'clearance', 'clearanceMm': 0.2}, {'kind': 'clearance', 'clearanceMm': "
+            "0.15, 'scope': 'X'}], 'stack': {'copperLayers': 4},"
+            "'silk': {'texts': [{'side': 'other', 'size': 0.1}, {'size': 1, 'text': 'A'}],"
+            "'components': [{'ref': 'R1', 'name': {'shown': true, 'size': 0.8, 'text': 'R1', 'x': 1, 'y': 2},"
+            "'comment': {'size': 0.5}}], 'lines': [{'width': 0}, {'width': 0.1, 'x1': 3, 'y1': 4}]},"
+            "'args': {'limits': {'minClearance': 0.2, 'minSilkText': 1, 'minSilkLine': 0.15, 'maxLayers': 2}}");
+  EXPECT_EQ(plain(answer["outsideLimits"]),
+            "[{limit:minSilkLine,limitMm:0.15,boardMm:0.1,at:[3,4]},"
+            "{limit:minSilkText,limitMm:1,boardMm:0.8,at:{ref:R1,text:R1,at:[1,2]}},"
+            "{limit:minClearance,limitMm:0.2,boardMm:0.15,at:the board's clearance rule},"
+            "{limit:maxLayers,limit_:2,board:4}]");
+}
+
+TEST(fab_check, ReadsAFabsRecord) {
+  const Json answer = check(
+      "'tracks': [{'layer': 'F.Cu', 'width': 0.15}]",
+      ", 'stack': {'copperLayers': 2, 'layers': [{'copperUm': 70}]}, 'args': {'vendor': 'mine', 'limits': {'minTrack': "
+      "0.2}},"
+      "'fab': {'process': 'pool', 'layerCount': 4, 'sources': [{'url': 'u', 'dateRead': 'd'}], 'notes': ['n'],"
+      "'minTraceWidth': {'mm': 0.1, 'condition': '1 oz'}, 'minSpacing': {'mm': 0.1}, 'annularRing': {'viaMm': 0.13},"
+      "'minVia': {'drillMm': 0.2, 'padMm': 'x'}, 'maxBoardSize': {'xMm': 400}}");
+  EXPECT_EQ(plain(answer["limitsChecked"]), "[minTrack,minClearance,minViaDrill,minPadAnnularRing,maxLayers]");
+  EXPECT_EQ(plain(answer["outsideLimits"]),
+            "[{limit:minTrack,limitMm:0.2,boardMm:0.15,at:{net:null,layer:F.Cu,from:[null,null]},"
+            "source:{name:mine,url:u,read:d}}]")
+      << "the caller's own limit counts";
+  EXPECT_EQ(plain(answer["fab"]),
+            "{name:mine,process:pool,layers:4,source:u,read:d,conditions:{minTraceWidth:1 oz},notes:[n],"
+            "mismatch:the record is for 4 layers; the board has 2: pass the 2-layer record,copperOz:2.0,"
+            "copperNote:the board's outer copper is heavier than the record's 1 oz condition: its notes give the wider "
+            "track and gap limits for heavier copper; pass them as limits}");
+  EXPECT_EQ(check("'pads': []", ", 'fab': 'text'")["fab"]["name"].as_text(), "the fab");
+}
+
+}  // namespace eda

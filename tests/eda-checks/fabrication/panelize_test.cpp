@@ -1,0 +1,138 @@
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+namespace {
+
+/// A board of 40 x 30 mm whose lower-left corner is at (1, 2).
+Json panelize(std::string_view args, std::string_view board = "'pads': []", std::string_view more = "") {
+  return run("panelize", json(fill("{'board': {'outline': [[1, 2], [41, 2], [41, 32], [1, 32]], {}}, 'args': {}{}}",
+                                   {board, args, more})));
+}
+
+std::string rule(const Json& answer, std::size_t i) {
+  const Json& rule = answer["jlcpcb"]["rules"][i];
+  return json_text(rule["ok"]) + " " + rule["detail"].as_text();
+}
+
+}  // namespace
+
+TEST(panelize, PlacesCopiesBetweenRails) {
+  const Json answer = panelize("{'rows': 2.0}");
+  EXPECT_EQ(plain(answer["panelMm"]), "[92.0,40.0]");
+  EXPECT_EQ(plain(answer["boardsAt"]), "[[5.0,5.0],[47.0,5.0]]");
+  EXPECT_EQ(plain(answer["copyShift"]), "[[4.0,3.0],[46.0,3.0]]");
+  EXPECT_EQ(plain(answer["toolingHoles"]),
+            "[{x:2.5,y:2.5,drill:2.0},{x:89.5,y:2.5,drill:2.0},{x:2.5,y:37.5,drill:2.0}]");
+  EXPECT_EQ(plain(answer["fiducials"]), "[{x:7.5,y:2.5},{x:84.5,y:2.5},{x:7.5,y:37.5}]");
+  EXPECT_TRUE(answer["jlcpcb"].is_null());
+  EXPECT_TRUE(panelize("{'toolingHoles': false}")["fiducials"].empty());
+  EXPECT_TRUE(panelize("{'railMm': 4.9}")["toolingHoles"].empty());
+}
+
+TEST(panelize, DrawsVCuts) {
+  const Json answer = panelize("{'rows': 1, 'cols': 2, 'separation': 'vscore'}");
+  EXPECT_EQ(plain(answer["separation"]), "{kind:vscore,cutsX:[5.0,45.0,85.0],cutsY:[5.0,35.0]}");
+  EXPECT_EQ(answer["outlineLayer"]["lines"].size(), 5u);
+  EXPECT_EQ(plain(answer["outlineLayer"]["lines"][1]), "{x1:45.0,y1:0.0,x2:45.0,y2:40.0,width:0.1}");
+  const Json& texts = answer["outlineLayer"]["texts"];
+  EXPECT_EQ(plain(texts[2]), "{text:V-CUT,x:45.4,y:3.7,size:1.0,rotation:0}");
+  EXPECT_EQ(plain(texts[5]), "{text:V-CUT,x:79.6,y:35.3,size:1.0,rotation:0}") << "on the left of the last cut";
+  EXPECT_EQ(plain(texts[7]), "{text:V-CUT,x:86.3,y:5.4,size:1.0,rotation:90}");
+
+  const Json bare = panelize("{'separation': 'vscore', 'railMm': 0}");
+  EXPECT_EQ(plain(bare["separation"]), "{kind:vscore,cutsX:[40.0],cutsY:[]}");
+  EXPECT_EQ(plain(bare["outlineLayer"]["texts"][1]), "{text:V-CUT,x:40.4,y:31.0,size:1.0,rotation:0}");
+}
+
+TEST(panelize, RoutesSlotsWithTabs) {
+  // Two copies without rails share one slot; each side of 30 mm has two tabs.
+  const Json answer = panelize("{'separation': 'tabs', 'railMm': 0}");
+  EXPECT_EQ(answer["separation"]["tabs"], Json(4));
+  const Json& lines = answer["outlineLayer"]["lines"];
+  ASSERT_EQ(lines.size(), 10u);
+  EXPECT_EQ(plain(lines[0]), "{x1:40.0,y1:0.0,x2:40.0,y2:5.0,width:0.1}");
+  EXPECT_EQ(plain(lines[3]), "{x1:40.0,y1:5.0,x2:42.0,y2:5.0,width:0.1}") << "closes the slot at a tab";
+  EXPECT_EQ(plain(lines[7]), "{x1:42.0,y1:0.0,x2:42.0,y2:5.0,width:0.1}");
+  ASSERT_EQ(answer["holes"].size(), 20u);
+  EXPECT_EQ(plain(answer["holes"][0]), "{x:40.1,y:5.5,drill:0.6,plated:false}");
+  EXPECT_EQ(plain(answer["holes"][10]), "{x:41.9,y:5.5,drill:0.6,plated:false}");
+
+  const Json railed = panelize("{'separation': 'tabs', 'cols': 1}");
+  EXPECT_EQ(plain(railed["panelMm"]), "[54.0,44.0]") << "the rails stand one gap away";
+  EXPECT_EQ(plain(railed["boardsAt"]), "[[7.0,7.0]]");
+  // For each side 3 pieces, 4 ends of tabs and 3 pieces of the rail.
+  EXPECT_EQ(railed["outlineLayer"]["lines"].size(), 40u);
+  EXPECT_EQ(plain(railed["outlineLayer"]["lines"][28]), "{x1:5.0,y1:5.0,x2:14.5,y2:5.0,width:0.1}");
+}
+
+TEST(panelize, HoldsThePlanAgainstTheFabsRules) {
+  const char* const copper = "'vias': [{'net': 'A', 'size': 0.5, 'position': {'x': 1.7, 'y': 9}}]";
+  const Json good = panelize("{'rows': 2, 'cols': 2, 'separation': 'vscore'}", copper, ", 'stack': {'totalUm': 800}");
+  EXPECT_EQ(rule(good, 0), "true 90 x 70 mm");
+  EXPECT_EQ(rule(good, 1), "true 0.8 mm (V-cut is not offered on 0.4 mm boards)");
+  EXPECT_EQ(rule(good, 2),
+            "true nearest copper 0.45 mm from the board edge: passes, under the 1.0 mm JLCPCB recommends");
+  EXPECT_EQ(rule(good, 3), "true 3 vertical, 3 horizontal");
+  EXPECT_EQ(rule(good, 4), "true closest pair 5 mm apart");
+  EXPECT_EQ(rule(good, 5), "true 5 mm, 5 mm needed");
+  EXPECT_TRUE(good["jlcpcb"]["fits"].is_true());
+  EXPECT_EQ(plain(good["nearestCopperToEdge"]), "{via:A,at:[1.7,9.0],mm:0.45}");
+
+  const Json poor =
+      panelize("{'separation': 'vscore', 'railMm': 1}", "'outlineEdges': [{'kind': 'arc', 'center': [9, 9]}]");
+  EXPECT_EQ(rule(poor, 0),
+            "false 82 x 32 mm: add rows or columns, or widen the rails (railMm), to reach 70 mm each way");
+  EXPECT_EQ(rule(poor, 1), "null the stack-up's thickness could not be read");
+  EXPECT_EQ(rule(poor, 2), "null no copper on the board");
+  EXPECT_EQ(rule(poor, 4), "false closest pair 1 mm apart");
+  EXPECT_EQ(rule(poor, 5), "false 1 mm, 3 mm needed");
+  EXPECT_TRUE(rule(poor, 6).starts_with("false the outline has arcs"));
+  EXPECT_TRUE(poor["jlcpcb"]["fits"].is_false());
+
+  const Json tabs = panelize("{'separation': 'tabs', 'cols': 6}", copper);
+  EXPECT_EQ(rule(tabs, 4), "false 264 mm");
+  EXPECT_EQ(rule(tabs, 5),
+            "false nearest copper 0.45 mm from the board edge (mouse bites leave about 0.5 mm of rough edge)");
+}
+
+TEST(panelize, MeasuresPouredCopperWhereItIs) {
+  // Drawn along the edge, as pours are; the copper keeps its distance.
+  const char* const drawn = "'polygons': [{'net': 'GND', 'layer': 'F.Cu', 'points': [[1, 2], [41, 2], [41, 32]]}]";
+  EXPECT_EQ(plain(panelize("{}", drawn)["nearestCopperToEdge"]), "{pour:GND,layer:F.Cu,at:[1.0,2.0],mm:0.0}");
+  const char* const poured =
+      ", 'pours': [{'net': 'GND', 'layer': 'F.Cu', 'filled': true, 'fills': [{'outline': [[1.5, 2.75], [40, 30]]}]}]";
+  EXPECT_EQ(plain(panelize("{}", drawn, poured)["nearestCopperToEdge"]), "{pour:GND,layer:F.Cu,at:[1.5,2.75],mm:0.5}");
+}
+
+TEST(panelize, WarnsOfCopperBeyondTheBoard) {
+  std::string vias;
+  for (int i = 0; i < 11; ++i) vias += "{'net': 'A', 'position': {'x': 50, 'y': 5}},";
+  vias.pop_back();
+  const Json warning = panelize("{}", fill("'vias': [{}]", {vias}))["warnings"][0];
+  EXPECT_EQ(warning["copperOutsideOutline"].size(), 10u);
+  EXPECT_EQ(plain(warning["copperOutsideOutline"][0]), "{via:A,at:[50.0,5.0]}");
+}
+
+struct RefusedCase {
+  const char* args;
+  const char* error;
+};
+
+const RefusedCase kRefused[] = {
+    {"{'rows': 20, 'cols': 21}", "rows and cols are 1 or more, at most 400 boards"},
+    {"{'rows': 4611686018427387905, 'cols': 4}", "rows and cols are 1 or more, at most 400 boards"},
+    {"{'separation': 'VSCORE'}", "separation is none, vscore (V-cut lines, boards edge to edge) or tabs (mouse bites)"},
+    {"{'separation': 'vscore', 'gapMm': 0.5}", "V-score boards sit edge to edge: leave gapMm out or pass 0"},
+    {"{'railMm': -1}", "gapMm and railMm are 0 or more"},
+    {"{'separation': 'tabs', 'gapMm': 1.19}", "mouse bites need a gap of 1.2 mm or more (JLCPCB: 1.6 or 2.0 typical)"},
+};
+
+TEST(panelize, RefusesWhatCannotBeMade) {
+  for (const RefusedCase& c : kRefused) EXPECT_EQ(panelize(c.args)["error"].as_text(), c.error);
+  EXPECT_EQ(run("panelize", json("{'board': {}}"))["errorCode"].as_text(), "no_outline");
+  const char* const drawn = "'tracks': [{'layer': 'L57', 'start': {'x': 1, 'y': 2}, 'end': {'x': 41, 'y': 2}}]";
+  EXPECT_EQ(panelize("{'separation': 'tabs'}", drawn)["errorCode"].as_text(), "outline_on_mechanical_layer");
+  EXPECT_TRUE(panelize("{'separation': 'vscore'}", drawn)["success"].is_true());
+}
+
+}  // namespace eda
