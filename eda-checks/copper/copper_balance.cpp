@@ -54,16 +54,6 @@ Json mirrored_pairs(const std::vector<StackLayerRole>& roles, const std::vector<
   return pairs;
 }
 
-/// Drawn pours that were never poured: the maps lack their copper.
-Json pours_without_regions(const BoardModel& board, const Json::Array& pours) {
-  Json missing = Json::array();
-  for (const Polygon& polygon : board.polygons) {
-    if (is_poured(polygon, pours)) continue;
-    missing.push_back(Json::object({{"net", (*polygon.json)["net"]}, {"layer", (*polygon.json)["layer"]}}));
-  }
-  return missing;
-}
-
 }  // namespace
 
 Json engine_copper_balance(const CheckInput& input) {
@@ -82,7 +72,7 @@ Json engine_copper_balance(const CheckInput& input) {
                        {"layers", layer_entries(inputs->roles, maps, shares)},
                        {"pairs", pairs},
                        {"balanced", balanced},
-                       {"poursWithoutRegions", pours_without_regions(*inputs->board, *inputs->pours)},
+                       {"poursWithoutRegions", pours_without_regions(*inputs)},
                        {"_hint", balanced ? kBalancedHint : kUnbalancedHint}});
 }
 

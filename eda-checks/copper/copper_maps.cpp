@@ -141,4 +141,13 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
   return maps;
 }
 
+Json pours_without_regions(const CopperInputs& inputs) {
+  Json missing = Json::array();
+  for (const Polygon& polygon : inputs.board->polygons) {
+    if (is_poured(polygon, *inputs.pours)) continue;
+    missing.push_back(Json::object({{"net", (*polygon.json)["net"]}, {"layer", (*polygon.json)["layer"]}}));
+  }
+  return missing;
+}
+
 }  // namespace eda

@@ -38,4 +38,7 @@ struct CopperMaps {
 CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
                              const std::optional<std::vector<std::string>>& nets = std::nullopt);
 
+/// {net, layer} of each drawn pour that was never poured: the maps lack its copper.
+Json pours_without_regions(const CopperInputs& inputs);
+
 }  // namespace eda

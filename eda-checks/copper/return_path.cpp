@@ -239,15 +239,19 @@ Json engine_return_path(const CheckInput& input) {
   for (std::size_t i = 0; i < inputs->roles.size(); ++i) {
     if (references.copper_cells[i] == 0) bare_layers.push_back(inputs->roles[i].board_layer);
   }
-  return Json::object({{"success", true},
-                       {"referenceNets", references.nets},
-                       {"note", references.nets.empty() ? Json(kNoReferenceNote) : Json()},
-                       {"layersWithNoReferenceCopper", bare_layers},
-                       {"nets", nets},
-                       {"ok", findings.empty()},
-                       {"resolutionMm", references.maps.step()},
-                       {"fix", plan_fix(references, findings, number_arg(input.args(), "fixMarginMm", 1))},
-                       {"_hint", findings.empty() ? kCoveredHint : kGapsHint}});
+  Json answer = Json::object({{"success", true},
+                              {"referenceNets", references.nets},
+                              {"note", references.nets.empty() ? Json(kNoReferenceNote) : Json()},
+                              {"layersWithNoReferenceCopper", bare_layers},
+                              {"nets", nets},
+                              {"ok", findings.empty()},
+                              {"resolutionMm", references.maps.step()},
+                              {"fix", plan_fix(references, findings, number_arg(input.args(), "fixMarginMm", 1))},
+                              {"_hint", findings.empty() ? kCoveredHint : kGapsHint}});
+  // Pouring them may close the gaps without any new pour.
+  const Json not_poured = pours_without_regions(*inputs);
+  if (!findings.empty() && !not_poured.empty()) answer.set("poursWithoutRegions", not_poured);
+  return answer;
 }
 
 }  // namespace eda

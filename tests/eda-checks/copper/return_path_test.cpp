@@ -110,4 +110,13 @@ TEST(return_path, PatchesTheSignalLayerBeside) {
   EXPECT_TRUE(bare["fix"].is_null()) << "no net to pour";
 }
 
+TEST(return_path, NamesPoursThatWereNeverPoured) {
+  const Json answer =
+      run("return_path", json("{'board': {'outline': [[0, 0], [9, 0], [9, 9]], 'tracks': [{'net': 'A', 'layer': "
+                              "'F.Cu', 'end': {'x': 5, 'y': 0}}], 'polygons': [{'net': 'GND', 'layer': 'B.Cu'}]},"
+                              "'stack': {'layers': [{}, {}]}}"));
+  EXPECT_EQ(plain(answer["poursWithoutRegions"]), "[{net:GND,layer:B.Cu}]");
+  EXPECT_FALSE(return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, kHalfPour).contains("poursWithoutRegions"));
+}
+
 }  // namespace eda
