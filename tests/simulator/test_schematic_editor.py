@@ -74,6 +74,13 @@ class SchematicEditor(FusionTest):
         self.run_line("UNDO; NAME MID N$1")
         self.assertEqual(len(self.desk.asked), 2, "SET CONFIRM holds for its own line only")
 
+    def test_a_name_means_the_part_before_a_gate(self):
+        """Gate 1 of GND1 would be called GND11 as well."""
+        self.run_line("ADD 'GND@parts' GND1 (1 1); ADD 'GND@parts' GND11 (2 2); MOVE GND11 (3mm 3mm)")
+        self.assertEqual(self.sheet.find(".//instance[@part='GND11']").get("x"), "3")
+        self.run_line("DELETE GND11; MOVE GND11 (4mm 4mm)")
+        self.assertEqual(self.sheet.find(".//instance[@part='GND1']").get("x"), "4")
+
     def test_a_part_takes_its_wires_along(self):
         self.run_line("MOVE R2 (40.64mm 60.96mm)")
         self.assertEqual(self.wires("MID"), [(25.4, 50.8, 35.56, 60.96)])

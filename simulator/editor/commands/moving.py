@@ -84,11 +84,12 @@ def delete(editor, words):
 
 
 def _instance_named(editor, name):
-    """The gate on this sheet of the part of that name; with several, the gate's name follows the part's."""
+    """The placed gate of the part of that name; the gate's name may follow, to tell the gates of one part apart."""
     instances = editor.sheet.findall("instances/instance")
-    for instance in instances:
-        if name.upper() in (instance.get("part").upper(), (instance.get("part") + instance.get("gate")).upper()):
-            return instance
+    for with_gate in (False, True):
+        for instance in instances:
+            if name.upper() == (instance.get("part") + (instance.get("gate") if with_gate else "")).upper():
+                return instance
     raise CommandError(f"No part {name} on this sheet")
 
 
