@@ -4,9 +4,8 @@ import heapq
 import math
 from collections import defaultdict
 
-from editor.copper import Copper, Grid, copper
+from editor.copper import Copper, Grid, board_edges, copper
 from editor.design_rules import copper_round_hole, rule
-from editor.geometry import ends
 from editor.shapes import Disc, Line
 
 _MOST_CELLS = 60_000  # of one layer
@@ -69,8 +68,9 @@ class _Field:
         self.via = copper_round_hole(board, "Via", self.drill, False)
         self._gap = max(rule(board, name) for name in ("mdWireWire", "mdWirePad", "mdWireVia"))
         edge = rule(board, "mdCopperDimension") + self.width
-        wires = [end for wire in board.iterfind("plain/wire") if wire.get("layer") == "20" for end in ends(wire)]
-        xs, ys = zip(*(wires or [item.middle for item in self.items]))
+        outline = board_edges(board)
+        corners = [end for line in outline for end in line.ends]
+        xs, ys = zip(*(corners or [item.middle for item in self.items]))
         self._low = min(xs) + edge, min(ys) + edge
         size = max(max(xs) - edge - self._low[0], 0), max(max(ys) - edge - self._low[1], 0)
         self._cell = max(_SMALLEST_CELL, math.sqrt(size[0] * size[1] / _MOST_CELLS))
@@ -79,9 +79,8 @@ class _Field:
         self._near = [defaultdict(set), defaultdict(set)]
         for item in self.items:
             self._mark(item, self._gap)
-        for start, end in zip(wires[::2], wires[1::2]):
-            edge = Copper("edge", None, Line(start, end, 0, 20), frozenset(_LAYERS))
-            self._mark(edge, rule(board, "mdCopperDimension"))
+        for line in outline:
+            self._mark(line, rule(board, "mdCopperDimension"))
 
     def _mark(self, item, gap):
         for near, half in zip(self._near, (self.width / 2, self.via / 2)):

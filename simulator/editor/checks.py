@@ -4,10 +4,10 @@ import hashlib
 from collections import Counter
 from xml.etree.ElementTree import SubElement
 
-from editor.copper import Copper, Grid, copper
+from editor.copper import Copper, Grid, board_edges, copper
 from editor.design_rules import rule
 from editor.geometry import ends, number, on_wire, same
-from editor.shapes import Disc, Line
+from editor.shapes import Disc
 from editor.wiring import Wiring
 
 _NEAR_ENOUGH = 1e-4  # mm; what keeps a distance exactly is no error
@@ -110,13 +110,8 @@ def _sizes(board, items):
 
 def _edges(board, items):
     needed = rule(board, "mdCopperDimension")
-    outline = [
-        Copper("edge", None, Line(*ends(wire), 0, 20), frozenset())
-        for wire in board.iterfind("plain/wire")
-        if wire.get("layer") == "20"
-    ]
     if needed > 0:
-        grid = Grid(outline, needed)
+        grid = Grid(board_edges(board), needed)
         for item in items:
             if item.signal and any(item.gap(edge) < needed - _NEAR_ENOUGH for edge in grid.near(item)):
                 yield _error("dimension", "spacing", "error", "Copper to Dimension", item.middle, min(item.layers))

@@ -5,7 +5,7 @@ import math
 from typing import NamedTuple
 
 from editor.design_rules import copper_round_hole
-from editor.geometry import distance_to_line
+from editor.geometry import distance_to_line, ends
 from editor.shapes import Disc, Frame, Line, drawn, placed_packages
 
 ALL_LAYERS = frozenset(range(1, 17))
@@ -59,6 +59,15 @@ def copper(board):
     for item in board.iterfind("plain/*"):
         found += _on_copper(board, item, Frame(), None)
     return found
+
+
+def board_edges(board):
+    """The lines round the board, as copper of no width and no signal."""
+    return [
+        Copper("edge", None, Line(*ends(wire), 0, 20), ALL_LAYERS)
+        for wire in board.iterfind("plain/wire")
+        if wire.get("layer") == "20"
+    ]
 
 
 def _on_copper(board, item, frame, signal, part="", pad=""):

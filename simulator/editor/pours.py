@@ -6,7 +6,7 @@ Each island becomes a <fill> of its <polygon>, with one <outline> and the <hole>
 import math
 from xml.etree.ElementTree import SubElement
 
-from editor.copper import copper
+from editor.copper import board_edges, copper
 from editor.design_rules import rule
 from editor.geometry import at, inside, put
 
@@ -23,7 +23,7 @@ def clear(board):
 def fill(board):
     """The pours of a lower rank number come first, and keep the others away."""
     clear(board)
-    items = copper(board)
+    items, edges = copper(board), board_edges(board)
     pours = [(signal, polygon) for signal in board.iterfind("signals/signal") for polygon in signal.iterfind("polygon")]
     pours.sort(key=lambda pour: int(pour[1].get("rank", 0)))
     done = []  # (signal's name, layer, what covers a point) of the pours before
@@ -36,6 +36,8 @@ def fill(board):
         for item in items:
             if item.signal != signal.get("name") and layer in item.layers:
                 area.take_away(item, gap)
+        for line in edges:
+            area.take_away(line, rule(board, "mdCopperDimension"))
         for other in pours:
             if other[1].get("pour") == "cutout" and other[1].get("layer") == polygon.get("layer"):
                 area.take_polygon([at(vertex) for vertex in other[1].iterfind("vertex")])

@@ -91,6 +91,8 @@ class BoardEditor(FusionTest):
         self.assertEqual(sorted(len(fill.findall("hole")) for fill in fills), [0, 1])
         near = min(abs(float(vertex.get("x")) - 8) for vertex in self.copy().content.iter("vertex"))
         self.assertAlmostEqual(near, 0.25 + 0.3, delta=0.1)
+        low = min(float(vertex.get("y")) for fill in fills for vertex in fill.iter("vertex"))
+        self.assertAlmostEqual(low, 1.016, delta=0.1)  # the design rules' distance to the board's edge
         self.run_line("DELETE J1; RATSNEST")
         self.assertEqual(len(self.board(".//polygon/fill")), 1)
         self.run_line("CHANGE ORPHANS ON (0mm 3mm); RATSNEST")
