@@ -2,8 +2,10 @@
 // a plan of pours that closes the gaps.
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
+#include <tuple>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
