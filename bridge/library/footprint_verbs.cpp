@@ -5,6 +5,7 @@
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
+#include "eda-checks/engine.h"
 #include "lbr/copy_footprint.h"
 #include "lbr/error.h"
 #include "lbr/footprint_builder.h"
@@ -42,6 +43,55 @@ Json rename_footprint(LibraryDraft& library, const Json& args) {
 
 Json remove_footprint(LibraryDraft& library, const Json& args) {
   return lbr::lbr_remove_footprint(library.root, arg_str(args, {"footprintName", "name"}).value_or(""));
+}
+
+constexpr const char* kLandPatternHint =
+    "Give the datasheet's RECOMMENDED LAND PATTERN numbers (mm): chip {span, padLength, padWidth}; dual/sot {pins | "
+    "leftPins+rightPins, pitch, span, padLength, padWidth}; quad {pins | pinsPerSideX+pinsPerSideY, pitch, span, "
+    "spanY?, "
+    "padLength, padWidth}; bga {rows, cols, pitch, ballPad, missing?}; plus exposedPad {w, h} and body {w, l, "
+    "height?}.";
+constexpr const char* kPlannedPatternHint =
+    "Nothing written. Check padTable (name, x, y, w, h in mm, Y up, pin 1 top-left) against the datasheet, then call "
+    "again without dryRun and with libraryPath.";
+constexpr const char* kBodyHint =
+    "fusion_generate_body {family, ...} writes the STEP; fusion_attach_3d_package binds it to this footprint";
+
+Json planned_pattern(const Json& layout) {
+  const Json& lines = layout["lines"];
+  return success({{"mutated", false},
+                  {"dryRun", true},
+                  {"name", layout["name"]},
+                  {"description", layout["description"]},
+                  {"padTable", layout["padTable"]},
+                  {"courtyardMm", layout["courtyardMm"]},
+                  {"pads", layout["pads"]},
+                  {"lines", lines.is_array() ? Json(lines.size()) : Json()},
+                  {"engine", layout["engine"]},
+                  {"shell", kShell},
+                  {"_hint", kPlannedPatternHint}});
+}
+
+Json add_pattern(LibraryDraft& library, const Json& layout) {
+  Json data =
+      lbr::lbr_create_footprint(library.root, layout["name"].as_text(), layout["description"].as_text(), layout);
+  data.set("libraryState", library.state());
+  for (const char* key : {"padTable", "courtyardMm", "engine"}) data.set(key, layout[key]);
+  if (layout["body"]["height"].is_number())
+    data.set("body3d", Json::object({{"attached", false}, {"next", kBodyHint}}));
+  return data;
+}
+
+Json footprint_from_land_pattern(const Json& args, HandlerContext&) {
+  Json layout = eda::engine_run("footprint_from_land_pattern", Json::object({{"args", args}}), {});
+  if (!layout["success"].is_true()) {
+    layout.set("shell", kShell);
+    if (layout["_hint"].is_null()) layout.set("_hint", kLandPatternHint);
+    return layout;
+  }
+  if (args["dryRun"].is_true()) return planned_pattern(layout);
+  return edit_library(args, {.may_create = true},
+                      [&](LibraryDraft& library, const Json&) { return add_pattern(library, layout); });
 }
 
 constexpr const char* kReadHint =
@@ -117,6 +167,7 @@ VerbTable footprint_verbs() {
       {.name = "copy_footprint", .handler = edits<copy_within>},
       {.name = "create_footprint", .handler = creates<create_footprint>},
       {.name = "edit_footprint", .handler = handle_edit_footprint},
+      {.name = "footprint_from_land_pattern", .handler = footprint_from_land_pattern},
       {.name = "read_footprint", .handler = read_footprint},
       {.name = "remove_footprint", .handler = edits<remove_footprint>},
       {.name = "rename_footprint", .handler = edits<rename_footprint>},

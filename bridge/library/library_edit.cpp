@@ -95,7 +95,7 @@ Json edit_library(const Json& args, const LibraryOptions& options, const std::fu
 Json create_in_library(const Json& args, const std::function<LibraryArm>& arm) {
   return edit_library(args, {.may_create = true}, [&](LibraryDraft& library, const Json& request) {
     Json data = arm(library, request);
-    data.set("libraryState", library.is_new ? "created" : "opened");
+    data.set("libraryState", library.state());
     return data;
   });
 }

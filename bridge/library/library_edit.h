@@ -22,6 +22,8 @@ struct LibraryDraft {
   std::string path;
   lbr::LbrElement root;
   bool is_new = false;  // there is no file yet
+
+  const char* state() const { return is_new ? "created" : "opened"; }
 };
 
 /// Changes the draft and answers what it did, the verb's `data`. Throws

@@ -9,6 +9,8 @@
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
+#include "eda-checks/engine.h"
+#include "lbr/describe_library.h"
 #include "lbr/error.h"
 #include "lbr/lint.h"
 #include "lbr/listing.h"
@@ -109,6 +111,19 @@ Json list_library(const LibraryText& library, const Json&) {
   }
 }
 
+Json lint_library(const LibraryText& library, const Json& args) {
+  Json input = Json::object();
+  try {
+    input.set("library", lbr::lbr_describe_library(library.text));
+  } catch (const lbr::LbrError& error) {
+    return failure("library_unreadable", error.what());
+  }
+  input.set("args", Json::object({{"names", args["names"]}}));
+  Json findings = eda::engine_run("lint_library", input, {});
+  findings.set("libraryPath", library.path);
+  return findings;
+}
+
 Json list_parts(const LibraryText& library, const Json&) {
   try {
     const lbr::LbrElement root = lbr::lbr_parse(library.text);
@@ -144,6 +159,7 @@ VerbTable library_verbs() {
       {.name = "cleanup_libs", .handler = edits<cleanup_libs>},
       {.name = "find_symbol", .handler = find_symbol},
       {.name = "library_parts", .handler = library_parts},
+      {.name = "lint_library", .handler = reads<lint_library>},
       {.name = "list_library", .handler = reads<list_library>},
       {.name = "plate_vias", .handler = edits<plate_vias>},
       {.name = "preflight_lbr", .handler = preflight_lbr},

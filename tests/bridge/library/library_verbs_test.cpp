@@ -122,4 +122,49 @@ TEST_F(FootprintVerbsTest, ListsNamesPartsAndChecks) {
   EXPECT_TRUE(program.run("preflight_lbr", args)["preflight"]["ok"].is_false());
 }
 
+constexpr const char* kSoic8 = R"({"name":"SOIC-8","pins":8,"pitch":1.27,"span":5.4,"padLength":1.55,"padWidth":0.6,
+                                   "body":{"w":3.9,"l":4.9,"height":1.75},"dryRun":true})";
+
+TEST_F(FootprintVerbsTest, LandPatternIsPlannedWithoutALibrary) {
+  const Json plan = program.run("footprint_from_land_pattern", *parse_json(kSoic8));
+  EXPECT_TRUE(plan["mutated"].is_false()) << plan;
+  EXPECT_EQ(json_text(plan["padTable"][0]), R"(["1",-2.7,1.905,1.55,0.6])");
+  EXPECT_EQ(plan["pads"].size(), 8u);
+  EXPECT_GT(plan["lines"].as_int(), 4);
+}
+
+TEST_F(FootprintVerbsTest, LandPatternBecomesAFootprint) {
+  const char* verb = "fusion_footprint_from_land_pattern";
+  const Json written = edit(fill(R"({"libraryPath":"{}","dryRun":false})", {path}).c_str(), verb);
+  EXPECT_EQ(written["error"].as_text(), "dual needs span (mm)");
+  EXPECT_TRUE(written["_hint"].is_text());
+
+  Json args = *parse_json(kSoic8);
+  args.set("dryRun", false);
+  EXPECT_EQ(program.run(verb, args)["error"].as_text(), "libraryPath is required");
+  args.set("libraryPath", path);
+  const Json reply = program.run(verb, args);
+  std::vector<std::string> keys;
+  for (const auto& [key, value] : reply["data"].members()) keys.push_back(key);
+  EXPECT_EQ(join(keys, " "),
+            "footprint pads silkLines fabLines courtyardLines padAliases libraryState padTable courtyardMm engine "
+            "body3d");
+  const Json read = program.run("read_footprint", Json::object({{"libraryPath", path}, {"name", "SOIC-8"}}));
+  EXPECT_EQ(json_text(read["pads"][7]["at"]), "[2.7,1.905]") << read;
+
+  args.set("name", "soic-8");
+  EXPECT_EQ(program.run(verb, args)["errorCode"].as_text(), "edit_refused");
+}
+
+TEST_F(FootprintVerbsTest, LintJudgesTheWholeLibraryOrTheNamesGiven) {
+  Json args = Json::object({{"libraryPath", path}});
+  const Json all = program.run("lint_library", args);
+  EXPECT_EQ(all["findings"][0]["rule"].as_text(), "no_courtyard") << all;
+  EXPECT_EQ(all["libraryPath"].as_text(), path);
+  args.set("names", Json::array({"other"}));
+  EXPECT_TRUE(program.run("lint_library", args)["findings"].empty());
+  args.set("libraryPath", folder.write("text.lbr", "hello").string());
+  EXPECT_EQ(program.run("lint_library", args)["errorCode"].as_text(), "library_unreadable");
+}
+
 }  // namespace
