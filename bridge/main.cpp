@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <iostream>
 #include <stdexcept>
+#include <thread>
 
 #include "bridge/catalog.h"
 #include "bridge/router.h"
@@ -13,6 +14,8 @@
 #include "core/channels/addin_files.h"
 #include "core/channels/sidecar.h"
 #include "core/context.h"
+#include "core/lifecycle/addin_gates.h"
+#include "core/lifecycle/janitor.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/records/run_registry.h"
@@ -59,6 +62,8 @@ int serve(const Options& options) {
   ledger_append(program->settings_dir, "bridge_started",
                 Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
   deploy_addin(*program->host);
+  program->gates = addin_gates();
+  std::thread(janitor_loop, program).detach();
 
   Server server(program, std::make_shared<const Router>(program));
   const std::string host = bind_host();

@@ -13,11 +13,13 @@ VerbTable all_verbs() {
            library_verbs(),
            lifecycle_verbs(),
            preference_verbs(),
+           preferences_dialog_verbs(),
            record_verbs(),
            run_verbs(),
            schematic_verbs(),
            standard_verbs(),
            symbol_art_verbs(),
+           update_verbs(),
        })
     all.insert(all.end(), table.begin(), table.end());
   return all;

@@ -14,11 +14,13 @@ VerbTable installation_verbs();
 VerbTable library_verbs();
 VerbTable lifecycle_verbs();
 VerbTable preference_verbs();
+VerbTable preferences_dialog_verbs();
 VerbTable record_verbs();
 VerbTable run_verbs();
 VerbTable schematic_verbs();
 VerbTable standard_verbs();
 VerbTable symbol_art_verbs();
+VerbTable update_verbs();
 
 /// All tables together.
 VerbTable all_verbs();

@@ -48,7 +48,7 @@ struct AddinGates {
   /// Before a command: an answer stops it and is returned instead.
   std::function<std::optional<Json>(HandlerContext&, const std::string& command, const Json& args)> before;
   /// When a command timed out: the diagnosis that is answered in place of the time-out.
-  std::function<Json(HandlerContext&, const std::string& command, const Json& timed_out)> on_timeout;
+  std::function<Json(HandlerContext&, const std::string& command)> on_timeout;
   /// Around a command that may change windows: calls `send` and may change its answer.
   std::function<Json(HandlerContext&, const std::string& command, const Json& args, const std::function<Json()>& send)>
       around;

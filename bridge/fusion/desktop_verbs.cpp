@@ -171,14 +171,11 @@ Json foreground(const Json& args, HandlerContext& context) {
   const std::string reason(trim(given));
   focus_log_append(context.settings_dir(), "foreground", reason.empty() ? "refused" : "foreground", reason);
   if (reason.empty())
-    return failure("foreground_reason_required",
-                   "Bringing Fusion to the front takes the user's focus and needs a reason.",
-                   "Only when the USER asks to watch: pass {\"reason\": \"<why>\"}.");
+    return foreground_reason_required("Only when the USER asks to watch: pass {\"reason\": \"<why>\"}.");
   const FusionWindows fusion = fusion_windows(context);
   if (fusion.unavailable) return agent_unavailable(*fusion.error);
   if (!fusion.main) return failure("fusion_not_running", "Fusion shows no window.", "Call fusion_start.");
-  const Json front = Json::object({{"hwnd", *fusion.main}, {"reason", reason}});
-  return input_reply(kelo_post("desktop_bring_to_front", front, context.caller(), kInputSeconds), *fusion.main);
+  return input_reply(bring_to_front(context, *fusion.main, reason), *fusion.main);
 }
 
 }  // namespace

@@ -14,20 +14,6 @@
 namespace {
 
 constexpr const char* kNotWritten = "prefs.json could not be written: ";
-constexpr const char* kAutoUpdate = "autoUpdateFusion";
-constexpr const char* kUpdatesOn = "I'll keep Fusion updated automatically in the background.";
-constexpr const char* kUpdatesOff = "I'll stop auto-updating Fusion. You'll see Autodesk's own update prompts.";
-constexpr const char* kSavedHint = "Saved and sticky (~/.zurn/velquin/prefs.json). {}";
-constexpr const char* kOnHint =
-    "Auto-update ON: the bridge silently clicks 'Update Now' whenever Fusion offers one, so the user always runs the "
-    "newest build. Tell them it is handled and they never need to click it.";
-constexpr const char* kOffHint =
-    "Auto-update OFF: the bridge will NOT touch update prompts; the user handles Autodesk's nag themselves. Do not "
-    "override this.";
-constexpr const char* kCurrentHint =
-    "Fusion auto-update is currently {}. It is ON BY DEFAULT: the bridge clicks Fusion's 'Update Now' for the user in "
-    "the BACKGROUND so they always run the latest build and never see the nag. To opt out: fusion_set_auto_update "
-    "{\"enabled\": false} - that choice is STICKY.";
 
 /// {user, id} as Fusion tells them, or the add-in's failure.
 Json account_answer(HandlerContext& context) { return run_script(context, embedded_script("scripts/read_user.py")); }
@@ -68,25 +54,6 @@ Json set_driving_badge(const Json& args, HandlerContext& context) {
   return success({{"mutated", true}, {"showDrivingBadge", args["on"]}});
 }
 
-Json read_auto_update(HandlerContext& context) {
-  const bool on = prefs_flag(context.settings_dir(), kAutoUpdate, true);
-  return success(
-      {{kAutoUpdate, on}, {"_hint", fill(kCurrentHint, {on ? "ON" : "OFF"})}, {"statusVerb", "fusion_readiness"}});
-}
-
-/// Without `enabled` it only tells the setting.
-Json set_auto_update(const Json& args, HandlerContext& context) {
-  const Json* wanted = args.find("enabled");
-  if (!wanted) return read_auto_update(context);
-  const bool on = json_truthy(*wanted);
-  if (const std::string problem = prefs_set(context.settings_dir(), kAutoUpdate, on); !problem.empty())
-    return failure("write_failed", kNotWritten + problem);
-  return success({{kAutoUpdate, on},
-                  {"narrate", on ? kUpdatesOn : kUpdatesOff},
-                  {"_hint", fill(kSavedHint, {on ? kOnHint : kOffHint})},
-                  {"statusVerb", "fusion_readiness"}});
-}
-
 Json alerts(const Json& args, HandlerContext& context) {
   return handle_alerts(context.host(), number_arg(args, "sinceSec", 600));
 }
@@ -106,7 +73,6 @@ VerbTable preference_verbs() {
       {.name = "alerts", .handler = alerts, .timed = false},
       {.name = "get_preferences", .handler = get_preferences},
       {.name = "mcp_status", .handler = mcp_status, .timed = false},
-      {.name = "set_auto_update", .handler = set_auto_update, .timed = false},
       {.name = "set_driving_badge", .handler = set_driving_badge, .timed = false},
       {.name = "set_preference", .handler = set_preference},
   };

@@ -65,6 +65,14 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
   return *std::move(parsed);
 }
 
+std::optional<Json> get(HandlerContext& context, const char* path, double timeout_seconds) {
+  const HttpAnswer answer = http_get(context.addresses().addin + path, timeout_seconds);
+  if (!answer.ok()) return std::nullopt;
+  std::optional<Json> parsed = parse_json(answer.body);
+  if (parsed) addin_answered_in_this_fusion(context);
+  return parsed;
+}
+
 /// An add-in older than the program refuses commands that it doesn't know: say so.
 void explain_unknown_command(HandlerContext& context, Json& answer) {
   const std::string error = lower(text_arg(answer, "error"));
@@ -101,11 +109,11 @@ Json addin_probe(HandlerContext& context, std::string_view command, const Json& 
 }
 
 std::optional<Json> addin_status_get(HandlerContext& context, double timeout_seconds) {
-  const HttpAnswer answer = http_get(context.addresses().addin + "/status", timeout_seconds);
-  if (!answer.ok()) return std::nullopt;
-  std::optional<Json> status = parse_json(answer.body);
-  if (status) addin_answered_in_this_fusion(context);
-  return status;
+  return get(context, "/status", timeout_seconds);
+}
+
+std::optional<Json> addin_health_get(HandlerContext& context, double timeout_seconds) {
+  return get(context, "/health", timeout_seconds);
 }
 
 bool addin_health(HandlerContext& context, double timeout_seconds) {
@@ -123,7 +131,7 @@ Json addin_call(HandlerContext& context, std::string_view command, const Json& a
     answer = addin_post(context, command, args, timeout_seconds);
   }
   if (addin_timed_out(answer) && context.program().gates.on_timeout)
-    return context.program().gates.on_timeout(context, std::string(command), answer);
+    return context.program().gates.on_timeout(context, std::string(command));
   if (!answer["success"].is_true()) explain_unknown_command(context, answer);
   return answer;
 }
@@ -133,10 +141,10 @@ Json addin_call_compat(HandlerContext& context, std::string_view command, const 
   const std::string name(command);
   const auto send = [&] {
     const double arrived = now_secs();
-    if (gates.before)
-      if (std::optional<Json> refusal = gates.before(context, name, args)) return *std::move(refusal);
+    std::optional<Json> refusal = gates.before ? gates.before(context, name, args) : std::nullopt;
     const double sent = now_secs();
     context.addin_timing.before += sent - arrived;
+    if (refusal) return *std::move(refusal);
     Json answer = addin_call(context, command, args, addin_timeout(command));
     context.addin_timing.addin += now_secs() - sent;
     return answer;

@@ -23,6 +23,8 @@ Json addin_post(HandlerContext& context, std::string_view command, const Json& a
 Json addin_probe(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds);
 /// GETs the add-in's /status; nothing unless it answers a JSON object.
 std::optional<Json> addin_status_get(HandlerContext& context, double timeout_seconds);
+/// GETs the add-in's /health: "status", "main_thread" ("free", "busy", "blocked"), "pending_commands".
+std::optional<Json> addin_health_get(HandlerContext& context, double timeout_seconds);
 /// Whether the add-in's /health answers.
 bool addin_health(HandlerContext& context, double timeout_seconds);
 

@@ -102,6 +102,13 @@ std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional
   return dialogs;
 }
 
+std::string dialog_names(const std::vector<Json>& dialogs) {
+  std::vector<std::string> names;
+  for (const Json& dialog : dialogs)
+    names.push_back(fill("'{}' ({})", {dialog["title"].as_text(), text_arg(dialog, "category", kUnknown)}));
+  return join(names, ", ");
+}
+
 DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs) {
   DialogExpiry expiry;
   if (!kelo_client_from_env()) return {{}, dialogs};

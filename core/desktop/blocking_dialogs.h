@@ -15,6 +15,9 @@ class HandlerContext;
 /// gives no list there are no dialogs, and `problem` says why.
 std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional<std::string>* problem = nullptr);
 
+/// 'Save' (save_changes), 'Fusion' (unknown)
+std::string dialog_names(const std::vector<Json>& dialogs);
+
 struct DialogExpiry {
   std::vector<Json> tried;  // one object for each step
   std::vector<Json> left;   // the dialogs that are open afterwards

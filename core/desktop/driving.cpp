@@ -11,6 +11,8 @@
 namespace {
 
 constexpr std::size_t kReasonLength = 200;
+constexpr double kFrontSeconds = 15;
+constexpr int kCaptionMilliseconds = 3000;
 
 bool set_overlay(HandlerContext& context, std::int64_t hwnd, const Json& overlay) {
   const Json args = Json::object({{"hwnd", hwnd}, {"overlay", overlay}});
@@ -58,6 +60,21 @@ std::optional<double> last_driving_at(HandlerContext& context) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);
   return state.last_driving_at > 0 ? std::optional(state.last_driving_at) : std::nullopt;
+}
+
+KeloAnswer bring_to_front(HandlerContext& context, std::int64_t hwnd, std::string_view reason) {
+  const Json caption = Json::object(
+      {{"text", "Zurn: " + std::string(reason)}, {"id", "velquin-foreground"}, {"expiresInMs", kCaptionMilliseconds}});
+  (void)kelo_post("desktop_caption", caption, context.caller(), kFrontSeconds);
+  const Json front = Json::object({{"hwnd", hwnd}, {"reason", reason}});
+  return kelo_post("desktop_bring_to_front", front, context.caller(), kFrontSeconds);
+}
+
+Json foreground_reason_required(std::string_view hint) {
+  return Json::object({{"success", false},
+                       {"errorCode", "foreground_reason_required"},
+                       {"error", "Bringing Fusion to the front takes the user's focus and needs a reason."},
+                       {"_hint", hint}});
 }
 
 void focus_log_append(const std::filesystem::path& settings_dir, std::string_view verb, std::string_view outcome,

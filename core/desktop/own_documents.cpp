@@ -93,6 +93,14 @@ std::string bridge_doc_key(std::string_view name_or_path) {
   return std::string(trim(stem == last ? lower(name_or_path) : stem));
 }
 
+std::string without_change_mark(std::string_view document_name) {
+  std::string_view name = trim(document_name);
+  while (name.ends_with('*')) name.remove_suffix(1);
+  return std::string(trim(name));
+}
+
+std::string document_name_key(std::string_view document_name) { return lower(without_change_mark(document_name)); }
+
 void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path) {
   const std::string key = bridge_doc_key(name_or_path);
   if (key.size() < kShortestKey || is_name_of_any_new_document(key)) return;
@@ -109,9 +117,7 @@ void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view
 
 std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir,
                                              std::string_view document_name) {
-  std::string name(trim(document_name));
-  while (name.ends_with('*')) name.pop_back();  // unsaved changes
-  name = trim(lower(name));
+  const std::string name = document_name_key(document_name);
   const std::array<std::string, 2> keys = {bridge_doc_key(name), bridge_doc_key(without_version(name))};
   const Json list = prefs_get(settings_dir, kPreference).value_or(Json());
   for (const Json& entry : list.items()) {
@@ -121,6 +127,12 @@ std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settin
       return known;
   }
   return builtin_fragment_in(name);
+}
+
+bool is_user_named_document(const std::filesystem::path& settings_dir, std::string_view document_name) {
+  const std::string name = replace_all(document_name, "*", "");
+  const std::string key = lower(trim(name.substr(0, name.find(" ("))));  // "Notes (2)"
+  return !bridge_doc_lookup(settings_dir, key) && !key.ends_with("_3d");
 }
 
 std::optional<std::string> bridge_doc_in_prompt(const std::filesystem::path& settings_dir, std::string_view prompt,

@@ -12,6 +12,11 @@
 /// without the extension of a design file, in lower case.
 std::string bridge_doc_key(std::string_view name_or_path);
 
+/// The name as Fusion lists it without the "*" of unsaved changes.
+std::string without_change_mark(std::string_view document_name);
+/// The same in lower case, to compare open documents by.
+std::string document_name_key(std::string_view document_name);
+
 /// Remembers a document as the program's own. Only the last 24 stay.
 void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path);
 
@@ -19,7 +24,11 @@ void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view
 /// it ("Amp v3*"): the entry that says so, or nothing when it is the user's.
 std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir, std::string_view document_name);
 
-/// The same for the document that a save prompt is about. A prompt whose text
+/// Whether a document that was never saved is the user's work, by its name: not
+/// known as scratch here, and no 3D model that the program derived ("R0805_3D").
+bool is_user_named_document(const std::filesystem::path& settings_dir, std::string_view document_name);
+
+/// As `bridge_doc_lookup`, for the document that a save prompt is about. A prompt whose text
 /// names none is about the active document, which the main window's title names.
 std::optional<std::string> bridge_doc_in_prompt(const std::filesystem::path& settings_dir, std::string_view prompt,
                                                 std::string_view main_window_title = {});

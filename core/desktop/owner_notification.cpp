@@ -54,8 +54,7 @@ std::optional<Json> notify_through_agent(HandlerContext& context, const Notice& 
   const KeloAnswer answer = kelo_post("notify_user", args, context.caller(), kAgentSeconds);
   if (!answer) return std::nullopt;
   const Json& reply = answer.value();
-  const bool delivered =
-      reply["success"].is_true() || reply["summary"]["ok"].as_double() > 0 || reply["status"] == Json("ok");
+  const bool delivered = notice_was_delivered(reply);
   Json targets = reply["targets"];
   if (targets.is_null()) targets = delivered ? Json::array({"self"}) : Json::array();
   return Json::object(
@@ -93,6 +92,11 @@ std::string notify_through_tool(HandlerContext& context, const Notice& notice) {
 }
 
 }  // namespace
+
+bool notice_was_delivered(const Json& answer) {
+  return answer["success"].is_true() || answer["summary"]["ok"].as_double() > 0 || answer["status"] == Json("ok") ||
+         answer["delivered"].is_true();
+}
 
 Json handle_notify_owner(HandlerContext& context, const Json& args) {
   const Notice notice = read_notice(args);

@@ -5,6 +5,9 @@
 
 class HandlerContext;
 
+/// Whether the agent's answer to "notify_user" says that a desktop shows the notice.
+bool notice_was_delivered(const Json& answer);
+
 /// Shows args {title, body or message, level} on every desktop that is connected
 /// to the agent; without the agent, by its command-line tool. The answer of
 /// fusion_notify_owner.

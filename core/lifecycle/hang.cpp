@@ -8,6 +8,8 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/kill.h"
+#include "core/lifecycle/start.h"
 #include "core/lifecycle/state.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
@@ -116,4 +118,18 @@ Json hang_gate(HandlerContext& context) {
                        {"phase", confirmed ? "confirmed" : "suspect"},
                        {"heldSeconds", round_to(held, 1)},
                        {"signals", signals}});
+}
+
+bool hang_may_be_work(const Json& verdict) {
+  const std::string& phase = verdict["phase"].as_text();
+  return phase == "suspect" || phase == "busy-not-hung" || phase == "long-op-in-flight";
+}
+
+void restart_hung_fusion(HandlerContext& context) {
+  const std::vector<std::uint32_t> hung = context.host().fusion_pids();
+  const std::lock_guard turn(context.program().lifecycle->starting);
+  if (context.host().fusion_pids() != hung) return;                // another request has done it meanwhile
+  handle_kill(context, Json::object({{"skipCleanClose", true}}));  // its documents can't be reached
+  sleep_secs(6);
+  handle_start(context);
 }

@@ -16,6 +16,12 @@ class HandlerContext;
 /// May take 20 seconds while Fusion doesn't answer.
 Json hang_gate(HandlerContext& context);
 
+/// Whether Fusion most likely works, or nobody can tell yet.
+bool hang_may_be_work(const Json& verdict);
+
+/// Ends a Fusion that `hang_gate` found hung, and starts it again.
+void restart_hung_fusion(HandlerContext& context);
+
 /// Windows' stand-ins for windows of Fusion that stopped answering. A stand-in
 /// belongs to the system, so it is known by the title of the window behind it.
 std::vector<std::int64_t> ghost_window_hwnds(const std::vector<Json>& desktop,

@@ -1,6 +1,7 @@
 #include "core/lifecycle/launch_progress.h"
 
 #include <algorithm>
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -79,6 +81,15 @@ Json launch_done_progress(double started_at, std::string_view step_label, std::s
        {"failed", false},
        {"measured",
         Json::object({{"phase", "launch"}, {"seconds", round_to(elapsed, 1)}, {"startKind", start_kind}})}});
+}
+
+std::optional<double> fusion_starting_since(HandlerContext& context) {
+  const auto started_at = context.host().fusion_started_at();
+  if (!started_at) return std::nullopt;
+  const std::chrono::duration<double> real_age = std::filesystem::file_time_type::clock::now() - *started_at;
+  const double age = real_age.count() / real_seconds(1);
+  const Json stats = timing_stats(timings_load(context.settings_dir()), "launch", "cold");
+  return age < longest_launch(stats) ? std::optional(now_secs() - age) : std::nullopt;
 }
 
 void wait_for_launch(HandlerContext& context) {

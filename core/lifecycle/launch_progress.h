@@ -18,6 +18,10 @@ std::optional<std::string> launch_time_sentence(const std::filesystem::path& set
 /// The progress record of a start that is done.
 Json launch_done_progress(double started_at, std::string_view step_label, std::string_view start_kind);
 
+/// When the running Fusion started, as long as its add-in may still be loading;
+/// nothing when it should be there by now.
+std::optional<double> fusion_starting_since(HandlerContext& context);
+
 /// Waits until the add-in answers or the launch under way is overdue.
 void wait_for_launch(HandlerContext& context);
 /// Shows the progress of the launch under way on Fusion's taskbar button, on a

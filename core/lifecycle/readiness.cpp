@@ -23,7 +23,6 @@ constexpr const char* kOverrun =
     "{} - this is longer than this machine has ever taken; restarting Fusion, since the add-in only loads at launch";
 
 constexpr double kStaleLaunch = 900;
-constexpr double kShortestHealLimit = 180;
 constexpr int kMostRestarts = 4;
 
 /// What the facts add up to.
@@ -127,7 +126,7 @@ void heal_launch(Launch& launch, const ReadinessFacts& facts, const State& state
   const bool waits_for_addin =
       state.running && !state.ready && !state.busy && !state.signing_in && !state.updating && launch.started_at();
   if (!waits_for_addin || launch.was_healed() || !facts.can_restart) return;
-  if (launch.age() <= std::max(2 * facts.launch_stats["p90"].as_double(), kShortestHealLimit)) return;
+  if (launch.age() <= longest_launch(facts.launch_stats)) return;
   launch.set("launchHealedAt", facts.now);
   result.reply.set("addinRestartTriggered", true);
   const int attempt = static_cast<int>(std::max<std::int64_t>(launch.get("launchHealAttempts").as_int(), 0)) + 1;

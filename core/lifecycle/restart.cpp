@@ -96,13 +96,6 @@ std::vector<std::string> texts_of(const Json& list) {
   return texts;
 }
 
-/// A document that was never saved, by its name: the user's, unless it is known as the program's own scratch.
-bool is_user_named_document(HandlerContext& context, const std::string& name) {
-  std::string key = replace_all(name, "*", "");
-  key = lower(trim(key.substr(0, key.find(" ("))));
-  return !bridge_doc_lookup(context.settings_dir(), key) && !key.ends_with("_3d");
-}
-
 bool could_not_reach_addin(const Json& answer) {
   const std::string& error = answer["error"].as_text();
   return !answer["success"].is_true() && error.starts_with("Add-in request failed") && !contains(error, "non-JSON");
@@ -168,7 +161,7 @@ class Restart {
     if (names.empty()) return std::nullopt;
     std::vector<std::string> users;
     std::copy_if(names.begin(), names.end(), std::back_inserter(users),
-                 [&](const std::string& name) { return is_user_named_document(context_, name); });
+                 [&](const std::string& name) { return is_user_named_document(context_.settings_dir(), name); });
     if (!users.empty() && !force_) return refuse_never_saved(users);
     if (users.empty()) {
       step("discard-bridge-scratch", {{"docs", names}});
@@ -337,6 +330,7 @@ Json decline(HandlerContext& context, const Json& args) {
     return Json::object({{"success", false},
                          {"errorCode", "write_failed"},
                          {"error", "The user's decision could not be recorded: " + problem}});
+  ledger_append(context.settings_dir(), "restart_choice", Json::object({{"choice", "declined-from-page"}}));
   return Json::object({{"success", true}, {"declined", true}, {"hold", true}, {"_hint", kDeclinedHint}});
 }
 
@@ -354,6 +348,10 @@ Json handle_restart_for_addin(HandlerContext& context, const Json& args) {
                        {"async", true},
                        {"statusVerb", "fusion_readiness"},
                        {"_hint", kStartedHint}});
+}
+
+std::optional<Json> refuse_while_restarting(HandlerContext& context) {
+  return context.program().lifecycle->restarting ? std::optional(already_restarting()) : std::nullopt;
 }
 
 bool start_auto_addin_restart(HandlerContext& context) {

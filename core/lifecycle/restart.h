@@ -3,6 +3,8 @@
 // unless the restart policy says so. One restart runs at a time.
 #pragma once
 
+#include <optional>
+
 #include "core/base/json.h"
 
 class HandlerContext;
@@ -12,6 +14,9 @@ class HandlerContext;
 /// true notes that the user will restart Fusion. The outcome also goes into the
 /// preference "lastRestartResult".
 Json handle_restart_for_addin(HandlerContext& context, const Json& args = Json::object());
+
+/// The refusal of whatever would come in the way of a restart; nothing when none is under way.
+std::optional<Json> refuse_while_restarting(HandlerContext& context);
 
 /// The program's own decision to restart, in the background; false when a restart is under way already.
 bool start_auto_addin_restart(HandlerContext& context);

@@ -16,6 +16,16 @@ namespace {
 
 constexpr const char* kHoldFile = "user_restart_hold.json";
 constexpr double kHoldSeconds = 4 * 3600;
+constexpr const char* kDeclinedFile = "auto_restart_declined.json";
+constexpr double kDeclinedSeconds = 1800;
+
+constexpr const char* kHeldError =
+    "Fusion is running without its add-in, and the user chose 'I'll handle it' on the restart notice - so the bridge "
+    "will NOT restart Fusion. The user owns that restart now.";
+constexpr const char* kHeldHint =
+    "Do not call fusion_start or fusion_restart_for_addin. Wait for the user to restart Fusion themselves (the hold "
+    "releases the moment the add-in answers), or ask them again with fusion_restart_for_addin only if THEY change "
+    "their mind.";
 
 }  // namespace
 
@@ -29,13 +39,16 @@ std::string restart_policy(const fs::path& settings_dir) {
 
 void record_auto_restart_declined(const fs::path& settings_dir, const Json& why) {
   // Without the record, the next automatic restart refuses for the same reason.
-  (void)write_file(settings_dir / "auto_restart_declined.json",
-                   json_text(Json::object({{"at", now_secs()}, {"why", why}})));
+  (void)write_file(settings_dir / kDeclinedFile, json_text(Json::object({{"at", now_secs()}, {"why", why}})));
   ledger_append(settings_dir, "auto_restart_declined", Json::object({{"why", why}}));
 }
 
+bool auto_restart_declined_recently(const fs::path& settings_dir) {
+  const Json at = read_json_file(settings_dir / kDeclinedFile).value_or(Json())["at"];
+  return at.is_number() && now_secs() - at.as_double() < kDeclinedSeconds;
+}
+
 std::string hold_restarts_for_user(const fs::path& settings_dir, const std::string& notification) {
-  ledger_append(settings_dir, "restart_choice", Json::object({{"choice", "declined-from-page"}}));
   return write_file(settings_dir / kHoldFile,
                     json_text(Json::object({{"at", now_secs()}, {"notification", notification}})));
 }
@@ -49,4 +62,10 @@ bool user_owns_restart(HandlerContext& context) {
   std::error_code error;
   fs::remove(path, error);
   return false;
+}
+
+Json restart_owned_by_user(std::initializer_list<Json::Member> more) {
+  Json reply = Json::object({{"success", false}, {"errorCode", "user_owns_restart"}});
+  reply.merge(Json::object(more));
+  return reply.merge(Json::object({{"error", kHeldError}, {"_hint", kHeldHint}}));
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <initializer_list>
 #include <string>
 
 #include "core/base/json.h"
@@ -15,8 +16,12 @@ std::string restart_policy(const std::filesystem::path& settings_dir);
 
 /// Notes that an automatic restart refused, so that it isn't tried again at once.
 void record_auto_restart_declined(const std::filesystem::path& settings_dir, const Json& why);
+/// For half an hour.
+bool auto_restart_declined_recently(const std::filesystem::path& settings_dir);
 
 /// The user answered the restart notice with "I'll handle it". Empty on success, else what went wrong.
 std::string hold_restarts_for_user(const std::filesystem::path& settings_dir, const std::string& notification);
 /// Whether that still holds: for four hours, or until the add-in answers.
 bool user_owns_restart(HandlerContext& context);
+/// The refusal to restart Fusion then; `more` comes before its text.
+Json restart_owned_by_user(std::initializer_list<Json::Member> more = {});

@@ -44,13 +44,6 @@ constexpr const char* kBusyLaterError =
 constexpr const char* kBusyLaterHint =
     "Do NOT call fusion_start again - poll fusion_readiness and wait; a busy add-in answers again when its command "
     "finishes.";
-constexpr const char* kHeldError =
-    "Fusion is running without its add-in, and the user chose 'I'll handle it' on the restart notice - so the bridge "
-    "will NOT restart Fusion. The user owns that restart now.";
-constexpr const char* kHeldHint =
-    "Do not call fusion_start or fusion_restart_for_addin. Wait for the user to restart Fusion themselves (the hold "
-    "releases the moment the add-in answers), or ask them again with fusion_restart_for_addin only if THEY change "
-    "their mind.";
 constexpr const char* kSilentLog =
     "warm start found NO add-in after a ~30s persistence window (never busy, never answered) - restarting Fusion so "
     "the add-in loads (issue #39, #41 busy guard, + the 2026-08-22 library-matrix persistence gate)";
@@ -125,15 +118,6 @@ Json warm_busy_reply(const Json& status, const char* error, const char* hint) {
                        {"_hint", hint}});
 }
 
-Json warm_held_by_user() {
-  return Json::object({{"success", false},
-                       {"errorCode", "user_owns_restart"},
-                       {"alreadyRunning", true},
-                       {"startKind", "warm"},
-                       {"error", kHeldError},
-                       {"_hint", kHeldHint}});
-}
-
 Json marked_warm(Json reply) {
   reply.set("alreadyRunning", true);
   reply.set("startKind", "warm");
@@ -171,17 +155,18 @@ std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
   return std::nullopt;
 }
 
-/// Nothing when Fusion had to be ended and must be launched anew.
+/// Nothing when Fusion is still starting, or had to be ended and must be launched anew.
 std::optional<Json> warm_start(HandlerContext& context, const Start& start) {
   if (addin_health_wait(context, 5)) {
     timing_record(context.settings_dir(), "launch", now_secs() - start.at, "warm");
     return warm_ready(context, start);
   }
   if (const auto status = addin_busy_status(context)) return warm_busy_reply(*status, kBusyError, kBusyHint);
-  if (user_owns_restart(context)) return warm_held_by_user();
+  if (user_owns_restart(context)) return restart_owned_by_user({{"alreadyRunning", true}, {"startKind", "warm"}});
   if (const FusionWindows fusion = fusion_windows(context); fusion.signing_in)
     return marked_warm(needs_signin_reply("fusion_start", fusion.main_title));
   if (auto reply = wait_for_silent_addin(context, start)) return reply;
+  if (fusion_starting_since(context)) return std::nullopt;
   return end_fusion_without_addin(context);
 }
 

@@ -19,9 +19,13 @@ struct LifecycleState {
   };
 
   std::mutex mutex;
-  double busy_noted_at = 0;  // the last ledger line about a busy add-in, see probes.h
-  Silence silence;           // see hang.h
-  std::optional<Json> user;  // {"user", "userId"} of the running Fusion, see healing.h
+  double busy_noted_at = 0;        // the last ledger line about a busy add-in, see probes.h
+  Silence silence;                 // see hang.h
+  double restarted_itself_at = 0;  // the last automatic restart for the add-in, see preflight_gate.h
+  std::optional<Json> user;        // {"user", "userId"} of the running Fusion, see healing.h
+
+  /// Held while a gate starts Fusion, so that requests at the same time don't start it twice.
+  std::mutex starting;
 
   std::atomic<bool> fetching_user = false;
   std::atomic<bool> showing_launch = false;  // see launch_progress.h

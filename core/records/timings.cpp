@@ -13,6 +13,7 @@ constexpr const char* kBook = "timings.json";
 constexpr const char* kVerbTimes = "verb-times.jsonl";
 constexpr std::size_t kSamplesKept = 10;
 constexpr double kLongestSample = 7200;
+constexpr double kShortestLimit = 180;
 
 std::string entry_name(std::string_view key, std::string_view variant) {
   return std::string(key) + "|" + std::string(variant);
@@ -50,6 +51,8 @@ Json timing_entry_stats(const Json& book) {
   }
   return out;
 }
+
+double longest_launch(const Json& stats) { return std::max(2 * stats["p90"].as_double(), kShortestLimit); }
 
 Json launch_progress(const Json& stats, double started_at, double now, std::string_view step_label) {
   const double elapsed = std::max(now - started_at, 0.0);

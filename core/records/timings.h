@@ -22,6 +22,8 @@ std::optional<double> percentile(const std::vector<double>& sorted, double q);
 Json timing_stats(const Json& book, std::string_view key, std::string_view variant);
 /// {key: {variant: {p50, p90, count, lastAt}}} of every entry with samples.
 Json timing_entry_stats(const Json& book);
+/// After how many seconds something is wrong with a launch, from the statistics of earlier ones.
+double longest_launch(const Json& stats);
 /// How far a launch is: percent, time gone and to go, from the statistics of earlier ones.
 Json launch_progress(const Json& stats, double started_at, double now, std::string_view step_label);
 

@@ -15,6 +15,9 @@
 
 namespace {
 
+/// Of real time: with a fast clock, a loaded machine still gets this long for an answer.
+constexpr long kShortestTimeoutMs = 50;
+
 struct Receiver {
   HttpAnswer& answer;
   std::size_t max_bytes;
@@ -61,7 +64,7 @@ HttpAnswer http_request(const HttpRequest& request) {
     return answer;
   }
   Receiver receiver{answer, request.max_bytes};
-  const auto timeout_ms = std::max(1L, static_cast<long>(real_seconds(request.timeout_seconds) * 1000));
+  const auto timeout_ms = std::max(kShortestTimeoutMs, static_cast<long>(real_seconds(request.timeout_seconds) * 1000));
   char message[CURL_ERROR_SIZE] = "";
   curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");

@@ -35,7 +35,7 @@ std::vector<std::string> open_documents(const Simulator& fusion) {
 /// Fusion as it runs when the add-in was installed after it had started.
 void start_without_addin(const Simulator& desktop) {
   desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
-  sleep_secs(15);
+  sleep_secs(0.75 / real_seconds(1));  // until it has looked for add-ins, whatever the clock
 }
 
 bool runs(const TemporaryProgram& program) { return !program.program()->host->fusion_pids().empty(); }
@@ -139,12 +139,16 @@ TEST(fusion_restart_for_addin, LoadsTheAddin) {
 }
 
 TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
-  const Simulator desktop(Simulator::Fusion::closed);
+  const Simulator desktop(Simulator::Fusion::closed, 60);
   const TemporaryProgram program(desktop);
   start_without_addin(desktop);
   open_changed_document(desktop, "preamp");
 
-  // Both verbs would have to end Fusion.
+  // Its add-in may still be loading.
+  EXPECT_TRUE(program.run("fusion_start")["stillLaunching"].is_true());
+  sleep_secs(120);
+
+  // Now both verbs would have to end Fusion.
   const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
   EXPECT_EQ(restarted["errorCode"], Json("restart_needs_decision")) << restarted;
   EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("unsaved_work"));

@@ -50,7 +50,7 @@ TEST(addin_client, DiagnosesATimeOutAfterTheRequestLeftTheList) {
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
   std::size_t in_flight = 99;
-  program.program()->gates.on_timeout = [&](HandlerContext& c, const std::string& command, const Json&) {
+  program.program()->gates.on_timeout = [&](HandlerContext& c, const std::string& command) {
     in_flight = c.program().addin->in_flight.size();
     return Json::object({{"success", false}, {"errorCode", "diagnosed"}, {"command", command}});
   };

@@ -1,0 +1,324 @@
+#include "core/lifecycle/etiquette.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "core/base/hashes.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/assertions.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/driving.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/save_prompts.h"
+#include "core/desktop/screenshots.h"
+#include "core/desktop/windows.h"
+#include "core/log.h"
+#include "core/records/ledger.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace {
+
+struct WindowCommand {
+  std::string_view name;
+  bool makes_documents = false;  // scratch of its own; the others open what is there
+};
+
+constexpr bool kMakesDocuments = true;
+constexpr std::array<WindowCommand, 31> kWindowCommands = {{
+    {"close_document"},
+    {"close_window"},
+    {"open_cloud_file"},
+    {"open_by_urn"},
+    {"aps_open"},
+    {"open_design"},
+    {"open_lbr"},
+    {"open_schematic"},
+    {"open_board"},
+    {"import_electronics"},
+    {"import_step"},
+    {"new_electronics_from_eagle"},
+    {"show_schematic"},
+    {"show_2d_board"},
+    {"show_3d_board"},
+    {"run_modeling_script", kMakesDocuments},
+    {"execute_text_command"},
+    {"electron_run"},
+    {"attach_3d_package", kMakesDocuments},
+    {"make_3d_package", kMakesDocuments},
+    {"build_library_3d", kMakesDocuments},
+    {"capture_library_views", kMakesDocuments},
+    {"generate_package", kMakesDocuments},
+    {"export_optimized_glb"},
+    {"board_stackup"},
+    {"save_to_cloud"},
+    {"start"},
+    {"show_symbol"},
+    {"show_footprint"},
+    {"show_3d_package"},
+    {"make_test_project", kMakesDocuments},
+}};
+
+struct ShowCommand {
+  std::string_view name;
+  const char* title;
+};
+
+constexpr std::array<ShowCommand, 8> kShowCommands = {{
+    {"show_symbol", "Symbol"},
+    {"show_footprint", "Footprint"},
+    {"show_3d_package", "3D package"},
+    {"show_library", "Library"},
+    {"show_project", "Project"},
+    {"show_schematic", "Schematic"},
+    {"show_2d_board", "2D board"},
+    {"show_3d_board", "3D board"},
+}};
+
+constexpr std::size_t kActionsInAnswer = 12;
+constexpr std::size_t kLedgerBytes = 128 << 10;  // some 400 lines
+constexpr double kPromptClickSeconds = 12;
+
+constexpr const char* kLedgerHint =
+    "recentActions = every background action the bridge took on the host app while this verb ran (newest last); "
+    "fusion_action_ledger {sinceSeconds} for more.";
+constexpr const char* kAssertionError =
+    "Fusion raised an internal error during this verb ({}); the bridge clicked OK so Fusion is not blocked, but the "
+    "command did not complete. {}";
+constexpr const char* kAssertionHint =
+    "{} Fusion Electronics raised its 'unexpected condition' assertion during this verb and the bridge clicked OK; "
+    "checkpoint the board now (fusion_export_eagle_source) and verify the copper with fusion_routing_state.";
+constexpr const char* kNotTouched = "focus was NOT touched";
+constexpr const char* kBackgroundHint =
+    "Window opened/changed in the BACKGROUND - the user's focus was NOT touched; do NOT foreground anything to "
+    "compensate. Render results via fusion_state. If the USER asks to watch, re-call with {\"foreground\": true, "
+    "\"foregroundReason\": \"<why, shown to the user as a 3s caption>\"}.";
+constexpr const char* kUploadLog =
+    "answered the Hub upload-close confirm with No (work-preserving; close retried after jobs drain)";
+constexpr const char* kCreateLog =
+    "declined a standing Create-new prompt at the chokepoint (raised by a raw EDIT; Yes would fabricate an empty "
+    "artifact)";
+
+const WindowCommand* find_window_command(std::string_view command) {
+  const auto found = std::find_if(kWindowCommands.begin(), kWindowCommands.end(),
+                                  [&](const WindowCommand& row) { return row.name == command; });
+  return found == kWindowCommands.end() ? nullptr : &*found;
+}
+
+bool walks_the_cloud(std::string_view command) {
+  return command == "walk_cloud_tree" || command == "search_cloud_files";
+}
+
+/// A command on its way, as these manners see it.
+struct Driven {
+  const std::string& command;
+  const Json& args;
+  bool changes_windows;
+  bool foreground;  // the user asked to watch
+  double began_at;
+  std::optional<Json::Array> documents_before;  // nothing when they could not be listed
+};
+
+// Before the command
+
+std::optional<Json::Array> list_documents(HandlerContext& context, double timeout_seconds) {
+  const Json answer = addin_probe(context, "document_info", Json::object(), timeout_seconds);
+  const Json& documents = answer["data"]["openDocuments"];
+  return answer["success"].is_true() && documents.is_array() ? std::optional(documents.items()) : std::nullopt;
+}
+
+bool asks_for_foreground(const Json& args) {
+  return args["foreground"].is_true() || !args["foreground"].as_text().empty();
+}
+
+void show_driving_badge(HandlerContext& context) {
+  if (!pref_default_on(context.settings_dir(), "showDrivingBadge")) return;
+  if (const auto main = fusion_windows(context).main) taskbar_badge_on(context, *main);
+}
+
+/// Why the command brings Fusion to the front; the refusal when nobody said.
+struct Foreground {
+  std::string reason;
+  std::optional<Json> refusal;
+};
+
+Foreground check_foreground(HandlerContext& context, const Driven& driven) {
+  const std::string reason(trim(text_arg(driven.args, "foregroundReason")));
+  focus_log_append(context.settings_dir(), driven.command, reason.empty() ? "refused" : "foreground", reason);
+  if (!reason.empty()) return {reason, std::nullopt};
+  return {"", foreground_reason_required("Only when the USER asks to watch: pass {\"foregroundReason\": \"<why>\"}.")};
+}
+
+// After it
+
+void append_hint(Json& reply, const std::string& hint) {
+  const std::string before = text_arg(reply, "_hint");
+  reply.set("_hint", before.empty() ? hint : before + " " + hint);
+}
+
+void report_background_actions(HandlerContext& context, const Driven& driven, Json& reply) {
+  if (!reply["success"].is_false() || !(driven.changes_windows || walks_the_cloud(driven.command))) return;
+  std::vector<Json> actions = ledger_since(context.settings_dir(), driven.began_at - 1, kLedgerBytes);
+  if (actions.empty()) return;
+  if (actions.size() > kActionsInAnswer) actions.erase(actions.begin(), actions.end() - kActionsInAnswer);
+  if (!reply.contains("recentActions")) reply.set("recentActions", actions);
+  if (!reply.contains("_ledgerHint")) reply.set("_ledgerHint", kLedgerHint);
+}
+
+/// The assertion dialog may take a moment to appear.
+void look_for_assertion(HandlerContext& context) {
+  for (int look = 0; look < 4; ++look) {
+    if (look > 0) sleep_secs(0.3);
+    if (fusion_assert_dismiss(context)) return;
+  }
+}
+
+void report_assertions(HandlerContext& context, const Driven& driven, Json& reply) {
+  if (!kelo_client_from_env()) return;
+  look_for_assertion(context);
+  const std::vector<std::string> texts = fusion_asserts_since(context, driven.began_at);
+  if (texts.empty()) return;
+  // Fusion goes on after this one as if nothing had been.
+  const auto matters = [](const std::string& text) { return !contains(lower(text), "pusher.cpp"); };
+  const auto first = std::find_if(texts.begin(), texts.end(), matters);
+  if (first != texts.end()) {
+    const std::string error = fill(kAssertionError, {first_chars(*first, 160), text_arg(reply, "error")});
+    reply.set("success", false);
+    if (reply["errorCode"].is_null() || reply["errorCode"] == Json("")) reply.set("errorCode", "fusion_assert");
+    reply.set("fusionAsserts", texts);
+    reply.set("error", trim(error));
+  }
+  reply.set("fusionUnexpectedCondition", texts.back());
+  reply.set("_hint", trim(fill(kAssertionHint, {text_arg(reply, "_hint")})));
+}
+
+void adopt_new_documents(HandlerContext& context, const Driven& driven) {
+  if (!driven.documents_before) return;
+  const std::optional<Json::Array> after = list_documents(context, 3);
+  if (!after) return;
+  for (const std::string& name : documents_made_by(driven.command, driven.args, *driven.documents_before, *after)) {
+    bridge_docs_add(context.settings_dir(), name);
+    log_line(fill("registered {} as a bridge doc (it appeared while we drove)", {json_text(name)}));
+  }
+}
+
+void wait_for_addin(HandlerContext& context, double seconds) {
+  for (const double deadline = now_secs() + seconds; now_secs() < deadline; sleep_secs(3))
+    if (addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true()) return;
+}
+
+Json take_thumbnail(HandlerContext& context, const Json& args, const char* title) {
+  wait_for_addin(context, number_arg(args, "captureTimeoutSeconds", 120));
+  sleep_secs(number_arg(args, "capturePaintDelay", 2.5));
+  const Json shot = screenshot_fusion(context);
+  if (!shot["success"].is_true() || !shot["savedTo"].is_text())
+    return Json::object({{"title", title}, {"image", nullptr}, {"error", text_arg(shot, "error", "capture failed")}});
+  const FileText file = read_file(text_arg(shot, "safePath", shot["savedTo"].as_text()));
+  const Json image = file ? Json(base64_encode(file.text)) : Json();
+  return Json::object({{"title", title},
+                       {"image", image},
+                       {"path", shot["savedTo"]},
+                       {"maxWidth", std::clamp<std::int64_t>(int_arg(args, "captureMaxWidth", 640), 120, 1600)},
+                       {"thumbnailDataUrl", file ? Json("data:image/png;base64," + image.as_text()) : Json()}});
+}
+
+void add_thumbnail(HandlerContext& context, const Driven& driven, Json& reply) {
+  if (!driven.args["capture"].is_true() || reply["success"].is_false()) return;
+  for (const ShowCommand& row : kShowCommands)
+    if (row.name == driven.command) reply.set("shot", take_thumbnail(context, driven.args, row.title));
+}
+
+void answer_standing_prompts(HandlerContext& context, Json& reply) {
+  for (const ClassifiedWindow& dialog : classify_window(context)) {
+    if (!dialog.hwnd) continue;
+    const auto click = [&](const char* button) { click_control(context, *dialog.hwnd, button, kPromptClickSeconds); };
+    if (dialog.category == "upload_in_progress") {
+      click("No");
+      reply.set("uploadCloseDeclined", true);
+      log_line(kUploadLog);
+    } else if (dialog.category == "create_confirm") {
+      click("No");
+      reply.set("createPromptDeclined", true);
+      log_line(kCreateLog);
+    } else if (dialog.category == "launch_error" || dialog.category == "lbr_open_error" ||
+               dialog.category == "fusion_unexpected_condition") {
+      click("OK");
+      log_line(fill("dismissed a standing {} dialog at the chokepoint", {dialog.category}));
+    }
+  }
+}
+
+void clear_prompts(HandlerContext& context, Json& reply) {
+  const SentinelAnswer answer = save_prompt_sentinel(context, fusion_windows(context).main_title.value_or(""));
+  if (answer.handled) reply.set("savePromptCleared", answer.why);
+  answer_standing_prompts(context, reply);
+}
+
+void report_focus(const Driven& driven, Json& reply) {
+  if (!reply.contains("windowEtiquette")) reply.set("windowEtiquette", driven.foreground ? "foreground" : "background");
+  if (!driven.foreground && !contains(text_arg(reply, "_hint"), kNotTouched)) append_hint(reply, kBackgroundHint);
+}
+
+/// Puts on the answer what happened around the command, and tidies up after it.
+void after_verb_etiquette(HandlerContext& context, const Driven& driven, Json& reply) {
+  const double began_at = now_secs();
+  report_background_actions(context, driven, reply);
+  if (driven.changes_windows) report_assertions(context, driven, reply);
+  const double documents_at = now_secs();
+  adopt_new_documents(context, driven);
+  add_thumbnail(context, driven, reply);
+  const double prompts_at = now_secs();
+  if (driven.changes_windows) {
+    clear_prompts(context, reply);
+    report_focus(driven, reply);
+  }
+  context.addin_timing.dialogs += documents_at - began_at + now_secs() - prompts_at;
+  context.addin_timing.after += prompts_at - documents_at;
+}
+
+}  // namespace
+
+std::vector<std::string> documents_made_by(std::string_view command, const Json& args, const Json::Array& before,
+                                           const Json::Array& after) {
+  const WindowCommand* row = find_window_command(command);
+  if (!row || !row->makes_documents) return {};
+  const auto key_of = [](const Json& document) { return document_name_key(document["name"].as_text()); };
+  const std::string arguments = lower(json_text(args));
+  std::vector<std::string> made;
+  for (const Json& document : after) {
+    const std::string key = key_of(document);
+    const bool was_open =
+        std::any_of(before.begin(), before.end(), [&](const Json& other) { return key_of(other) == key; });
+    const bool has_a_place = document["isSaved"].is_true() || document["isCloudDocument"].is_true();
+    // What the caller named was there already, as a file.
+    if (!key.empty() && !was_open && !has_a_place && !contains(arguments, key)) made.push_back(key);
+  }
+  return made;
+}
+
+Json addin_call_etiquette(HandlerContext& context, const std::string& command, const Json& args,
+                          const std::function<Json()>& send) {
+  const WindowCommand* row = find_window_command(command);
+  Driven driven{command, args, row != nullptr, asks_for_foreground(args), now_secs(), std::nullopt};
+  Foreground foreground;
+  if (driven.changes_windows) {
+    record_driving_verb(context);
+    // Past the gates: a time-out here is no reason for a diagnosis.
+    if (row->makes_documents) driven.documents_before = list_documents(context, 5);
+    if (driven.foreground)
+      foreground = check_foreground(context, driven);
+    else
+      show_driving_badge(context);
+  }
+  Json reply = foreground.refusal ? *foreground.refusal : send();
+  if (!reply.is_object()) return reply;
+  if (!foreground.reason.empty() && !reply["success"].is_false())
+    if (const auto main = fusion_windows(context).main) (void)bring_to_front(context, *main, foreground.reason);
+  after_verb_etiquette(context, driven, reply);
+  return reply;
+}

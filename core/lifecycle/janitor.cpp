@@ -1,0 +1,153 @@
+#include "core/lifecycle/janitor.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/document_closing.h"
+#include "core/desktop/driving.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/recovery.h"
+#include "core/desktop/save_prompts.h"
+#include "core/desktop/windows.h"
+#include "core/lifecycle/probes.h"
+#include "core/lifecycle/updates.h"
+#include "core/lifecycle/window_size.h"
+#include "core/log.h"
+#include "core/records/ledger.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr double kSweepEvery = 20;
+constexpr double kUpdateEvery = 300;
+constexpr double kBadgeStaysFor = 300;
+constexpr unsigned kMostSizingAttempts = 6;
+constexpr int kDocumentSeconds = 60;
+
+/// A minimised window has only the size of its icon.
+bool main_is_minimised(const FusionWindows& fusion) {
+  return std::any_of(fusion.windows.begin(), fusion.windows.end(), [&](const Json& window) {
+    return window_handle(window) == fusion.main && window["minimized"].is_true();
+  });
+}
+
+/// A window that is large, or maximised, was made so by the user or by an earlier sweep: it is left alone for good.
+void size_main_window(HandlerContext& context, const FusionWindows& fusion, JanitorState& state) {
+  if (!fusion.main || main_is_minimised(fusion) || !pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
+  unsigned& attempts = state.sizing_attempts[*fusion.main];
+  if (attempts >= kMostSizingAttempts) return;
+  const Json outcome = size_fusion_window(context);
+  const std::string why = text_arg(outcome, "why");
+  ++attempts;
+  if (outcome["sized"].is_true())
+    log_line(fill("window sized on sweep (attempt {}): {}", {std::to_string(attempts), why}));
+  if (contains(why, "already")) attempts = kMostSizingAttempts;
+}
+
+void tend_driving_badge(HandlerContext& context, const FusionWindows& fusion) {
+  const std::optional<double> driven_at = last_driving_at(context);
+  if (!driven_at || !pref_default_on(context.settings_dir(), "showDrivingBadge")) return;
+  const bool is_driven = now_secs() - *driven_at <= kBadgeStaysFor;
+  const bool shown = driving_badge_shown(context);
+  if (shown && !is_driven && taskbar_badge_off(context))
+    log_line(fill("driving badge shed after {}s idle", {std::to_string(static_cast<int>(kBadgeStaysFor))}));
+  if (!shown && is_driven && fusion.main) taskbar_badge_on(context, *fusion.main);
+}
+
+bool has_changes(const Json& document) {
+  return document["isModified"].is_true() || document["modified"].is_true() ||
+         document["name"].as_text().ends_with('*');
+}
+
+void close_own_documents(HandlerContext& context) {
+  const Json open = context.addin("document_info")["data"]["openDocuments"];
+  for (const Json& document : open.items()) {
+    const std::string& name = document["name"].as_text();
+    if (!has_changes(document) || !bridge_doc_lookup(context.settings_dir(), name)) continue;
+    const Json answer = close_documents_when_idle(context, name, kDocumentSeconds, context.addin_call());
+    if (!answer["closed"].is_true()) continue;
+    log_line(fill("janitor: closed dirty bridge doc {} (verified gone)", {py_str_literal(name)}));
+    ledger_append(context.settings_dir(), "idle_doc_close", Json::object({{"doc", name}}));
+  }
+}
+
+/// "Yes" would make an empty artifact in the user's library.
+void decline_create_prompts(HandlerContext& context) {
+  for (const ClassifiedWindow& dialog : classify_window(context)) {
+    if (dialog.category != "create_confirm" || !dialog.hwnd) continue;
+    click_control(context, *dialog.hwnd, "No", 12);
+    const Json matched_on = dialog.to_json()["matchedOn"];
+    log_line(fill("janitor: declined a stray Create-new prompt ({})",
+                  {matched_on.is_text() ? matched_on.as_text() : "title"}));
+    ledger_append(context.settings_dir(), "create_confirm_declined", Json::object({{"matchedOn", matched_on}}));
+  }
+}
+
+/// Whether a crash is reported is the user's decision, so the report is only closed.
+void close_crash_reporter(HandlerContext& context) {
+  const std::vector<Json> windows = list_fusion_windows(context, WindowSearch::desktop).windows;
+  const auto found = std::find_if(windows.begin(), windows.end(), [](const Json& window) {
+    return window_is_visible(window) && contains(window["title"].as_text(), "Fusion Error Report");
+  });
+  if (found == windows.end() || !window_handle(*found)) return;
+  const std::int64_t hwnd = *window_handle(*found);
+  const auto note = [&](const char* action, const char* key, const Json& value) {
+    ledger_append(context.settings_dir(), action, Json::object({{"hwnd", hwnd}, {key, value}}));
+  };
+  note("crash_reporter_seen", "pid", (*found)["pid"]);
+  request_close(context, hwnd);
+  sleep_secs(2);
+  switch (window_state(context, hwnd)) {
+    case WindowState::gone: note("crash_reporter_dismissed", "closed", true); break;
+    case WindowState::unknown: return;  // the next sweep looks again
+    default: note("crash_reporter_wedged", "closed", false);
+  }
+  log_line("janitor: Fusion crash reporter handled (ledgered; never Send Report on the user's behalf)");
+}
+
+void take_update(HandlerContext& context, JanitorState& state) {
+  if (!pref_default_on(context.settings_dir(), "autoUpdateFusion")) return;
+  if (now_secs() - state.last_auto_update_at <= kUpdateEvery) return;
+  state.last_auto_update_at = now_secs();
+  if (why_fusion_is_in_use(context)) return;
+  handle_apply_fusion_update(context);
+  handle_dismiss_recovery(context, 0);
+}
+
+}  // namespace
+
+void janitor_sweep(HandlerContext& context, JanitorState& state) {
+  const bool runs = fusion_is_running(context);
+  if (runs) {
+    const FusionWindows fusion = fusion_windows(context);
+    size_main_window(context, fusion, state);
+    tend_driving_badge(context, fusion);
+    save_prompt_sentinel(context);
+    if (!why_fusion_is_in_use(context)) close_own_documents(context);
+  }
+  decline_create_prompts(context);
+  if (!why_fusion_is_in_use(context)) close_crash_reporter(context);
+  if (runs) take_update(context, state);
+}
+
+void janitor_loop(const std::shared_ptr<Program>& program) {
+  for (JanitorState state;;) {
+    sleep_secs(kSweepEvery);
+    HandlerContext context(program);
+    // Past the gates and the etiquette: nobody drives Fusion here, and nothing may be started for it.
+    context.send_addin_commands_with(
+        [&](std::string_view command, const Json& args) { return addin_post(context, command, args, 30); });
+    try {
+      janitor_sweep(context, state);
+    } catch (const std::exception& error) {
+      log_line(fill("janitor: sweep given up: {}", {error.what()}));
+    }
+  }
+}

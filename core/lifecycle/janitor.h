@@ -1,0 +1,22 @@
+// Keeps the user's Fusion tidy without being asked: every 20 seconds it looks for
+// what this program, or a crash, left lying about. Each step waits until nobody is
+// disturbed by it, and touches only what is Fusion's and the program's own.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+
+class HandlerContext;
+struct Program;
+
+/// What the janitor remembers between sweeps.
+struct JanitorState {
+  std::map<std::int64_t, unsigned> sizing_attempts;  // by main window
+  double last_auto_update_at = 0;
+};
+
+void janitor_sweep(HandlerContext& context, JanitorState& state);
+
+/// Sweeps for as long as the program runs, the first time after 20 seconds. Never returns.
+void janitor_loop(const std::shared_ptr<Program>& program);

@@ -1,0 +1,293 @@
+#include "core/lifecycle/preflight_gate.h"
+
+#include <vector>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/screenshots.h"
+#include "core/desktop/windows.h"
+#include "core/lifecycle/hang.h"
+#include "core/lifecycle/launch_progress.h"
+#include "core/lifecycle/probes.h"
+#include "core/lifecycle/restart.h"
+#include "core/lifecycle/restart_notice.h"
+#include "core/lifecycle/restart_policy.h"
+#include "core/lifecycle/start.h"
+#include "core/lifecycle/state.h"
+#include "core/log.h"
+#include "core/records/ledger.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr double kBetweenAutomaticRestarts = 240;
+
+constexpr const char* kNotInstalledHint =
+    "Fusion 360 isn't installed. Do NOT tell the user to install it themselves - OFFER to install it FOR them and do "
+    "it on a yes: the fusion-onboarding skill silent-installs Fusion + drives the Autodesk sign-in.";
+constexpr const char* kNotRunningHint =
+    "Call fusion_start to start Fusion 360, then wait for the add-in to become ready (fusion_start blocks until "
+    "ready). Then retry this command.";
+constexpr const char* kStartLog = "{} needs Fusion; it is closed - launching it (page issue #64)";
+constexpr const char* kStartError =
+    "Fusion was closed so the bridge tried to open it for you, and the launch did not come up: {}";
+constexpr const char* kStartHint =
+    "This is a launch failure, NOT a bad request - the command itself was never run. Check fusion_readiness "
+    "(needsSignin true means Autodesk sign-in is blocking the launch, which is a human step). Pass noAutoStart:true to "
+    "get the old refuse-immediately behaviour.";
+constexpr const char* kHungError =
+    "Fusion 360 itself is NOT RESPONDING (hung host process, held {}s with the add-in refusing a 20s probe); the "
+    "add-in cannot answer while it is.";
+constexpr const char* kHungHint =
+    "Do NOT hunt for a blocking dialog - there is not one. Nothing reaches Fusion over IPC while the host is hung. The "
+    "bridge force-restarted it; poll fusion_readiness.";
+constexpr const char* kWorkingError =
+    "Fusion's main thread is not answering right now - most likely WORKING on something heavy (a STEP import or save "
+    "starves the add-in's probes), not hung.";
+constexpr const char* kWorkingHint =
+    "WAIT and re-poll; do not restart anything. The bridge only declares a real hang after 180s of continuous silence "
+    "with Fusion idle (not using CPU), including a 20s probe - if that happens it restarts Fusion itself and says so.";
+constexpr const char* kBlockedError =
+    "'{}' cannot run: a dialog is in front of Fusion ({}) and the bridge's safe expiry (rules, then WM_CLOSE) did not "
+    "clear it. The bridge does not restart Fusion over a dialog.";
+constexpr const char* kBlockedHint =
+    "dialogs[] carries each box read through UIA: its text and its button names, plus the bridge's resolution when a "
+    "rule matched. Answer it by name: desktop_ui_click {hwnd, name:\"<button>\"} for the button that does what you "
+    "want (never a Save/Yes on a scratch document you do not own), or desktop_close_window {hwnd} to cancel. "
+    "screenshots.windows is kelo's parent/child array for when the text is not enough. Then re-run the verb; never "
+    "restart Fusion for this.";
+constexpr const char* kExpiredError =
+    "'{}' was blocked by a dialog ({}); the bridge expired it programmatically, and the add-in has not resumed "
+    "answering yet.";
+constexpr const char* kExpiredHint =
+    "Re-run the verb in a few seconds. Nothing was restarted and nothing will be: the add-in was blocked by that "
+    "dialog, not missing.";
+constexpr const char* kStartingStep = "Fusion is up - waiting for the Zurn add-in to serve";
+constexpr const char* kStartingError = "Fusion is starting and its add-in does not serve yet, so '{}' was not run.";
+constexpr const char* kStartingHint =
+    "Poll fusion_readiness every ~10s until ready:true, then retry this verb. Do not start or restart Fusion.";
+constexpr const char* kRestartingError =
+    "Fusion is running without the Zurn add-in and no unsaved document belongs to the user, so the bridge is "
+    "restarting Fusion itself (documents are saved first). No toast, no ask.";
+constexpr const char* kRestartingHint = "Poll fusion_readiness; ready flips true in ~60-90s, then retry this verb.";
+constexpr const char* kMissingError =
+    "Fusion 360 is running but the ZurnBridge add-in is not responding - it was installed or updated while Fusion was "
+    "already open, and Fusion only loads add-ins at launch.";
+constexpr const char* kMissingHint =
+    "ASK THE USER, do not silently restart their Fusion: show userMessage, and if documentsKnown say how many "
+    "documents are open. On yes, call fusion_restart_for_addin {save:true} - it saves open documents, restarts Fusion, "
+    "waits for the add-in and reports back. An AI driving with no human present may call it directly. (Legacy callers: "
+    "this was errorCode fusion_addin_not_responding.)";
+
+/// Nothing: this check has no objection.
+using Refusal = std::optional<Json>;
+
+// Fusion is closed
+
+Json not_installed() {
+  return Json::object({{"success", false},
+                       {"error", "Fusion 360 is not installed on this machine."},
+                       {"errorCode", "fusion_not_installed"},
+                       {"_hint", kNotInstalledHint}});
+}
+
+Json not_running() {
+  return Json::object({{"success", false},
+                       {"error", "Fusion 360 is installed but not running."},
+                       {"errorCode", "fusion_not_running"},
+                       {"_hint", kNotRunningHint}});
+}
+
+/// Somebody may have started Fusion a moment ago.
+bool is_coming_up(HandlerContext& context) {
+  for (int look = 0; look < 2; ++look) {
+    sleep_secs(1.5);
+    if (fusion_is_running(context) || fusion_windows(context).main || addin_health_probe(context, 0.5)) return true;
+  }
+  return false;
+}
+
+Refusal start_for(HandlerContext& context, const std::string& command) {
+  // Several commands may find Fusion closed at once; one of them starts it.
+  const std::lock_guard turn(context.program().lifecycle->starting);
+  if (fusion_is_running(context)) return std::nullopt;
+  log_line(fill(kStartLog, {command}));
+  const double began_at = now_secs();
+  const Json started = handle_start(context);
+  const double took = round_to(now_secs() - began_at, 1);
+  const bool ok = started["success"].is_true();
+  ledger_append(context.settings_dir(), "fusion_auto_started",
+                Json::object({{"forCommand", command}, {"ok", ok}, {"tookSec", took}}));
+  if (ok && fusion_is_running(context)) return std::nullopt;
+  const std::string why = first_chars(text_arg(started, "error", "no error reported"), 300);
+  return Json::object({{"success", false},
+                       {"errorCode", "fusion_autostart_failed"},
+                       {"error", fill(kStartError, {why})},
+                       {"autoStartAttempted", true},
+                       {"autoStartSec", took},
+                       {"_hint", kStartHint}});
+}
+
+Refusal open_closed_fusion(HandlerContext& context, const std::string& command, const Json& args) {
+  if (fusion_is_running(context)) return std::nullopt;
+  if (!context.launcher()) return not_installed();
+  if (Refusal refusal = refuse_while_restarting(context)) return refusal;
+  if (is_coming_up(context)) return std::nullopt;
+  if (args["noAutoStart"].is_true()) return not_running();
+  return start_for(context, command);
+}
+
+// Fusion runs, and its add-in is silent
+
+Refusal check_sign_in(HandlerContext& context, const std::string& command) {
+  const FusionWindows fusion = fusion_windows(context);
+  if (!fusion.signing_in) return std::nullopt;
+  ledger_append(context.settings_dir(), "signin_gate",
+                Json::object({{"forCommand", command}, {"mainTitle", fusion.main_title}}));
+  return needs_signin_reply(command, fusion.main_title);
+}
+
+Refusal check_hang(HandlerContext& context) {
+  const Json verdict = hang_gate(context);
+  if (verdict["hung"].is_true()) {
+    ledger_append(context.settings_dir(), "hang_gate_kill",
+                  Json::object({{"heldSeconds", verdict["heldSeconds"]}, {"signals", verdict["signals"]}}));
+    restart_hung_fusion(context);
+    return Json::object({{"success", false},
+                         {"error", fill(kHungError, {json_text(verdict["heldSeconds"])})},
+                         {"errorCode", "fusion_host_hung"},
+                         {"hungSignals", verdict["signals"]},
+                         {"restartAttempted", true},
+                         {"_hint", kHungHint}});
+  }
+  if (!hang_may_be_work(verdict)) return std::nullopt;
+  return Json::object({{"success", false},
+                       {"error", kWorkingError},
+                       {"errorCode", "fusion_addin_busy"},
+                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                       {"hungHeldSeconds", verdict["heldSeconds"]},
+                       {"keptBy", verdict["keptBy"]},
+                       {"_hint", kWorkingHint}});
+}
+
+// Dialogs
+
+std::vector<std::string> titles_of(const std::vector<Json>& dialogs) {
+  std::vector<std::string> titles;
+  for (const Json& dialog : dialogs) titles.push_back(dialog["title"].as_text());
+  return titles;
+}
+
+Json blocked_by(const std::vector<Json>& left, const Json& tried, const Json& capture, const std::string& command) {
+  const Json popups = capture["ownedPopupCount"].as_int();
+  return Json::object({{"success", false},
+                       {"errorCode", "blocked_by_dialog"},
+                       {"hostResponding", true},
+                       {"dialogs", left},
+                       {"expiryTried", tried},
+                       {"screenshots", Json::object({{"mainWindow", capture["savedTo"]},
+                                                     {"ownedPopupCount", popups},
+                                                     {"windows", capture["screenshots"]}})},
+                       {"error", fill(kBlockedError, {command, dialog_names(left)})},
+                       {"_hint", kBlockedHint}});
+}
+
+struct DialogCheck {
+  bool cleared = false;  // there were dialogs, and the add-in answers again
+  Refusal refusal;
+};
+
+DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
+  const std::vector<Json> found = detect_blocking_dialogs(context);
+  if (found.empty()) return {};
+  const DialogExpiry expiry = expire_blocking_dialogs(context, found);
+  const Json capture = screenshot_fusion(context);
+  ledger_append(context.settings_dir(), "blocked_by_dialog",
+                Json::object({{"forCommand", command},
+                              {"before", titles_of(found)},
+                              {"tried", expiry.tried},
+                              {"after", titles_of(expiry.left)},
+                              {"ownedPopups", capture["ownedPopupCount"].as_int()}}));
+  if (!expiry.left.empty()) return {false, blocked_by(expiry.left, expiry.tried, capture, command)};
+  log_line(fill("{}: expired {} dialog(s) programmatically before running", {command, std::to_string(found.size())}));
+  if (addin_health_wait(context, 20)) return {true, std::nullopt};
+  return {false, Json::object({{"success", false},
+                               {"errorCode", "dialog_expired_retry"},
+                               {"dialogsExpired", found},
+                               {"expiryTried", expiry.tried},
+                               {"error", fill(kExpiredError, {command, join(titles_of(found), ", ")})},
+                               {"_hint", kExpiredHint}})};
+}
+
+// Fusion runs without its add-in
+
+Json still_starting(HandlerContext& context, const std::string& command, double since) {
+  const Json stats = timing_stats(timings_load(context.settings_dir()), "launch", "cold");
+  return Json::object({{"success", false},
+                       {"errorCode", "fusion_starting"},
+                       {"hostResponding", true},
+                       {"progress", launch_progress(stats, since, now_secs(), kStartingStep)},
+                       {"statusVerb", "fusion_readiness"},
+                       {"error", fill(kStartingError, {command})},
+                       {"_hint", kStartingHint}});
+}
+
+/// Whether this call started a restart; another may have done so a short while ago.
+bool restart_for_addin(HandlerContext& context) {
+  LifecycleState& state = *context.program().lifecycle;
+  const std::lock_guard lock(state.mutex);
+  if (now_secs() - state.restarted_itself_at < kBetweenAutomaticRestarts) return false;
+  if (!start_auto_addin_restart(context)) return false;
+  state.restarted_itself_at = now_secs();
+  return true;
+}
+
+Json addin_missing(HandlerContext& context) {
+  if (user_owns_restart(context)) return restart_owned_by_user();
+  const Json info = addin_restart_info(
+      context, Json::object({{"fireToast", true}}),
+      [&](std::string_view command, const Json& args) { return addin_post(context, command, args, 8); });
+  if (info["autoRestart"].is_true()) {
+    const bool started = restart_for_addin(context);
+    return Json::object({{"success", false},
+                         {"errorCode", "addin_restarting"},
+                         {"error", kRestartingError},
+                         {"restartStarted", started},
+                         {"userUnsaved", info["userUnsaved"].items()},
+                         {"_hint", kRestartingHint}});
+  }
+  return Json::object({{"success", false},
+                       {"error", kMissingError},
+                       {"errorCode", "addin_restart_required"},
+                       {"hostResponding", true},
+                       {"restartRequired", true},
+                       {"userMessage", info["userMessage"]},
+                       {"openDocuments", info["openDocuments"]},
+                       {"unsavedDocuments", info["unsavedDocuments"]},
+                       {"documentsKnown", info["documentsKnown"]},
+                       {"remedyVerb", "fusion_restart_for_addin"},
+                       {"toast", info["toast"]},
+                       {"_hint", kMissingHint}});
+}
+
+}  // namespace
+
+std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::string& command, const Json& args) {
+  if (Refusal refusal = open_closed_fusion(context, command, args)) return refusal;
+  if (addin_busy_status(context)) return std::nullopt;
+  if (Refusal refusal = check_sign_in(context, command)) return refusal;
+  if (addin_health_wait(context, 5)) return std::nullopt;
+  if (Refusal refusal = check_hang(context)) return refusal;
+  if (const DialogCheck dialogs = clear_dialogs(context, command); dialogs.cleared || dialogs.refusal)
+    return dialogs.refusal;
+  if (const auto evidence = addin_alive_evidence(context, context.host().fusion_pids()))
+    return addin_busy_reply(context, command, *evidence);
+  if (const auto since = fusion_starting_since(context)) return still_starting(context, command, *since);
+  return addin_missing(context);
+}

@@ -1,0 +1,212 @@
+#include "core/lifecycle/restart_notice.h"
+
+#include <algorithm>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/owner_notification.h"
+#include "core/lifecycle/restart.h"
+#include "core/lifecycle/restart_policy.h"
+#include "core/records/ledger.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr double kQuietSeconds = 900;
+constexpr double kPatienceSeconds = 1800;
+constexpr std::size_t kNamesInAnswer = 20;
+constexpr std::size_t kNamesInNotice = 5;
+constexpr const char* kNoticeFile = "addin_restart_toast.json";
+constexpr const char* kRestartButton = "Save and restart";
+constexpr const char* kLaterButton = "I'll handle it";
+
+constexpr const char* kExplanation =
+    "The ZurnBridge add-in was installed or updated while Fusion was already running. Fusion loads add-ins only at "
+    "launch, so this Fusion cannot see it until it restarts. Nothing is wrong with the install and nothing is lost - "
+    "it just needs a relaunch.";
+constexpr const char* kAskMessage =
+    "Fusion needs a quick restart to finish setting up the Zurn add-in. We can save your open documents first.";
+constexpr const char* kForceMessage =
+    "Fusion is restarting itself to load the Zurn add-in (restartPolicy force). Open documents are saved where Fusion "
+    "can save them; never-saved documents are discarded.";
+constexpr const char* kAutoMessage =
+    "Fusion is restarting itself to load the Zurn add-in (restartPolicy auto). Open documents are saved first; "
+    "nobody's unsaved work is discarded.";
+constexpr const char* kNoticeAboutUnsaved =
+    "Fusion needs a quick restart to finish setting up the Zurn add-in. Blocked only by {} unsaved document(s) that "
+    "look like YOURS: {}. Everything else open is Zurn's own scratch and is handled automatically. We will save yours "
+    "first.";
+constexpr const char* kNoticeAboutDocuments =
+    "Fusion needs a quick restart to finish setting up the Zurn add-in. You have {} document(s) open{} - we will save "
+    "them first.";
+
+using Names = std::vector<std::string>;
+
+Names first_names(const Names& names, std::size_t count) {
+  return {names.begin(), names.begin() + static_cast<std::ptrdiff_t>(std::min(count, names.size()))};
+}
+
+/// The open documents; nothing when the add-in doesn't tell.
+std::optional<Json::Array> list_documents(const AddinCall& addin) {
+  const Json answer = addin("get_app_state", Json::object());
+  const Json& documents = answer["documents"].is_array() ? answer["documents"] : answer["data"]["documents"];
+  return documents.is_array() ? std::optional(documents.items()) : std::nullopt;
+}
+
+/// A new document in which nothing was done yet is no work.
+bool holds_work(const Json& document) { return !document["isModified"].is_false(); }
+
+/// Puts the documents on the record; the names of those that were never saved and look like the user's own work.
+Names describe_documents(HandlerContext& context, const Json::Array& documents, Json& info) {
+  Names all, unsaved, users;
+  for (const Json& document : documents) {
+    if (!document["name"].is_text()) continue;
+    const std::string& name = document["name"].as_text();
+    all.push_back(name);
+    if (document["isSaved"].is_true()) continue;
+    unsaved.push_back(name);
+    if (holds_work(document) && is_user_named_document(context.settings_dir(), name)) users.push_back(name);
+  }
+  info.set("documentsKnown", true);
+  info.set("openDocuments", documents.size());
+  info.set("unsavedDocuments", unsaved.size());
+  info.set("unsavedDocumentNames", first_names(unsaved, kNamesInAnswer));
+  info.set("documentNames", first_names(all, kNamesInAnswer));
+  info.set("userUnsaved", users);
+  return users;
+}
+
+void decide_by_policy(HandlerContext& context, Names& users, Json& info) {
+  const std::string policy = restart_policy(context.settings_dir());
+  const bool declined = auto_restart_declined_recently(context.settings_dir());
+  info.set("restartPolicy", policy);
+  if (declined) info.set("autoRestartDeclinedRecently", true);
+  if (policy == "force" && !users.empty()) {
+    info.set("userUnsavedIgnored", users);
+    info.set("userUnsaved", Json::array());
+    users.clear();
+  }
+  const bool may_restart = policy == "force" || (policy == "auto" && users.empty() && !declined);
+  if (!may_restart) return;
+  info.set("autoRestart", true);
+  info.set("userMessage", policy == "force" ? kForceMessage : kAutoMessage);
+}
+
+std::string notice_text(const Names& users, const Json& info) {
+  if (!users.empty())
+    return fill(kNoticeAboutUnsaved, {std::to_string(users.size()), join(first_names(users, kNamesInNotice), ", ")});
+  if (!info["documentsKnown"].is_true()) return info["userMessage"].as_text();
+  const std::int64_t unsaved = info["unsavedDocuments"].as_int();
+  return fill(kNoticeAboutDocuments,
+              {json_text(info["openDocuments"]), unsaved > 0 ? fill(", {} unsaved", {std::to_string(unsaved)}) : ""});
+}
+
+Json send_notice(HandlerContext& context, const std::string& text) {
+  const Json notice =
+      Json::object({{"title", "Fusion needs a restart"},
+                    {"body", text},
+                    {"level", "info"},
+                    {"target", "all"},
+                    {"buttons", Json::array({Json::object({{"label", kRestartButton}, {"id", "restart"}}),
+                                             Json::object({{"label", kLaterButton}, {"id", "later"}})})}});
+  if (!kelo_client_from_env()) return Json::object({{"error", "kelo loopback unavailable"}});
+  const KeloAnswer answer = kelo_post("notify_user", notice, context.caller(), 20);
+  return answer ? answer.value() : Json::object({{"error", kelo_error_text(answer.error())}});
+}
+
+/// Null when the agent gave none.
+Json notification_id(const Json& answer) {
+  for (const Json* id : {&answer["id"], &answer["data"]["id"], &answer["notificationId"]})
+    if (id->is_text()) return *id;
+  return {};
+}
+
+void follow_choice(const HandlerContext& context, const std::string& notification) {
+  // Nobody waits for the thread: it ends when the user has answered or the notice is too old.
+  std::thread([own = HandlerContext(context.program_pointer(), context.caller()), notification]() mutable {
+    restart_choice_watch(own, notification);
+  }).detach();
+}
+
+/// Asks the user, unless they were asked a short while ago; what became of the notice.
+Json ask_user(HandlerContext& context, const std::string& text) {
+  const auto record = context.settings_dir() / kNoticeFile;
+  if (now_secs() - read_json_file(record).value_or(Json())["at"].as_double() <= kQuietSeconds)
+    return Json::object({{"delivered", false}, {"suppressed", "already toasted recently"}});
+  const Json answer = send_notice(context, text);
+  const Json id = notification_id(answer);
+  // Without the record the user is asked again sooner.
+  (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
+  if (id.is_text()) follow_choice(context, id.as_text());
+  return Json::object({{"delivered", notice_was_delivered(answer)},
+                       {"id", id},
+                       {"error", answer["error"]},
+                       {"choices", Json::array({kRestartButton, kLaterButton})}});
+}
+
+// The user's answer
+
+/// The button as the agent names it, by its id or its label; null when none was pressed.
+Json pressed_button(const Json& answer) {
+  const Json& response = answer["response"];
+  for (const Json* button :
+       {&answer["buttonId"], &answer["button"], &response["action"], &response["button"], &response["id"], &response})
+    if (button->is_text()) return *button;
+  return {};
+}
+
+void carry_out(HandlerContext& context, const std::string& notification, const Json& choice) {
+  const auto note = [&](const char* action, const Json& what) { ledger_append(context.settings_dir(), action, what); };
+  note("restart_choice_seen",
+       Json::object({{"raw", first_chars(choice.as_text(), 40)}, {"notification", notification}}));
+  if (choice == Json("restart") || choice == Json(kRestartButton)) {
+    note("restart_choice", Json::object({{"choice", "restart"}, {"notification", notification}}));
+    const Json answer = handle_restart_for_addin(context, Json::object({{"save", true}, {"wait", true}}));
+    note(
+        "restart_choice_result",
+        Json::object({{"success", answer["success"]}, {"errorCode", answer["errorCode"]}, {"error", answer["error"]}}));
+    return;
+  }
+  note("restart_choice", Json::object({{"choice", "later"}, {"raw", choice}, {"notification", notification}}));
+  // A notice that was only closed is no decision.
+  if (choice.is_text()) (void)hold_restarts_for_user(context.settings_dir(), notification);
+}
+
+}  // namespace
+
+Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin) {
+  Json info = Json::object({{"success", true},
+                            {"restartRequired", true},
+                            {"reason", "addin_installed_while_fusion_running"},
+                            {"explanation", kExplanation},
+                            {"userMessage", kAskMessage},
+                            {"remedyVerb", "fusion_restart_for_addin"},
+                            {"documentsKnown", false},
+                            {"openDocuments", nullptr},
+                            {"unsavedDocuments", nullptr}});
+  const std::optional<Json::Array> documents = list_documents(addin);
+  Names users = documents ? describe_documents(context, *documents, info) : Names();
+  info.set("autoRestart", documents && users.empty());
+  decide_by_policy(context, users, info);
+  if (!args["fireToast"].is_false() && !info["autoRestart"].is_true())
+    info.set("toast", ask_user(context, notice_text(users, info)));
+  return info;
+}
+
+void restart_choice_watch(HandlerContext& context, const std::string& notification) {
+  if (!kelo_client_from_env()) return;
+  const Json question = Json::object({{"id", notification}, {"target", "all"}});
+  for (const double deadline = now_secs() + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
+    const Json answer = kelo_post("notify_response", question, context.caller(), 30).value_or_null();
+    const Json& told = answer["data"].is_object() ? answer["data"] : answer;
+    const Json choice = pressed_button(told);
+    if (!choice.is_text() && !told["pending"].is_false() && !told["dismissed"].is_true()) continue;
+    carry_out(context, notification, choice);
+    return;
+  }
+}

@@ -1,0 +1,16 @@
+// Fusion runs without the add-in, and only a restart will load it: whether the
+// program may restart Fusion by itself, and asking the user when it may not.
+#pragma once
+
+#include <string>
+
+#include "core/base/json.h"
+#include "core/context.h"
+
+/// {"autoRestart", "userMessage", "openDocuments", "userUnsaved", ...}; `addin` is
+/// asked what is open. When the program may not decide, the user is asked, at most
+/// once in 15 minutes, unless args.fireToast is false.
+Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin);
+
+/// Waits half an hour for the user's answer to the notice with that id, and does as they say.
+void restart_choice_watch(HandlerContext& context, const std::string& notification);

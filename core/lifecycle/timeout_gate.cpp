@@ -1,0 +1,219 @@
+#include "core/lifecycle/timeout_gate.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/context.h"
+#include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/screenshots.h"
+#include "core/lifecycle/hang.h"
+#include "core/lifecycle/probes.h"
+#include "core/records/ledger.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr const char* kTimeoutMessage =
+    "Command '{}' timed out but the add-in reports main thread is {}. The command may be long-running or stuck.";
+constexpr const char* kMainThreadBusyHint =
+    "Add-in is busy with a long-running command. Do NOT retry add-in commands. Do NOT press Escape — the add-in is "
+    "working, not stuck on a dialog. Commands that still work: fusion_window_info, fusion_screenshot_fusion, "
+    "fusion_click_fusion, fusion_send_key, fusion_close_window.";
+constexpr const char* kExpiredError =
+    "'{}' timed out behind a dialog ({}); the bridge expired it programmatically (rules, then WM_CLOSE). Re-run the "
+    "verb.";
+constexpr const char* kExpiredHint =
+    "The dialog is gone and Fusion answers again: re-run the same verb now. Nothing was restarted.";
+constexpr const char* kDialogMessage =
+    "The ZurnBridge add-in is alive but its main thread is blocked by a modal dialog: {}.{} {}";
+constexpr const char* kDialogSuffix =
+    " The bridge will NOT restart Fusion over a dialog: dialogs[] carries each box's text and buttons read through "
+    "UIA; answer it by button name (desktop_ui_click {hwnd, name}) or cancel it (desktop_close_window {hwnd}), then "
+    "re-run the verb.";
+constexpr const char* kStuckMessage =
+    "The ZurnBridge add-in is alive but its main thread is not responding (status: {}, pending: {}). Fusion 360 likely "
+    "has a modal dialog open (Document Recovery, error, or update prompt) that is blocking execution. READ the "
+    "screenshots to identify the dialog, then dismiss with fusion_send_key {\"key\": \"escape\"} or fusion_send_key "
+    "{\"key\": \"tab\"} + {\"key\": \"enter\"}.";
+constexpr const char* kQueuedError =
+    "The add-in is BUSY running a long command, not dead - your command is queued behind it.";
+constexpr const char* kQueuedHint =
+    "Do NOT restart Fusion and do not treat this as a crash. Fusion runs one command at a time on its main thread, and "
+    "some surfaces genuinely take minutes (a staged first-open has measured 546s here). WAIT and re-poll - "
+    "fusion_state answers while the add-in is busy and reports mainThreadBusy with the running command. Only treat it "
+    "as broken if elapsedSeconds keeps climbing past what fusion_state.timings says this machine has ever taken.";
+constexpr const char* kWorkingError =
+    "Fusion's main thread is not answering right now - most likely WORKING on something heavy, not hung (the probes it "
+    "starves are the very ones this gate reads).";
+constexpr const char* kWorkingHint =
+    "WAIT and re-poll. A real hang is only declared after 180s of continuous silence with Fusion idle (not using CPU), "
+    "including a 20s probe, and then the bridge restarts Fusion itself.";
+constexpr const char* kHungError =
+    "Fusion 360 itself is NOT RESPONDING (the host process stopped pumping its message queue), so the add-in cannot "
+    "answer.";
+constexpr const char* kHungHint =
+    "This is NOT a blocking dialog and NOT an add-in crash - do not go looking for a modal, there is not one. Nothing "
+    "reaches Fusion over IPC while it is hung; only a restart clears it. The bridge already force-restarted it (kill + "
+    "start) - poll fusion_readiness until ready:true.";
+constexpr const char* kGoneHint =
+    "Fix it YOURSELF - never ask the user: restart Fusion via fusion_stop + fusion_start (the bridge installs the "
+    "add-in to ALL Fusion add-in dirs incl. %APPDATA%\\Autodesk\\FusionAddins, and runOnStartup reloads it). The host "
+    "process IS responding - this is the add-in only, so no dialog is implied.";
+
+/// What the gate has seen before it decides.
+struct Scene {
+  Json shots;
+  std::vector<ClassifiedWindow> dialogs;
+  Json health;  // null when the add-in doesn't answer
+};
+
+Scene look_around(HandlerContext& context) {
+  Scene scene;
+  scene.shots = screenshot_with_dialogs(context, 2);
+  scene.dialogs = classify_window(context);
+  scene.health = addin_health_get(context, 2).value_or(Json());
+  return scene;
+}
+
+// The add-in answers
+
+std::string main_thread_of(const Json& health) { return text_arg(health, "main_thread", "unknown"); }
+
+Json no_reason_found(const std::string& command, const Scene& scene) {
+  return Json::object(
+      {{"success", false},
+       {"error", "addin_command_timeout"},
+       {"message", fill(kTimeoutMessage, {command, main_thread_of(scene.health)})},
+       {"data", Json::object({{"command", command}, {"health", scene.health}, {"postOpenScreenshot", scene.shots}})}});
+}
+
+Json main_thread_busy(const Json& status) {
+  Json reply =
+      Json::object({{"success", false},
+                    {"error", fill("Fusion main thread busy — {} running for {}s.",
+                                   {text_arg(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])})},
+                    {"errorCode", "main_thread_busy"},
+                    {"busyCommand", status["busyCommand"]},
+                    {"elapsedSeconds", status["elapsedSeconds"]},
+                    {"_hint", kMainThreadBusyHint}});
+  if (!status["walkProgress"].is_null()) reply.set("progress", status["walkProgress"]);
+  return reply;
+}
+
+Json dialogs_cleared(HandlerContext& context, const std::string& command, const std::vector<Json>& found,
+                     const DialogExpiry& expiry) {
+  std::vector<std::string> titles;
+  for (const Json& dialog : found) titles.push_back(dialog["title"].as_text());
+  ledger_append(context.settings_dir(), "dialog_expired_after_timeout",
+                Json::object({{"forCommand", command}, {"dialogs", titles}, {"tried", expiry.tried}}));
+  return Json::object({{"success", false},
+                       {"errorCode", "dialog_expired_retry"},
+                       {"dialogsExpired", found},
+                       {"expiryTried", expiry.tried},
+                       {"error", fill(kExpiredError, {command, join(titles, ", ")})},
+                       {"_hint", kExpiredHint}});
+}
+
+std::string resolutions_of(const std::vector<Json>& dialogs) {
+  std::vector<std::string> texts;
+  for (const Json& dialog : dialogs)
+    if (const std::string& text = dialog["resolution"].as_text();
+        std::find(texts.begin(), texts.end(), text) == texts.end())
+      texts.push_back(text);
+  return join(texts, " ");
+}
+
+Json main_thread_blocked(const std::string& command, const Scene& scene, const std::vector<Json>& dialogs) {
+  const std::string message =
+      dialogs.empty() ? fill(kStuckMessage,
+                             {main_thread_of(scene.health), std::to_string(int_arg(scene.health, "pending_commands"))})
+                      : fill(kDialogMessage, {dialog_names(dialogs), kDialogSuffix, resolutions_of(dialogs)});
+  return Json::object({{"success", false},
+                       {"error", "addin_main_thread_blocked"},
+                       {"message", message},
+                       {"blockingDialogs", dialogs},
+                       {"data", Json::object({{"command", command},
+                                              {"health", scene.health},
+                                              {"blockingDialogs", dialogs},
+                                              {"postOpenScreenshot", scene.shots}})}});
+}
+
+Json diagnose_main_thread(HandlerContext& context, const std::string& command, const Scene& scene) {
+  const bool blocked = scene.health["main_thread"] == Json("blocked");
+  if (int_arg(scene.health, "pending_commands") <= 0 && !blocked) return no_reason_found(command, scene);
+  if (const auto status = addin_busy_status(context)) return main_thread_busy(*status);
+
+  const std::vector<Json> found = detect_blocking_dialogs(context);
+  const DialogExpiry expiry = expire_blocking_dialogs(context, found);
+  if (!found.empty() && expiry.left.empty()) return dialogs_cleared(context, command, found, expiry);
+  if (!expiry.left.empty()) return main_thread_blocked(command, scene, expiry.left);
+  std::vector<Json> classified;
+  for (const ClassifiedWindow& dialog : scene.dialogs) classified.push_back(dialog.to_json());
+  return main_thread_blocked(command, scene, classified);
+}
+
+// The add-in is silent
+
+Json queued_behind(const Json& status) {
+  return Json::object({{"success", false},
+                       {"error", kQueuedError},
+                       {"errorCode", "fusion_addin_busy"},
+                       {"busyCommand", status["busyCommand"]},
+                       {"elapsedSeconds", status["elapsedSeconds"]},
+                       {"hostResponding", true},
+                       {"_hint", kQueuedHint}});
+}
+
+Json working_on_something(const Json& verdict) {
+  return Json::object({{"success", false},
+                       {"error", kWorkingError},
+                       {"errorCode", "fusion_addin_busy"},
+                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                       {"hungHeldSeconds", verdict["heldSeconds"]},
+                       {"keptBy", verdict["keptBy"]},
+                       {"_hint", kWorkingHint}});
+}
+
+Json host_hung(const Json& verdict) {
+  const Json::Array& signals = verdict["signals"].items();
+  return Json::object({{"success", false},
+                       {"error", kHungError},
+                       {"errorCode", "fusion_host_hung"},
+                       {"hungSignals", verdict["signals"]},
+                       {"ghostWindow", std::find(signals.begin(), signals.end(), Json("GhostWindow")) != signals.end()},
+                       {"restartAttempted", true},
+                       {"_hint", kHungHint}});
+}
+
+Json addin_gone() {
+  return Json::object({{"success", false},
+                       {"error", "ZurnBridge add-in not responding (it may have crashed)."},
+                       {"errorCode", "fusion_addin_not_responding"},
+                       {"hostResponding", true},
+                       {"_hint", kGoneHint}});
+}
+
+Json diagnose_silence(HandlerContext& context, const std::string& command) {
+  if (const auto status = addin_busy_status(context)) return queued_behind(*status);
+  const Json verdict = hang_gate(context);
+  if (hang_may_be_work(verdict)) return working_on_something(verdict);
+  if (verdict["hung"].is_true()) {
+    restart_hung_fusion(context);
+    return host_hung(verdict);
+  }
+  if (const auto evidence = addin_alive_evidence(context, context.host().fusion_pids()))
+    return addin_busy_reply(context, command, *evidence);
+  return addin_gone();
+}
+
+}  // namespace
+
+Json addin_command_gate(HandlerContext& context, const std::string& command) {
+  const Scene scene = look_around(context);
+  return scene.health["status"] == Json("ok") ? diagnose_main_thread(context, command, scene)
+                                              : diagnose_silence(context, command);
+}

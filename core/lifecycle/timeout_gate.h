@@ -1,0 +1,14 @@
+// What an add-in command that timed out really ran into. The bare word "timeout"
+// invites callers to restart Fusion and lose hours of work.
+#pragma once
+
+#include <string>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The answer in place of the time-out: still working, busy with another command,
+/// held up by a dialog (closed when that was safe), hung (and restarted), or the
+/// add-in has gone. Never restarts a Fusion that is busy or waits for an answer.
+Json addin_command_gate(HandlerContext& context, const std::string& command);

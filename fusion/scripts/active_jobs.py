@@ -1,0 +1,2 @@
+import adsk.core
+result={'jobs': adsk.core.Application.get().hasActiveJobs}

@@ -1,0 +1,108 @@
+// One verb that needs the add-in travels through all gates, in each state that
+// Fusion can be in: real processes on a simulated desktop.
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "core/lifecycle/addin_gates.h"
+#include "core/lifecycle/state.h"
+#include "core/records/ledger.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+/// The program as it is after its start.
+class StartedProgram : public TemporaryProgram {
+ public:
+  explicit StartedProgram(const Simulator& desktop) : TemporaryProgram(desktop) {
+    program()->gates = addin_gates();
+  }
+
+  Json ask(const Json& args = Json::object()) const { return run("fusion_get_app_state", args); }
+  std::string error_code(const Json& args = Json::object()) const { return ask(args)["errorCode"].as_text(); }
+};
+
+std::vector<std::string> ledger_actions(const StartedProgram& program) {
+  std::vector<std::string> actions;
+  for (const Json& line : ledger_since(program.settings_dir(), 0)) actions.push_back(line["action"].as_text());
+  return actions;
+}
+
+void expect_others_untouched(const Simulator& desktop) {
+  EXPECT_TRUE(desktop.control("state")["touched"].empty()) << desktop.control("state")["touched"];
+}
+
+}  // namespace
+
+TEST(addin_gates, OpenAClosedFusion) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const StartedProgram program(desktop);
+  EXPECT_EQ(program.error_code(Json::object({{"noAutoStart", true}})), "fusion_not_running");
+  EXPECT_TRUE(program.ask()["success"].is_true());
+  desktop.control("crash_fusion");
+  EXPECT_TRUE(program.ask()["success"].is_true());
+  EXPECT_EQ(ledger_actions(program), (std::vector<std::string>{"fusion_auto_started", "fusion_auto_started"}));
+  expect_others_untouched(desktop);
+}
+
+TEST(addin_gates, LeaveAFusionAloneThatIsStartingOrSignedOut) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const StartedProgram program(desktop);
+  desktop.control("start_fusion", Json::object({{"start_seconds", 100}}));
+  const Json starting = program.ask();
+  EXPECT_EQ(starting["errorCode"], Json("fusion_starting")) << starting;
+  EXPECT_LT(starting["progress"]["elapsedSec"].as_int(), 60);
+
+  desktop.control("kill_fusion");
+  desktop.control("start_fusion", Json::object({{"start_seconds", 0}, {"signed_out", true}}));
+  sleep_secs(20);
+  EXPECT_EQ(program.error_code(), "needs_signin");
+}
+
+TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
+  const Simulator desktop(Simulator::Fusion::running, 100);
+  const StartedProgram program(desktop);
+  desktop.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 200}}));
+  EXPECT_EQ(program.ask()["error"], Json("addin_main_thread_blocked"));
+  desktop.control("resume_fusion");
+
+  desktop.control("hang_fusion");
+  const Json suspect = program.ask();
+  EXPECT_EQ(suspect["errorCode"], Json("fusion_addin_busy")) << suspect;
+  EXPECT_TRUE(suspect["hostResponding"].is_false());
+  sleep_secs(180);
+  EXPECT_EQ(program.error_code(), "fusion_host_hung");
+  while (program.error_code() == "fusion_starting") sleep_secs(10);
+  EXPECT_TRUE(program.ask()["success"].is_true());
+  expect_others_untouched(desktop);
+}
+
+TEST(addin_gates, ClearDialogsWithoutDecidingAnything) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const StartedProgram program(fusion);
+  // Saves the minute after which the program gives up by itself.
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "board_info", "kind": "error", "times": 99,
+                                          "answer": {"success": false, "error": "Command 'board_info' timed out"}})"));
+  for (const std::string category :
+       {"create_confirm", "file_dialog", "fusion_gpu_device_lost", "fusion_unexpected_condition", "lbr_open_error",
+        "linked_design_picker", "operation_error", "recovery", "recovery_popup", "recovery_question",
+        "save_blocked_by_upload", "save_changes", "settings_dialog_cancel", "signin_required", "unknown", "update_nag",
+        "upload_in_progress", "what_to_design"}) {
+    SCOPED_TRACE(category);
+    fusion.control("forget");
+    fusion.shows_dialog(category);
+    const Json reply = program.run("fusion_board_info");
+    EXPECT_EQ(reply["errorCode"], Json("dialog_expired_retry")) << reply;
+    EXPECT_EQ(fusion.dialog_answers(), category + (category == "file_dialog" ? ": Cancel\n" : ": closed\n"));
+  }
+
+  // Nobody can read what this one says.
+  fusion.shows_dialog("generic_modal_read_screenshot");
+  const Json reply = program.run("fusion_board_info");
+  EXPECT_EQ(reply["error"], Json("addin_main_thread_blocked"));
+  EXPECT_TRUE(contains(reply["message"].as_text(), "modal dialog: 'Fusion 360' (generic_modal")) << reply;
+  expect_others_untouched(fusion);
+}
