@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/state.h"
@@ -17,9 +19,7 @@ namespace {
 /// The program as it is after its start.
 class StartedProgram : public TemporaryProgram {
  public:
-  explicit StartedProgram(const Simulator& desktop) : TemporaryProgram(desktop) {
-    program()->gates = addin_gates();
-  }
+  explicit StartedProgram(const Simulator& desktop) : TemporaryProgram(desktop) { program()->gates = addin_gates(); }
 
   Json ask(const Json& args = Json::object()) const { return run("fusion_get_app_state", args); }
   std::string error_code(const Json& args = Json::object()) const { return ask(args)["errorCode"].as_text(); }
@@ -41,7 +41,9 @@ TEST(addin_gates, OpenAClosedFusion) {
   const Simulator desktop(Simulator::Fusion::closed);
   const StartedProgram program(desktop);
   EXPECT_EQ(program.error_code(Json::object({{"noAutoStart", true}})), "fusion_not_running");
+  std::future<Json> other = std::async(std::launch::async, [&] { return program.ask(); });
   EXPECT_TRUE(program.ask()["success"].is_true());
+  EXPECT_TRUE(other.get()["success"].is_true());
   desktop.control("crash_fusion");
   EXPECT_TRUE(program.ask()["success"].is_true());
   EXPECT_EQ(ledger_actions(program), (std::vector<std::string>{"fusion_auto_started", "fusion_auto_started"}));
@@ -60,6 +62,19 @@ TEST(addin_gates, LeaveAFusionAloneThatIsStartingOrSignedOut) {
   desktop.control("start_fusion", Json::object({{"start_seconds", 0}, {"signed_out", true}}));
   sleep_secs(20);
   EXPECT_EQ(program.error_code(), "needs_signin");
+}
+
+TEST(addin_gates, RestartAFusionThatLacksTheAddin) {
+  const Simulator desktop(Simulator::Fusion::closed, 60);
+  const StartedProgram program(desktop);
+  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
+  sleep_secs(200);
+  const Json restarting = program.ask();
+  EXPECT_EQ(restarting["errorCode"], Json("addin_restarting")) << restarting;
+  EXPECT_TRUE(restarting["restartStarted"].is_true());
+  EXPECT_FALSE(program.ask()["success"].is_true());
+  while (program.program()->lifecycle->restarting) sleep_secs(1);
+  EXPECT_TRUE(program.ask()["success"].is_true());
 }
 
 TEST(addin_gates, RestartAHungFusionButNoBusyOne) {

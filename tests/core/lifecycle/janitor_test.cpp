@@ -1,0 +1,67 @@
+#include "core/lifecycle/janitor.h"
+
+#include <gtest/gtest.h>
+
+#include "core/desktop/driving.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/windows.h"
+#include "core/records/ledger.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+void open_changed_document(const Simulator& fusion, const std::string& name) {
+  const std::filesystem::path path = fusion.home() / (name + ".lbr");
+  ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
+  fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
+}
+
+std::vector<std::string> open_documents(const Simulator& fusion) {
+  std::vector<std::string> names;
+  for (const Json& document : fusion.control("documents")["documents"].items())
+    names.push_back(document["name"].as_text());
+  return names;
+}
+
+std::vector<std::string> actions(const TemporaryProgram& program) {
+  std::vector<std::string> names;
+  for (const Json& line : ledger_since(program.settings_dir(), 0)) names.push_back(line["action"].as_text());
+  return names;
+}
+
+}  // namespace
+
+TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
+  const Simulator fusion(Simulator::Fusion::running, 100);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  JanitorState state;
+  open_changed_document(fusion, "preamp");
+  open_changed_document(fusion, "scratch");
+  bridge_docs_add(program.settings_dir(), "scratch");
+  const std::int64_t offer = fusion.shows_dialog("update_offer");
+  fusion.shows_dialog("crash_report");
+
+  record_driving_verb(context);
+  janitor_sweep(context, state);
+  EXPECT_TRUE(driving_badge_shown(context));
+  EXPECT_EQ(open_documents(fusion).size(), 3u);
+  EXPECT_EQ(fusion.dialog_answers(), "");
+
+  sleep_secs(301);
+  janitor_sweep(context, state);
+  EXPECT_FALSE(driving_badge_shown(context));
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "preamp"}));
+  EXPECT_EQ(actions(program), (std::vector<std::string>{"idle_doc_close", "crash_reporter_seen",
+                                                        "crash_reporter_dismissed", "auto_update_click"}));
+  fusion.control("close_window", Json::object({{"hwnd", offer}}));
+
+  // It would make an empty footprint.
+  fusion.shows_dialog("create_confirm");
+  janitor_sweep(context, state);
+  EXPECT_TRUE(fusion.dialog_answers().ends_with("create_confirm: No\n")) << fusion.dialog_answers();
+  EXPECT_TRUE(fusion.control("state")["touched"].empty());
+}
