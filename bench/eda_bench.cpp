@@ -199,6 +199,7 @@ struct CheckCase {
 
 const CheckCase kChecks[] = {
     {"assembly_check", "{}"},
+    {"auto_classes", "{}"},
     {"board_report", "{}"},
     {"bom", "{}"},
     {"check_clearance", "{}"},
@@ -230,6 +231,7 @@ const CheckCase kChecks[] = {
     {"silk_designators", "{}"},
     {"silk_designators", R"({"size": 2, "minSize": 0.5})"},
     {"teardrops", "{}"},
+    {"via_fence", R"({"viaNet": "GND", "edge": true, "nets": ["3V3"], "pitchMm": 0.5})"},
 };
 
 void run_check(benchmark::State& state, const CheckCase& check) {

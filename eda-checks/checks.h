@@ -7,6 +7,7 @@
 namespace eda {
 
 Json engine_assembly_check(const CheckInput& input);
+Json engine_auto_classes(const CheckInput& input);
 Json engine_board_report(const CheckInput& input);
 Json engine_bom(const CheckInput& input);
 Json engine_check_clearance(const CheckInput& input);
@@ -34,5 +35,7 @@ Json engine_review_board(const CheckInput& input);
 Json engine_schematic_review(const CheckInput& input);
 Json engine_silk_designators(const CheckInput& input);
 Json engine_teardrops(const CheckInput& input);
+Json engine_thermal_vias(const CheckInput& input);
+Json engine_via_fence(const CheckInput& input);
 
 }  // namespace eda

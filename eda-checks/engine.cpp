@@ -18,7 +18,7 @@ struct EngineName {
 
 constexpr EngineName kChecks[] = {
     {"assembly_check", engine_assembly_check},
-    {"auto_classes", nullptr},
+    {"auto_classes", engine_auto_classes},
     {"board_report", engine_board_report},
     {"bom", engine_bom},
     {"check_clearance", engine_check_clearance},
@@ -47,8 +47,8 @@ constexpr EngineName kChecks[] = {
     {"schematic_review", engine_schematic_review},
     {"silk_designators", engine_silk_designators},
     {"teardrops", engine_teardrops},
-    {"thermal_vias", nullptr},
-    {"via_fence", nullptr},
+    {"thermal_vias", engine_thermal_vias},
+    {"via_fence", engine_via_fence},
 };
 
 constexpr EngineName kWriters[] = {

@@ -21,7 +21,7 @@ TEST(engine_run, AnswersUnknownNamesWithAllItKnows) {
 
 // A small board with every companion, and arguments of every check.
 const char* const kEverything = R"({
-  'args': {'net': 'GND', 'targetMm': 20, 'pairs': [{'pos': 'A', 'neg': 'B'}], 'groups': [{'nets': ['A', 'B']}], 'from': 'U1.1', 'to': 'C1.1', 'avoidPours': true, 'ref': 'U1', 'ic': 'U1', 'part': 'C1', 'near': 'U1', 'refs': ['C1'], 'caps': ['C1'], 'sizeMm': [1, 2],
+  'args': {'net': 'GND', 'viaNet': 'GND', 'nets': ['A', 'GND'], 'edge': true, 'drill': 0.2, 'insetMm': 0.01, 'targetMm': 20, 'pairs': [{'pos': 'A', 'neg': 'B'}], 'groups': [{'nets': ['A', 'B']}], 'from': 'U1.1', 'to': 'C1.1', 'avoidPours': true, 'ref': 'U1', 'ic': 'U1', 'part': 'C1', 'near': 'U1', 'refs': ['C1'], 'caps': ['C1'], 'sizeMm': [1, 2],
            'at': {'x': 1, 'y': 1}, 'radiusMm': 3, 'clearanceMm': 0.2, 'edgeMm': 0.3, 'count': 3, 'thresholdMm': 0.5,
            'maxPairs': 9, 'minImprovementMm': 0.1, 'planeNetPads': 2, 'maxTopMm': 1, 'minGapMm': 0.1, 'limit': 4,
            'regions': [{'rect': [0, 0, 5, 5], 'maxMm': 1}], 'gapMm': 0.3, 'pitchMm': 0.5, 'viaMm': 0.5, 'viaDrillMm': 0.2,

@@ -1,0 +1,188 @@
+// thermal_vias: a grid of vias inside a pad, which carry its heat to the other layers.
+
+#include <algorithm>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/answers.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/routing/route_obstacles.h"
+#include "eda-checks/routing/via_plan.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kHint =
+    "A plan only: run place_vias with apply.args. Vias inside the pad carry its heat to the other layers' copper: pour "
+    "the net on the far side (apply_pours) so they have somewhere to go. Open vias in a pad wick solder: ask the fab "
+    "to tent or plug them, or use 0.3 mm or smaller drills. run_drc afterwards.";
+
+constexpr double kRimGap = 0.2;  // mm between a new via and one that is there
+constexpr double kMostVias = 10'000;
+
+struct Grid {
+  PlannedVia via;
+  double pitch, inset;  // mm
+};
+
+std::vector<const Pad*> pads_of_part(const BoardModel& board, const std::string& ref) {
+  const NameSet part(board.refs, {ref});
+  std::vector<const Pad*> pads;
+  for (const Pad& pad : board.pads) {
+    if (part.contains(pad.ref)) pads.push_back(&pad);
+  }
+  return pads;
+}
+
+/// The pad of this name, or the largest one without a name. Null when there is none.
+const Pad* choose_pad(const std::vector<const Pad*>& pads, const Json& name) {
+  if (name.is_text()) {
+    const auto named = std::find_if(pads.begin(), pads.end(), [&](const Pad* pad) {
+      return (*pad->json)["name"].is_text() && ascii_iequals(pad->name(), name.as_text());
+    });
+    return named == pads.end() ? nullptr : *named;
+  }
+  const Pad* largest = pads.front();
+  for (const Pad* pad : pads) {
+    if (pad->size_x * pad->size_y >= largest->size_x * largest->size_y) largest = pad;
+  }
+  return largest;
+}
+
+Json no_such_pad(const std::vector<const Pad*>& pads) {
+  Json names = Json::array();
+  for (const Pad* pad : pads) names.push_back((*pad->json)["name"]);
+  return Json::object(
+      {{"success", false}, {"errorCode", "no_such_pad"}, {"error", "that pad is not on the part"}, {"pads", names}});
+}
+
+/// Null when the grid can be drilled, else the check's answer.
+Json grid_problem(const Grid& grid, const Pad& pad) {
+  if (const Json problem = via_size_problem(grid.via); !problem.is_null()) return problem;
+  const double least = grid.via.drill + kHoleWallMm;
+  if (!(grid.pitch >= least - kGapTolerance)) {
+    return engine_fail("bad_args", fill("pitchMm must be at least {}: the holes need {} mm between them",
+                                        {plain_number_text(round_mm(least)), plain_number_text(kHoleWallMm)}));
+  }
+  const double vias = (std::abs(pad.size_x) / grid.pitch + 1) * (std::abs(pad.size_y) / grid.pitch + 1);
+  if (vias <= kMostVias) return Json();
+  return engine_fail(
+      "bad_args", fill("pitchMm is too small: the pad would take more than {} vias", {plain_number_text(kMostVias)}));
+}
+
+/// Whether a hole at p lies in the pad's copper. Rectangles needn't ask: the grid
+/// is made for them.
+bool pad_holds_hole(const CopperShape& copper, const Pad& pad, Point p, double radius) {
+  if (!copper.is_polygon) return probe_segment_distance(copper, p, p) <= -radius + kGapTolerance;
+  if (pad.copper_points.empty()) return true;
+  return point_in_polygon(p, copper.ring) && ring_distance(p, copper.ring) >= radius - kGapTolerance;
+}
+
+/// Centred in the pad and turned with it.
+std::vector<Point> grid_points(const Pad& pad, const Grid& grid) {
+  const double half_x = pad.size_x * 0.5 - grid.inset - grid.via.size * 0.5;
+  const double half_y = pad.size_y * 0.5 - grid.inset - grid.via.size * 0.5;
+  if (!(half_x >= 0 && half_y >= 0)) return {};
+  const CopperShape copper = pad_copper_shape(pad);
+  const int steps_x = static_cast<int>(half_x * 2 / grid.pitch), steps_y = static_cast<int>(half_y * 2 / grid.pitch);
+  std::vector<Point> points;
+  for (int i = 0; i <= steps_x; ++i) {
+    for (int j = 0; j <= steps_y; ++j) {
+      const Point offset = turned({(i - steps_x * 0.5) * grid.pitch, (j - steps_y * 0.5) * grid.pitch}, pad.rotation);
+      const Point p{round_mm(pad.at.x + offset.x), round_mm(pad.at.y + offset.y)};
+      if (pad_holds_hole(copper, pad, p, grid.via.drill / 2)) points.push_back(p);
+    }
+  }
+  return points;
+}
+
+/// What a via would short to the pad on one of the layers that it goes through.
+RouteObstacles copper_of_other_nets(const BoardModel& board, NameId net) {
+  using Kind = RouteObstacle::Kind;
+  std::vector<RouteObstacle> copper =
+      board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kVia, Kind::kDrawn});
+  std::erase_if(copper, [&](const RouteObstacle& piece) {
+    const bool is_line = piece.kind == Kind::kTrack || piece.kind == Kind::kArc;
+    return piece.net == net || (piece.net <= 0 && is_line);
+  });
+  return RouteObstacles(std::move(copper));
+}
+
+bool clear_of_existing_vias(const BoardModel& board, Point p, double size) {
+  return std::all_of(board.vias.begin(), board.vias.end(), [&](const Via& via) {
+    return distance(via.at, p) >= via.size * 0.5 + size * 0.5 + kRimGap - kGapTolerance;
+  });
+}
+
+/// Pads have holes too: a wired pad its own, a thermal pad those of its package.
+bool clear_of_pad_holes(const BoardModel& board, Point p, double drill) {
+  return std::none_of(board.pads.begin(), board.pads.end(), [&](const Pad& pad) {
+    return pad.drill > 0 && distance(pad.at, p) < (pad.drill + drill) / 2 + kHoleWallMm - kGapTolerance;
+  });
+}
+
+std::size_t existing_vias_in(const BoardModel& board, const Pad& pad) {
+  const double half = max_number(pad.size_x, pad.size_y) * 0.5;
+  return static_cast<std::size_t>(std::count_if(board.vias.begin(), board.vias.end(), [&](const Via& via) {
+    return std::abs(via.at.x - pad.at.x) <= half && std::abs(via.at.y - pad.at.y) <= half;
+  }));
+}
+
+Json no_vias(const Json& planned, std::size_t grid_points) {
+  const bool has_vias = planned["existingVias"].as_int() > 0;
+  const char* code = has_vias ? "already_has_vias" : grid_points > 0 ? "no_room" : "pad_too_small";
+  const char* error = has_vias          ? "the pad's existing vias leave no room for more at this pitch"
+                      : grid_points > 0 ? "other copper or holes leave no room for a via in this pad"
+                                        : "no via fits inside the pad at this size and inset";
+  return Json::object({{"success", has_vias}, {"errorCode", code}, {"error", error}, {"planned", planned}});
+}
+
+}  // namespace
+
+Json engine_thermal_vias(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  const Json& args = input.args();
+  if (!args["ref"].is_text()) return engine_fail("bad_args", "ref names the part (e.g. U3)");
+  const std::string& ref = args["ref"].as_text();
+  const std::vector<const Pad*> pads = pads_of_part(*board, ref);
+  if (pads.empty()) return engine_fail("part_not_found", ref + " has no pads on this board");
+  const Pad* pad = choose_pad(pads, args["pad"]);
+  if (!pad) return no_such_pad(pads);
+  if (pad->net <= 0) {
+    return engine_fail("pad_has_no_net", ref + "." + pad->name() + " is on no net: thermal vias would float");
+  }
+  const PlannedVia via = resolve_via_size(input);
+  const Grid grid{via, arg_number_or_text(args, "pitchMm", max_number(via.size + 0.5, 1.0)),
+                  arg_number_or_text(args, "insetMm", 0.1)};
+  if (const Json problem = grid_problem(grid, *pad); !problem.is_null()) return problem;
+
+  const std::vector<Point> points = grid_points(*pad, grid);
+  const RouteObstacles others = copper_of_other_nets(*board, pad->net);
+  const double reach = planned_clearance(input, kRimGap) + via.size / 2;
+  std::vector<Point> kept;
+  Json kept_points = Json::array();
+  for (const Point p : points) {
+    if (!clear_of_existing_vias(*board, p, via.size) || !clear_of_pad_holes(*board, p, via.drill)) continue;
+    if (!others.segment_clear_of_copper(kEveryLayer, p, p, reach)) continue;
+    kept.push_back(p);
+    kept_points.push_back(point_pair(p));
+  }
+  const Json planned = Json::object({{"part", ref},
+                                     {"pad", (*pad->json)["name"]},
+                                     {"net", board->net(*pad)},
+                                     {"padMm", Json::array({(*pad->json)["sizeX"], (*pad->json)["sizeY"]})},
+                                     {"vias", kept.size()},
+                                     {"existingVias", existing_vias_in(*board, *pad)},
+                                     {"skippedNearExisting", points.size() - kept.size()},
+                                     {"pitchMm", grid.pitch},
+                                     {"via", via.record()},
+                                     {"points", kept_points}});
+  if (kept.empty()) return no_vias(planned, points.size());
+  return Json::object({{"success", true},
+                       {"planned", planned},
+                       {"apply", build_place_vias_plan(board->net(*pad), kept, via)},
+                       {"_hint", kHint}});
+}
+
+}  // namespace eda

@@ -1,0 +1,40 @@
+#include "eda-checks/routing/via_plan.h"
+
+#include "core/base/numbers.h"
+#include "eda-checks/base/design_rules.h"
+
+namespace eda {
+
+Json PlannedVia::record() const { return Json::object({{"sizeMm", size}, {"drillMm", drill}, {"from", from}}); }
+
+PlannedVia resolve_via_size(const CheckInput& input) {
+  const Json& args = input.args();
+  const std::optional<ViaSize> rule = rules_via_size(engine_rules(input));
+  return {arg_number_or_text(args, "size", rule ? rule->size : 0.6),
+          arg_number_or_text(args, "drill", rule ? rule->drill : 0.3),
+          args.contains("size") ? "size/drill"
+          : rule                ? "the board's via rule"
+                                : "default 0.6/0.3"};
+}
+
+Json via_size_problem(const PlannedVia& via) {
+  if (!(via.drill > 0)) return engine_fail("bad_args", "drill must be above 0");
+  if (!(via.drill < via.size)) return engine_fail("bad_args", "drill must be smaller than size");
+  return Json();
+}
+
+double arg_number_or_text(const Json& args, std::string_view key, double fallback) {
+  const Json& value = args[key];
+  if (value.is_text()) return parse_number(value.as_text(), true).value_or(fallback);
+  return value.as_double(fallback);
+}
+
+Json build_place_vias_plan(const std::string& net, const std::vector<Point>& points, const PlannedVia& via) {
+  Json vias = Json::array();
+  for (const Point p : points) {
+    vias.push_back(Json::object({{"net", net}, {"x", p.x}, {"y", p.y}, {"size", via.size}, {"drill", via.drill}}));
+  }
+  return Json::object({{"verb", "place_vias"}, {"args", Json::object({{"vias", vias}})}});
+}
+
+}  // namespace eda

@@ -1,0 +1,35 @@
+// What the planners of thermal vias and via fences share.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "eda-checks/base/check_input.h"
+#include "eda-checks/base/geometry.h"
+
+namespace eda {
+
+/// The least board between two holes, in mm: drills break through less.
+inline constexpr double kHoleWallMm = 0.2;
+
+struct PlannedVia {
+  double size, drill;  // mm
+  std::string from;    // who said so
+
+  /// {sizeMm, drillMm, from}
+  Json record() const;
+};
+
+/// From the arguments `size` and `drill`, else from the board's rules.
+PlannedVia resolve_via_size(const CheckInput& input);
+/// Null for a via that can be made, else the check's answer.
+Json via_size_problem(const PlannedVia& via);
+
+/// Numbers may arrive as texts.
+double arg_number_or_text(const Json& args, std::string_view key, double fallback);
+
+/// The arguments of place_vias.
+Json build_place_vias_plan(const std::string& net, const std::vector<Point>& points, const PlannedVia& via);
+
+}  // namespace eda

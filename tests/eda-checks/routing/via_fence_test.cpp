@@ -1,0 +1,59 @@
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+
+/// A board of 20 x 10 mm with a track of net RF from (5, 5) to (15, 5).
+Json fence(const std::string& args, const std::string& board = "") {
+  return run("via_fence",
+             json("{'args': {'viaNet': 'gnd'" + args +
+                  "}, 'board': {'nets': ['GND', 'RF'], 'outline': [[0, 0], [20, 0], [20, 10], [0, 10]], 'tracks': ["
+                  "{'net': 'RF', 'layer': 'F.Cu', 'width': 0.4, 'start': {'x': 5, 'y': 5}, 'end': {'x': 15, 'y': 5}}]" +
+                  board + "}}"));
+}
+
+struct FenceCase {
+  const char* name;
+  std::string args, board;
+  int vias, candidates;  // no vias: the error code tells why
+  const char* code;
+};
+
+const FenceCase kFences[] = {
+    {"both sides of a track", ", 'nets': ['rf']", "", 12, 12, ""},
+    {"a pitch longer than the track", ", 'nets': ['RF'], 'pitchMm': 11", "", 2, 2, ""},
+    {"the edge, its spacing carried round the corners", ", 'edge': true", "", 26, 30, ""},
+    {"at 10 GHz", ", 'nets': ['RF'], 'freqGHz': 10", "", 26, 26, ""},
+    // 0.135 mm between centres: drilled 0.5 mm apart at least
+    {"at 60 GHz the drills stay apart", ", 'nets': ['RF'], 'freqGHz': 60", "", 38, 148, ""},
+    {"another net in the way", ", 'nets': ['RF']",
+     ", 'pads': [{'net': 'GND', 'x': 9, 'y': 5.8, 'sizeX': 0.3, 'sizeY': 0.3}]", 11, 12, ""},
+    {"a via of the fence's net stands there already", ", 'nets': ['RF']",
+     ", 'vias': [{'net': 'GND', 'position': {'x': 9, 'y': 6}, 'size': 0.6}]", 11, 12, ""},
+    {"a slot along the track", ", 'nets': ['RF']", ", 'outlineCutouts': [[[4, 6], [16, 6], [16, 7], [4, 7]]]", 6, 12,
+     ""},
+    {"no board to stand on", ", 'nets': ['RF']", ", 'outline': []", 0, 12, "no_room"},
+    {"no pitch", ", 'edge': true, 'pitchMm': 0", "", 0, 0, "bad_args"},
+    {"a pitch that never gets round", ", 'edge': true, 'pitchMm': 1e-9", "", 0, 0, "bad_args"},
+    {"nothing to fence", ", 'nets': [7]", "", 0, 0, "bad_args"},
+    {"an unknown net", ", 'viaNet': 'VSS', 'edge': true", "", 0, 0, "no_such_net"},
+};
+
+TEST(via_fence, StandsWhereItShortsNothing) {
+  for (const FenceCase& c : kFences) {
+    const Json answer = fence(c.args, c.board);
+    EXPECT_EQ(answer["planned"]["vias"].as_int(), c.vias) << c.name;
+    EXPECT_EQ(answer["planned"]["candidates"].as_int(), c.candidates) << c.name;
+    EXPECT_EQ(answer["errorCode"].as_text(), c.code) << c.name;
+    EXPECT_EQ(answer["apply"]["args"]["vias"].size(), static_cast<std::size_t>(c.vias)) << c.name;
+  }
+}
+
+TEST(via_fence, KeepsItsDistanceFromTrackAndEdge) {
+  const Json track = fence(", 'nets': ['RF']");
+  EXPECT_EQ(track["planned"]["offsetMm"].as_double(), 0.8);  // 0.2 + 0.2 + 0.3 + 0.1
+  EXPECT_EQ(json_text(track["planned"]["points"][0]), "[5.0,5.8]");
+  EXPECT_EQ(json_text(track["planned"]["points"][1]), "[5.0,4.2]");
+  EXPECT_EQ(json_text(fence(", 'edge': true")["planned"]["points"][0]), "[0.8,0.8]");
+}
+
+}  // namespace eda
