@@ -5,6 +5,8 @@ VerbTable all_verbs() {
   for (const VerbTable& table : {
            addin_verbs(),
            board_verbs(),
+           body_verbs(),
+           check_verbs(),
            component_verbs(),
            desktop_verbs(),
            document_verbs(),

@@ -6,6 +6,8 @@
 
 VerbTable addin_verbs();
 VerbTable board_verbs();
+VerbTable body_verbs();
+VerbTable check_verbs();
 VerbTable component_verbs();
 VerbTable desktop_verbs();
 VerbTable document_verbs();

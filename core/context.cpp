@@ -23,6 +23,10 @@ std::shared_ptr<Program> make_program() {
     program->addresses.addin = "http://127.0.0.1:" + std::string(port);
   if (const char* port = std::getenv("ZURN_FUSION_MCP_PORT"))
     program->addresses.fusion_mcp = "http://127.0.0.1:" + std::string(port) + "/mcp";
+  if (const char* wiki = std::getenv("ZURN_WIKI_URL")) {
+    program->addresses.wiki = wiki;
+    while (program->addresses.wiki.ends_with('/')) program->addresses.wiki.pop_back();
+  }
   return program;
 }
 

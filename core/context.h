@@ -35,6 +35,8 @@ struct CallerContext {
 struct Addresses {
   std::string addin = "http://127.0.0.1:8774";
   std::string fusion_mcp = "http://127.0.0.1:27182/mcp";
+  /// The wiki on which fabricators' limits and rules are published; empty when none is set.
+  std::string wiki;
   /// The program's own "/command"; empty until it listens.
   std::string own_command;
 };

@@ -1,4 +1,5 @@
-"""The simulator's HTTP port: the agent's "/command", Windows' own facts at "/windows", and "/control" for tests."""
+"""The simulator's HTTP port: the agent's "/command", Windows' own facts at "/windows", the wiki's files, and "/control"
+for tests."""
 
 import json
 import socket
@@ -7,7 +8,7 @@ import traceback
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 import clock
-from desktop import control, system_facts
+from desktop import control, system_facts, wiki
 from desktop.agent import verbs
 
 _CALLER_HEADERS = ("X-Zurn-Caller-Thread", "X-Zurn-Caller-Container", "X-Zurn-Caller-Reason")
@@ -40,6 +41,8 @@ class Handler(BaseHTTPRequestHandler):
     def do_GET(self):
         if self.path.startswith("/windows/"):
             self._reply(*system_facts.read(self.server.desktop, self.path.removeprefix("/windows/")))
+        elif self.path.startswith(wiki.FILES):
+            self._send(*wiki.read(self.path.removeprefix(wiki.FILES)))
         else:
             self._reply(404, {"error": "not found"})
 

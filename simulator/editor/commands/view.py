@@ -32,7 +32,7 @@ def show(editor, words):
 def display(editor, words):
     """DISPLAY NONE 1 17 -25 Names: the layers that are named become visible, those with a minus invisible."""
     layers = editor.drawing.root.findall("drawing/layers/layer")
-    before = {layer: layer.get("visible") for layer in layers}
+    before = {layer: layer.get("visible", "yes") for layer in layers}
     for word in words:
         if word.upper() in ("ALL", "NONE"):
             chosen, visible = layers, word.upper() == "ALL"

@@ -1,0 +1,8 @@
+// The schematic's parts as the check engine and bills of materials read them.
+#pragma once
+
+#include "core/base/json.h"
+
+/// One row for each part that has pads, made of what the schematic module's
+/// "schematic_data" answered. A pin that is joined to several pads gives a row for each.
+Json components_to_bom_rows(const Json& schematic);

@@ -1,0 +1,55 @@
+#include "bridge/boards/fab_records.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/system/http.h"
+
+namespace {
+
+constexpr std::string_view kRecords = "/api/v1/pages/zurn/pcb-design-rules/files/rules/records/";
+constexpr double kTimeoutSeconds = 300;
+
+/// "Pcb Way!" is pcbway. What is left can't lead to another place of the wiki.
+std::string vendor_slug(std::string_view vendor) {
+  std::string slug = ascii_lower(vendor);
+  std::erase_if(slug, [](char c) { return !(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9') && c != '-'; });
+  return slug;
+}
+
+const Json* choose_record(const Json& records, std::int64_t copper_layers, const std::optional<std::string>& process) {
+  const auto first = [&](auto fits) -> const Json* {
+    const auto found = std::ranges::find_if(records.items(), fits);
+    return found == records.items().end() ? nullptr : &*found;
+  };
+  const auto of_process = [&](const Json& record) {
+    return record.is_object() && (!process || record["process"] == Json(*process));
+  };
+  const Json* exact =
+      first([&](const Json& record) { return of_process(record) && record["layerCount"] == Json(copper_layers); });
+  return exact ? exact : first(of_process);
+}
+
+}  // namespace
+
+FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std::int64_t copper_layers,
+                           const std::optional<std::string>& process) {
+  const std::string address = context.addresses().wiki + std::string(kRecords) + vendor_slug(vendor) + ".json";
+  const HttpAnswer answer = http_get(address, kTimeoutSeconds);
+  if (answer.status != 200)
+    return {{},
+            fill("no fab record for {} (HTTP {} from zurn/pcb-design-rules)", {vendor, std::to_string(answer.status)})};
+
+  std::string problem;
+  const std::optional<Json> file = parse_json(to_utf8(answer.body), &problem);
+  if (!file) return {{}, address + ": " + problem};
+  const Json* found = choose_record((*file)["records"], copper_layers, process);
+  if (!found)
+    return {{},
+            fill("{} has no record for a {}-layer board{}",
+                 {vendor, std::to_string(copper_layers), process ? " (" + *process + ")" : ""})};
+  Json record = *found;
+  record.set("vendor", (*file)["vendor"]);
+  return {std::move(record), {}};
+}

@@ -1,0 +1,27 @@
+#include "bridge/boards/output_files.h"
+
+#include "bridge/arguments.h"
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+
+std::string sanitize_file_stem(std::string_view document) {
+  std::string stem;
+  for (const char32_t code : code_points(document)) {
+    const bool kept = (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z') || (code >= '0' && code <= '9') ||
+                      code == '-' || code == '_' || code == '.';
+    stem += kept ? static_cast<char>(code) : '_';
+  }
+  return stem;
+}
+
+std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder) {
+  if (const auto folder = arg_str(args, "outputDir")) return replace_all(*folder, "\\", "/");
+  return path_text(context.host().temp_dir() / default_folder);
+}
+
+Json write_failed(const std::string& path, const std::string& problem) {
+  return failure("write_failed", path + ": " + problem);
+}

@@ -1,0 +1,10 @@
+// All that a JLCPCB order of the open board needs, in one folder.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Checks the board, writes Gerbers, bill of materials and placement file, and works
+/// out the order form. What is wrong stands in `issues`; the steps after it still run.
+Json handle_jlcpcb_order(HandlerContext& context, const Json& args);

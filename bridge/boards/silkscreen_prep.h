@@ -1,0 +1,14 @@
+// The silkscreen as a fab wants it: designators off the copper.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Moves the designators that lie on pads (not with `moveText` false or `dryRun`
+/// true), and lists loose silkscreen that lies off the board.
+Json handle_silkscreen_prep(HandlerContext& context, const Json& args);
+
+/// The loose wires, texts, circles and rectangles on the silkscreen that lie wholly
+/// outside the box around the outline: [{kind, x, y}]. `board_source` is EAGLE XML.
+Json silk_outside_board(const Json& outline, std::string_view board_source);

@@ -1,0 +1,113 @@
+// The check engine's checks on a board that is open in a simulated Fusion: what each is
+// given, and what becomes of its plans.
+
+#include "bridge/boards/native_checks.h"
+
+#include <algorithm>
+
+#include "tests/bridge/boards/open_design.h"
+
+namespace {
+
+struct CheckCase {
+  std::string_view name, args;
+};
+
+const CheckCase kChecks[] = {
+    {"assembly_check", "{}"},
+    {"check_clearance", "{}"},
+    {"check_orientation", "{}"},
+    {"copper_balance", "{}"},
+    {"current_capacity", R"({"nets": {"OUT": 1}})"},
+    {"estimate_cost", "{}"},
+    {"fab_check", R"({"vendor": "JLC PCB"})"},
+    {"find_space", R"({"part": "C1", "near": "U1"})"},
+    {"height_check", R"({"maxTopMm": 3})"},
+    {"impedance", "{}"},
+    {"length_tune", R"({"net": "OUT", "targetMm": 17})"},
+    {"net_lengths", "{}"},
+    {"pin_pad_check", "{}"},
+    {"place_decoupling", R"({"ic": "U1"})"},
+    {"placement_check", "{}"},
+    {"plan_fanout", R"({"ref": "U1"})"},
+    {"plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"},
+    {"return_path", "{}"},
+    {"review_board", "{}"},
+    {"schematic_review", "{}"},
+};
+
+class NativeChecks : public OpenDesign {};
+
+}  // namespace
+
+TEST_F(NativeChecks, RunOnTheOpenBoardAndLeaveItAlone) {
+  const Json revision = run("routing_state")["revision"];
+  for (const CheckCase& check : kChecks) {
+    SCOPED_TRACE(check.name);
+    const Json answer = run(check.name, check.args);
+    EXPECT_TRUE(answer["success"].is_true()) << answer;
+    EXPECT_EQ(answer["documentName"], Json("amp"));
+    EXPECT_EQ(answer["revision"], revision);
+  }
+  EXPECT_EQ(run("routing_state")["revision"], revision);
+  EXPECT_EQ(program.run("placement_check")["errorCode"], Json("wrong_document"));
+}
+
+TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
+  const Json route = run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})");
+  EXPECT_EQ(route["routeNet"]["expectedRevision"], route["revision"]) << route;
+  const Json routed = run_with(route["routeNet"], "route_net");
+  EXPECT_TRUE(routed["success"].is_true()) << routed;
+  EXPECT_EQ(run("plan_route", R"({"net": "NONE", "from": "R1.2", "to": "J1.1"})")["mutated"], Json());
+
+  const Json capacitors = run("place_decoupling", R"({"ic": "U1"})");
+  const Json moved = run_with(capacitors["moveArgs"], "move_parts");
+  EXPECT_EQ(moved["moved"], Json(1)) << capacitors << moved;
+  EXPECT_TRUE(run("placement_check")["ok"].is_true());
+
+  const Json longer = run("length_tune", R"({"net": "OUT", "targetMm": 17})");
+  const Json removed = run_with(longer["remove"], "remove_items");
+  EXPECT_TRUE(removed["success"].is_true()) << longer << removed;
+  Json serpentine = longer["routeNet"];
+  EXPECT_EQ(run_with(serpentine, "route_net")["errorCode"], Json("stale_board"));
+  serpentine.set("expectedRevision", removed["revision"]);
+  EXPECT_TRUE(run_with(serpentine, "route_net")["success"].is_true());
+  EXPECT_NEAR(run("net_lengths", R"({"nets": ["OUT"]})")["nets"][0]["lengthMm"].as_double(), 17, 0.1);
+}
+
+TEST_F(NativeChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
+  const Json plan = run("teardrops", R"({"targets": ["smd"], "dryRun": true})");
+  EXPECT_TRUE(plan["mutated"].is_false()) << plan;
+  EXPECT_FALSE(plan["teardrops"].empty());
+  const Json stale = run("teardrops", R"({"targets": ["smd"], "expectedRevision": "of another day"})");
+  EXPECT_EQ(stale["errorCode"], Json("stale_board"));
+  EXPECT_EQ(stale["planned"], Json(plan["teardrops"].size()));
+  const Json drawn = run("teardrops", R"({"targets": ["smd"]})");
+  EXPECT_TRUE(drawn["mutated"].is_true()) << drawn;
+  EXPECT_EQ(drawn["applied"], Json(plan["teardrops"].size()));
+  EXPECT_EQ(drawn["revision"], run("routing_state")["revision"]);
+
+  const Json labels = run("silk_designators", R"({"refs": ["C1"]})");
+  EXPECT_EQ(labels["applied"], Json(1)) << labels;
+  EXPECT_EQ(labels["onPadsBefore"].size(), 1u);
+  EXPECT_TRUE(run("silk_designators", R"({"refs": ["C1"], "dryRun": true})")["onPadsBefore"].empty());
+}
+
+TEST_F(NativeChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
+  const auto planner = [&](std::string_view args) {
+    Json request = *parse_json(args);
+    request.merge(*parse_json(R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"));
+    return run_with(request, "plan_route")["planner"];
+  };
+  EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.1})")["edgeClearanceMm"], Json(0.5));
+  EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.9})")["edgeClearanceMm"], Json(0.9));
+
+  const Json own = run("fab_check", R"({"vendor": "nobody", "fab": {"vendor": "Ours", "minTraceWidth": {"mm": 0.5}}})");
+  EXPECT_EQ(own["fab"]["name"], Json("Ours")) << own;
+  EXPECT_EQ(own["outsideLimits"][0]["boardMm"], Json(0.25));
+  EXPECT_EQ(run("fab_check", R"({"vendor": "nobody"})")["errorCode"], Json("no_fab_record"));
+  EXPECT_EQ(run("fab_check", R"({"vendor": "jlcpcb", "process": "gold"})")["error"],
+            Json("jlcpcb has no record for a 2-layer board (gold)"));
+  EXPECT_EQ(run("assembly_check", R"({"lcscMissing": []})")["linesWithoutLcsc"], Json::array());
+  EXPECT_EQ(run("assembly_check")["linesWithoutLcsc"].size(), 4u);
+}

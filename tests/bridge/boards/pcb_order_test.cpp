@@ -1,0 +1,56 @@
+#include <filesystem>
+#include <set>
+
+#include "tests/bridge/boards/open_design.h"
+
+namespace {
+
+class PcbOrder : public OpenDesign {
+ protected:
+  std::set<std::string> files() const {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) names.insert(entry.path().filename());
+    return names;
+  }
+  Json order(std::string_view more = "{}") const {
+    Json args = *parse_json(more);
+    args.set("outputDir", folder.string());
+    return run_with(args, "jlcpcb_order");
+  }
+
+  const std::filesystem::path folder = fusion.home() / "order";
+  const std::set<std::string> complete = {"amp-gerbers.zip", "bom.csv", "bom-jlcpcb.csv", "cpl-jlcpcb.csv"};
+};
+
+}  // namespace
+
+TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
+  const Json ready = order(R"({"lcscMissing": []})");
+  EXPECT_TRUE(ready["ready"].is_true()) << ready;
+  EXPECT_EQ(files(), complete);
+  EXPECT_EQ(ready["bomFiles"].size(), 3u);
+  EXPECT_EQ(ready["assemblyService"], Json("economic"));
+  EXPECT_EQ(json_text(ready["orderForm"]["dimensionsMm"]), "[40.0,30.0]");
+  EXPECT_EQ(ready["orderForm"]["outerCopperOz"], Json(1.0));
+  EXPECT_EQ(ready["orderForm"]["minHoleMm"], Json(1.0));
+
+  ASSERT_EQ(write_file(folder / "bom.csv", "an earlier order"), "");
+  EXPECT_TRUE(order()["success"].is_true());
+  EXPECT_NE(read_file(folder / "bom.csv").text, "an earlier order");
+
+  ASSERT_EQ(write_file(folder / "thesis.txt", "mine"), "");
+  EXPECT_EQ(order()["errorCode"], Json("folder_not_empty"));
+  EXPECT_EQ(files().size(), complete.size() + 1);
+}
+
+TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_gerbers", "kind": "error",
+                                          "answer": {"success": false, "error": "CAM is busy"}})"));
+  const Json answer = order(R"({"limits": {"minTrack": 0.5, "maxLayers": 1}, "lcscMissing": []})");
+  EXPECT_TRUE(answer["ready"].is_false());
+  std::string issues;
+  for (const Json& issue : answer["issues"].items()) issues += issue["what"].as_text() + "\n";
+  EXPECT_EQ(issues, "minTrack 0.25 mm against JLCPCB's 0.5 mm\nmaxLayers 2 against JLCPCB's 1\nCAM is busy\n")
+      << answer;
+  EXPECT_EQ(answer["bomFiles"].size(), 3u);
+}
