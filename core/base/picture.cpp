@@ -20,9 +20,9 @@ png_image new_image() {
   return image;
 }
 
-}  // namespace
-
-Picture read_png(std::string_view data) {
+/// Every pixel's colours become what `colour(value, alpha)` makes of them.
+template <typename Colour>
+Picture read_pixels(std::string_view data, Colour colour) {
   png_image image = new_image();
   const std::unique_ptr<png_image, Freed> freed(&image);
   if (!png_image_begin_read_from_memory(&image, data.data(), data.size())) throw std::runtime_error(image.message);
@@ -34,8 +34,21 @@ Picture read_png(std::string_view data) {
 
   Picture picture{image.width, image.height, std::vector<std::uint8_t>(rgba.size() / 4 * 3)};
   for (std::size_t i = 0, pixels = rgba.size() / 4; i < pixels; ++i)
-    for (std::size_t channel = 0; channel < 3; ++channel) picture.rgb[i * 3 + channel] = rgba[i * 4 + channel];
+    for (std::size_t channel = 0; channel < 3; ++channel)
+      picture.rgb[i * 3 + channel] = colour(rgba[i * 4 + channel], rgba[i * 4 + 3]);
   return picture;
+}
+
+}  // namespace
+
+Picture read_png(std::string_view data) {
+  return read_pixels(data, [](unsigned value, unsigned) { return static_cast<std::uint8_t>(value); });
+}
+
+Picture read_png_on_white(std::string_view data) {
+  return read_pixels(data, [](unsigned value, unsigned alpha) {
+    return static_cast<std::uint8_t>((value * alpha + 255 * (255 - alpha)) / 255);
+  });
 }
 
 std::string write_png(const Picture& picture) {

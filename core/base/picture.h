@@ -18,4 +18,6 @@ struct Picture {
 
 /// Any PNG; transparency is left out. Throws std::runtime_error with what is wrong.
 Picture read_png(std::string_view data);
+/// The same with what is transparent laid on white, as on paper.
+Picture read_png_on_white(std::string_view data);
 std::string write_png(const Picture& picture);
