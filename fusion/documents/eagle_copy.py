@@ -4,7 +4,7 @@ import os
 import tempfile
 import zipfile
 
-from open_design import Refused, kind_of, show_tab
+from open_design import Refused, in_front, kind_of
 
 EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}
 
@@ -22,16 +22,10 @@ def plain_folder():
 def eagle_copy(app, document):
     """The document's EAGLE XML, in bytes; the tab that was in front comes back."""
     copied, extension = EXTENSIONS[kind_of(document)]
-    before = app.activeDocument
     with tempfile.TemporaryDirectory("", "zurn-copy-", plain_folder(), ignore_cleanup_errors=True) as folder:
         path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
-        try:
-            if document != before:
-                show_tab(app, document)
+        with in_front(app, document):
             app.executeTextCommand(f"Document.CopyToDesktop {path}")
-        finally:
-            if document != before:
-                show_tab(app, before)
         if not os.path.exists(path):
             raise Refused("export_failed", f"Fusion did not write a copy of {document.name}")
         with zipfile.ZipFile(path) as archive:

@@ -3,6 +3,7 @@
 In Fusion a design's project, schematic, 2D board and 3D board are documents of their own, each in its own tab.
 """
 
+import contextlib
 import os
 import time
 
@@ -26,17 +27,35 @@ class Refused(Exception):
         self.answer = {"success": False, "errorCode": code, "error": error, **more}
 
 
+def product_type(document):
+    """Of what the document holds; "" while Fusion still opens it."""
+    try:
+        return document.products.item(0).productType
+    except Exception:
+        return ""
+
+
 def kind_of(document):
     """"project", "schematic", "board", "model", or None for anything else."""
-    try:
-        return KINDS.get(document.products.item(0).productType)
-    except Exception:  # a document that Fusion still opens
-        return None
+    return KINDS.get(product_type(document))
 
 
 def file_of(document):
     """The document's file in the cloud; None when it was never saved."""
     return document.dataFile if document.isSaved else None
+
+
+def path_of(file):
+    """Where a file lies in the cloud, as "Project/folder/name.fsch"; None while the cloud is out of reach."""
+    try:
+        parts = [f"{file.name}.{file.fileExtension}"]
+        folder = file.parentFolder
+        while folder and not folder.isRoot:
+            parts.insert(0, folder.name)
+            folder = folder.parentFolder
+        return "/".join([file.parentProject.name, *parts])
+    except RuntimeError:
+        return None
 
 
 def design_documents(app, args):
@@ -96,6 +115,19 @@ def neighbouring_tabs(app, document):
 def show_tab(app, document):
     """Activating the document alone can leave another tab on the screen."""
     app.executeTextCommand(f"UI.SwitchToTab {list(app.documents).index(document)}")
+
+
+@contextlib.contextmanager
+def in_front(app, document):
+    """Afterwards the document that was in front is there again."""
+    before = app.activeDocument
+    try:
+        if document != before:
+            show_tab(app, document)
+        yield
+    finally:
+        if before and document != before:
+            show_tab(app, before)
 
 
 def wait_until(condition, seconds):

@@ -8,7 +8,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   linkedBoard  the name of the design's board, None when no board is open
 """
 
-from open_design import Refused, design_documents, wait_until
+from open_design import Refused, design_documents, path_of, wait_until
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
@@ -71,9 +71,4 @@ def version(document):
 
 
 def file_row(kind, file):
-    parts = [f"{file.name}.{file.fileExtension}"]
-    folder = file.parentFolder
-    while folder and not folder.isRoot:
-        parts.insert(0, folder.name)
-        folder = folder.parentFolder
-    return {"kind": kind, "name": file.name, "path": "/".join([file.parentProject.name, *parts])}
+    return {"kind": kind, "name": file.name, "path": path_of(file)}

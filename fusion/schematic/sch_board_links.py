@@ -11,9 +11,8 @@ from xml.etree import ElementTree
 from board_geometry import Placement
 from eagle_copy import eagle_copy
 from editor_lines import quoted, type_line
-from open_design import partner
+from open_design import in_front, partner
 from sch_arguments import names_of
-from sch_editor import in_front
 from sch_geometry import at, rounded
 from sch_reading import read_document, sch_doc, sfail
 

@@ -6,7 +6,7 @@ from xml.etree import ElementTree
 
 from editor_lines import quoted
 from lbr_use import use_library
-from sch_editor import in_front
+from open_design import in_front
 from sch_library import named
 from sch_reading import sfail
 

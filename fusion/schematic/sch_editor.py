@@ -4,21 +4,8 @@ import contextlib
 from typing import NamedTuple
 
 from editor_lines import confirmed, type_line
-from open_design import show_tab
+from open_design import in_front
 from sch_reading import Snapshot, current_sheet, read_document
-
-
-@contextlib.contextmanager
-def in_front(app, document):
-    """Afterwards the document that was in front is there again."""
-    before = app.activeDocument
-    try:
-        if document != before:
-            show_tab(app, document)
-        yield
-    finally:
-        if document != before:
-            show_tab(app, before)
 
 
 @contextlib.contextmanager

@@ -5,8 +5,9 @@
 
 import re
 
-from sch_editor import in_front
-from sch_files import export_file, output_path, safe_name
+from open_design import in_front
+from output_files import output_path
+from sch_files import export_file, safe_name
 from sch_reading import sch_doc
 
 

@@ -8,11 +8,12 @@ import contextlib
 import struct
 
 from editor_lines import at_points, quoted, type_line
-from open_design import show_tab
+from open_design import in_front, show_tab
+from output_files import output_path
 from sch_arguments import names_of, number_of
-from sch_editor import in_front, sheet_shown, show_sheet
+from sch_editor import sheet_shown, show_sheet
 from sch_extent import drawn_extent
-from sch_files import export_file, output_path
+from sch_files import export_file
 from sch_geometry import at, box_round, rounded
 from sch_reading import SchError, pick_sheet, sch_snapshot, sfail, ulp_output
 from sch_sheet import Sheet

@@ -1,0 +1,269 @@
+"""A picture of a design's 3D board.
+
+  render_board_3d   expectDocument? (else the design in front), side ("top"), outputPath?, format ("png"),
+                    width (1600), height (900), background "transparent"?, perspective?,
+                    refs? (parts to frame), marginMm (2), rotate? "x,y,z" in degrees, zoom (1),
+                    quality "high"? (Fusion's ray tracer), renderQuality (25), renderSeconds (45) ->
+                    path, side, width, height, format, design, background, quality,
+                    framed {refs, missing, pivot, zoom} or None, rotate
+"""
+
+import contextlib
+import math
+import os
+
+import adsk.core
+import adsk.fusion
+from board_arguments import bad_args, is_number, texts
+from open_design import Refused, file_of, in_front, kind_of, wait_until
+from output_files import output_path, written_whole
+
+SIDES = {
+    "top": "TopViewOrientation",
+    "bottom": "BottomViewOrientation",
+    "left": "LeftViewOrientation",
+    "right": "RightViewOrientation",
+    "front": "FrontViewOrientation",
+    "back": "BackViewOrientation",
+    "iso": "IsoTopRightViewOrientation",
+}
+FORMATS = ("png", "jpg", "jpeg", "bmp", "tif", "tiff")
+MOST_PIXELS = 10000  # a side
+MOST_SECONDS = 150  # Fusion's main thread is held up as long, and the program waits 180 seconds
+LOWEST_QUALITY = 25  # that the ray tracer takes
+MM = 10  # in Fusion's cm
+
+
+def render_board_3d(app, args):
+    wanted = Wanted(args)
+    board = board_in_3d(app, args.get("expectDocument"))
+    problem = f"Fusion did not write {wanted.path}"
+    with in_front(app, board):
+        viewport = app.activeViewport
+        look_from(viewport, wanted.side, args.get("perspective") is True)
+        framed = frame_parts(app, viewport, wanted) if wanted.refs else None
+        turn_and_zoom(viewport, wanted)
+        draw = ray_trace if wanted.high_quality else save_view
+        try:
+            with written_whole(wanted.path, f"board.{wanted.format}") as written:
+                draw(app, viewport, wanted, written)
+        except FileNotFoundError:
+            raise Refused("render_failed", problem) from None
+        except OSError as error:
+            raise Refused("render_failed", f"{problem}: {error}") from None
+    return {
+        "path": wanted.path,
+        "side": wanted.side,
+        "width": wanted.width,
+        "height": wanted.height,
+        "format": wanted.format,
+        "design": board.name,
+        "background": "transparent" if wanted.transparent else "default",
+        "quality": "high" if wanted.high_quality else "basic",
+        "framed": framed,
+        "rotate": wanted.rotate,
+        "_hint": "Fusion's own 3D view of the design's 3D PCB, fitted to the board from that side; the tab you had is "
+        "back in front. A 3D PCB out of date with the board shows the old placement: fusion_show_3d_board updates it.",
+    }
+
+
+class Wanted:
+    """What the caller asks for, checked."""
+
+    def __init__(self, args):
+        self.side = str(args.get("side") or "top").lower()
+        if self.side not in SIDES:
+            raise bad_args("side is top, bottom, left, right, front, back or iso")
+        extension = os.path.splitext(str(args.get("outputPath") or ""))[1][1:].lower()
+        self.format = str(args.get("format") or (extension if extension in FORMATS else "png")).lower()
+        if self.format not in FORMATS:
+            raise bad_args(f"format is one of {', '.join(FORMATS)}")
+        self.path = output_path(args.get("outputPath"), "zurn-render", f"board-{self.side}.{self.format}")
+        self.width = pixels(args, "width", 1600)
+        self.height = pixels(args, "height", 900)
+        self.transparent = args.get("background") == "transparent" and self.format == "png"
+        self.refs = texts(args, "refs")
+        self.margin = number(args, "marginMm", 2)
+        self.rotate = degrees(args.get("rotate"))
+        self.zoom = number(args, "zoom", 1)
+        self.high_quality = args.get("quality") == "high"
+        self.render_quality = max(int(number(args, "renderQuality", LOWEST_QUALITY)), LOWEST_QUALITY)
+        self.seconds = min(number(args, "renderSeconds", 45), MOST_SECONDS)
+
+
+def number(args, name, default):
+    value = default if args.get(name) is None else args[name]
+    if not is_number(value):
+        raise bad_args(f"{name} is a number")
+    return value
+
+
+def pixels(args, name, default):
+    value = int(number(args, name, default))
+    if not 1 <= value <= MOST_PIXELS:
+        raise bad_args(f"{name} is 1 to {MOST_PIXELS} pixels")
+    return value
+
+
+def degrees(value):
+    """Three angles, from "x,y,z" or a list; None without any."""
+    if value in (None, "", []):
+        return None
+    if isinstance(value, str):
+        try:
+            value = [float(part) for part in value.split(",")]
+        except ValueError:
+            raise bad_args("rotate is 'x,y,z' degrees, e.g. '-45,0,45'") from None
+    if not isinstance(value, list) or len(value) != 3 or not all(map(is_number, value)):
+        raise bad_args("rotate is 'x,y,z' degrees")
+    return value
+
+
+def board_in_3d(app, name):
+    """The 3D board of the design of that name, or of the one in front."""
+    anchor = app.activeDocument
+    if name:
+        anchor = next((document for document in app.documents if document.name == name), None)
+    if not anchor:
+        raise Refused("no_3d_board", f"No open document is named {name}" if name else "No document is open")
+    if kind_of(anchor) == "model":
+        return anchor
+    for document in app.documents:
+        if kind_of(document) == "model" and document.name == anchor.name and together(anchor, document):
+            return document
+    raise Refused(
+        "no_3d_board", f"The design {anchor.name} has no 3D PCB open: show it once with fusion_show_3d_board"
+    )
+
+
+def together(document, other):
+    """Whether two documents of one name can belong to one design."""
+    files = file_of(document), file_of(other)
+    return None in files or files[0].parentFolder.id == files[1].parentFolder.id
+
+
+@contextlib.contextmanager
+def changed_camera(viewport):
+    """The viewport takes the camera as it is at the end of the block."""
+    camera = viewport.camera
+    camera.isFitView = camera.isSmoothTransition = False
+    yield camera
+    viewport.camera = camera
+
+
+def look_from(viewport, side, perspective):
+    """At the whole board."""
+    types = adsk.core.CameraTypes
+    with changed_camera(viewport) as camera:
+        camera.viewOrientation = getattr(adsk.core.ViewOrientations, SIDES[side])
+        camera.cameraType = types.PerspectiveCameraType if perspective else types.OrthographicCameraType
+        camera.isFitView = True
+
+
+def frame_parts(app, viewport, wanted):
+    """Brings the parts into the middle, and close."""
+    boxes = {ref: box for ref, box in boxes_of_parts(app) if ref in {name.upper() for name in wanted.refs}}
+    missing = sorted({name.upper() for name in wanted.refs} - boxes.keys())
+    if not boxes:
+        raise Refused(
+            "unknown_parts",
+            f"No 3D body for {', '.join(missing)} on the board (a part with no 3D package cannot be framed: "
+            "fusion_bodies lists them under noBody)",
+        )
+    low = [min(values) for values in zip(*(box.minPoint.asArray() for box in boxes.values()))]
+    high = [max(values) for values in zip(*(box.maxPoint.asArray() for box in boxes.values()))]
+    centre = [(a + b) / 2 for a, b in zip(low, high)]
+    extents = max(b - a for a, b in zip(low, high)) + 2 * wanted.margin / MM
+    with changed_camera(viewport) as camera:
+        to_eye = camera.target.vectorTo(camera.eye)
+        camera.target = adsk.core.Point3D.create(*centre)
+        eye = camera.target.copy()
+        eye.translateBy(to_eye)
+        camera.eye = eye
+        camera.viewExtents = extents
+    return {
+        "refs": sorted(boxes),
+        "missing": missing,
+        "pivot": [round(value * MM, 3) for value in centre],
+        "zoom": round(extents * MM, 3),
+    }
+
+
+def boxes_of_parts(app):
+    """(designator, its box) for the parts with a 3D body."""
+    design = adsk.fusion.Design.cast(app.activeProduct)
+    for group in design.rootComponent.occurrences:
+        if group.component.name == "Packages":
+            for part in group.childOccurrences:
+                if has_body(part) and part.boundingBox:
+                    yield part.name.rpartition(":")[2].upper(), part.boundingBox
+
+
+def has_body(part):
+    component = part.component
+    return component.bRepBodies.count > 0 or any(inner.bRepBodies.count for inner in component.allOccurrences)
+
+
+def turn_and_zoom(viewport, wanted):
+    with changed_camera(viewport) as camera:
+        if wanted.rotate:
+            eye = camera.target.copy()
+            eye.translateBy(turned(camera.target.vectorTo(camera.eye), wanted.rotate))
+            camera.eye = eye
+            camera.upVector = turned(camera.upVector, wanted.rotate)
+        if wanted.zoom**2:
+            camera.viewExtents /= wanted.zoom**2
+
+
+def turned(vector, angles):
+    """About the x axis, then y, then z."""
+    parts = list(vector.asArray())
+    for axis, angle in enumerate(map(math.radians, angles)):
+        a, b = (axis + 1) % 3, (axis + 2) % 3
+        parts[a], parts[b] = (
+            parts[a] * math.cos(angle) - parts[b] * math.sin(angle),
+            parts[a] * math.sin(angle) + parts[b] * math.cos(angle),
+        )
+    return adsk.core.Vector3D.create(*parts)
+
+
+def save_view(app, viewport, wanted, path):
+    options = adsk.core.SaveImageFileOptions.create(path)
+    options.width, options.height = wanted.width, wanted.height
+    options.isAntiAliased = True
+    options.isBackgroundTransparent = wanted.transparent
+    if not viewport.saveAsImageFileWithOptions(options):
+        raise OSError("it can't save the view")
+
+
+def ray_trace(app, viewport, wanted, path):
+    """With the user's own render settings untouched afterwards."""
+    rendering = adsk.fusion.Design.cast(app.activeProduct).renderManager.rendering
+    settings = {
+        "aspectRatio": adsk.fusion.RenderAspectRatios.CustomRenderAspectRatio,
+        "resolutionWidth": wanted.width,
+        "resolutionHeight": wanted.height,
+        "renderQuality": wanted.render_quality,
+        "isBackgroundTransparent": wanted.transparent,
+    }
+    before = {name: getattr(rendering, name) for name in settings}
+    try:
+        for name, value in settings.items():
+            setattr(rendering, name, value)
+        render = rendering.startLocalRender(path, viewport.camera)
+
+        def finished():
+            return render.renderState == adsk.fusion.LocalRenderStates.FinishedLocalRenderState
+
+        wait_until(finished, wanted.seconds)
+        if not finished():
+            with contextlib.suppress(Exception):
+                render.cancelRender()
+            raise Refused(
+                "render_timeout",
+                "the ray-traced render did not finish in renderSeconds; it was cancelled (a smaller width/height or a "
+                "larger renderSeconds helps)",
+            )
+    finally:
+        for name, value in before.items():
+            setattr(rendering, name, value)

@@ -1,0 +1,69 @@
+"""The documents and cloud files that make up a design.
+
+  project_files   expectDocument or project (else the design in front) -> name, project, modifiedAt, open (true), files:
+                  one row for each open document, then one for each other cloud file of that name:
+                  {kind, name, open, saved, modified?, tab?, path?, version?, modifiedAt?, createdAt?}
+"""
+
+import contextlib
+
+from open_design import Refused, file_of, kind_of, path_of, product_type
+
+LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
+KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d": "model"}
+
+
+def document_kind(document):
+    return kind_of(document) or ("library" if product_type(document) in LIBRARIES else "other")
+
+
+def project_files(app, args):
+    front = app.activeDocument
+    name = args.get("expectDocument") or args.get("project") or (front and front.name)
+    documents = [(tab, document) for tab, document in enumerate(app.documents) if document.name == name]
+    if not documents:
+        names = sorted({document.name for document in app.documents})
+        raise Refused("not_open", f"No open design is named {name}", open=names)
+    rows = [open_row(tab, document) for tab, document in documents]
+    files = [file for file in (file_of(document) for _, document in documents) if file]
+    if files:
+        add_cloud_files(rows, name, files[0].parentFolder)
+    first = file_of(documents[0][1])
+    return {
+        "name": name,
+        "files": rows,
+        "modifiedAt": max((row["modifiedAt"] for row in rows if row.get("modifiedAt")), default=None),
+        "open": True,
+        "project": first and first.parentProject.name,
+    }
+
+
+def open_row(tab, document):
+    file = file_of(document)
+    row = {
+        "kind": document_kind(document),
+        "name": document.name,
+        "open": True,
+        "saved": file is not None,
+        "modified": document.isModified,
+        "tab": tab,
+    }
+    return {**row, "path": path_of(file), "version": file.versionNumber} if file else row
+
+
+def add_cloud_files(rows, name, folder):
+    """What the cloud knows goes into the row of the document that is open from that file, or into a new row."""
+    for file in folder.dataFiles:
+        if file.name != name:
+            continue
+        path = path_of(file)
+        row = next((row for row in rows if row.get("path") == path), None)
+        if row is None:
+            kind = KINDS_OF_FILES.get(file.fileExtension, "other")
+            row = {"kind": kind, "name": name, "open": False, "saved": True, "path": path}
+            rows.append(row)
+        row["version"] = file.latestVersionNumber
+        for key, date in (("modifiedAt", "dateModified"), ("createdAt", "dateCreated")):
+            with contextlib.suppress(RuntimeError):
+                seconds = getattr(file, date)
+                row[key] = int(seconds) if seconds else None

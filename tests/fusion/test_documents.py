@@ -1,0 +1,159 @@
+"""The module that tells of the open documents, closes them and pictures the 3D board."""
+
+import struct
+import unittest
+
+from board_support import BOARD
+from test_modules import ModulesTest
+from support import LIBRARY_FILE, SCHEMATIC_FILE
+
+
+class DocumentsTest(ModulesTest):
+    def act(self, action, **args):
+        """Whatever the action answers."""
+        return self.run_module("documents/documents.py", f"result = handle(app, {args!r}, {action!r})")
+
+    def do(self, action, **args):
+        answer = self.act(action, **args)
+        self.assertTrue(answer["success"], answer)
+        return answer
+
+    def refuse(self, action, **args):
+        answer = self.act(action, **args)
+        self.assertFalse(answer["success"], answer)
+        return answer["errorCode"]
+
+    def open_saved(self, *files):
+        """EAGLE files that are kept in the folder Audio of the cloud."""
+        for name, text in files:
+            self.open(name, text)
+            self.ask("save_to_cloud", name=name.partition(".")[0], folderPath="Audio")
+
+
+class Facts(DocumentsTest):
+    def test_the_document_in_front(self):
+        self.open("scratch.sch", SCHEMATIC_FILE)
+        answer = self.do("document_info")
+        self.assertEqual((answer["name"], answer["kind"], answer["saved"]), ("scratch", "schematic", False))
+        self.assertEqual((answer["path"], answer["version"], answer["project"]), (None, None, None))
+        self.open_saved(("parts.lbr", LIBRARY_FILE))
+        answer = self.do("document_info")
+        self.assertEqual((answer["kind"], answer["version"]), ("library", 1))
+        self.assertTrue(answer["path"].endswith("/Audio/parts.flbr"), answer["path"])
+
+    def test_a_design_is_its_tabs_and_its_cloud_files(self):
+        self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))
+        self.ask("close_document", name="amp")  # the board
+        schematic, board = self.do("project_files", project="amp")["files"]
+        self.assertEqual((schematic["kind"], schematic["open"], schematic["tab"]), ("schematic", True, 1))
+        self.assertEqual((board["kind"], board["open"], board["version"]), ("board", False, 1))
+        self.assertGreater(board["modifiedAt"], 0)
+        self.assertEqual(self.act("project_files", expectDocument="nope")["open"], ["Untitled", "amp"])
+
+    def test_the_tab_in_front_is_found_again(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        front = self.do("front_tab")
+        self.open("other.sch", SCHEMATIC_FILE)
+        self.session.documents.insert(0, self.session.documents.pop())  # as when Fusion opens a tab further left
+        self.do("switch_tab", **front)
+        self.assertEqual(self.app.activeDocument.name, "amp")
+
+
+class Closing(DocumentsTest):
+    def test_only_what_was_given_up_is_lost(self):
+        cases = [
+            ({}, ["kept"]),
+            ({"save": True}, ["kept", "edited"]),
+            ({"save": "true"}, ["kept"]),
+            ({"discardUnsaved": True}, ["kept", "edited"]),
+            ({"includeScratch": True}, ["Untitled", "kept"]),
+            ({"closeUntitled": True, "force": True}, ["Untitled", "kept", "edited", "Untitled2"]),
+        ]
+        for flags, closed in cases:
+            with self.subTest(flags):
+                self.setUp()
+                self.open_saved(("kept.sch", SCHEMATIC_FILE), ("edited.sch", SCHEMATIC_FILE))
+                self.session.mark_modified(self.session.active)
+                self.open("Untitled2.sch", SCHEMATIC_FILE)
+                self.open("named.sch", SCHEMATIC_FILE)  # never saved and changed, with a name: always stays
+                answer = self.do("close_all_documents", **flags)
+                self.assertEqual(answer["closed"], closed)
+                self.assertEqual(answer["saved"], ["edited"] if flags.get("save") is True else [])
+                self.assertIn("named", [row["name"] for row in answer["keptOpen"]])
+                self.assertEqual(answer["remaining"], len(self.names()))
+                self.assertEqual(self.desk.asked, [])
+
+    def test_a_document_that_fusion_does_not_save_stays_open(self):
+        self.open_saved(("edited.sch", SCHEMATIC_FILE))
+        self.session.mark_modified(self.session.active)
+        self.session.save = lambda document, description: None  # Fusion says yes and does nothing
+        kept = self.do("close_all_documents", save=True)["keptOpen"]
+        self.assertTrue(kept[1]["why"].startswith("Fusion refused: "), kept)
+        self.assertIn("edited", self.names())
+
+
+class Pictures(DocumentsTest):
+    def setUp(self):
+        super().setUp()
+        bound = '<package3d name="R" urn="urn:r"><packageinstances><packageinstance name="0603"/></packageinstances>'
+        self.open("amp.brd", BOARD.replace("</packages>", f"</packages><packages3d>{bound}</package3d></packages3d>"))
+        self.path = str(self.home / "new folder/board.png")
+
+    def draw(self, **args):
+        return self.do("render_board_3d", **{"outputPath": self.path, "width": 300, "height": 200, **args})
+
+    def camera(self):
+        return next(document for document in self.session.documents if document.name == "amp" and document.model).camera
+
+    def test_the_3d_board_is_needed_first(self):
+        self.assertEqual(self.refuse("render_board_3d"), "no_3d_board")
+        self.assertEqual(self.refuse("render_board_3d", expectDocument="nope"), "no_3d_board")
+
+    def test_every_side_and_parts_framed(self):
+        self.ask("show_3d_board")
+        self.ask("show_2d_board")
+        answer = self.draw()
+        self.assertEqual((answer["path"], answer["design"], answer["framed"]), (self.path, "amp", None))
+        with open(self.path, "rb") as file:
+            self.assertEqual(struct.unpack(">II", file.read(24)[16:]), (300, 200))
+        whole = self.camera()
+        self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+        answer = self.draw(side="Bottom", refs=["r1", "X9"], marginMm=1)
+        self.assertEqual((answer["framed"]["refs"], answer["framed"]["missing"]), (["R1"], ["X9"]))
+        self.assertAlmostEqual(answer["framed"]["pivot"][0], 5, 1)
+        near = self.camera()
+        self.assertLess(near.extents, whole.extents)
+        self.assertLess(near.eye[2], near.target[2])
+        self.draw(side="bottom", refs=["R1"], marginMm=1, zoom=2, rotate="180,0,0")
+        turned = self.camera()
+        self.assertAlmostEqual(turned.extents, near.extents / 4)
+        self.assertGreater(turned.eye[2], turned.target[2])
+
+    def test_an_old_picture_is_not_taken_for_a_new_one(self):
+        self.ask("show_3d_board")
+        self.draw()
+        with open(self.path, "rb") as file:
+            before = file.read()
+        self.session.draw = lambda width, height: (_ for _ in ()).throw(OSError("no graphics"))
+        self.assertEqual(self.refuse("render_board_3d", outputPath=self.path), "render_failed")
+        with open(self.path, "rb") as file:
+            self.assertEqual(file.read(), before)
+
+    def test_refusals(self):
+        self.ask("show_3d_board")
+        self.ask("show_2d_board")
+        for args, code in [
+            ({"side": "inside"}, "bad_args"),
+            ({"rotate": "1,2"}, "bad_args"),
+            ({"rotate": "a,b,c"}, "bad_args"),
+            ({"format": "png/../x"}, "bad_args"),
+            ({"width": 1e9}, "bad_args"),
+            ({"refs": ["LOGO"]}, "unknown_parts"),
+        ]:
+            with self.subTest(args):
+                self.assertEqual(self.refuse("render_board_3d", **args), code)
+                self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+
+
+if __name__ == "__main__":
+    unittest.main()
