@@ -1,8 +1,15 @@
-// Verbs about whole documents that are served by Python inside Fusion.
+// Verbs about whole documents. Most of their work is done by Python inside Fusion.
 
+#include <algorithm>
+#include <optional>
+
+#include "bridge/documents/documents.h"
 #include "bridge/reply.h"
+#include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
+#include "core/base/numbers.h"
 #include "core/channels/scripts.h"
+#include "core/context.h"
 
 namespace {
 
@@ -14,11 +21,148 @@ Json electronics_query(const Json& args, HandlerContext& context) {
   return run_module(context, "documents/electronics_query.py", "electronics_query", args);
 }
 
+Json close_all_documents(const Json& args, HandlerContext& context) {
+  return docs_script_call(context, "close_all_documents", args);
+}
+
+/// The add-in's list of what is open, with more about the document in front.
+Json document_info(const Json& args, HandlerContext& context) {
+  Json reply = context.addin("document_info", args);
+  if (!reply["success"].is_true()) return reply;
+  const Json front = docs_script_call(context, "document_info", args);
+  if (front["success"].is_true())
+    for (const char* key : {"name", "kind", "saved", "modified", "path", "version", "project"})
+      reply.set(key, front[key]);
+  return reply;
+}
+
+/// Remembers the tab in front, and brings it forward again at the end.
+class FrontTab {
+ public:
+  explicit FrontTab(HandlerContext& context) : context_(context), tab_(docs_script_call(context, "front_tab")) {}
+  ~FrontTab() {
+    if (tab_["index"].is_integer()) docs_script_call(context_, "switch_tab", tab_);
+  }
+  FrontTab(const FrontTab&) = delete;
+  FrontTab& operator=(const FrontTab&) = delete;
+
+ private:
+  HandlerContext& context_;
+  const Json tab_;
+};
+
+Json render_board_3d(const Json& args, HandlerContext& context) {
+  Json picture = docs_script_call(context, "render_board_3d", args);
+  if (picture["errorCode"].as_text() != "no_3d_board") return picture;
+  // Fusion makes the 3D board when it is shown for the first time.
+  const FrontTab users_tab(context);
+  const Json shown = context.addin("show_3d_board", Json::object({{"documentName", args["expectDocument"]}}));
+  picture = docs_script_call(context, "render_board_3d", args);
+  picture.set("shown3d", shown["success"].is_true());
+  return picture;
+}
+
+/// How far the outline's points reach along x (0) or y (1); null without points.
+Json extent(const Json& outline, int axis) {
+  std::optional<double> low, high;
+  for (const Json& point : outline.items()) {
+    if (!point[axis].is_number()) continue;
+    const double value = point[axis].as_double();
+    low = std::min(low.value_or(value), value);
+    high = std::max(high.value_or(value), value);
+  }
+  return low ? Json(round_to(*high - *low, 3)) : Json();
+}
+
+Json count_of(const Json& list) { return list.is_array() ? Json(list.size()) : Json(); }
+
+Json board_summary(const Json& board) {
+  if (!board["success"].is_true()) return Json::object({{"error", board["error"]}});
+  const Json& outline = board["outline"];
+  return Json::object({
+      {"layers", board["copperLayers"]},
+      {"parts", count_of(board["components"])},
+      {"nets", count_of(board["nets"])},
+      {"sizeMm", outline.empty() ? Json() : Json::array({extent(outline, 0), extent(outline, 1)})},
+  });
+}
+
+Json class_names(const Json& answer) {
+  Json names = Json::array();
+  for (const Json& net_class : answer["classes"].items()) names.push_back(net_class["name"]);
+  return names;
+}
+
+struct BoardFacts {
+  Json summary;  // or an `error`
+  Json net_classes = Json::array();
+};
+
+BoardFacts read_board(HandlerContext& context, const Json& design) {
+  const Json row = open_document_of_kind(design, "board");
+  if (row.is_null()) return {Json::object({{"error", "The design has no board open"}})};
+  // Only the board of the design in front can be read.
+  const FrontTab users_tab(context);
+  docs_script_call(context, "switch_tab",
+                   Json::object({{"index", row["tab"]}, {"name", row["name"]}, {"kind", row["kind"]}}));
+  const Json named = Json::object({{"expectDocument", design["name"]}});
+  return {board_summary(live_module_call(context, "routing_state", named)),
+          class_names(live_module_call(context, "net_classes", named))};
+}
+
+Json project_info(const Json& args, HandlerContext& context) {
+  Json design = open_design_files(context, args, "project");
+  if (!design["success"].is_true()) {
+    design.set("_hint",
+               "Open the design first (fusion_open_cloud_file {fileName, projectName}); project_info reads what Fusion "
+               "has open and the cloud files beside it.");
+    return design;
+  }
+  const Json sheets = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", design["name"]}}));
+  const BoardFacts board = read_board(context, design);
+  return success({
+      {"name", design["name"]},
+      {"project", design["project"]},
+      {"files", design["files"]},
+      {"open", true},
+      {"modifiedAt", design["modifiedAt"]},
+      {"sheets", sheets["success"].is_true() ? sheets["tree"] : Json::object({{"error", sheets["error"]}})},
+      {"board", board.summary},
+      {"netClasses", board.net_classes},
+      {"textVariables", Json::object()},
+      {"_hint",
+       "Fusion keeps a design as cloud files (project, schematic, board, 3D PCB) of one name; versions are cloud "
+       "versions and dates are epoch seconds. Fusion has no text variables."},
+  });
+}
+
 }  // namespace
+
+Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args) {
+  return run_module(context, "documents/documents.py", action, args, "document");
+}
+
+Json open_design_files(HandlerContext& context, Json args, std::string_view other_name) {
+  if (args["expectDocument"].is_null() && args[other_name].is_text()) args.set("expectDocument", args[other_name]);
+  return docs_script_call(context, "project_files", args);
+}
+
+Json open_document_of_kind(const Json& design, std::string_view kind) {
+  for (const Json& row : design["files"].items())
+    if (row["kind"].as_text() == kind && row["open"].is_true()) return row;
+  return {};
+}
 
 VerbTable document_verbs() {
   return {
+      {.name = "close_all_documents", .handler = close_all_documents},
+      {.name = "document_info", .handler = document_info},
       {.name = "electronics_query", .handler = electronics_query},
+      {.name = "export_pdf", .handler = export_pdf},
+      {.name = "project_info", .handler = project_info},
+      {.name = "project_rename", .handler = project_rename},
+      {.name = "project_snapshot", .handler = project_snapshot},
+      {.name = "render_board_3d", .handler = render_board_3d},
       {.name = "save_document", .handler = save_document},
   };
 }

@@ -5,6 +5,7 @@
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
+#include "core/channels/scripts.h"
 #include "eda-checks/engine.h"
 #include "lbr/copy_footprint.h"
 #include "lbr/error.h"
@@ -99,7 +100,33 @@ constexpr const char* kReadHint =
     "(fusion_library_parts lists the devices). 3D models are named by their Fusion package3d and URN: Fusion places "
     "them itself, so no offset, scale or turn is stored in the library.";
 
-Json read_footprint(const Json& args, HandlerContext&) {
+/// Where a footprint is looked for: a library file, or the open board with the libraries that it holds.
+struct FootprintSource {
+  std::string xml;
+  Json origin;
+  Json refusal;  // null when there is a text
+};
+
+FootprintSource read_library(const std::string& path) {
+  FileText file = read_text_file(path);
+  if (!file) return {{}, {}, failure("library_unreadable", file.problem, {}, {{"libraryPath", path}})};
+  return {std::move(file.text), Json::object({{"libraryPath", path}}), {}};
+}
+
+FootprintSource read_open_board(const Json& args, HandlerContext& context) {
+  if (args["expectDocument"].as_text().empty())
+    return {{},
+            {},
+            failure("bad_args",
+                    "libId without libraryPath reads the open board's libraries: expectDocument (the board's "
+                    "name) is required")};
+  const Json board =
+      live_module_call(context, "board_source", Json::object({{"expectDocument", args["expectDocument"]}}));
+  if (!board["source"].is_text()) return {{}, {}, board};
+  return {board["source"].as_text(), Json::object({{"board", board["documentName"]}}), {}};
+}
+
+Json read_footprint(const Json& args, HandlerContext& context) {
   const std::string& lib_id = args["libId"].as_text();
   const std::size_t colon = lib_id.find(':');
   const auto library = colon == std::string::npos ? std::nullopt : std::optional(lib_id.substr(0, colon));
@@ -109,13 +136,12 @@ Json read_footprint(const Json& args, HandlerContext&) {
                    "fusion_read_footprint {libraryPath:'C:/libs/my.lbr', name:'SOIC-8'} reads a .lbr; "
                    "{libId:'Lib:Name', expectDocument:'<board>'} reads the library the open board embeds.");
   const std::string path = replace_all(arg_str(args, {"libraryPath", "filePath"}).value_or(""), "\\", "/");
-  if (path.empty()) return failure("bad_args", "libraryPath is required");
-  const FileText file = read_text_file(path);
-  if (!file) return failure("library_unreadable", file.problem, {}, {{"libraryPath", path}});
+  const FootprintSource source = path.empty() ? read_open_board(args, context) : read_library(path);
+  if (!source.refusal.is_null()) return source.refusal;
   try {
-    Json footprint = lbr::lbr_read_footprint(file.text, library, name);
+    Json footprint = lbr::lbr_read_footprint(source.xml, library, name);
     footprint.set("success", true);
-    footprint.set("source", Json::object({{"libraryPath", path}}));
+    footprint.set("source", source.origin);
     footprint.set("_hint", std::to_string(footprint["pads"].size()) + kReadHint);
     return footprint;
   } catch (const lbr::LbrError& error) {

@@ -8,6 +8,7 @@
 #include "bridge/reply.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -17,17 +18,6 @@
 namespace {
 
 constexpr double kDefaultThreshold = 0.5;  // percent of the pixels
-
-/// Only ASCII letters, digits and "-"; any other character is one "_".
-std::string file_word(std::string_view text) {
-  std::string word;
-  for (const char c : text) {
-    const bool kept = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-';
-    const bool continues = (static_cast<unsigned char>(c) & 0xC0) == 0x80;  // the rest of a character in UTF-8
-    if (!continues) word += kept ? c : '_';
-  }
-  return word;
-}
 
 /// A sheet named by its description has files of its own, apart from sheet 1.
 std::string sheet_word(const Json& sheet) {

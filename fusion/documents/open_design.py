@@ -66,7 +66,7 @@ def design_documents(app, args):
         raise Refused("wrong_document", f"No open document is named {name}")
     if candidates == [None]:
         raise Refused("no_document", "No document is open")
-    for document in candidates:
+    for document in sorted(candidates, key=lambda document: document != app.activeDocument):
         found = same_design(app, document)
         if found.keys() - {"model"}:  # a 3D design by itself is no electronics design
             return found

@@ -14,6 +14,7 @@ def anchor(app, args):
     """A document of the design that the arguments name, else of the one in front."""
     name = arguments.text(args, "documentName", "expectDocument", "name", default=None)
     candidates = (documents.named(app, name) or [documents.find(app, name)]) if name else [app.activeDocument]
+    candidates.sort(key=lambda document: document != app.activeDocument)  # of two designs of a name, the one in front
     for document in candidates:
         if any(member(app, document, kind) for kind in ELECTRONICS):
             return document

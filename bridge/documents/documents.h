@@ -1,0 +1,21 @@
+// Documents that are open in Fusion, and the designs that they make up.
+#pragma once
+
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Runs an action of fusion/documents/documents.py inside Fusion and answers its reply.
+Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args = Json::object());
+
+/// The documents and cloud files of the design that args.expectDocument names, else
+/// args[other_name], else of the one in front; a failure when none of them is open.
+Json open_design_files(HandlerContext& context, Json args, std::string_view other_name);
+/// The row of the design's open document of that kind ("schematic", "board"), or null.
+Json open_document_of_kind(const Json& design, std::string_view kind);
+
+Json export_pdf(const Json& args, HandlerContext& context);
+Json project_rename(const Json& args, HandlerContext& context);
+Json project_snapshot(const Json& args, HandlerContext& context);

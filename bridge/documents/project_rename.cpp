@@ -1,0 +1,131 @@
+// project_rename: gives a design that is kept as EAGLE files on disk another name. Its
+// schematic and board find each other by their file names, so they are renamed together.
+
+#include <algorithm>
+
+#include "bridge/arguments.h"
+#include "bridge/documents/documents.h"
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/lifecycle/probes.h"
+#include "core/system/files.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kForbidden = "/\\:*?\"<>|";
+constexpr std::size_t kLongestName = 64;  // bytes
+
+struct RenameStep {
+  fs::path from, to;
+};
+
+/// A folder and the name that the design's files in it share.
+struct LocalDesign {
+  fs::path folder;
+  std::string name;
+};
+
+bool is_file_name(std::string_view name) {
+  const auto allowed = [](char c) { return static_cast<unsigned char>(c) >= 32 && !contains(kForbidden, {&c, 1}); };
+  const bool only_dots = name.find_first_not_of('.') == std::string_view::npos;  // "..", the folder above
+  return name.size() <= kLongestName && !only_dots && std::ranges::all_of(name, allowed);
+}
+
+LocalDesign find_design(const fs::path& project) {
+  if (fs::is_directory(project)) return {project, path_text(project.filename())};
+  const fs::path folder = project.parent_path();
+  return {folder.empty() ? "." : folder, path_text(project.stem())};
+}
+
+/// ".sch", ".brd", ".lbr", the numbered backups ".s#1", ".b#1", ".l#1", and the project's own files.
+bool is_design_ending(std::string_view ending) {
+  for (const std::string_view whole : {".sch", ".brd", ".lbr", ".pro", ".epf"})
+    if (ending == whole) return true;
+  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+  return ending.size() > 3 && ending[0] == '.' && contains("sbl", ending.substr(1, 1)) && ending[2] == '#' &&
+         std::ranges::all_of(ending.substr(3), is_digit);
+}
+
+std::vector<RenameStep> plan_files(const LocalDesign& design, const std::string& new_name) {
+  std::vector<RenameStep> plan;
+  std::error_code unreadable;
+  for (const fs::directory_entry& entry : fs::directory_iterator(design.folder, unreadable)) {
+    const std::string file = path_text(entry.path().filename());
+    if (file.starts_with(design.name) && is_design_ending(std::string_view(file).substr(design.name.size())))
+      plan.push_back({entry.path(), design.folder / (new_name + file.substr(design.name.size()))});
+  }
+  return plan;
+}
+
+Json plan_rows(const std::vector<RenameStep>& plan) {
+  Json rows = Json::array();
+  for (const RenameStep& step : plan)
+    rows.push_back(Json::object({{"from", path_text(step.from)}, {"to", path_text(step.to)}}));
+  return rows;
+}
+
+/// A design that is renamed in part would have lost its other half: the steps before the failure are taken back.
+Json carry_out(const std::vector<RenameStep>& plan) {
+  std::error_code error;
+  for (std::size_t i = 0; i < plan.size(); ++i) {
+    fs::rename(plan[i].from, plan[i].to, error);
+    if (!error) continue;
+    std::vector<RenameStep> left;
+    for (std::size_t done = i; done-- > 0;) {
+      std::error_code stuck;
+      fs::rename(plan[done].to, plan[done].from, stuck);
+      if (stuck) left.push_back(plan[done]);
+    }
+    return failure("rename_failed", fill("{}: {}", {path_text(plan[i].from), error.message()}), {},
+                   {{"renamed", plan_rows(left)}});
+  }
+  return success(
+      {{"mutated", true},
+       {"renamed", plan_rows(plan)},
+       {"changed", Json::array()},
+       {"_hint",
+        "EAGLE's schematic and board find each other by file name in one folder, so nothing inside the files "
+        "needed changing. Open it again with fusion_new_electronics_from_eagle."}});
+}
+
+/// A Fusion that doesn't run is not started for the question.
+bool is_open_in_fusion(HandlerContext& context, const std::string& name) {
+  return fusion_is_running(context) &&
+         docs_script_call(context, "project_files", Json::object({{"expectDocument", name}}))["success"].is_true();
+}
+
+}  // namespace
+
+Json project_rename(const Json& args, HandlerContext& context) {
+  std::string project = arg_path(args, "project").value_or("");
+  while (project.size() > 1 && project.ends_with('/')) project.pop_back();
+  const std::string new_name(trim(args["newName"].as_text()));
+  if (project.empty() || new_name.empty())
+    return failure("bad_args", "project (a .sch, .brd or the folder holding them) and newName are required");
+  if (!is_file_name(new_name)) return failure("bad_args", "newName: no path characters, 64 at most");
+  std::error_code unreachable;
+  if (!fs::exists(project, unreachable))
+    return failure("not_supported", project + " is not a file or folder on the Fusion machine",
+                   "A Fusion cloud design is renamed in Fusion's data panel (its project, schematic, board and 3D PCB "
+                   "together). project_rename renames a design kept as EAGLE files.");
+
+  const LocalDesign design = find_design(project);
+  if (is_open_in_fusion(context, design.name))
+    return failure("open_in_fusion",
+                   fill("Fusion has the design {} open; close it first (fusion_close_document)", {design.name}));
+  std::vector<RenameStep> plan = plan_files(design, new_name);
+  if (plan.empty())
+    return failure("nothing_to_rename",
+                   fill("no {}.sch or {}.brd in {}", {design.name, design.name, path_text(design.folder)}));
+  if (path_text(design.folder.filename()) == design.name)
+    plan.push_back({design.folder, design.folder.parent_path() / new_name});
+  for (const RenameStep& step : plan)
+    if (fs::exists(fs::symlink_status(step.to, unreachable)))
+      return failure("exists", path_text(step.to) + " already exists");
+  if (args["dryRun"].is_true())
+    return success({{"mutated", false}, {"renamed", plan_rows(plan)}, {"changed", Json::array()}});
+  return carry_out(plan);
+}

@@ -1,0 +1,22 @@
+#include "core/base/names.h"
+
+#include <gtest/gtest.h>
+
+TEST(names, BecomeNamesOfFiles) {
+  struct NameCase {
+    const char* text;
+    const char* word;
+    const char* stem;
+  };
+  const NameCase cases[] = {
+      {"my parts.rev", "my_parts_rev", "my_parts.rev"},
+      {"Größe", "Gr__e", "Gr__e"},
+      {"../a:b", "___a_b", ".._a_b"},
+      {"..", "__", "_.."},
+      {"", "", ""},
+  };
+  for (const NameCase& c : cases) {
+    EXPECT_EQ(file_word(c.text), c.word);
+    EXPECT_EQ(safe_file_stem(c.text), c.stem);
+  }
+}
