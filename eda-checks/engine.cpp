@@ -52,8 +52,11 @@ constexpr EngineName kChecks[] = {
 };
 
 constexpr EngineName kWriters[] = {
-    {"export_dxf", nullptr},    {"export_gencad", nullptr}, {"export_ipc2581", nullptr},
-    {"generate_body", nullptr}, {"import_svg", nullptr},
+    {"export_dxf", engine_export_dxf},
+    {"export_gencad", engine_export_gencad},
+    {"export_ipc2581", engine_export_ipc2581},
+    {"generate_body", nullptr},
+    {"import_svg", nullptr},
 };
 
 template <std::size_t N>

@@ -32,7 +32,7 @@ const char* const kEverything = R"({
            'nets': {'A': 2}, 'riseC': 10, 'platingUm': 25, 'z0': 50, 'diff': 90, 'apply': {'scope': 'x'}, 'resolutionMm': 0.1,
            'fixMarginMm': 1, 'limits': {'minTrack': 0.1, 'maxDrill': 6, 'maxBoardMm': [9, 9], 'minSilkText': 1},
            'separation': 'tabs', 'gapMm': 2, 'railMm': 5, 'assembly': true, 'quantities': [5], 'lcscMissing': 1,
-           'panelMm': [90, 90], 'variant': {'notFitted': ['C1'], 'alternates': {'U1': 'x'}}, 'boards': 3},
+           'panelMm': [90, 90], 'layers': ['Edge.Cuts', 'F.Cu', 'M1'], 'contours': true, 'uniquePins': true, 'variant': {'notFitted': ['C1'], 'alternates': {'U1': 'x'}}, 'boards': 3},
   'prices': {'pcb': [{'layers': 4, 'setup': 9, 'perM2': 9, 'promo': {'maxMm': [99, 99], 'prices': [[5, 2]]}}],
              'thickness': {'standardMm': 1.6, 'factor': 2}, 'assembly': {'perSmdJoint': 1}},
   'fab': {'layerCount': 2, 'minVia': {'drillMm': 0.2}, 'sources': [{'url': 'x'}]},

@@ -1,0 +1,382 @@
+// The board as one GenCAD 1.4 text in inches, for assembly, test and fixture tools.
+//
+// Pads, shapes and tracks are numbered in the order of their first use, and
+// later sections refer to them by these numbers.
+
+#include <algorithm>
+#include <limits>
+#include <map>
+#include <set>
+#include <tuple>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "eda-checks/base/outline.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/writers/part_frame.h"
+
+namespace eda {
+namespace {
+
+constexpr std::string_view kHint =
+    "GenCAD 1.4 written from the board model, not the tool's own exporter. copperWithoutNet counts tracks on no net, "
+    "which no route can carry.";
+
+std::string gencad_inches(double mm) { return fixed_text(mm / 25.4, 6); }
+std::string gencad_point(Point p) { return gencad_inches(p.x) + " " + gencad_inches(p.y); }
+
+/// A text can't hold its own quotation mark, nor the end of its line.
+std::string gencad_quote(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text) quoted += c == '"' ? '\'' : c == '\n' || c == '\r' ? ' ' : c;
+  return quoted + "\"";
+}
+
+std::string gencad_layer(std::string_view layer) {
+  if (layer == "B.Cu") return "BOTTOM";
+  if (layer.size() >= 5 && layer.starts_with("In") && layer.ends_with(".Cu"))
+    return "INNER" + std::string(layer.substr(2, layer.size() - 5));
+  return "TOP";
+}
+
+/// To the nearest 0.001 mm.
+long long micrometres(double mm) { return std::isfinite(mm) && std::abs(mm) < 1e12 ? std::llround(mm * 1000) : 0; }
+
+struct PadDef {
+  std::string shape;
+  double width, height, drill;
+
+  std::string drill_text() const { return drill > 0 ? gencad_inches(drill) : "0"; }
+};
+
+struct ShapePin {
+  std::string name;
+  std::size_t padstack;
+  Point at;
+  double rotation;
+};
+
+struct ShapeDef {
+  std::string name;
+  std::vector<ShapePin> pins;
+  bool through_hole;
+};
+
+bool same_pins(const std::vector<ShapePin>& a, const std::vector<ShapePin>& b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const ShapePin& p, const ShapePin& q) {
+    return p.name == q.name && p.padstack == q.padstack && std::abs(p.at.x - q.at.x) < 0.005 &&
+           std::abs(p.at.y - q.at.y) < 0.005 && std::abs(p.rotation - q.rotation) < 0.05;
+  });
+}
+
+class GencadWriter {
+ public:
+  GencadWriter(const BoardModel& board, bool unique_pins) : board_(board), unique_pins_(unique_pins) {
+    for (const Track& track : board.tracks)
+      if (is_copper_layer(board.layer(track))) tracks_.push_back(&track);
+    for (const Arc& arc : board.arcs)
+      if (is_copper_layer(board.layer(arc))) arcs_.push_back(&arc);
+    collect_shapes();
+    for (const Via& via : board.vias) via_padstacks_.push_back(padstack_index("round", via.size, via.size, via.drill));
+    collect_widths();
+  }
+
+  std::string write(std::string_view title) {
+    line("$HEADER\nGENCAD 1.4\nUSER " + gencad_quote("Zurn EDA engine 0.24.0"));
+    line("DRAWING " + gencad_quote(title) + "\nREVISION " + gencad_quote("1"));
+    line("UNITS INCH\nORIGIN 0 0\nINTERTRACK 0\n$ENDHEADER");
+    write_outline();
+    write_pads();
+    write_padstacks();
+    write_shapes();
+    write_components();
+    write_signals();
+    write_tracks();
+    write_routes();
+    return std::move(text_);
+  }
+
+  Json counts() const {
+    const auto without_net = [](const auto& copper) {
+      return std::count_if(copper.begin(), copper.end(), [](const auto* piece) { return piece->net <= 0; });
+    };
+    return Json::object({{"components", board_.components.size()},
+                         {"shapes", shapes_.size()},
+                         {"pads", pads_.size()},
+                         {"signals", signal_nets().size()},
+                         {"routes", route_nets().size()},
+                         {"vias", board_.vias.size()},
+                         {"copperWithoutNet", without_net(tracks_) + without_net(arcs_)}});
+  }
+
+ private:
+  void line(std::string_view text) { text_.append(text).append("\n"); }
+
+  std::size_t padstack_index(std::string_view shape, double width, double height, double drill) {
+    const auto key = std::tuple(std::string(shape), micrometres(width), micrometres(height), micrometres(drill));
+    const auto [place, is_new] = pad_numbers_.emplace(key, pads_.size());
+    if (is_new) pads_.push_back({std::string(shape), round_mm(width), round_mm(height), round_mm(drill)});
+    return place->second;
+  }
+
+  ShapePin read_pin(const PartFrame& frame, const Pad& pad) {
+    double rotation = frame.footprint_rotation(pad.rotation), width = pad.size_x, height = pad.size_y;
+    if (std::abs(rotation - 90) < 0.5 || std::abs(rotation - 270) < 0.5) {
+      rotation = 0;
+      std::swap(width, height);
+    }
+    if (std::abs(rotation) < 0.5 || std::abs(rotation - 180) < 0.5) rotation = 0;
+    const std::string& shape = (*pad.json)["shape"].is_text() ? pad.text("shape") : kPlainShape;
+    return {pad.name(), padstack_index(shape, width, height, pad.drill), frame.footprint_point(pad.at), rotation};
+  }
+
+  /// Pins of one name get numbers: 1, 1_2, 1_3.
+  static void make_names_unique(std::vector<ShapePin>& pins) {
+    std::set<std::string> taken;
+    std::map<std::string, int> numbers;
+    for (ShapePin& pin : pins) {
+      const std::string name = pin.name;
+      int& number = numbers.try_emplace(name, 1).first->second;
+      while (!taken.insert(pin.name).second) pin.name = name + "_" + std::to_string(++number);
+    }
+  }
+
+  /// The number of the shape: one that exists, or a new one under the first free name.
+  std::size_t shape_index(const std::string& name, std::vector<ShapePin> pins, bool through_hole) {
+    const std::string variant = name + "_";
+    for (std::size_t i = 0; i < shapes_.size(); ++i) {
+      const bool named_so = shapes_[i].name == name || shapes_[i].name.starts_with(variant);
+      if (named_so && same_pins(shapes_[i].pins, pins)) return i;
+    }
+    std::string free_name = name;
+    for (int number = 2; !shape_names_.insert(free_name).second; ++number) free_name = variant + std::to_string(number);
+    shapes_.push_back({free_name, std::move(pins), through_hole});
+    return shapes_.size() - 1;
+  }
+
+  void collect_shapes() {
+    const auto pads = pads_by_ref(board_);
+    for (const Component& component : board_.components) {
+      const PartFrame frame(component);
+      const std::string &ref = board_.ref(component), &pattern = component.text("pattern");
+      std::vector<ShapePin> pins;
+      bool through_hole = false;
+      for (const int number : pads[static_cast<std::size_t>(std::max(component.ref, 0))]) {
+        const Pad& pad = board_.pads[static_cast<std::size_t>(number)];
+        pins.push_back(read_pin(frame, pad));
+        through_hole = through_hole || pad.drill > 0;
+      }
+      if (unique_pins_) make_names_unique(pins);
+      const std::size_t shape = shape_index(pattern.empty() ? "SHAPE_" + ref : pattern, std::move(pins), through_hole);
+      shape_of_ref_.emplace(ref, shape);  // the first part of a designator decides
+    }
+  }
+
+  void collect_widths() {
+    std::set<long long> widths;
+    for (const Track* track : tracks_) widths.insert(micrometres(track->width));
+    for (const Arc* arc : arcs_) widths.insert(micrometres(arc->width));
+    widths_.assign(widths.begin(), widths.end());
+  }
+
+  void write_outline() {
+    line("$BOARD");
+    for (const Json& edge : (*board_.json)["outlineEdges"].items()) {
+      std::string start = gencad_point(json_xy(edge["start"])), end = gencad_point(json_xy(edge["end"]));
+      if (edge["kind"].as_text() == "arc") {
+        if (outline_arc_is_clockwise(edge)) std::swap(start, end);  // an ARC runs counter-clockwise
+        line(fill("ARC {} {} {}", {start, end, gencad_point(json_xy(edge["center"]))}));
+      } else {
+        line(fill("LINE {} {}", {start, end}));
+      }
+    }
+    line("$ENDBOARD");
+  }
+
+  void write_pads() {
+    line("$PADS");
+    for (std::size_t i = 0; i < pads_.size(); ++i) {
+      const PadDef& pad = pads_[i];
+      const bool round = pad.shape == "round", circle = round && std::abs(pad.width - pad.height) < 1e-6;
+      line(fill("PAD P{} {} {}", {std::to_string(i),
+                                  circle  ? "ROUND"
+                                  : round ? "FINGER"
+                                          : "RECTANGULAR",
+                                  pad.drill_text()}));
+      if (circle) {
+        line("CIRCLE 0 0 " + gencad_inches(pad.width / 2));
+      } else {
+        line(fill("RECTANGLE {} {}",
+                  {gencad_point({-pad.width / 2, -pad.height / 2}), gencad_point({pad.width, pad.height})}));
+      }
+    }
+    line("$ENDPADS");
+  }
+
+  /// The copper layers in use, top first.
+  std::vector<std::string> copper_layers() const {
+    std::set<std::pair<long long, std::string>> layers{{0, "F.Cu"}, {999, "B.Cu"}};
+    const auto add = [&](const std::string& layer) {
+      if (layer == "F.Cu" || layer == "B.Cu" || !is_copper_layer(layer)) return;
+      const std::string_view number = std::string_view(layer).substr(2, layer.size() - 5);
+      layers.emplace(parse_integer(number).value_or(500), layer);
+    };
+    for (const Track& track : board_.tracks) add(board_.layer(track));
+    for (const Pad& pad : board_.pads) add(board_.layer(pad));
+    std::vector<std::string> names;
+    for (const auto& [rank, name] : layers) names.push_back(name);
+    return names;
+  }
+
+  void write_padstacks() {
+    const std::vector<std::string> layers = copper_layers();
+    line("$PADSTACKS");
+    for (std::size_t i = 0; i < pads_.size(); ++i) {
+      const std::string number = std::to_string(i);
+      line(fill("PADSTACK PS{} {}", {number, pads_[i].drill_text()}));
+      if (pads_[i].drill > 0) {
+        for (const std::string& layer : layers) line(fill("PAD P{} {} 0 0", {number, gencad_layer(layer)}));
+      } else {
+        line(fill("PAD P{} TOP 0 0", {number}));
+      }
+    }
+    line("$ENDPADSTACKS");
+  }
+
+  void write_shapes() {
+    line("$SHAPES");
+    for (const ShapeDef& shape : shapes_) {
+      line("SHAPE " + gencad_quote(shape.name));
+      line(shape.through_hole ? "INSERT TH" : "INSERT SMD");
+      for (const ShapePin& pin : shape.pins)
+        line(fill("PIN {} PS{} {} TOP {} 0", {gencad_quote(pin.name), std::to_string(pin.padstack),
+                                              gencad_point(pin.at), plain_number_text(pin.rotation)}));
+    }
+    line("$ENDSHAPES");
+  }
+
+  void write_components() {
+    std::vector<std::string> devices;
+    std::set<std::string> known;
+    line("$COMPONENTS");
+    for (const Component& component : board_.components) {
+      const std::string& ref = board_.ref(component);
+      const std::string& shape = shapes_[shape_of_ref_.at(ref)].name;
+      const std::string device = "DEV_" + shape;
+      if (known.insert(device).second) devices.push_back(device);
+      line(fill("COMPONENT {}\nDEVICE {}\nPLACE {}",
+                {gencad_quote(ref), gencad_quote(device), gencad_point(component.at)}));
+      line(fill("LAYER {}\nROTATION {}\nSHAPE {} {}",
+                {component.bottom ? "BOTTOM" : "TOP", plain_number_text(PartFrame(component).rotation),
+                 gencad_quote(shape), component.bottom ? "MIRRORX FLIP" : "0 0"}));
+    }
+    line("$ENDCOMPONENTS\n$DEVICES");
+    for (const std::string& device : devices) {
+      std::string_view package = device;
+      while (package.starts_with("DEV_")) package.remove_prefix(4);
+      line(fill("DEVICE {}\nPACKAGE {}", {gencad_quote(device), gencad_quote(package)}));
+    }
+    line("$ENDDEVICES");
+  }
+
+  std::map<std::string_view, std::vector<const Pad*>> signal_nets() const {
+    std::map<std::string_view, std::vector<const Pad*>> nets;
+    for (const Pad& pad : board_.pads)
+      if (pad.net > 0) nets[board_.net(pad)].push_back(&pad);
+    return nets;
+  }
+
+  void write_signals() {
+    line("$SIGNALS");
+    for (const auto& [net, pads] : signal_nets()) {
+      line("SIGNAL " + gencad_quote(net));
+      for (const Pad* pad : pads)
+        if (pad->ref > 0) line(fill("NODE {} {}", {gencad_quote(board_.ref(*pad)), gencad_quote(pad->name())}));
+    }
+    line("$ENDSIGNALS");
+  }
+
+  void write_tracks() {
+    line("$TRACKS");
+    for (std::size_t i = 0; i < widths_.size(); ++i)
+      line(fill("TRACK T{} {}", {std::to_string(i), gencad_inches(static_cast<double>(widths_[i]) / 1000)}));
+    line("$ENDTRACKS");
+  }
+
+  struct Route {
+    std::vector<const Track*> tracks;
+    std::vector<const Arc*> arcs;
+    std::vector<std::size_t> vias;
+  };
+
+  std::map<std::string_view, Route> route_nets() const {
+    std::map<std::string_view, Route> routes;
+    for (const Track* track : tracks_)
+      if (track->net > 0) routes[board_.net(*track)].tracks.push_back(track);
+    for (const Arc* arc : arcs_)
+      if (arc->net > 0) routes[board_.net(*arc)].arcs.push_back(arc);
+    for (std::size_t i = 0; i < board_.vias.size(); ++i)
+      if (board_.vias[i].net > 0) routes[board_.net(board_.vias[i])].vias.push_back(i);
+    return routes;
+  }
+
+  template <typename Copper>
+  void write_width_and_layer(const Copper& copper) {
+    const auto width = std::lower_bound(widths_.begin(), widths_.end(), micrometres(copper.width));
+    line(fill("TRACK T{}\nLAYER {}", {std::to_string(width - widths_.begin()), gencad_layer(board_.layer(copper))}));
+  }
+
+  void write_routes() {
+    line("$ROUTES");
+    for (const auto& [net, route] : route_nets()) {
+      line("ROUTE " + gencad_quote(net));
+      for (const Track* track : route.tracks) {
+        write_width_and_layer(*track);
+        line(fill("LINE {} {}", {gencad_point(track->start), gencad_point(track->end)}));
+      }
+      for (const Arc* arc : route.arcs) {
+        write_width_and_layer(*arc);
+        line(fill("ARC {} {} {}",
+                  {gencad_point(circle_point(arc->center, arc->radius, arc->start_angle)),
+                   gencad_point(circle_point(arc->center, arc->radius, arc->end_angle)), gencad_point(arc->center)}));
+      }
+      for (const std::size_t via : route.vias)
+        line(fill("VIA PS{} {} ALL {} VIA{}", {std::to_string(via_padstacks_[via]), gencad_point(board_.vias[via].at),
+                                               gencad_inches(board_.vias[via].drill), std::to_string(via)}));
+    }
+    line("$ENDROUTES");
+  }
+
+  inline static const std::string kPlainShape = "rect";
+
+  const BoardModel& board_;
+  bool unique_pins_;
+  std::string text_;
+  std::vector<const Track*> tracks_;  // on copper layers
+  std::vector<const Arc*> arcs_;
+  std::vector<PadDef> pads_;
+  std::map<std::tuple<std::string, long long, long long, long long>, std::size_t> pad_numbers_;
+  std::vector<ShapeDef> shapes_;
+  std::set<std::string> shape_names_;
+  std::map<std::string, std::size_t> shape_of_ref_;
+  std::vector<std::size_t> via_padstacks_;
+  std::vector<long long> widths_;  // in micrometres, ascending
+};
+
+}  // namespace
+
+Json engine_export_gencad(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  GencadWriter writer(*board, input.args()["uniquePins"].is_true());
+  const std::string text = writer.write(text_arg(input.args(), "title", "board"));
+  return Json::object({{"success", true},
+                       {"text", text},
+                       {"counts", writer.counts()},
+                       {"units", "in"},
+                       {"writtenFrom", "board model"},
+                       {"_hint", kHint}});
+}
+
+}  // namespace eda

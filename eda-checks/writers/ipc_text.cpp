@@ -1,0 +1,114 @@
+#include "eda-checks/writers/ipc_text.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/base/numbers.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+
+namespace eda {
+namespace {
+
+std::string_view ascii_fold_char(char32_t code) {
+  switch (code) {
+    case U'°': return "deg";
+    case U'±': return "+/-";
+    case U'\u00B5':                // micro sign
+    case U'\u03BC': return "u";    // Greek mu
+    case U'\u03A9':                // Greek omega
+    case U'\u2126': return "ohm";  // ohm sign
+    case U'\u2013':                // en dash
+    case U'\u2014': return "-";    // em dash
+    default: return "?";
+  }
+}
+
+/// What XML has no way to write.
+bool is_forbidden_control(char32_t code) { return code < 0x20 && code != '\t' && code != '\n' && code != '\r'; }
+
+/// References may have one colon, with something on either side.
+std::string as_reference(std::string_view name) {
+  std::string text = ascii_fold(name);
+  const bool plain = std::count(text.begin(), text.end(), ':') < 2 && !text.starts_with(':') && !text.ends_with(':');
+  return plain ? text : replace_all(text, ":", "_");
+}
+
+}  // namespace
+
+std::string ipc_number_text(double value) {
+  std::string text = fixed_text(std::abs(value) < 0.00005 ? 0 : value, 4);
+  text.erase(text.find_last_not_of('0') + 1);
+  if (text.ends_with('.')) text.pop_back();
+  return text;
+}
+
+std::string ascii_fold(std::string_view text) {
+  std::string folded;
+  for (const char32_t code : code_points(text)) {
+    if (code < 0x80 && !is_forbidden_control(code)) {
+      folded += static_cast<char>(code);
+    } else {
+      folded += ascii_fold_char(code);
+    }
+  }
+  return folded;
+}
+
+std::string ipc_xml_text(std::string_view text) { return html_escape(ascii_fold(text)); }
+
+std::string ipc_layer_name(std::size_t layers, std::size_t layer) {
+  if (layer == 0) return "TOP";
+  return layer + 1 == layers ? "BOTTOM" : "INNER" + std::to_string(layer);
+}
+
+void XmlLines::line(int indent, std::string_view pattern, std::initializer_list<std::string_view> values) {
+  text_.append(static_cast<std::size_t>(indent), ' ');
+  const auto* value = values.begin();
+  for (std::size_t at = 0; at < pattern.size();) {
+    const std::size_t hole = value == values.end() ? std::string_view::npos : pattern.find("{}", at);
+    text_.append(pattern.substr(at, hole - at));
+    if (hole == std::string_view::npos) break;
+    text_.append(*value++);
+    at = hole + 2;
+  }
+  text_ += '\n';
+}
+
+void XmlLines::polygon(int indent, std::string_view tag, const Ring& ring) {
+  const auto point = [&](std::string_view pattern, Point p) {
+    line(indent + 2, pattern, {ipc_number_text(p.x), ipc_number_text(p.y)});
+  };
+  line(indent, "<{}>", {tag});
+  point("<PolyBegin x=\"{}\" y=\"{}\"/>", ring.front());
+  for (std::size_t i = 1; i <= ring.size(); ++i) point("<PolyStepSegment x=\"{}\" y=\"{}\"/>", ring[i % ring.size()]);
+  line(indent, "</{}>", {tag});
+}
+
+const std::string& IpcNames::of(std::string_view key, std::string_view wish) {
+  const auto known = names_.find(key);
+  if (known != names_.end()) return known->second;
+  const std::string first = html_escape(as_reference(wish));
+  std::string name = first;
+  for (int number = 2; !taken_.insert(name).second; ++number) name = first + "_" + std::to_string(number);
+  return names_.emplace(key, std::move(name)).first->second;
+}
+
+const std::string& IpcShapes::ref(bool round, double width, double height) {
+  const std::string w = ipc_number_text(width), h = ipc_number_text(height);
+  const bool circle = round && std::abs(width - height) < 1e-6;
+  const std::string size = circle ? w : w + "x" + h;
+  std::string id = (circle ? "CIRCLE_" : round ? "OVAL_" : "RECT_") + size;
+  std::replace(id.begin(), id.end(), '.', '_');
+  std::replace(id.begin(), id.end(), '-', 'm');
+  const auto [entry, is_new] = ids_.insert(std::move(id));
+  if (is_new) {
+    const std::string shape = circle  ? fill("<Circle diameter=\"{}\"/>", {w})
+                              : round ? fill("<Oval width=\"{}\" height=\"{}\"/>", {w, h})
+                                      : fill("<RectCenter width=\"{}\" height=\"{}\"/>", {w, h});
+    entries_.line(6, "<EntryStandard id=\"{}\">{}</EntryStandard>", {*entry, shape});
+  }
+  return *entry;
+}
+
+}  // namespace eda

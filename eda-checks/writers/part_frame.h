@@ -1,0 +1,23 @@
+// Where a part stands, as exchange files tell it: the footprint as the library
+// draws it, mirrored left to right for the bottom side, then turned.
+#pragma once
+
+#include "eda-checks/base/board_model.h"
+
+namespace eda {
+
+/// Degrees within 0 (included) and 360.
+double within_turn(double degrees);
+
+struct PartFrame {
+  Point origin;
+  double rotation = 0;  // counter-clockwise as seen from the top, on both sides
+  bool bottom = false;
+
+  explicit PartFrame(const Component& component);
+  /// A point of the board in the coordinates of the footprint.
+  Point footprint_point(Point on_board) const;
+  double footprint_rotation(double on_board) const;
+};
+
+}  // namespace eda

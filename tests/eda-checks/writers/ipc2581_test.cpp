@@ -1,0 +1,184 @@
+#include "eda-checks/writers/ipc_text.h"
+#include "tests/eda-checks/input.h"
+
+namespace eda {
+namespace {
+
+/// The lines of the document between two lines, without their indentation.
+std::string between(const std::string& text, std::string_view first, std::string_view last) {
+  std::string part;
+  bool inside = false;
+  for (const std::string& line : split_lines(text)) {
+    const std::string_view trimmed = trim(line);
+    inside = inside || trimmed == first;
+    if (inside) part.append(trimmed).append("\n");
+    if (inside && trimmed == last) break;
+  }
+  return replace_all(part, "\"", "'");
+}
+
+std::string document(std::string_view board, std::string_view more = "") {
+  const Json answer = run("export_ipc2581", json("{'board': " + std::string(board) + std::string(more) + "}"));
+  EXPECT_TRUE(answer["success"].is_true());
+  return answer["text"].as_text();
+}
+
+// A resistor of two pads on the top, one via, one track.
+const char* const kBoard = R"({
+  'outlineEdges': [{'kind': 'line', 'start': [0, 0], 'end': [9, 0]}, {'kind': 'line', 'start': [9, 0], 'end': [9, 8]},
+                   {'kind': 'arc', 'start': [9, 8], 'end': [8, 9], 'center': [8, 8], 'radius': 1, 'angle1': 0, 'angle2': 90},
+                   {'kind': 'line', 'start': [8, 9], 'end': [0, 9]}, {'kind': 'line', 'start': [0, 9], 'end': [0, 0]}],
+  'outlineCutouts': [[[1, 1], [2, 1], [2, 2]]],
+  'components': [{'ref': 'R1', 'pattern': 'R0603', 'value': '10kΩ', 'side': 'top', 'x': 5, 'y': 5, 'rotation': 90}],
+  'pads': [{'ref': 'R1', 'name': '1', 'net': 'A&B', 'layer': 'F.Cu', 'x': 5, 'y': 6, 'rotation': 90, 'sizeX': 0.8, 'sizeY': 1, 'shape': 'rect'},
+           {'ref': 'R1', 'name': '2', 'net': '', 'layer': 'F.Cu', 'x': 5, 'y': 4, 'rotation': 90, 'sizeX': 0.8, 'sizeY': 1, 'shape': 'rect'}],
+  'vias': [{'position': {'x': 2, 'y': 6}, 'size': 0.6, 'drill': 0.3, 'net': 'A&B', 'layers': ['F.Cu', 'B.Cu']}],
+  'tracks': [{'start': {'x': 5, 'y': 6}, 'end': {'x': 2, 'y': 6}, 'width': 0.2, 'layer': 'F.Cu', 'net': 'A&B'}]})";
+
+}  // namespace
+
+TEST(export_ipc2581, WritesTheStep) {
+  const std::string text = document(kBoard);
+  EXPECT_EQ(between(text, "<Profile>", "</Profile>"), R"(<Profile>
+<Polygon>
+<PolyBegin x='0' y='0'/>
+<PolyStepSegment x='9' y='0'/>
+<PolyStepSegment x='9' y='8'/>
+<PolyStepCurve x='8' y='9' centerX='8' centerY='8' clockwise='false'/>
+<PolyStepSegment x='0' y='9'/>
+<PolyStepSegment x='0' y='0'/>
+</Polygon>
+<Cutout>
+<PolyBegin x='1' y='1'/>
+<PolyStepSegment x='2' y='1'/>
+<PolyStepSegment x='2' y='2'/>
+<PolyStepSegment x='1' y='1'/>
+</Cutout>
+</Profile>
+)");
+  // Turned back by the part's own quarter turn.
+  EXPECT_EQ(between(text, "<Pin number=\"1\" type=\"SURFACE\">", "</LogicalNet>"), R"(<Pin number='1' type='SURFACE'>
+<Location x='1' y='0'/>
+<StandardPrimitiveRef id='RECT_0_8x1'/>
+</Pin>
+<Pin number='2' type='SURFACE'>
+<Location x='-1' y='0'/>
+<StandardPrimitiveRef id='RECT_0_8x1'/>
+</Pin>
+</Package>
+<Component refDes='R1' packageRef='R0603' part='R0603_10kohm' layerRef='TOP' mountType='SMT'>
+<Xform rotation='90'/>
+<Location x='5' y='5'/>
+</Component>
+<LogicalNet name='A&amp;B'>
+<PinRef componentRef='R1' pin='1'/>
+</LogicalNet>
+)");
+  EXPECT_EQ(between(text, "<LayerFeature layerRef=\"BOTTOM\">", "</CadData>"), R"(<LayerFeature layerRef='BOTTOM'>
+<Set net='A&amp;B' padUsage='VIA'>
+<Pad padstackDefRef='VIA_0_6_0_3'>
+<Location x='2' y='6'/>
+<StandardPrimitiveRef id='CIRCLE_0_6'/>
+</Pad>
+</Set>
+</LayerFeature>
+<LayerFeature layerRef='DRILL_TOP_BOTTOM'>
+<Set net='A&amp;B'>
+<Hole name='H1' diameter='0.3' platingStatus='VIA' plusTol='0' minusTol='0' x='2' y='6'/>
+</Set>
+</LayerFeature>
+</Step>
+</CadData>
+)");
+  EXPECT_EQ(between(text, "<Bom name=\"board_BOM\">", "</Bom>"), R"(<Bom name='board_BOM'>
+<BomHeader assembly='board' revision='1'>
+<StepRef name='board'/>
+</BomHeader>
+<BomItem OEMDesignNumberRef='R0603_10kohm' quantity='1' category='ELECTRICAL' description='10kohm'>
+<RefDes name='R1' packageRef='R0603' populate='true' layerRef='TOP'/>
+<Characteristics category='ELECTRICAL'>
+<Textual definitionSource='board model' textualCharacteristicName='Value' textualCharacteristicValue='10kohm'/>
+</Characteristics>
+</BomItem>
+</Bom>
+)");
+}
+
+// Parts on the bottom, by turn: all of one footprint, and found again where they stand.
+TEST(export_ipc2581, PartsOfOneFootprintShareItsPackage) {
+  const std::string text = document(R"({
+    'components': [{'ref': 'C1', 'pattern': 'C', 'x': 0, 'y': 0, 'rotation': 0, 'side': 'top'},
+                   {'ref': 'C2', 'pattern': 'C', 'x': 9, 'y': 0, 'rotation': 90, 'side': 'bottom'},
+                   {'ref': 'C3', 'pattern': 'C', 'x': 0, 'y': 9, 'rotation': 0, 'side': 'top'}],
+    'pads': [{'ref': 'C1', 'name': '1', 'x': 1, 'y': 0}, {'ref': 'C1', 'name': '2', 'x': -1, 'y': 0},
+             {'ref': 'C2', 'name': '1', 'x': 9, 'y': 1}, {'ref': 'C2', 'name': '2', 'x': 9, 'y': -1},
+             {'ref': 'C3', 'name': '1', 'x': 2, 'y': 9}, {'ref': 'C3', 'name': '2', 'x': -2, 'y': 9}]})");
+  EXPECT_EQ(between(text, "<Component refDes=\"C2\" packageRef=\"C\" part=\"C\" layerRef=\"BOTTOM\" mountType=\"SMT\">",
+                    "</Component>"),
+            "<Component refDes='C2' packageRef='C' part='C' layerRef='BOTTOM' mountType='SMT'>\n"
+            "<Xform rotation='270' mirror='true'/>\n<Location x='9' y='0'/>\n</Component>\n");
+  // Another library's footprint of the same name.
+  EXPECT_TRUE(contains(text, "<Component refDes=\"C3\" packageRef=\"C_2\""));
+}
+
+TEST(export_ipc2581, WritesPoursAndDrawnCopperWithTheirHoles) {
+  const Json answer = run("export_ipc2581", json(R"({'board': {
+      'polygons': [{'kind': 'pour', 'layer': 'F.Cu', 'net': 'GND', 'points': [[0, 0], [9, 0], [9, 9]]},
+                   {'kind': 'copper', 'layer': 'F.Cu', 'net': 'TAB', 'points': [[0, 0], [1, 0], [1, 1]]}]},
+    'pours': {'data': {'zones': [{'layer': 'F.Cu', 'net': 'GND', 'fills': [
+      {'outline': [[0, 0], [8, 0], [8, 8]], 'holes': [[[5, 1], [6, 1], [6, 2]], [[1, 1], [2, 2]]]}, {'outline': [[0, 0], [1, 1]]}]}]}}})"));
+  const std::string top = between(answer["text"].as_text(), "<LayerFeature layerRef=\"TOP\">", "</LayerFeature>");
+  EXPECT_EQ(split(top, "<Set net='GND'>").size(), 2u);
+  EXPECT_EQ(split(top, "<Set net='TAB'>").size(), 2u);
+  EXPECT_EQ(split(top, "<Polygon>").size(), 3u);
+  EXPECT_EQ(split(top, "<Cutout>").size(), 2u);
+  EXPECT_EQ(answer["counts"]["pourIslands"], Json(1));
+  EXPECT_TRUE(contains(answer["_hint"].as_text(), "poured copper island by island, plus the drills"));
+}
+
+TEST(export_ipc2581, ViasAndPadsAreOnTheLayersTheyReach) {
+  const Json answer = run("export_ipc2581", json(R"({'stack': {'copperLayers': 4}, 'board': {
+    'vias': [{'size': 1, 'layers': ['F.Cu', 'In1.Cu']}, {'size': 1, 'layers': ['B.Cu', 'F.Cu']}, {'size': 1}],
+    'pads': [{'layer': 'F.Cu', 'drill': 1, 'sizeX': 1, 'sizeY': 2, 'x': 3, 'holeAt': [2, 0]},
+             {'layer': 'B.Cu'}, {'layer': '*.Cu'}]}})"));
+  EXPECT_EQ(answer["counts"]["vias"], Json(2 + 4 + 4));
+  EXPECT_EQ(answer["counts"]["pads"], Json(4 + 1 + 4));
+  // No ring of copper is left around the hole, which isn't in the middle of its pad.
+  EXPECT_TRUE(contains(answer["text"].as_text(),
+                       "<Hole name=\"H1\" diameter=\"1\" platingStatus=\"NONPLATED\" plusTol=\"0\" minusTol=\"0\" "
+                       "x=\"2\" y=\"0\"/>"));
+}
+
+// What stands in names must not break the document, nor make one thing of two.
+TEST(export_ipc2581, KeepsNamesApartAndQuoted) {
+  const std::string text = document(R"({
+    'components': [{'ref': 'R1', 'x': 0, 'y': 0}],
+    'pads': [{'ref': 'R1', 'name': '1', 'net': '电源'}, {'ref': 'R1', 'name': '2', 'net': '接地'}],
+    'vias': [{'size': 2.1, 'drill': 1}, {'size': 2, 'drill': 1.1}]})",
+                                    ", 'args': {'title': 'Ctrl µ <1>', 'date': '\\'/><x y=\\''}");
+  EXPECT_TRUE(contains(text, "<LogicalNet name=\"??\">"));
+  EXPECT_TRUE(contains(text, "<LogicalNet name=\"??_2\">"));
+  EXPECT_TRUE(contains(text, "<PadStackDef name=\"VIA_2_1_1\">"));
+  EXPECT_TRUE(contains(text, "<PadStackDef name=\"VIA_2_1_1_2\">"));
+  EXPECT_TRUE(contains(text, "<Step name=\"Ctrl_u__1_\">"));
+  EXPECT_TRUE(contains(text, "origination=\"&quot;/&gt;&lt;x y=&quot;\""));
+  EXPECT_TRUE(contains(text, "<RefDes name=\"R1\" packageRef=\"PKG_R1\""));
+}
+
+TEST(export_ipc2581, TakesThicknessesFromTheStackUp) {
+  const std::string text = document(
+      "{}", ", 'stack': {'copperLayers': 4, 'totalUm': 1234.5, 'layers': [{'copperUm': 70}, {}, {'copperUm': 18}]}");
+  EXPECT_TRUE(contains(text, "overallThickness=\"1.2345\""));
+  EXPECT_TRUE(contains(text, "\"TOP\" thickness=\"0.07\""));
+  EXPECT_TRUE(contains(text, "\"INNER1\" thickness=\"0.018\""));
+  EXPECT_TRUE(contains(text, "\"BOTTOM\" thickness=\"0.035\""));
+}
+
+TEST(ipc_number_text, DropsWhatSaysNothing) {
+  const std::pair<double, const char*> cases[] = {{1.6, "1.6"},   {0.035, "0.035"},     {100, "100"},
+                                                  {0.00004, "0"}, {0.00006, "0.0001"},  {-0.0, "0"},
+                                                  {-2.5, "-2.5"}, {-0.00006, "-0.0001"}};
+  for (const auto& [value, text] : cases) EXPECT_EQ(ipc_number_text(value), text);
+}
+
+}  // namespace eda
