@@ -35,6 +35,7 @@ Json engine_plan_fanout(const CheckInput& input);
 Json engine_plan_route(const CheckInput& input);
 Json engine_return_path(const CheckInput& input);
 Json engine_review_board(const CheckInput& input);
+Json engine_route_pair(const CheckInput& input);
 Json engine_schematic_review(const CheckInput& input);
 Json engine_silk_designators(const CheckInput& input);
 Json engine_teardrops(const CheckInput& input);

@@ -43,7 +43,7 @@ constexpr EngineName kChecks[] = {
     {"plan_route", engine_plan_route},
     {"return_path", engine_return_path},
     {"review_board", engine_review_board},
-    {"route_pair", nullptr},
+    {"route_pair", engine_route_pair},
     {"schematic_review", engine_schematic_review},
     {"silk_designators", engine_silk_designators},
     {"teardrops", engine_teardrops},

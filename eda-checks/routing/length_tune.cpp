@@ -9,6 +9,7 @@
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/board_area.h"
 #include "eda-checks/routing/net_lengths.h"
+#include "eda-checks/routing/polyline.h"
 #include "eda-checks/routing/route_obstacles.h"
 
 namespace eda {
@@ -46,7 +47,7 @@ struct Serpentine {
   int bumps;
   double amplitude, pitch;
   bool left;
-  Ring points;  // an open line
+  Polyline points;
 };
 
 /// Null when `request` is complete, else the check's whole answer.
@@ -87,7 +88,7 @@ class TuneSpace {
   const NameSet& own_net() const { return own_net_; }
 
   bool fits(const Serpentine& serpentine) const {
-    const Ring& points = serpentine.points;
+    const Polyline& points = serpentine.points;
     for (std::size_t i = 1; i < points.size(); ++i) {
       if (!is_clear_of_others(*serpentine.track, points[i - 1], points[i])) return false;
     }
@@ -164,12 +165,6 @@ Serpentine serpentine_on(const Track& track, double need, int bumps, double pitc
   return serpentine;
 }
 
-double length_of(const Ring& line) {
-  double length = 0;
-  for (std::size_t i = 1; i < line.size(); ++i) length += distance(line[i - 1], line[i]);
-  return length;
-}
-
 double pitch_on(const Track& track, const TuneRequest& request) {
   const double width = track.width, clearance = request.clearance;
   const double usual = max_number(4 * width, 2 * width + 4 * clearance);
@@ -216,7 +211,7 @@ Json exact_point(Point p) { return Json::object({{"x", p.x}, {"y", p.y}}); }
 Json plan_answer(const BoardModel& board, const TuneRequest& request, const Serpentine& serpentine) {
   const Track& track = *serpentine.track;
   const std::string layer = layer_of(board, track);
-  const double adds = length_of(serpentine.points) - distance(track.start, track.end);
+  const double adds = polyline_length(serpentine.points) - distance(track.start, track.end);
   Json path = Json::array();
   for (const Point p : serpentine.points) path.push_back(route_point(p, layer));
   const Json plan = Json::object({{"layer", layer},

@@ -100,7 +100,8 @@ std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vect
 
 std::string obstacle_label(const BoardModel& board, const RouteObstacle& obstacle) {
   if (obstacle.kind == RouteObstacle::kPad) return pad_label(board, static_cast<const Pad&>(*obstacle.record));
-  return obstacle.kind == RouteObstacle::kVia ? "via" : "track";
+  if (obstacle.kind == RouteObstacle::kVia) return "via";
+  return obstacle.kind == RouteObstacle::kDrawn ? "copper" : "track";
 }
 
 RouteObstacles::RouteObstacles(std::vector<RouteObstacle> obstacles)

@@ -31,7 +31,7 @@ struct RouteObstacle {
 /// they are poured again. A hole counts as copper where it is larger than its pad.
 std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vector<RouteObstacle::Kind>& kinds);
 
-/// A pad's label, else "track" or "via".
+/// A pad's label, else "track", "via" or "copper".
 std::string obstacle_label(const BoardModel& board, const RouteObstacle& obstacle);
 
 /// Finds the pieces near planned copper. Distances are from the planned

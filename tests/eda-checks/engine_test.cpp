@@ -21,7 +21,7 @@ TEST(engine_run, AnswersUnknownNamesWithAllItKnows) {
 
 // A small board with every companion, and arguments of every check.
 const char* const kEverything = R"({
-  'args': {'net': 'GND', 'viaNet': 'GND', 'nets': ['A', 'GND'], 'edge': true, 'drill': 0.2, 'insetMm': 0.01, 'targetMm': 20, 'pairs': [{'pos': 'A', 'neg': 'B'}], 'groups': [{'nets': ['A', 'B']}], 'from': 'U1.1', 'to': 'C1.1', 'avoidPours': true, 'ref': 'U1', 'ic': 'U1', 'part': 'C1', 'near': 'U1', 'refs': ['C1'], 'caps': ['C1'], 'sizeMm': [1, 2],
+  'args': {'net': 'GND', 'pos': 'A', 'neg': 'B', 'diffOhms': 90, 'fanMm': 0.2, 'via': [[5, 5]], 'viaNet': 'GND', 'nets': ['A', 'GND'], 'edge': true, 'drill': 0.2, 'insetMm': 0.01, 'targetMm': 20, 'pairs': [{'pos': 'A', 'neg': 'B'}], 'groups': [{'nets': ['A', 'B']}], 'from': 'U1.1', 'to': 'C1.1', 'avoidPours': true, 'ref': 'U1', 'ic': 'U1', 'part': 'C1', 'near': 'U1', 'refs': ['C1'], 'caps': ['C1'], 'sizeMm': [1, 2],
            'at': {'x': 1, 'y': 1}, 'radiusMm': 3, 'clearanceMm': 0.2, 'edgeMm': 0.3, 'count': 3, 'thresholdMm': 0.5,
            'maxPairs': 9, 'minImprovementMm': 0.1, 'planeNetPads': 2, 'maxTopMm': 1, 'minGapMm': 0.1, 'limit': 4,
            'regions': [{'rect': [0, 0, 5, 5], 'maxMm': 1}], 'gapMm': 0.3, 'pitchMm': 0.5, 'viaMm': 0.5, 'viaDrillMm': 0.2,
@@ -95,6 +95,15 @@ Json with_leaves(const Json& value, Replace replace) {
   return replace(value);
 }
 
+/// Most planners name a pad at each end, the pair planner two of them.
+Json input_for(const std::string& check, const Json& input) {
+  if (check != "route_pair" || !input["args"].is_object()) return input;
+  Json pair = input;
+  pair.member("args").set("from", json("{'pos': 'U1.3', 'neg': 'U1.4'}"));
+  pair.member("args").set("to", json("{'pos': 'C1.1', 'neg': 'C1.2'}"));
+  return pair;
+}
+
 // What is wrong in a board or its companions must never crash a check or keep it busy.
 TEST(engine_run, AnswersAnyInput) {
   const Json sane = json(kEverything);
@@ -116,7 +125,7 @@ TEST(engine_run, AnswersAnyInput) {
   }
   for (const std::string& name : all_names()) {
     for (const auto& [what, input] : inputs) {
-      const Json answer = run(name, input);
+      const Json answer = run(name, input_for(name, input));
       ASSERT_TRUE(answer["success"].is_bool()) << name << ", " << what;
       ASSERT_EQ(answer["engine"].as_text(), kEngineStamp) << name << ", " << what;
     }

@@ -1,6 +1,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 Json classes_of(const std::vector<std::string>& nets) {
   const Json board = Json::object({{"nets", nets}});
@@ -69,4 +70,5 @@ TEST(auto_classes, GivesOnlyPowerAWidth) {
             R"([{"name":"GND","nets":["GND"]},{"name":"Power","nets":["VCC","VCC"],"width":0.6}])");
 }
 
+}  // namespace
 }  // namespace eda

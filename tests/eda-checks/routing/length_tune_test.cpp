@@ -1,6 +1,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 /// Net S runs from (0, 0) to (20, 0), 0.2 mm wide; `more` are further members of the board.
 Json tune(const std::string& args, const std::string& more_tracks = "", const std::string& more = "") {
@@ -101,4 +102,5 @@ TEST(length_tune, AsksForAReachableTarget) {
   }
 }
 
+}  // namespace
 }  // namespace eda

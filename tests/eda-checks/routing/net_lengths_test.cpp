@@ -3,6 +3,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 const char* const kRouted = R"({'board': {
   'tracks': [{'net': 'D_P', 'layer': 'F.Cu', 'end': {'x': 3, 'y': 4}}, {'net': 'D_P', 'end': {'x': 5, 'y': 0}},
@@ -76,4 +77,5 @@ TEST(net_lengths, HoldsGroupsAgainstTheirTolerance) {
       R"({"nets":[],"minMm":0.0,"maxMm":0.0,"spreadMm":0.0,"toleranceMm":0.5,"withinTolerance":true,"longest":null})");
 }
 
+}  // namespace
 }  // namespace eda

@@ -4,6 +4,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 const std::string kPads =
     "{'ref': 'A', 'name': '1', 'net': 'S', 'x': 2, 'y': 5, 'sizeX': 1, 'sizeY': 1, 'layer': 'F.Cu'},"
@@ -222,4 +223,5 @@ TEST(plan_route, TakesItsSizesFromTheRules) {
   EXPECT_EQ(answer["revision"].as_text(), "r7");
 }
 
+}  // namespace
 }  // namespace eda

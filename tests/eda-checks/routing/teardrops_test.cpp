@@ -1,6 +1,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 struct TeardropCase {
   const char* name;
@@ -59,4 +60,5 @@ TEST(teardrops, WidenTracksWhereThereIsRoom) {
   }
 }
 
+}  // namespace
 }  // namespace eda

@@ -1,6 +1,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 /// The pad U3.EP of net GND at (10, 10), `size` mm square, and more of the board.
 Json thermal_input(const std::string& args, const std::string& size, const std::string& pad = "",
@@ -84,4 +85,5 @@ TEST(thermal_vias, TakeTheirSizeFromTheCallerThenTheRules) {
   }
 }
 
+}  // namespace
 }  // namespace eda

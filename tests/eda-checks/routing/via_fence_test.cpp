@@ -1,6 +1,7 @@
 #include "tests/eda-checks/input.h"
 
 namespace eda {
+namespace {
 
 /// A board of 20 x 10 mm with a track of net RF from (5, 5) to (15, 5).
 Json fence(const std::string& args, const std::string& board = "") {
@@ -56,4 +57,5 @@ TEST(via_fence, KeepsItsDistanceFromTrackAndEdge) {
   EXPECT_EQ(json_text(fence(", 'edge': true")["planned"]["points"][0]), "[0.8,0.8]");
 }
 
+}  // namespace
 }  // namespace eda

@@ -1,0 +1,316 @@
+// route_pair: two coupled tracks on one layer for a differential pair.
+
+#include <algorithm>
+#include <array>
+
+#include "core/base/text.h"
+#include "eda-checks/base/answers.h"
+#include "eda-checks/base/records.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/copper/impedance_solver.h"
+#include "eda-checks/routing/board_area.h"
+#include "eda-checks/routing/polyline.h"
+#include "eda-checks/routing/route_obstacles.h"
+
+namespace eda {
+namespace {
+
+constexpr const char* kPlanHint =
+    "A plan: send each routeNet entry to route_net (with expectedRevision: revision), then widthRule to add_rule so "
+    "the board's default width rule does not flag the pair. skewMm is the length difference from the fan-outs and "
+    "corners: net_lengths measures it routed, length_tune evens it.";
+constexpr const char* kBlockedHint =
+    "Nothing to apply while problems is not empty: add waypoints (via) that lead the pair out of the parts and round "
+    "other copper, or change layer where the pair must cross, and plan again.";
+constexpr const char* kPadsWanted = R"(from: {pos: "U1.3", neg: "U1.4"} and to: {pos, neg} name the pads at each end)";
+constexpr const char* kCrossingFix =
+    "the pads are on swapped sides at the two ends: route to a via pair and cross on another layer, or swap the pins";
+constexpr const char* kCopperFix = "add waypoints (via) that lead the pair out of the part and round other copper";
+constexpr const char* kEdgeFix = "add waypoints (via) that keep the pair on the board and off its edge";
+
+constexpr std::size_t kMostWaypoints = 1000;
+constexpr const char* kSides[] = {"pos", "neg"};
+
+/// One of the pair's two tracks.
+struct PairTrack {
+  std::string net;
+  std::array<std::string, 2> labels;  // of the pads at both ends, as the caller writes them
+  std::array<const Pad*, 2> pads{};
+  Polyline path;
+};
+
+struct PairRequest {
+  std::array<PairTrack, 2> tracks;  // positive, negative
+  std::string layer;
+  double width = 0, gap = 0;  // mm
+  Json sized_for;             // the impedance solver's answer
+  double clearance = 0, edge_clearance = 0;
+};
+
+Json read_pads(const Json& args, const BoardModel& board, PairRequest& request) {
+  for (PairTrack& track : request.tracks) {
+    const char* side = kSides[&track - request.tracks.data()];
+    for (const std::size_t end : {0, 1}) {
+      const Json& label = args[end == 0 ? "from" : "to"][side];
+      if (!label.is_text()) return engine_fail("bad_args", kPadsWanted);
+      track.labels[end] = label.as_text();
+      track.pads[end] = find_named_pad(board, label.as_text());
+    }
+  }
+  const auto& [pos, neg] = request.tracks;
+  if (!pos.pads[0] || !pos.pads[1] || !neg.pads[0] || !neg.pads[1]) {
+    return engine_fail("no_such_pad", fill("one of {}, {}, {}, {} is not a pad on the board",
+                                           {pos.labels[0], neg.labels[0], pos.labels[1], neg.labels[1]}));
+  }
+  return Json();
+}
+
+/// A track can't reach a surface pad on another layer.
+Json layer_problem(const BoardModel& board, const PairRequest& request) {
+  for (const PairTrack& track : request.tracks) {
+    for (const std::size_t end : {0, 1}) {
+      const Pad& pad = *track.pads[end];
+      if (is_through_pad(pad) || pad.layer <= 0 || board.layer(pad) == request.layer) continue;
+      return engine_fail("bad_args", fill("{} is on {}, not {}", {track.labels[end], board.layer(pad), request.layer}));
+    }
+  }
+  return Json();
+}
+
+/// The solver's answer for the pair's layer; null when the stack-up doesn't tell.
+Json solve_pair_size(const CheckInput& input, const std::string& layer, std::optional<double> gap) {
+  const std::optional<double> ohms = arg_number_opt(input.args(), "diffOhms");
+  const std::vector<StackLayerRole> roles = read_stack_roles(engine_stack(input));
+  const auto role = std::find_if(roles.begin(), roles.end(), [&](const auto& r) { return r.board_layer == layer; });
+  if (!ohms || role == roles.end()) return Json();
+  const StackLayer stack_layer = read_stack_layers(engine_stack(input))[static_cast<std::size_t>(role - roles.begin())];
+  const Json entry = solve_layer_widths({stack_layer}, {std::nullopt, ohms, gap}).front();
+  return entry["diffWidth"].is_number() && entry["diffGap"].is_number() ? entry : Json();
+}
+
+/// Null when `request` is complete, else the check's whole answer.
+Json read_request(const CheckInput& input, const BoardModel& board, PairRequest& request) {
+  const Json& args = input.args();
+  for (const std::size_t side : {0, 1}) request.tracks[side].net = args[kSides[side]].as_text();
+  if (!args["pos"].is_text() || !args["neg"].is_text() || ascii_iequals(args["pos"].as_text(), args["neg"].as_text())) {
+    return engine_fail("bad_args", "pos and neg are the pair's two nets");
+  }
+  if (const Json problem = read_pads(args, board, request); !problem.is_null()) return problem;
+  request.layer = text_arg(args, "layer", "F.Cu");
+  if (const Json problem = layer_problem(board, request); !problem.is_null()) return problem;
+
+  const std::optional<double> width = arg_number_opt(args, "width"), gap = arg_number_opt(args, "gap");
+  request.sized_for = solve_pair_size(input, request.layer, gap);
+  request.width = width.value_or(request.sized_for["diffWidth"].as_double());
+  request.gap = gap.value_or(request.sized_for["diffGap"].as_double());
+  if (!(request.width > 0 && request.gap > 0)) {
+    return engine_fail("bad_args", "give width and gap (mm), or diffOhms with the stack to solve them");
+  }
+  if (args["via"].size() > kMostWaypoints) {
+    return engine_fail("bad_args", fill("via takes up to {} waypoints", {std::to_string(kMostWaypoints)}));
+  }
+  request.clearance = planned_clearance(input, 0.15);
+  request.edge_clearance = number_arg(args, "edgeClearanceMm");
+  return Json();
+}
+
+Point middle(Point a, Point b) { return {(a.x + b.x) / 2, (a.y + b.y) / 2}; }
+
+/// Moves the line's first point along it, to leave room for the fan-out there.
+void pull_in_start(Polyline& line, double by, double room) {
+  const Point direction = unit_vector({line[1].x - line[0].x, line[1].y - line[0].y});
+  // Beyond the next point the pair would turn back.
+  const double length = by < room ? max_number(by, 0) : room / 2;
+  line[0] = {line[0].x + length * direction.x, line[0].y + length * direction.y};
+}
+
+/// Both paths run beside one centre line, from the middle of the source pads to
+/// the middle of the others.
+void draw_paths(const Json& args, PairRequest& request) {
+  auto& [pos, neg] = request.tracks;
+  const Point start = middle(pos.pads[0]->at, neg.pads[0]->at);
+  Polyline center{start};
+  for (const Point waypoint : json_point_list(args["via"])) center.push_back(waypoint);
+  center.push_back(middle(pos.pads[1]->at, neg.pads[1]->at));
+  const Point ahead = unit_vector({center[1].x - start.x, center[1].y - start.y});
+
+  const double fan = number_arg(args, "fanMm", 1.0);
+  const double shared = center.size() == 2 ? 0.5 : 1;  // one piece has both fan-outs
+  const double first = distance(center[0], center[1]) * shared;
+  const double last = distance(center[center.size() - 2], center.back()) * shared;
+  pull_in_start(center, fan, first);
+  std::reverse(center.begin(), center.end());
+  pull_in_start(center, fan, last);
+  std::reverse(center.begin(), center.end());
+
+  const Point source = pos.pads[0]->at;
+  const bool pos_is_left = (source.y - start.y) * ahead.x - (source.x - start.x) * ahead.y >= 0;
+  const double aside = (request.width + request.gap) / 2 * (pos_is_left ? 1 : -1);
+  for (PairTrack& track : request.tracks) {
+    track.path = offset_polyline(center, &track == &pos ? aside : -aside);
+    track.path.insert(track.path.begin(), track.pads[0]->at);
+    track.path.push_back(track.pads[1]->at);
+  }
+}
+
+/// What speaks against the plan, the crossing first.
+class PairReview {
+ public:
+  PairReview(const BoardModel& board, const PairRequest& request)
+      : board_(board),
+        request_(request),
+        layer_(board.layers.find(request.layer)),
+        area_(board),
+        copper_(copper_of(board)) {}
+
+  Json problems() {
+    const auto& [pos, neg] = request_.tracks;
+    if (find_crossing(pos.path, neg.path)) return std::move(problems_);
+    find_copper(pos);
+    find_copper(neg);
+    compare_tracks(pos, neg);
+    find_edge(pos);
+    find_edge(neg);
+    return std::move(problems_);
+  }
+
+ private:
+  static std::vector<RouteObstacle> copper_of(const BoardModel& board) {
+    using Kind = RouteObstacle::Kind;
+    std::vector<RouteObstacle> copper =
+        board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kVia, Kind::kArc, Kind::kDrawn});
+    std::erase_if(copper, [](const RouteObstacle& piece) {
+      return piece.net <= 0 && (piece.kind == Kind::kTrack || piece.kind == Kind::kArc);
+    });
+    return copper;
+  }
+
+  /// Whether q lies to the left of the line from o to p; not on the line itself.
+  static bool is_left(Point o, Point p, Point q) { return (p.x - o.x) * (q.y - o.y) > (p.y - o.y) * (q.x - o.x); }
+
+  bool find_crossing(const Polyline& p, const Polyline& n) {
+    for (std::size_t i = 1; i < p.size(); ++i) {
+      const Point a = p[i - 1], b = p[i];
+      for (std::size_t k = 1; k < n.size(); ++k) {
+        const Point c = n[k - 1], d = n[k];
+        if (is_left(c, d, a) == is_left(c, d, b) || is_left(a, b, c) == is_left(a, b, d)) continue;
+        problems_.push_back(
+            Json::object({{"problem", "pair_crosses"}, {"at", point_pair(middle(a, b))}, {"fix", kCrossingFix}}));
+        return true;
+      }
+    }
+    return false;
+  }
+
+  void add_clearance_problem(const PairTrack& track, const char* problem, const std::string& with,
+                             const std::string& with_net, double gap) {
+    problems_.push_back(Json::object({{"problem", problem},
+                                      {"net", track.net},
+                                      {"with", with},
+                                      {"withNet", with_net},
+                                      {"gapMm", round_mm(max_number(gap, 0))},
+                                      {"fix", kCopperFix}}));
+  }
+
+  /// The first copper of another net that the track comes too close to.
+  void find_copper(const PairTrack& track) {
+    const double half_width = request_.width / 2, reach = half_width + request_.clearance;
+    for (std::size_t i = 1; i < track.path.size(); ++i) {
+      const Point a = track.path[i - 1], b = track.path[i];
+      for (const RouteObstacle* other : copper_.near(layer_, segment_box(a, b).grown(reach))) {
+        if (ascii_iequals(board_.net(*other), track.net)) continue;
+        const double apart = probe_segment_distance(other->shape, a, b);
+        if (!(apart < reach - kGapTolerance)) continue;
+        const bool is_pad = other->kind == RouteObstacle::kPad;
+        add_clearance_problem(track, is_pad ? "over_a_pad" : "over_copper", obstacle_label(board_, *other),
+                              board_.net(*other), apart - half_width);
+        return;
+      }
+    }
+  }
+
+  /// Wide tracks meet where the pads stand closer than the pair runs.
+  void compare_tracks(const PairTrack& pos, const PairTrack& neg) {
+    double apart = kFarAway;
+    for (std::size_t i = 1; i < pos.path.size(); ++i) {
+      for (std::size_t k = 1; k < neg.path.size(); ++k) {
+        apart = min_number(apart, segment_distance(pos.path[i - 1], pos.path[i], neg.path[k - 1], neg.path[k]));
+      }
+    }
+    const double gap = apart - request_.width;
+    if (gap >= min_number(request_.gap, request_.clearance) - kGapTolerance) return;
+    add_clearance_problem(pos, "over_copper", "track", neg.net, gap);
+  }
+
+  void find_edge(const PairTrack& track) {
+    if (board_.outline.size() < 3) return;
+    for (std::size_t i = 1; i < track.path.size(); ++i) {
+      const Point a = track.path[i - 1], b = track.path[i];
+      if (area_.holds(a, b, request_.width / 2 + request_.edge_clearance)) continue;
+      problems_.push_back(Json::object(
+          {{"problem", "off_the_board"}, {"net", track.net}, {"at", point_pair(middle(a, b))}, {"fix", kEdgeFix}}));
+      return;
+    }
+  }
+
+  const BoardModel& board_;
+  const PairRequest& request_;
+  NameId layer_;
+  BoardArea area_;
+  RouteObstacles copper_;
+  Json problems_ = Json::array();
+};
+
+/// The arguments of route_net for one track.
+Json route_net(const PairTrack& track, const PairRequest& request) {
+  Json stops = Json::array({Json::object({{"pad", track.labels[0]}})});
+  for (std::size_t i = 1; i + 1 < track.path.size(); ++i) stops.push_back(route_point(track.path[i], request.layer));
+  stops.push_back(Json::object({{"pad", track.labels[1]}}));
+  return Json::object({{"net", track.net},
+                       {"layer", request.layer},
+                       {"width", round_mm(request.width)},
+                       {"paths", Json::array({stops})}});
+}
+
+Json width_rule(const PairRequest& request) {
+  const auto& [pos, neg] = request.tracks;
+  return Json::object({{"kind", "width"},
+                       {"name", fill("Pair {} {}", {pos.net, neg.net})},
+                       {"scope1", fill("InNet('{}') Or InNet('{}')", {pos.net, neg.net})},
+                       {"min", round_mm(request.width * 0.9)},
+                       {"preferred", round_mm(request.width)},
+                       {"max", round_mm(request.width * 1.1)}});
+}
+
+}  // namespace
+
+Json engine_route_pair(const CheckInput& input) {
+  const BoardModel* board = engine_board(input);
+  if (!board) return no_board(input);
+  PairRequest request;
+  if (const Json failure = read_request(input, *board, request); !failure.is_null()) return failure;
+  draw_paths(input.args(), request);
+  const Json problems = PairReview(*board, request).problems();
+  const bool blocked = !problems.empty();
+
+  const auto& [pos, neg] = request.tracks;
+  const double pos_length = polyline_length(pos.path), neg_length = polyline_length(neg.path);
+  const Json lengths = Json::object({{pos.net, round_mm(pos_length)}, {neg.net, round_mm(neg_length)}});
+  return Json::object({{"success", !blocked},
+                       {"errorCode", blocked ? Json("pair_plan_blocked") : Json()},
+                       {"error", blocked ? Json("the planned pair would run into copper or cross itself") : Json()},
+                       {"problems", problems},
+                       {"widthMm", round_mm(request.width)},
+                       {"gapMm", round_mm(request.gap)},
+                       {"sizedFor", request.sized_for},
+                       {"layer", request.layer},
+                       {"clearanceMm", request.clearance},
+                       {"routeNet", Json::array({route_net(pos, request), route_net(neg, request)})},
+                       {"widthRule", width_rule(request)},
+                       {"lengthsMm", lengths},
+                       {"skewMm", round_mm(std::abs(pos_length - neg_length))},
+                       {"revision", board->revision()},
+                       {"_hint", blocked ? kBlockedHint : kPlanHint}});
+}
+
+}  // namespace eda
