@@ -16,6 +16,7 @@
 #include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/probes.h"
 #include "core/lifecycle/restart_policy.h"
+#include "core/lifecycle/state.h"
 #include "core/lifecycle/stop.h"
 #include "core/lifecycle/window_size.h"
 #include "core/log.h"
@@ -344,6 +345,7 @@ Json cold_start(HandlerContext& context, const Start& start) {
 Json handle_start(HandlerContext& context) {
   const auto launcher = context.launcher();
   if (!launcher) return not_installed();
+  const std::lock_guard turn(context.program().lifecycle->starting);
   const Start start{now_secs(), path_text(*launcher)};
   if (fusion_is_running(context))
     if (auto reply = warm_start(context, start)) return *std::move(reply);

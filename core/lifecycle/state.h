@@ -24,8 +24,9 @@ struct LifecycleState {
   double restarted_itself_at = 0;  // the last automatic restart for the add-in, see preflight_gate.h
   std::optional<Json> user;        // {"user", "userId"} of the running Fusion, see healing.h
 
-  /// Held while a gate starts Fusion, so that requests at the same time don't start it twice.
-  std::mutex starting;
+  /// Held while Fusion is started, so that requests at the same time don't start
+  /// it twice. Whoever decides on a start holds it already when `handle_start` takes it.
+  std::recursive_mutex starting;
 
   std::atomic<bool> fetching_user = false;
   std::atomic<bool> showing_launch = false;  // see launch_progress.h

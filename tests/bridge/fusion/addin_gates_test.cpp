@@ -25,12 +25,6 @@ class StartedProgram : public TemporaryProgram {
   std::string error_code(const Json& args = Json::object()) const { return ask(args)["errorCode"].as_text(); }
 };
 
-std::vector<std::string> ledger_actions(const StartedProgram& program) {
-  std::vector<std::string> actions;
-  for (const Json& line : ledger_since(program.settings_dir(), 0)) actions.push_back(line["action"].as_text());
-  return actions;
-}
-
 void expect_others_untouched(const Simulator& desktop) {
   EXPECT_TRUE(desktop.control("state")["touched"].empty()) << desktop.control("state")["touched"];
 }
@@ -41,12 +35,13 @@ TEST(addin_gates, OpenAClosedFusion) {
   const Simulator desktop(Simulator::Fusion::closed);
   const StartedProgram program(desktop);
   EXPECT_EQ(program.error_code(Json::object({{"noAutoStart", true}})), "fusion_not_running");
-  std::future<Json> other = std::async(std::launch::async, [&] { return program.ask(); });
+  std::future<Json> other = std::async(std::launch::async, [&] { return program.run("fusion_start"); });
   EXPECT_TRUE(program.ask()["success"].is_true());
   EXPECT_TRUE(other.get()["success"].is_true());
+  EXPECT_EQ(desktop.dialog_answers(), "") << "it was launched twice";
   desktop.control("crash_fusion");
   EXPECT_TRUE(program.ask()["success"].is_true());
-  EXPECT_EQ(ledger_actions(program), (std::vector<std::string>{"fusion_auto_started", "fusion_auto_started"}));
+  EXPECT_EQ(ledger_since(program.settings_dir(), 0).back()["action"], Json("fusion_auto_started"));
   expect_others_untouched(desktop);
 }
 

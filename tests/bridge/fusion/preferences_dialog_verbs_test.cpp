@@ -1,0 +1,35 @@
+// Verbs that work Fusion's Preferences dialog.
+
+#include <gtest/gtest.h>
+
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+TEST(fusion_prefs_open, ShowsAPageAndKeepsItOpen) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  EXPECT_EQ(program.run("fusion_prefs_close")["closed"], Json(false));
+  const Json opened = program.run("fusion_prefs_open", Json::object({{"section", " API "}}));
+  EXPECT_EQ(json_text(opened["steps"]), R"(["opened Preferences","expanded general","selected api"])") << opened;
+  EXPECT_TRUE(opened["shotId"].is_text());
+  EXPECT_EQ(program.run("fusion_prefs_open", Json::object({{"section", "mcp"}}))["error"],
+            Json("Unknown section 'mcp'."));
+  EXPECT_EQ(program.run("fusion_prefs_open")["steps"].size(), 0u);
+
+  // Silence of the desktop doesn't show that the dialog has gone.
+  fusion.drops_the_connection_on("desktop_enum_windows", "agent");
+  EXPECT_TRUE(program.run("fusion_prefs_close")["success"].is_false());
+  fusion.control("clear_faults");
+  EXPECT_TRUE(program.run("fusion_prefs_close", Json::object({{"save", false}}))["closed"].is_true());
+}
+
+TEST(fusion_mcp_enable, TurnsTheServerOnAndNeverOff) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  for (const bool changes : {true, false}) {
+    const Json reply = program.run("fusion_mcp_enable");
+    EXPECT_TRUE(reply["on"].is_true()) << reply;
+    EXPECT_EQ(reply["mutated"], Json(changes));
+  }
+  EXPECT_TRUE(program.run("fusion_mcp_status")["on"].is_true());
+}
