@@ -14,6 +14,7 @@ VerbTable all_verbs() {
            installation_verbs(),
            library_verbs(),
            lifecycle_verbs(),
+           part_verbs(),
            preference_verbs(),
            preferences_dialog_verbs(),
            record_verbs(),

@@ -15,6 +15,7 @@ VerbTable footprint_verbs();
 VerbTable installation_verbs();
 VerbTable library_verbs();
 VerbTable lifecycle_verbs();
+VerbTable part_verbs();
 VerbTable preference_verbs();
 VerbTable preferences_dialog_verbs();
 VerbTable record_verbs();

@@ -7,11 +7,9 @@
 #include "lbr/component_builder.h"
 #include "lbr/error.h"
 #include "lbr/footprint_builder.h"
-#include "lbr/new_library.h"
 #include "lbr/package_refs.h"
 #include "lbr/part_specs.h"
 #include "lbr/symbol_builder.h"
-#include "lbr/xml.h"
 
 namespace lbr {
 
@@ -185,19 +183,13 @@ bool lbr_remove_named(LbrElement& container, std::string_view tag, std::string_v
          }) > 0;
 }
 
-LbrImportedPart lbr_import_part(const std::optional<std::string>& library_text, const LbrPartSource& source,
-                                const Json& args) {
-  const bool has_spec = source.footprint_spec || source.symbol_spec;
-  if (!has_spec && !args["params"].is_object())
+Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& args) {
+  if (!source.footprint_spec && !source.symbol_spec && !args["params"].is_object())
     throw LbrError::refused("nothing to import: footprintSpec and/or symbolSpec (optionally params)");
-  std::string text = library_text ? *library_text : lbr_new_library_xml(kNewLibraryDescription);
   Json report = Json::object({{"footprint", source.footprint}, {"symbol", nullptr}, {"steps", Json::array()}});
-  if (!has_spec) return {std::move(text), report};
-
-  LbrElement root = lbr_parse(text);
   if (source.footprint_spec) import_footprint(root, *source.footprint_spec, report);
   if (source.symbol_spec) import_symbol(root, *source.symbol_spec, args, report);
-  return {lbr_to_xml(root), report};
+  return report;
 }
 
 }  // namespace lbr

@@ -37,19 +37,19 @@ struct Imported {
   }
 };
 
-Imported import(const LbrPartSource& source, std::string_view args = "{}",
-                const std::optional<std::string>& library = kLibrary) {
+Imported import(const LbrPartSource& source, std::string_view args = "{}", LbrElement root = lbr_parse(kLibrary)) {
   try {
-    LbrImportedPart part = lbr_import_part(library, source, *parse_json(args));
-    return {"", part.report, lbr_parse(part.library)};
+    Json report = lbr_import_part(root, source, *parse_json(args));
+    return {"", std::move(report), std::move(root)};
   } catch (const LbrError& error) {
     return {error.what(), {}, {}};
   }
 }
 
 TEST(lbr_import_part, JoinsSymbolAndFootprintInANewLibrary) {
-  const Imported part = import({kFootprintSpec, kSymbolSpec, "ignored"},
-                               R"({"params": {"mpn": "LM358DR"}, "comment": "c", "mode": "1"})", std::nullopt);
+  const Imported part =
+      import({kFootprintSpec, kSymbolSpec, "ignored"}, R"({"params": {"mpn": "LM358DR"}, "comment": "c", "mode": "1"})",
+             lbr_parse(lbr_new_library_xml("new")));
   EXPECT_EQ(part.error, "");
   EXPECT_EQ(json_text(part.report),
             R"({"footprint":"SOIC8","symbol":"LM358","steps":[)"
@@ -95,8 +95,8 @@ TEST(lbr_import_part, KeepsPadNumbersForALaterFootprint) {
 }
 
 TEST(lbr_import_part, ReplacesItsOwnComponentAndSymbol) {
-  const LbrImportedPart first = lbr_import_part(kLibrary, {{}, kSymbolSpec, {}}, {});
-  const Imported second = import({{}, kSymbolSpec, {}}, R"({"mode": 1})", first.library);
+  const Imported first = import({{}, kSymbolSpec, {}});
+  const Imported second = import({{}, kSymbolSpec, {}}, R"({"mode": 1})", first.root);
   EXPECT_EQ(json_text(second.report["steps"][0]),
             R"({"build_symbol":"LM358","pins":1,"mode":"1","modesInSpec":1,"replaced":true})");
   const LbrElement& library = lbr_library_elem(second.root);
@@ -106,9 +106,9 @@ TEST(lbr_import_part, ReplacesItsOwnComponentAndSymbol) {
   EXPECT_FALSE(import({{}, "META|unused\nPIN|0|1|A|0|0|left|0", {}}).report["steps"][0]["replaced"].as_bool(true));
 }
 
-TEST(lbr_import_part, ReturnsTheTextAsItIsWithoutSpecs) {
-  const LbrImportedPart part = lbr_import_part("as it is", {{}, {}, "F"}, *parse_json(R"({"params": {}})"));
-  EXPECT_EQ(part.library, "as it is");
+TEST(lbr_import_part, ChangesNothingWithoutSpecs) {
+  const Imported part = import({{}, {}, "F"}, R"({"params": {}})");
+  EXPECT_EQ(lbr_to_xml(part.root), lbr_to_xml(lbr_parse(kLibrary)));
   EXPECT_EQ(json_text(part.report), R"({"footprint":"F","symbol":null,"steps":[]})");
 }
 

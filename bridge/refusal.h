@@ -1,0 +1,37 @@
+// For verbs of many steps, each of which may end the verb: a step throws the reply,
+// and the verb's row catches it, {.name = "test_board", .handler = refuses<test_board>}.
+#pragma once
+
+#include <string_view>
+#include <utility>
+
+#include "bridge/reply.h"
+#include "bridge/verb_table.h"
+#include "lbr/error.h"
+
+struct Refusal {
+  Json reply;
+};
+
+[[noreturn]] inline void refuse(std::string_view code, std::string_view error, std::string_view hint = {}) {
+  throw Refusal{failure(code, error, hint)};
+}
+
+/// Runs a step on an EAGLE document; why it can't be done becomes the reply's error.
+template <typename Step>
+auto or_refuse(std::string_view code, const Step& step) {
+  try {
+    return step();
+  } catch (const lbr::LbrError& error) {
+    throw Refusal{failure(code, error.what())};
+  }
+}
+
+template <VerbHandler verb>
+Json refuses(const Json& args, HandlerContext& context) {
+  try {
+    return verb(args, context);
+  } catch (Refusal& refusal) {
+    return std::move(refusal.reply);
+  }
+}
