@@ -14,6 +14,8 @@ VerbTable all_verbs() {
            installation_verbs(),
            library_verbs(),
            lifecycle_verbs(),
+           managed_list_verbs(),
+           managed_verbs(),
            part_verbs(),
            preference_verbs(),
            preferences_dialog_verbs(),

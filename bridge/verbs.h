@@ -15,6 +15,8 @@ VerbTable footprint_verbs();
 VerbTable installation_verbs();
 VerbTable library_verbs();
 VerbTable lifecycle_verbs();
+VerbTable managed_list_verbs();
+VerbTable managed_verbs();
 VerbTable part_verbs();
 VerbTable preference_verbs();
 VerbTable preferences_dialog_verbs();

@@ -85,3 +85,7 @@ class DesktopRequests:
 
     def _do_alert(self, text):
         self._session.app_log.alert(text)
+
+    def _do_managed_library(self, **library):
+        """Puts a file into the service that keeps managed libraries: a new one, or the next version of one."""
+        self._on_main_thread(lambda: self._session.managed_libraries.publish(**library))

@@ -17,6 +17,7 @@ from adsk.events import EventArgs
 from desktop_requests import DesktopRequests
 from link import DesktopLink
 from main_thread import MainThread
+from managed_libraries import ManagedLibraries
 from mcp_server import McpSwitch
 from preferences import Preferences
 from session import Session, UserInfo
@@ -64,6 +65,7 @@ def main():
     mcp = McpSwitch(session, link)
     mcp.follow(session.options.read())
     session.preferences = Preferences(windows, session.options, mcp.follow)
+    session.managed_libraries = ManagedLibraries(session)
     threading.Thread(target=end_when_told, args=[session], daemon=True).start()
     running = start_up(session)
     main_thread.run_until_ended()

@@ -36,11 +36,15 @@ class Windows:
         answer = self._link and self._link.ask(title, [text], buttons, CLASS_NAME, self.main)
         return answer or buttons[-1]
 
-    def open_dialog(self, title, controls, size, on_input, class_name=CLASS_NAME):
+    def hear_main(self, on_input):
+        """on_input(kind, detail) hears what is done to the main window."""
+        self._listeners[self.main] = on_input
+
+    def open_dialog(self, title, controls, size, on_input, class_name=CLASS_NAME, **more):
         """A dialog beside which Fusion goes on working; on_input(kind, detail) hears what is done to it."""
         if not self._link:
             return None
-        hwnd = self._link.open_window(title, class_name, "dialog", controls, rect=(40, 40, *size), owner=self.main)
+        hwnd = self._link.open_window(title, class_name, "dialog", controls, rect=(40, 40, *size), owner=self.main, **more)
         self._listeners[hwnd] = on_input
         return hwnd
 

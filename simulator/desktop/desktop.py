@@ -28,6 +28,7 @@ _CHANGEABLE = {
     "hung",
     "unreadable",
     "stubborn",
+    "topmost",
     "blocks_fusion",
 }
 

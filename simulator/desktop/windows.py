@@ -48,6 +48,7 @@ class Window:
     maximized: bool = False
     hung: bool = False
     unreadable: bool = False  # Drawn by an embedded web view: nothing of it shows in the UI tree.
+    topmost: bool = False  # A menu that dropped down: it lies above the others when it opens, and takes no focus.
     stubborn: bool = False  # Takes no notice of clicks and close requests.
     answered_by_fusion: bool = False  # The Fusion process opened it and decides what a click does.
     category: str = ""  # Of a dialog that a test raised, see dialogs.py.
@@ -84,6 +85,9 @@ class Windows:
         rect = tuple(rect) if rect else self._default_rect(role, more.get("owner"))
         window = Window(next(self._numbers), title, class_name, role, pid, image, rect, **more)
         in_front = self.find(self.foreground)
+        if window.topmost:
+            self._front_to_back.insert(0, window)
+            return window
         entitled = (in_front and in_front.pid == pid) or not any(other.pid == pid for other in self)
         if entitled and not (self.foreground_locked or window.minimized or role == "palette"):
             self._front_to_back.insert(0, window)

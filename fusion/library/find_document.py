@@ -1,0 +1,26 @@
+"""Tells whether an open document is kept in a Fusion hub.
+
+handle(app, {"name", "withOpen"?}, action) -> {"name", "matched", "inHub", "open"?}: `open` are the first open documents.
+"""
+
+_MOST_NAMES = 8
+
+
+def handle(app, args, action):
+    document = next((one for one in app.documents if _plain(one.name) == _plain(args["name"])), None)
+    found = {"name": document and document.name, "matched": document is not None, "inHub": _is_in_hub(document)}
+    if args.get("withOpen"):
+        found["open"] = [one.name for one in app.documents][:_MOST_NAMES]
+    return found
+
+
+def _plain(name):
+    """Unsaved changes show as an asterisk."""
+    return (name or "").replace("*", "").strip()
+
+
+def _is_in_hub(document):
+    try:
+        return document is not None and document.dataFile is not None
+    except Exception:  # Fusion raises for a document that was never saved.
+        return False

@@ -1,0 +1,106 @@
+// Managed libraries in a simulated library editor, worked by clicks on its ribbon and dialogs.
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "lbr/new_library.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+class ManagedLibraryTest : public testing::Test {
+ protected:
+  /// A library with one footprint, which `name` names like its file.
+  Json library_file(const std::string& name) const {
+    const std::string package =
+        fill("<packages><package name=\"{}\"><smd name=\"1\" x=\"0\" y=\"0\" dx=\"1\" dy=\"1\" layer=\"1\"/>", {name});
+    const std::string text = replace_all(lbr::lbr_new_library_xml("x"), "<packages>", package + "</package>");
+    return Json::object({{"path", folder.write(name + ".lbr", text).string()}});
+  }
+  void open_saved_library() const {
+    fusion.control("open_document", library_file("parts"));
+    EXPECT_TRUE(program.run("save_to_cloud", Json::object({{"name", "parts"}}))["success"].is_true());
+  }
+  Json run(const char* verb, const char* args = "{}") const { return program.run(verb, *parse_json(args)); }
+  bool is_modified() const { return fusion.control("documents")["documents"][1]["modified"].is_true(); }
+
+  const TemporaryFolder folder;
+  const Simulator fusion{Simulator::Fusion::running, 60};
+  const TemporaryProgram program{fusion};
+};
+
+TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
+  EXPECT_EQ(run("managed_library_pull")["errorCode"].as_text(), "not_a_library");
+  fusion.control("open_document", library_file("parts"));
+  const Json unsaved = run("managed_library_create");
+  EXPECT_EQ(unsaved["errorCode"].as_text(), "not_in_hub");
+  EXPECT_EQ(json_text(unsaved["openDocuments"]), R"(["Untitled","parts"])");
+  EXPECT_EQ(run("managed_library_push")["remedyVerb"].as_text(), "fusion_save_to_cloud");
+  program.run("save_to_cloud", Json::object({{"name", "parts"}}));
+
+  EXPECT_EQ(run("managed_library_push")["errorCode"].as_text(), "not_linked_yet");
+  const Json created = run("managed_library_create");
+  EXPECT_EQ(json_text(created["steps"]), R"([{"step":"create","ok":true},{"step":"ok"}])") << created;
+  EXPECT_TRUE(created["success"].is_true());
+
+  const Json kept_back = run("managed_library_push", R"({"onConfirm":"no"})");
+  EXPECT_TRUE(kept_back["success"].is_false());
+  EXPECT_TRUE(kept_back["confirmed"]["dialogClosed"].is_true()) << kept_back;
+  EXPECT_TRUE(run("managed_library_push")["success"].is_true());
+  EXPECT_TRUE(run("managed_library_pull")["upToDate"].is_true());
+
+  fusion.control("managed_library", library_file("newer").merge(Json::object({{"name", "parts"}})));
+  EXPECT_TRUE(run("managed_library_pull", R"({"onUpdatePrompt":"cancel"})")["success"].is_false());
+  EXPECT_FALSE(is_modified());
+  const Json pulled = run("managed_library_pull");
+  EXPECT_EQ(pulled["updatePrompt"]["choice"].as_text(), "Merge Latest Version") << pulled;
+  EXPECT_TRUE(is_modified());
+  const Json refused = run("managed_library_push");
+  EXPECT_EQ(refused["errorCode"].as_text(), "confirm_missing");
+  EXPECT_TRUE(refused["alerts"][0]["text"].as_text().starts_with("Save the library")) << refused;
+
+  EXPECT_EQ(run("managed_library_link")["errorCode"].as_text(), "picker_missing");
+  EXPECT_TRUE(run("managed_library_unlink")["success"].is_true());
+  EXPECT_TRUE(contains(run("managed_library_pull")["_hint"].as_text(), "NOTHING was pulled"));
+}
+
+TEST_F(ManagedLibraryTest, LinksToOneThatThePickerLists) {
+  open_saved_library();
+  fusion.control("managed_library", library_file("Undescribed"));
+  fusion.control("managed_library", library_file("Resistors").merge(Json::object({{"description", "all of them"}})));
+  const Json list = run("managed_library_link");
+  EXPECT_EQ(list["managedLibraries"][0]["description"].as_text(), "") << list;
+  EXPECT_EQ(list["managedLibraries"][1]["name"].as_text(), "Resistors");
+  EXPECT_EQ(run("managed_library_link", R"({"name":"Capacitors"})")["errorCode"].as_text(), "not_listed");
+
+  const Json linked = run("managed_library_link", R"({"name":" RESISTORS "})");
+  EXPECT_EQ(linked["linkedTo"].as_text(), "Resistors") << linked;
+  EXPECT_EQ(linked["updatePrompt"]["choice"].as_text(), "Cancel");
+  EXPECT_FALSE(is_modified());
+
+  const Json manager = run("library_manager", R"({"tab":"HUB"})");
+  EXPECT_EQ(manager["tab"].as_text(), "Hub Libraries");
+  EXPECT_EQ(json_text(manager["libraries"]), "[]") << manager;
+  EXPECT_TRUE(manager["steps"][2]["ok"].is_true());
+}
+
+TEST_F(ManagedLibraryTest, LeavesOtherWindowsAlone) {
+  open_saved_library();
+  for (const char* title : {"Windows Update", "Create Managed Library - Forum"})
+    fusion.control("open_window", Json::object({{"title", title}, {"image", "other.exe"}, {"className", "Chrome"}}));
+  run("managed_library_create");
+  EXPECT_TRUE(run("managed_library_pull")["upToDate"].is_true());
+
+  // Something lies where the dropdown opens.
+  const Json rect = Json::object({{"left", 0}, {"top", 0}, {"width", 1900}, {"height", 1000}});
+  const Json window = Json::object({{"hwnd", 7}, {"title", "Mail"}, {"image", "mail.exe"}, {"rect", rect}, {"z", -1}});
+  const Json answer = Json::object({{"success", true}, {"windows", Json::array({window})}});
+  fusion.control(
+      "fault",
+      Json::object({{"where", "agent"}, {"command", "desktop_list_windows"}, {"kind", "error"}, {"answer", answer}}));
+  EXPECT_TRUE(contains(run("managed_library_unlink")["error"].as_text(), "'Mail' lies over"));
+  EXPECT_EQ(json_text(fusion.control("state")["touched"]), "[]");
+}
+
+}  // namespace
