@@ -12,12 +12,13 @@
 
 namespace {
 
-constexpr double kCheckSeconds = 0.05;
+constexpr double kCheckSeconds = 0.05;  // of real time, however fast the clock runs
 constexpr double kProcessListSeconds = 2;
 constexpr double kRecentInputSeconds = 5;
 /// Fusion keeps the user's attention until they worked elsewhere for this long.
 constexpr double kAwaySeconds = 3;
 constexpr double kAftercareSeconds = 20;
+constexpr double kSameInputSeconds = 0.05;  // two readings of one input differ by less
 constexpr double kAftercareCheckSeconds = 0.2;
 
 std::atomic<bool> user_flag{false};
@@ -35,7 +36,7 @@ class FocusGuard {
     enter();
     while (now_secs() < end_) {
       check();
-      sleep_secs(kCheckSeconds);
+      sleep_secs(kCheckSeconds / real_seconds(1));
     }
     aftercare();
     leave();
@@ -78,7 +79,7 @@ class FocusGuard {
       left_at_ = now_secs();
       input_when_left_ = last_input;
     } else if (user_flag && now_secs() - left_at_ >= kAwaySeconds &&
-               std::abs(last_input - input_when_left_) > kCheckSeconds) {
+               std::abs(last_input - input_when_left_) > kSameInputSeconds) {
       user_flag = false;
     }
     fusion_was_in_front_ = false;
@@ -98,7 +99,7 @@ class FocusGuard {
       const auto front = windows_->foreground();
       if (!front || user_flag || front->idle_seconds < kRecentInputSeconds || !is_fusion(*front)) return;
       windows_->put_behind(front->hwnd);
-      sleep_secs(kAftercareCheckSeconds);
+      sleep_secs(kAftercareCheckSeconds / real_seconds(1));
     }
   }
 

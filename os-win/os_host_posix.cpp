@@ -157,7 +157,7 @@ class PosixHost : public OsHost {
     const StartedProgram started = start_program(start);
     if (started.pid == 0) return HostError{"Launch", started.problem};
     const double deadline = now_secs() + kLaunchWaitSeconds;
-    while (fusion_pids().empty() && now_secs() < deadline) sleep_secs(0.25);
+    while (fusion_pids().empty() && now_secs() < deadline) sleep_secs(0.5);
     return std::nullopt;
   }
 
