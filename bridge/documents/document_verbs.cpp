@@ -36,28 +36,14 @@ Json document_info(const Json& args, HandlerContext& context) {
   return reply;
 }
 
-/// Remembers the tab in front, and brings it forward again at the end.
-class FrontTab {
- public:
-  explicit FrontTab(HandlerContext& context) : context_(context), tab_(docs_script_call(context, "front_tab")) {}
-  ~FrontTab() {
-    if (tab_["index"].is_integer()) docs_script_call(context_, "switch_tab", tab_);
-  }
-  FrontTab(const FrontTab&) = delete;
-  FrontTab& operator=(const FrontTab&) = delete;
-
- private:
-  HandlerContext& context_;
-  const Json tab_;
-};
-
 Json render_board_3d(const Json& args, HandlerContext& context) {
   Json picture = docs_script_call(context, "render_board_3d", args);
   if (picture["errorCode"].as_text() != "no_3d_board") return picture;
   // Fusion makes the 3D board when it is shown for the first time.
-  const FrontTab users_tab(context);
+  const Json users_tab = docs_script_call(context, "front_tab");
   const Json shown = context.addin("show_3d_board", Json::object({{"documentName", args["expectDocument"]}}));
   picture = docs_script_call(context, "render_board_3d", args);
+  if (users_tab["index"].is_integer()) docs_script_call(context, "switch_tab", users_tab);
   picture.set("shown3d", shown["success"].is_true());
   return picture;
 }
@@ -99,23 +85,29 @@ struct BoardFacts {
 };
 
 BoardFacts read_board(HandlerContext& context, const Json& design) {
-  const Json row = open_document_of_kind(design, "board");
-  if (row.is_null()) return {Json::object({{"error", "The design has no board open"}})};
+  const Json board = open_document_of_kind(design, "board");
+  if (board.is_null()) return {Json::object({{"error", "The design has no board open"}})};
   // Only the board of the design in front can be read.
-  const FrontTab users_tab(context);
-  docs_script_call(context, "switch_tab",
-                   Json::object({{"index", row["tab"]}, {"name", row["name"]}, {"kind", row["kind"]}}));
+  const Json& users_tab = design["front"];
+  const bool elsewhere = users_tab["index"] != board["tab"];
+  if (elsewhere)
+    docs_script_call(context, "switch_tab",
+                     Json::object({{"index", board["tab"]}, {"name", board["name"]}, {"kind", board["kind"]}}));
   const Json named = Json::object({{"expectDocument", design["name"]}});
-  return {board_summary(live_module_call(context, "routing_state", named)),
-          class_names(live_module_call(context, "net_classes", named))};
+  const Json state = live_module_call(context, "routing_state", named);
+  const Json classes = live_module_call(context, "net_classes", named);
+  if (elsewhere && users_tab["index"].is_integer()) docs_script_call(context, "switch_tab", users_tab);
+  return {board_summary(state), class_names(classes)};
 }
 
 Json project_info(const Json& args, HandlerContext& context) {
   Json design = open_design_files(context, args, "project");
   if (!design["success"].is_true()) {
-    design.set("_hint",
-               "Open the design first (fusion_open_cloud_file {fileName, projectName}); project_info reads what Fusion "
-               "has open and the cloud files beside it.");
+    if (design["errorCode"].as_text() == "not_open")
+      design.set(
+          "_hint",
+          "Open the design first (fusion_open_cloud_file {fileName, projectName}); project_info reads what Fusion "
+          "has open and the cloud files beside it.");
     return design;
   }
   const Json sheets = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", design["name"]}}));

@@ -7,8 +7,7 @@
 #include "bridge/documents/documents.h"
 #include "bridge/reply.h"
 #include "core/base/text.h"
-#include "core/context.h"
-#include "core/lifecycle/probes.h"
+#include "core/channels/addin_client.h"
 #include "core/system/files.h"
 
 namespace fs = std::filesystem;
@@ -91,10 +90,11 @@ Json carry_out(const std::vector<RenameStep>& plan) {
         "needed changing. Open it again with fusion_new_electronics_from_eagle."}});
 }
 
-/// A Fusion that doesn't run is not started for the question.
+/// Only a probe: files can be renamed without Fusion, so it is neither started nor healed for the question.
 bool is_open_in_fusion(HandlerContext& context, const std::string& name) {
-  return fusion_is_running(context) &&
-         docs_script_call(context, "project_files", Json::object({{"expectDocument", name}}))["success"].is_true();
+  const Json answer = addin_probe(context, "document_info", Json::object(), 10);
+  return std::ranges::any_of(answer["data"]["openDocuments"].items(),
+                             [&](const Json& document) { return document["name"].as_text() == name; });
 }
 
 }  // namespace

@@ -21,7 +21,8 @@ namespace {
 Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 const Json& more_args = Json::object()) {
   const std::string script = std::string(embedded_script(module)) +
-                             fill("\n\nresult = handle(app, {}, {})\n", {py_literal(args), py_str_literal(action)});
+                             fill("\n\nresult = handle(app, {}, {})\n",
+                                  {py_literal(args.is_object() ? args : Json::object()), py_str_literal(action)});
   return run_script(context, script, more_args);
 }
 

@@ -1,20 +1,17 @@
 """The documents and cloud files that make up a design.
 
-  project_files   expectDocument or project (else the design in front) -> name, project, modifiedAt, open (true), files:
+  project_files   expectDocument or project (else the design in front) ->
+                  name, project, modifiedAt, open (true), front: the tab in front as front_tab tells it, files:
                   one row for each open document, then one for each other cloud file of that name:
                   {kind, name, open, saved, modified?, tab?, path?, version?, modifiedAt?, createdAt?}
 """
 
 import contextlib
 
-from open_design import Refused, file_of, kind_of, path_of, product_type
+from document_tabs import document_kind, front_tab
+from open_design import Refused, file_of, path_of
 
-LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
 KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d": "model"}
-
-
-def document_kind(document):
-    return kind_of(document) or ("library" if product_type(document) in LIBRARIES else "other")
 
 
 def project_files(app, args):
@@ -35,6 +32,7 @@ def project_files(app, args):
         "modifiedAt": max((row["modifiedAt"] for row in rows if row.get("modifiedAt")), default=None),
         "open": True,
         "project": first and first.parentProject.name,
+        "front": front_tab(app, args),
     }
 
 

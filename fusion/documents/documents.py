@@ -5,14 +5,14 @@ handle(app, args, action), by action:
   close_all_documents    see close_documents.py
   render_board_3d        see board_picture.py
   project_files          see design_files.py
-  front_tab              -> index, name, kind of the tab in front; all None when that is no document's
-  switch_tab             what front_tab answered: brings that tab forward again
+  front_tab, switch_tab  see document_tabs.py
 """
 
 from board_picture import render_board_3d
 from close_documents import close_all_documents
-from design_files import document_kind, project_files
-from open_design import Refused, file_of, path_of, product_type, show_tab
+from design_files import project_files
+from document_tabs import document_kind, front_tab, switch_tab
+from open_design import Refused, file_of, path_of, product_type
 
 
 def handle(app, args, action):
@@ -39,23 +39,6 @@ def document_info(app, args):
         "version": file and file.versionNumber,
         "project": file and file.parentProject.name,
     }
-
-
-def front_tab(app, args):
-    tabs, front = list(app.documents), app.activeDocument
-    if front not in tabs:
-        return {"index": None, "name": None, "kind": None}
-    return {"index": tabs.index(front), "name": front.name, "kind": document_kind(front)}
-
-
-def switch_tab(app, args):
-    """The tab may have another index by now, when others were opened before it: its name and kind count too."""
-    tabs = list(app.documents)
-    fitting = [tab for tab in tabs if (tab.name, document_kind(tab)) == (args["name"], args["kind"])]
-    if not fitting:
-        raise Refused("not_open", f"{args['name']} isn't open any more")
-    show_tab(app, min(fitting, key=lambda tab: abs(tabs.index(tab) - args["index"])))
-    return {}
 
 
 ACTIONS = {

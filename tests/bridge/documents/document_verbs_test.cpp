@@ -54,7 +54,7 @@ class DocumentVerbs : public testing::Test {
 }  // namespace
 
 TEST_F(DocumentVerbs, TellWhatADesignIsMadeOf) {
-  const Json document = program.run("document_info");
+  const Json document = program.run("document_info", Json());  // as when a request has no arguments
   EXPECT_EQ(document["kind"], Json("schematic")) << document;
   EXPECT_EQ(document["data"]["openDocuments"].size(), 3u);
 
