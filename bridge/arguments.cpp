@@ -20,6 +20,17 @@ std::vector<std::string> arg_str_list(const Json& args, std::string_view key) {
   return texts;
 }
 
+std::vector<std::string> names_arg(const Json& value, std::string_view separator) {
+  std::vector<std::string> pieces;
+  if (value.is_text()) pieces = split(value.as_text(), separator);
+  for (const Json& item : value.items())
+    if (item.is_text()) pieces.push_back(item.as_text());
+  std::vector<std::string> names;
+  for (const std::string& piece : pieces)
+    if (const std::string_view name = trim(piece); !name.empty()) names.emplace_back(name);
+  return names;
+}
+
 std::optional<std::string> arg_path(const Json& args, std::string_view key) {
   const std::string& text = args[key].as_text();
   return text.empty() ? std::nullopt : std::optional(replace_all(text, "\\", "/"));

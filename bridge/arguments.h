@@ -17,6 +17,9 @@ std::optional<std::string> arg_str(const Json& args, std::initializer_list<std::
 /// The texts in the array under `key`, unchanged; whatever else it holds is left out.
 std::vector<std::string> arg_str_list(const Json& args, std::string_view key);
 
+/// "A;B; C" or ["A", "B", "C"] as names: trimmed, and none of them empty.
+std::vector<std::string> names_arg(const Json& value, std::string_view separator);
+
 /// The path under `key`; nothing when it is empty or no text.
 std::optional<std::string> arg_path(const Json& args, std::string_view key);
 /// The path under the first key that holds one; empty when none does.

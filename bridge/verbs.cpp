@@ -24,6 +24,7 @@ VerbTable all_verbs() {
            schematic_verbs(),
            standard_verbs(),
            symbol_art_verbs(),
+           test_board_verbs(),
            update_verbs(),
        })
     all.insert(all.end(), table.begin(), table.end());

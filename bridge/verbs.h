@@ -25,6 +25,7 @@ VerbTable run_verbs();
 VerbTable schematic_verbs();
 VerbTable standard_verbs();
 VerbTable symbol_art_verbs();
+VerbTable test_board_verbs();
 VerbTable update_verbs();
 
 /// All tables together.

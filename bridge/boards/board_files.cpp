@@ -1,0 +1,72 @@
+#include "bridge/boards/board_files.h"
+
+#include "bridge/arguments.h"
+#include "bridge/boards/local_designs.h"
+#include "bridge/refusal.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/files.h"
+#include "designs/templates.h"
+
+namespace {
+
+constexpr int kPolls = 12;
+
+/// The board is on disk all the same.
+[[noreturn]] void refuse_opening(std::string_view code, const Json& error, const std::string& board_path,
+                                 const std::string& document = {}) {
+  Json reply = Json::object({{"success", false}, {"errorCode", code}, {"error", error}});
+  if (!document.empty()) reply.set("documentName", document);
+  reply.set("pcbPath", board_path);
+  reply.set("saved", true);
+  throw Refusal{std::move(reply)};
+}
+
+}  // namespace
+
+LibraryFile library_path_check(const Json& args) {
+  const std::optional<std::string> path = arg_path(args, "libraryPath");
+  if (!path)
+    refuse("bad_args", "libraryPath (.lbr on the Fusion machine) is required",
+           "A Fusion or EAGLE library: fusion_create_footprint and fusion_footprint_from_land_pattern write one.");
+  const FileText file = read_file(*path);
+  if (!file) refuse("library_unreadable", fill("{}: {}", {*path, file.problem}));
+  return {*path, to_utf8(file.text)};
+}
+
+std::string library_name_from_path(std::string_view path) {
+  const std::string_view file = path.substr(path.rfind('/') + 1);
+  return contains(file, ".") ? file_word(file.substr(0, file.find('.'))) : "lib";
+}
+
+std::string layer_setup_arg(const Json& args) {
+  const Json& layers = args["layers"];
+  const bool is_count = layers.is_integer() && layers.as_int(1) >= 0;
+  const auto setup = designs::layer_setup(is_count ? layers.as_int() : 2);
+  if (!setup) refuse("bad_args", "layers is 2, 4, 6 or 8 in Fusion");
+  return std::string(*setup);
+}
+
+std::string board_path_arg(const Json& args) {
+  const std::string path = arg_path(args, "pcbPath").value_or("");
+  return lower(path).ends_with(".brd") ? path : std::string();
+}
+
+void write_board_file(const std::string& path, std::string_view text) {
+  if (const std::string problem = write_file(path, text); !problem.empty())
+    refuse("not_saved", fill("{}: {}", {path, problem}));
+}
+
+OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path) {
+  const LocalDesign design = open_local_design(context, board_path, Confirm::always, kPolls);
+  if (!design.opened)
+    refuse_opening(
+        "open_failed",
+        fill("Fusion did not open {}: {}", {board_path, design.error.empty() ? "no document came up" : design.error}),
+        board_path);
+  fit_window(context);
+  Json state = live_module_call(context, "routing_state", Json::object({{"expectDocument", design.document}}));
+  if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, design.document);
+  return {design.document, std::move(state)};
+}

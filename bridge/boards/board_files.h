@@ -1,0 +1,33 @@
+// What the verbs that write boards as files have in common: their arguments, the
+// file, and the way into Fusion. The steps throw Refusal.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+struct LibraryFile {
+  std::string path;  // with "/" between folders
+  std::string text;
+};
+/// The library at `libraryPath`.
+LibraryFile library_path_check(const Json& args);
+/// The name that a library gets inside a board: its file's, up to the first point.
+std::string library_name_from_path(std::string_view path);
+
+/// EAGLE's text for the stack of `layers` copper layers; 2 when the argument is missing.
+std::string layer_setup_arg(const Json& args);
+
+/// `pcbPath` with "/" between folders, when it is the path of a board; else nothing.
+std::string board_path_arg(const Json& args);
+void write_board_file(const std::string& path, std::string_view text);
+
+struct OpenedBoard {
+  std::string document;  // its name in Fusion
+  Json state;            // what routing_state says of it
+};
+/// Opens a written board in Fusion as a new local design and reads it back.
+OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path);

@@ -1,0 +1,28 @@
+// Having Fusion open a schematic or board that lies on this disk, as a new local
+// design. It goes through a text command, so no dialog is involved.
+#pragma once
+
+#include <string>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+struct LocalDesign {
+  bool opened = false;    // it is there, as far as `confirm` asked
+  bool accepted = false;  // Fusion took the command
+  std::string document;   // its name as Fusion has it; empty when nobody looked or found it
+  std::string error;      // what the add-in said when it refused the command
+};
+
+enum class Confirm {
+  when_refused,  // Fusion's word counts; one that refuses may have opened the file all the same
+  always,
+};
+
+/// Looks at most `polls` times, every 3 seconds, for the design. What came up is remembered
+/// as the program's own.
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, Confirm confirm, int polls);
+
+/// Shows the whole of the document in front.
+void fit_window(HandlerContext& context);

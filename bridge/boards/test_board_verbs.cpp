@@ -1,0 +1,216 @@
+// test_board: footprints of a library on a board of their own, to be looked at and
+// measured in Fusion.
+
+#include <algorithm>
+
+#include "bridge/arguments.h"
+#include "bridge/boards/board_files.h"
+#include "bridge/refusal.h"
+#include "bridge/verbs.h"
+#include "core/base/names.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "designs/board_outline.h"
+#include "designs/board_xml.h"
+#include "designs/footprint_row.h"
+#include "lbr/xml.h"
+#include "os-win/os_host.h"
+
+using designs::BoardBuildInput;
+using lbr::LbrElement;
+
+namespace {
+
+std::vector<std::string> footprint_names(const Json& args) {
+  std::vector<std::string> names = names_arg(args["footprintName"], ";");
+  if (names.empty()) refuse("bad_args", "footprintName is required: one name or 'A;B;C'");
+  return names;
+}
+
+void check_footprints(const LbrElement& library, const std::vector<std::string>& names) {
+  const lbr::LbrElements& packages = or_refuse("library_unreadable", [&]() -> const LbrElement& {
+                                       return designs::library_packages(library);
+                                     }).children;
+  std::vector<std::string> missing;
+  for (const std::string& name : names)
+    if (!lbr::lbr_find_named_ci(packages, "package", name)) missing.push_back(name);
+  if (missing.empty()) return;
+  throw Refusal{Json::object({{"success", false},
+                              {"errorCode", "footprint_not_found"},
+                              {"missing", missing},
+                              {"available", lbr::lbr_find_all_named(packages, "package")},
+                              {"error", "some footprints are not in the library"}})};
+}
+
+std::string board_path(const Json& args, const std::string& first_footprint, HandlerContext& context) {
+  if (args["pcbPath"].as_text().empty())
+    return path_text(context.host().temp_dir() / "zurn-test-boards" / (file_word(first_footprint) + ".brd"));
+  const std::string path = board_path_arg(args);
+  if (path.empty()) refuse("bad_args", "pcbPath is an EAGLE board (.brd)");
+  return path;
+}
+
+/// The board to append to; nothing when a new one is to be written.
+std::optional<LbrElement> existing_board(const Json& args, const std::string& path) {
+  if (!args["pcbPath"].is_text()) return std::nullopt;
+  const FileText file = read_file(path);
+  if (file.status == ReadStatus::missing) return std::nullopt;
+  // Somebody's board lies there: it must not be replaced because it can't be read.
+  if (!file) refuse("board_unreadable", fill("{}: {}", {path, file.problem}));
+  return or_refuse("board_unreadable", [&] { return lbr::lbr_parse(file.text); });
+}
+
+/// "1=GND": what stands before and after the sign.
+std::optional<std::pair<std::string, std::string>> pad_entry(const std::string& entry) {
+  const std::size_t sign = entry.find('=');
+  if (sign == std::string::npos) return std::nullopt;
+  return std::pair(std::string(trim(entry.substr(0, sign))), std::string(trim(entry.substr(sign + 1))));
+}
+
+designs::PadAssigns assigns_arg(const Json& args, const std::string& element) {
+  designs::PadAssigns assigns;
+  for (const std::string& entry : names_arg(args["assigns"], ";"))
+    if (const auto pad_and_net = pad_entry(entry))
+      assigns[pad_and_net->second].emplace_back(element, pad_and_net->first);
+  return assigns;
+}
+
+std::vector<designs::PadStub> stubs_arg(const Json& args, const std::string& element) {
+  std::vector<designs::PadStub> stubs;
+  for (const std::string& entry : names_arg(args["stubs"], ";")) {
+    const auto pad_and_point = pad_entry(entry);
+    if (!pad_and_point) continue;
+    std::vector<double> numbers;
+    for (const std::string& piece : split(pad_and_point->second, ","))
+      if (const auto number = parse_number(trim(piece), true)) numbers.push_back(*number);
+    if (numbers.size() != 2)
+      refuse("bad_args", fill("stubs: want pad=x,y (mm from the part's origin), got {}", {entry}));
+    stubs.push_back({element, pad_and_point->first, {numbers[0], numbers[1]}});
+  }
+  return stubs;
+}
+
+std::vector<std::string> names_of(const std::vector<designs::PlacedPart>& parts) {
+  std::vector<std::string> names;
+  for (const designs::PlacedPart& part : parts) names.push_back(part.name);
+  return names;
+}
+
+/// Whether the file on disk has all these parts.
+bool is_saved(const std::string& path, const std::vector<std::string>& names) {
+  const FileText file = read_file(path);
+  return file && std::ranges::all_of(names, [&](const std::string& name) {
+           return contains(file.text, fill(R"(name="{}")", {lbr::lbr_escape_attr(name)}));
+         });
+}
+
+struct WrittenBoard {
+  std::vector<std::string> placed;
+  std::size_t existing_parts = 0;
+  Json reply;
+};
+
+/// Nobody else changes the file between reading and writing it.
+WrittenBoard write_parts(const Json& args, const std::string& path, const LibraryFile& file, const LbrElement& library,
+                         const std::vector<std::string>& footprints, const std::string& layer_setup) {
+  const FileLock lock(path);
+  std::optional<LbrElement> board = existing_board(args, path);
+  const bool appended = board.has_value();
+  const std::string prefix = arg_str(args, "prefix").value_or("U");
+  const designs::RowStart start = appended ? designs::row_after(*board, prefix) : designs::RowStart{};
+  designs::FootprintRow row = designs::footprint_row(library, footprints, prefix, start);
+
+  const double width = number_arg(args, "wMm", row.end), height = number_arg(args, "hMm", row.tallest + 8);
+  if (!appended)
+    for (designs::PlacedPart& part : row.parts) part.at.y += height / 2;
+  const std::string& last = row.parts.back().name;
+  BoardBuildInput input{library,
+                        library_name_from_path(file.path),
+                        row.parts,
+                        assigns_arg(args, last),
+                        stubs_arg(args, last),
+                        layer_setup,
+                        {}};
+  if (!appended) {
+    const Json rect = Json::object({{"rect", Json::array({0, 0, width, height})}});
+    input.outline = or_refuse("bad_args", [&] { return designs::outline_wires(rect); });
+  }
+  const designs::BoardBuildReport report =
+      or_refuse("build_refused", [&] { return designs::board_document_build(board, input); });
+  write_board_file(path, lbr::lbr_to_xml(*board));
+
+  const std::vector<std::string> placed = names_of(row.parts);
+  Json reply = success({{"mutated", true},
+                        {"appended", appended},
+                        {"pcb", path},
+                        {"placed", join(placed, ";")},
+                        {"existingParts", start.existing_parts},
+                        {"saved", is_saved(path, placed)},
+                        {"unknownPins", report.unknown_pins},
+                        {"conflicts", report.conflicts},
+                        {"outlineGrown", report.outline_grown},
+                        {"outsideOutline", report.outside_outline},
+                        {"boardMm", appended ? Json() : Json::array({width, height})}});
+  if (!report.packages_differ.empty()) reply.set("packagesDiffer", report.packages_differ);
+  return {placed, start.existing_parts, std::move(reply)};
+}
+
+bool is_ref(const Json& row, const std::string& ref) {
+  return row["ref"].is_text() && ascii_iequals(row["ref"].as_text(), ref);
+}
+
+/// What the board in Fusion says of the last part placed.
+void add_read_back(Json& reply, const OpenedBoard& board, const std::vector<std::string>& placed) {
+  const std::string& last = placed.back();
+  const auto is_last = [&](const Json& row) { return is_ref(row, last); };
+  const Json::Array& components = board.state["components"].items();
+  const auto component = std::ranges::find_if(components, is_last);
+  const bool has_body = component != components.end() && (*component)["has3d"].is_true();
+  reply.set("documentName", board.document);
+  reply.set("count", components.size());
+  reply.set("revision", board.state["revision"]);
+  reply.set("padsOnComp", std::ranges::count_if(board.state["pads"].items(), is_last));
+  reply.set("bodiesOnComp", has_body ? 1 : 0);
+  reply.set("_hint", fill("{} on the board, open in Fusion as {} (a local design; fusion_save_to_cloud keeps it). Run "
+                          "it again with this pcbPath to add parts: they land right of these, designators continue. "
+                          "fusion_show_3d_board for the bodies.",
+                          {join(placed, ", "), board.document}));
+}
+
+void add_what_differs(Json& reply) {
+  if (!reply.contains("packagesDiffer")) return;
+  reply.set("_hint", reply["_hint"].as_text() +
+                         " packagesDiffer: the board had these footprints already, other than the library has them "
+                         "now, and keeps them; fusion_swap_footprint takes the library's.");
+}
+
+Json test_board(const Json& args, HandlerContext& context) {
+  const LibraryFile file = library_path_check(args);
+  const std::vector<std::string> footprints = footprint_names(args);
+  const LbrElement library = or_refuse("library_unreadable", [&] { return lbr::lbr_parse(file.text); });
+  check_footprints(library, footprints);
+  const std::string layer_setup = layer_setup_arg(args);
+  const std::string path = board_path(args, footprints.front(), context);
+  auto [placed, existing_parts, reply] = write_parts(args, path, file, library, footprints, layer_setup);
+
+  if (args["open"].is_false()) {
+    reply.set("count", placed.size() + existing_parts);
+    reply.set("_hint", "Written, not opened (open:false). fusion_test_board again with this pcbPath appends.");
+  } else {
+    try {
+      add_read_back(reply, open_and_read_back(context, path), placed);
+    } catch (Refusal& refusal) {
+      refusal.reply.set("pcb", path);
+      throw;
+    }
+  }
+  add_what_differs(reply);
+  return reply;
+}
+
+}  // namespace
+
+VerbTable test_board_verbs() {
+  return {{.name = "test_board", .handler = refuses<test_board>, .dialogs = DialogCheck::report}};
+}

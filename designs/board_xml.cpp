@@ -1,0 +1,117 @@
+#include "designs/board_xml.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "core/base/numbers.h"
+#include "lbr/error.h"
+
+using namespace lbr;
+
+namespace designs {
+
+namespace {
+
+struct Attributes {
+  const LbrElement& element;
+  double operator[](std::string_view key) const { return lbr_attr_f64(element.attributes, key); }
+};
+
+bool lies_across(const LbrElement& smd) { return std::llround(element_rotation(smd.attributes) / 90) % 2 != 0; }
+
+void add_to_box(LbrBox& box, const LbrElement& child) {
+  const Attributes at{child};
+  if (child.tag == "smd") {
+    double half_width = at["dx"] / 2, half_height = at["dy"] / 2;
+    if (lies_across(child)) std::swap(half_width, half_height);
+    box.add_around({at["x"], at["y"]}, half_width, half_height);
+  } else if (child.tag == "pad") {
+    const double half = std::max(at["diameter"], 1.6 * at["drill"]) / 2;
+    box.add_around({at["x"], at["y"]}, half, half);
+  } else if (child.tag == "wire") {
+    const double half = at["width"] / 2;
+    box.add_around({at["x1"], at["y1"]}, half, half);
+    box.add_around({at["x2"], at["y2"]}, half, half);
+  } else if (child.tag == "circle") {
+    const double half = at["radius"] + at["width"] / 2;
+    box.add_around({at["x"], at["y"]}, half, half);
+  } else if (child.tag == "rectangle") {
+    box.add({at["x1"], at["y1"]});
+    box.add({at["x2"], at["y2"]});
+  }
+}
+
+}  // namespace
+
+double element_rotation(const LbrAttributes& attributes) {
+  std::string_view text = lbr_attr_text(attributes, "rot");
+  text.remove_prefix(std::min(text.find_first_not_of("MS"), text.size()));
+  return text.starts_with('R') ? parse_float(text.substr(1)).value_or(0) : 0;
+}
+
+std::vector<PadPlace> package_pads(const LbrElement& package) {
+  std::vector<PadPlace> pads;
+  for (const LbrElement& child : package.children) {
+    const std::string* name = lbr_attr(child.attributes, "name");
+    if (name && (child.tag == "smd" || child.tag == "pad"))
+      pads.push_back({*name, {lbr_attr_f64(child.attributes, "x"), lbr_attr_f64(child.attributes, "y")}});
+  }
+  return pads;
+}
+
+LbrBox package_extents(const LbrElement& package) {
+  LbrBox box;
+  for (const LbrElement& child : package.children) add_to_box(box, child);
+  if (box.empty()) box.add_around({}, 0.5, 0.5);
+  return box;
+}
+
+LbrBox rotated_package_extents(const LbrElement& package, double rotation) {
+  const LbrBox box = package_extents(package);
+  LbrBox turned;
+  for (const double x : {box.low().x, box.high().x})
+    for (const double y : {box.low().y, box.high().y}) turned.add(on_board({x, y}, {}, rotation));
+  return turned;
+}
+
+LbrPoint on_board(LbrPoint in_package, LbrPoint origin, double rotation) {
+  const double angle = rotation * (std::numbers::pi / 180);
+  const double cosine = std::cos(angle), sine = std::sin(angle);
+  return {origin.x + in_package.x * cosine - in_package.y * sine,
+          origin.y + in_package.x * sine + in_package.y * cosine};
+}
+
+void shift_element_tree(LbrElement& element, double dx, double dy) {
+  for (auto& [key, value] : element.attributes) {
+    const bool is_x = key == "x" || key == "x1" || key == "x2" || key == "x3";
+    const bool is_y = key == "y" || key == "y1" || key == "y2" || key == "y3";
+    if (!is_x && !is_y) continue;
+    if (const auto number = parse_float(value)) value = num_text(*number + (is_x ? dx : dy));
+  }
+  for (LbrElement& child : element.children) shift_element_tree(child, dx, dy);
+}
+
+std::vector<LbrElement*> outline_wires_of(LbrElement& plain) {
+  std::vector<LbrElement*> wires;
+  for (LbrElement& wire : lbr_children(plain, "wire"))
+    if (lbr_attr_text(wire.attributes, "layer") == kOutlineLayer) wires.push_back(&wire);
+  return wires;
+}
+
+const LbrElement& library_packages(const LbrElement& library_root) {
+  if (const LbrElement* packages = lbr_find_deep(library_root, "packages")) return *packages;
+  throw LbrError::refused("the library has no <packages>");
+}
+
+LbrElement& board_section(LbrElement& board, std::string_view tag) {
+  LbrElement* section = lbr_find_child(board.children, tag);
+  return section ? *section : board.children.emplace_back(lbr_element_new(tag));
+}
+
+LbrElement& board_element(LbrElement& root) {
+  if (LbrElement* board = lbr_find_deep(root, "board")) return *board;
+  throw LbrError::refused("not a board: no <board>");
+}
+
+}  // namespace designs

@@ -1,0 +1,129 @@
+#include "designs/templates.h"
+
+#include <utility>
+
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+
+namespace designs {
+
+namespace {
+
+constexpr std::string_view eagle_head_template = R"(<?xml version="1.0" encoding="utf-8"?>
+<!DOCTYPE eagle SYSTEM "eagle.dtd">
+<eagle version="9.6.2">
+<drawing>
+<settings><setting alwaysvectorfont="no"/></settings><grid distance="0.1" unitdist="inch" unit="inch" style="lines" multiple="1" display="no" altdistance="0.01" altunitdist="inch" altunit="inch"/>)";
+
+constexpr std::string_view empty_schematic_template =
+    R"(<schematic xreflabel="%F%N/%S.%C%R" xrefpart="/%S.%C%R"><libraries/><attributes>{}</attributes>)"
+    R"(<variantdefs/><classes><class number="0" name="default" width="0" drill="0"/></classes><parts/>)"
+    R"(<sheets><sheet><plain/><instances/><busses/><nets/></sheet></sheets></schematic>)";
+
+constexpr std::string_view empty_board_template =
+    R"(<board><plain/><libraries/><attributes/><variantdefs/><classes>)"
+    R"(<class number="0" name="default" width="0" drill="0"/></classes><designrules name="default">)"
+    R"(<param name="layerSetup" value="{}"/></designrules><autorouter/><elements/><signals/></board>)";
+
+constexpr std::string_view packages3d_template =
+    R"(<packages3d><package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model">)"
+    R"(<packageinstances><packageinstance name="{}"/></packageinstances></package3d></packages3d>)";
+
+/// W and H stand for the board's width and height.
+constexpr std::string_view kOutlineTemplate = R"(<wire x1="0" y1="0" x2="W" y2="0" width="0.2" layer="20"/>)"
+                                              R"(<wire x1="W" y1="0" x2="W" y2="H" width="0.2" layer="20"/>)"
+                                              R"(<wire x1="W" y1="H" x2="0" y2="H" width="0.2" layer="20"/>)"
+                                              R"(<wire x1="0" y1="H" x2="0" y2="0" width="0.2" layer="20"/>)";
+
+constexpr std::string_view layer_row_color_template =
+    R"(<layer number="{}" name="{}" color="{}" fill="1" visible="yes" active="yes"/>)";
+
+constexpr int kBottom = 16;
+
+/// The layers of a board besides copper. EAGLE's own numbers; the gaps are right.
+constexpr std::pair<int, std::string_view> kBoardLayers[] = {
+    {17, "Pads"},     {18, "Vias"},     {19, "Unrouted"},  {20, "Dimension"}, {21, "tPlace"},    {22, "bPlace"},
+    {23, "tOrigins"}, {24, "bOrigins"}, {25, "tNames"},    {26, "bNames"},    {27, "tValues"},   {28, "bValues"},
+    {29, "tStop"},    {30, "bStop"},    {31, "tCream"},    {32, "bCream"},    {35, "tGlue"},     {36, "bGlue"},
+    {39, "tKeepout"}, {40, "bKeepout"}, {41, "tRestrict"}, {42, "bRestrict"}, {43, "vRestrict"}, {44, "Drills"},
+    {45, "Holes"},    {46, "Milling"},  {47, "Measures"},  {48, "Document"},  {49, "Reference"}, {51, "tDocu"},
+    {52, "bDocu"}};
+
+std::string layer_row(int number, std::string_view name, std::string_view color) {
+  return fill(layer_row_color_template, {std::to_string(number), name, color});
+}
+
+std::string copper_layer_row(int number) {
+  if (number == 1) return layer_row(number, "Top", "4");
+  if (number == kBottom) return layer_row(number, "Bottom", "1");
+  return layer_row(number, "Route" + std::to_string(number), "6");
+}
+
+std::string library(const LibraryPieces& library, std::string_view more) {
+  return fill(R"(<library name="{}"><packages>{}</packages>{}{}</library>)",
+              {library.name, library.packages, library.packages3d, more});
+}
+
+}  // namespace
+
+constexpr std::string_view schematic_layers_fragment =
+    "<layers>"
+    R"(<layer number="91" name="Nets" color="2" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="92" name="Busses" color="1" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="93" name="Pins" color="2" fill="1" visible="no" active="yes"/>)"
+    R"(<layer number="94" name="Symbols" color="4" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="95" name="Names" color="7" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="96" name="Values" color="7" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="98" name="Guide" color="6" fill="1" visible="yes" active="yes"/>)"
+    "</layers>";
+
+std::string eagle_document(std::string_view layers, std::string_view drawing) {
+  return fill("{}{}{}</drawing></eagle>\n", {eagle_head_template, layers, drawing});
+}
+
+std::string board_layers_block() {
+  std::string rows = "<layers>";
+  for (int number = 1; number <= kBottom; ++number) rows += copper_layer_row(number);
+  for (const auto& [number, name] : kBoardLayers) rows += layer_row(number, name, "7");
+  return rows.append(schematic_layers_fragment.substr(std::string_view("<layers>").size()));
+}
+
+std::optional<std::string_view> layer_setup(long long copper_layers) {
+  switch (copper_layers) {
+    case 2: return "(1*16)";
+    case 4: return "(1+2*15+16)";
+    case 6: return "(1+2*3+14*15+16)";
+    case 8: return "(1+2*3+4*13+14*15+16)";
+    default: return std::nullopt;
+  }
+}
+
+std::string empty_schematic(std::string_view attributes) {
+  return eagle_document(schematic_layers_fragment, fill(empty_schematic_template, {attributes}));
+}
+
+std::string empty_board(std::string_view layer_setup) {
+  return eagle_document(board_layers_block(), fill(empty_board_template, {layer_setup}));
+}
+
+std::string xml_number(double value) {
+  const std::string text = plain_number_text(value);
+  return contains(text, ".") ? text : text + ".0";
+}
+
+std::string outline_rect_wires(double width, double height) {
+  return fill_names(kOutlineTemplate, {{"W", xml_number(width)}, {"H", xml_number(height)}});
+}
+
+std::string schematic_library(const LibraryPieces& pieces) {
+  return library(pieces, fill("<symbols>{}</symbols><devicesets>{}</devicesets>", {pieces.symbols, pieces.devicesets}));
+}
+
+std::string board_library(const LibraryPieces& pieces) { return library(pieces, ""); }
+
+std::string packages3d_block(std::string_view name, std::string_view urn, std::string_view package) {
+  return urn.empty() ? std::string() : fill(packages3d_template, {name, urn, package});
+}
+
+}  // namespace designs
