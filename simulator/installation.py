@@ -63,6 +63,7 @@ class Installation:
         _write_new(Path(f"{launcher}.ini"), "[Launcher]\nstream=production\n")
         _write_script(self.fusion, _FUSION)
         _write_script(launcher, _LAUNCHER.format(control=control))
+        install_package_generator(self.fusion.parent)
         _write_script(self._local / "Zurn Bridge/zurn-bridge-cli.exe", _AGENT_TOOL.format(control=control))
 
     def leave_recovery_file(self, document):
@@ -83,6 +84,13 @@ class Installation:
 
     def _recovery_root(self):
         return self._local / "Autodesk/Autodesk Fusion 360"
+
+
+def install_package_generator(build):
+    """Fusion's own, which makes the bodies of a few kinds of packages."""
+    source = Path(__file__).resolve().parent / "package_generator"
+    target = build / "Api/InternalAddins/ElectronicsPackageGenerator"
+    shutil.copytree(source, target, ignore=shutil.ignore_patterns("__pycache__"), dirs_exist_ok=True)
 
 
 def _reserve_port():

@@ -65,7 +65,7 @@ def _faces(body, matrix, number, camera, axes):
     for corner in body.corners():
         place = [a - b for a, b in zip(matrices.apply(matrix, corner), camera.target)]
         seen.append([_dot(place, axis) for axis in (right, up, to_eye)])
-    tint = [(90, 140, 80), (70, 70, 75), (150, 130, 90), (110, 120, 140)][number % 4]
+    tint = body.colour or [(90, 140, 80), (70, 70, 75), (150, 130, 90), (110, 120, 140)][number % 4]
     for side, face in enumerate(BOX_FACES):
         corners = [seen[corner] for corner in face]
         if _area(corners) > 0:

@@ -12,6 +12,8 @@ class Body:
         self.low = tuple(low)
         self.high = tuple(high)
         self.shown = True
+        self.colour = None  # the viewport's choice
+        self.cut_away = 0.0  # of the volume, by engravings
 
     def corners(self):
         return list(itertools.product(*zip(self.low, self.high)))
@@ -19,7 +21,7 @@ class Body:
     @property
     def volume(self):
         x, y, z = (to - start for start, to in zip(self.low, self.high))
-        return x * y * z
+        return x * y * z - self.cut_away
 
 
 class Component:
@@ -27,6 +29,7 @@ class Component:
         self.name = name
         self.bodies = []
         self.occurrences = []
+        self.sketches = []
 
     def place(self, component, matrix=matrices.IDENTITY, name=None):
         """Puts another component into this one; without a name it gets that of the component and a number."""

@@ -11,4 +11,5 @@ from adsk.imports import ImportManager, STEPImportOptions
 from adsk.interface import *
 from adsk.palettes import Palette, PaletteDockingStates, Palettes
 from adsk.preferences import DefaultModelingOrientations, GeneralPreferences, Preferences
+from adsk.sketches import HorizontalAlignments, VerticalAlignments
 from adsk.viewport import *

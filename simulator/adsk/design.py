@@ -3,10 +3,12 @@
 from adsk.base import Base, Collection, session
 from adsk.documents import Product
 from adsk.exports import ExportManager
-from adsk.geometry import BoundingBox3D, Matrix3D
+from adsk.geometry import BoundingBox3D, Matrix3D, Plane, Point3D
+from adsk.sketches import Sketches
 
 import matrices
 import solids
+from step_files import BOX_FACES
 
 
 class DesignTypes:
@@ -80,6 +82,10 @@ class Component(Base):
         return Sketches(self._entity)
 
     @property
+    def features(self):
+        return Features(self._entity)
+
+    @property
     def boundingBox(self):
         return _box(self._entity.walk())
 
@@ -90,13 +96,6 @@ class Components(Collection):
         for component in found:
             found += [one.component for one in component.occurrences if one.component not in found]
         return [Component(component) for component in found]
-
-
-class Sketches(Collection):
-    """The simulated designs have none."""
-
-    def _items(self):
-        return []
 
 
 class Occurrence(Base):
@@ -237,7 +236,7 @@ class BRepBody(Base):
 
     @property
     def faces(self):
-        return BRepFaces(self._entity)
+        return BRepFaces(self)
 
     @property
     def edges(self):
@@ -257,10 +256,44 @@ class BRepBodies(Collection):
 
 
 class BRepFaces(Collection):
-    """Of a box; they can be counted, and no more."""
+    """Of a box."""
 
     def _items(self):
-        return [Base(self._entity)] * 6
+        corners = self._entity.corners()
+        return [BRepFace(self._entity, [corners[index] for index in face]) for face in BOX_FACES]
+
+
+class BRepFace(Base):
+    """A rectangle; its corners go round as seen from outside."""
+
+    def __init__(self, body, corners):
+        super().__init__(self)
+        self.body = body
+        self._corners = [Point3D(*corner) for corner in corners]
+
+    def _across(self):
+        """At right angles to the face, as long as its area."""
+        first, second, _, last = self._corners
+        return first.vectorTo(second).crossProduct(first.vectorTo(last))
+
+    @property
+    def geometry(self):
+        normal = self._across()
+        normal.normalize()
+        return Plane(self.centroid, normal)
+
+    @property
+    def area(self):
+        return self._across().length
+
+    @property
+    def centroid(self):
+        return Point3D(*(sum(values) / 4 for values in zip(*(corner.asArray() for corner in self._corners))))
+
+    @property
+    def boundingBox(self):
+        sides = list(zip(*(corner.asArray() for corner in self._corners)))
+        return BoundingBox3D(map(min, sides), map(max, sides))
 
 
 class BRepEdges(Collection):
@@ -278,3 +311,63 @@ def _box(bodies):
 
 def _changed():
     session().mark_modified(session().active)
+
+
+class FeatureOperations:
+    JoinFeatureOperation, CutFeatureOperation, IntersectFeatureOperation = range(3)
+    NewBodyFeatureOperation, NewComponentFeatureOperation = 3, 4
+
+
+class Features(Base):
+    @property
+    def extrudeFeatures(self):
+        return ExtrudeFeatures(self._entity)
+
+
+class ExtrudeFeatures(Base):
+    """Texts of a sketch, made into bodies or cut out of some."""
+
+    def createInput(self, profile, operation):
+        return ExtrudeFeatureInput(profile, operation)
+
+    def add(self, input):
+        bodies = [_extruded(input.profile.parentSketch, letter, input.distance) for letter in input.profile.letters()]
+        if input.operation == FeatureOperations.CutFeatureOperation:
+            for body in input.participantBodies:
+                body._entity.cut_away += sum(one.volume for one in bodies)
+            bodies = [body._entity for body in input.participantBodies]
+        else:
+            for body in bodies:
+                self._entity.bodies.append(body)
+                body.name = f"Body{len(self._entity.bodies)}"
+        _changed()
+        return ExtrudeFeature(bodies)
+
+
+class ExtrudeFeatureInput(Base):
+    def __init__(self, profile, operation):
+        super().__init__(self)
+        self.profile, self.operation = profile, operation
+        self.distance = 0
+        self.participantBodies = []
+
+    def setDistanceExtent(self, isSymmetric, distance):
+        self.distance = distance.realValue
+        return True
+
+
+class ExtrudeFeature(Base):
+    @property
+    def bodies(self):
+        return BodiesOfFeature(self._entity)
+
+
+class BodiesOfFeature(Collection):
+    def _items(self):
+        return [BRepBody(body, matrices.IDENTITY) for body in self._entity]
+
+
+def _extruded(sketch, box, distance):
+    (x1, y1), (x2, y2) = box
+    ends = [sketch.sketchToModelSpace(Point3D(*point)).asArray() for point in ((x1, y1, 0), (x2, y2, distance))]
+    return solids.Body("", map(min, *ends), map(max, *ends))

@@ -30,6 +30,16 @@ class _Triple(Base):
         return self.set(*(a + sign * b for a, b in zip(self.asArray(), other.asArray())))
 
 
+class ValueInput(Base):
+    @classmethod
+    def createByReal(cls, realValue):
+        return cls(realValue)
+
+    @property
+    def realValue(self):
+        return self._entity
+
+
 class Point3D(_Triple):
     def translateBy(self, vector):
         return self._shift(vector)
@@ -165,6 +175,12 @@ class BoundingBox3D(Base):
     def contains(self, point):
         rows = zip(self.minPoint.asArray(), point.asArray(), self.maxPoint.asArray())
         return all(low <= value <= high for low, value, high in rows)
+
+
+class Plane(Base):
+    def __init__(self, origin, normal):
+        super().__init__(self)
+        self.origin, self.normal = origin, normal
 
 
 class OrientedBoundingBox3D(Base):
