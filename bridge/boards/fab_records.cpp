@@ -18,6 +18,7 @@ std::string vendor_slug(std::string_view vendor) {
   return slug;
 }
 
+/// Null when none fits.
 const Json* choose_record(const Json& records, std::int64_t copper_layers, const std::optional<std::string>& process) {
   const auto first = [&](auto fits) -> const Json* {
     const auto found = std::ranges::find_if(records.items(), fits);
@@ -33,6 +34,18 @@ const Json* choose_record(const Json& records, std::int64_t copper_layers, const
 
 }  // namespace
 
+FabRecord fab_record_in(const Json& file, std::string_view vendor, std::int64_t copper_layers,
+                        const std::optional<std::string>& process) {
+  const Json* found = choose_record(file["records"], copper_layers, process);
+  if (!found)
+    return {{},
+            fill("{} has no record for a {}-layer board{}",
+                 {vendor, std::to_string(copper_layers), process ? " (" + *process + ")" : ""})};
+  Json record = *found;
+  record.set("vendor", file["vendor"]);
+  return {std::move(record), {}};
+}
+
 FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std::int64_t copper_layers,
                            const std::optional<std::string>& process) {
   const std::string address = context.addresses().wiki + std::string(kRecords) + vendor_slug(vendor) + ".json";
@@ -44,12 +57,5 @@ FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std
   std::string problem;
   const std::optional<Json> file = parse_json(to_utf8(answer.body), &problem);
   if (!file) return {{}, address + ": " + problem};
-  const Json* found = choose_record((*file)["records"], copper_layers, process);
-  if (!found)
-    return {{},
-            fill("{} has no record for a {}-layer board{}",
-                 {vendor, std::to_string(copper_layers), process ? " (" + *process + ")" : ""})};
-  Json record = *found;
-  record.set("vendor", (*file)["vendor"]);
-  return {std::move(record), {}};
+  return fab_record_in(*file, vendor, copper_layers, process);
 }

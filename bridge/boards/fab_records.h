@@ -16,6 +16,9 @@ struct FabRecord {
   std::string problem;
 };
 
-/// The record that fits best; of another number of layers when no other is there.
+/// The record of a fabricator's file that fits best; one for another number of layers when there is no other.
+FabRecord fab_record_in(const Json& file, std::string_view vendor, std::int64_t copper_layers,
+                        const std::optional<std::string>& process);
+/// The same from the wiki.
 FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std::int64_t copper_layers,
                            const std::optional<std::string>& process);
