@@ -15,6 +15,7 @@ struct CheckCase {
 
 const CheckCase kChecks[] = {
     {"assembly_check", "{}"},
+    {"auto_classes", "{}"},
     {"check_clearance", "{}"},
     {"check_orientation", "{}"},
     {"copper_balance", "{}"},
@@ -91,6 +92,38 @@ TEST_F(NativeChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
   EXPECT_EQ(labels["applied"], Json(1)) << labels;
   EXPECT_EQ(labels["onPadsBefore"].size(), 1u);
   EXPECT_TRUE(run("silk_designators", R"({"refs": ["C1"], "dryRun": true})")["onPadsBefore"].empty());
+}
+
+TEST_F(NativeChecks, PlaceVias) {
+  const Json plan = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3, "dryRun": true})");
+  EXPECT_EQ(plan["apply"]["verb"], Json("fusion_place_vias")) << plan;
+  EXPECT_TRUE(plan["mutated"].is_false());
+  const Json placed = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3})");
+  EXPECT_EQ(placed["applied"], plan["planned"]["vias"]) << placed;
+  EXPECT_FALSE(placed.contains("apply"));
+  EXPECT_EQ(placed["_hint"].as_text().substr(0, 18), "Open vias in a pad");
+  const Json again = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3})");
+  EXPECT_TRUE(again["success"].is_true()) << again;
+  EXPECT_EQ(again["errorCode"], Json("already_has_vias"));
+
+  const Json fence = run("via_fence", R"({"viaNet": "GND", "edge": true, "pitchMm": 10})");
+  EXPECT_TRUE(fence["mutated"].is_true()) << fence;
+  EXPECT_EQ(fence["_hint"].as_text().substr(0, 17), "Then fusion_repou");
+  EXPECT_EQ(run("routing_state")["vias"].size(),
+            static_cast<std::size_t>(placed["applied"].as_int() + fence["applied"].as_int()));
+}
+
+TEST_F(NativeChecks, WriteTheNetClassesThatHoldARule) {
+  EXPECT_FALSE(run("auto_classes").contains("mutated"));
+  const Json written = run("auto_classes", R"({"apply": true, "powerWidthMm": 0.4})");
+  EXPECT_TRUE(written["applied"].is_true()) << written;
+  EXPECT_EQ(written["written"][0]["class"], Json("Power"));
+  EXPECT_EQ(written["skipped"][0]["name"], Json("GND"));
+  EXPECT_EQ(written["revision"], run("routing_state")["revision"]);
+  std::string classes;
+  for (const Json& one : run("net_classes")["classes"].items())
+    classes += one["name"].as_text() + json_text(one["widthMm"]) + json_text(one["nets"]) + " ";
+  EXPECT_NE(classes.find(R"(Power0.4["VCC"])"), std::string::npos) << classes;
 }
 
 TEST_F(NativeChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
