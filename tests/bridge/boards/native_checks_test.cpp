@@ -34,6 +34,8 @@ const CheckCase kChecks[] = {
     {"plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"},
     {"return_path", "{}"},
     {"review_board", "{}"},
+    {"route_pair", R"({"pos": "OUT", "neg": "SIG", "from": {"pos": "U1.5", "neg": "J1.1"},
+                       "to": {"pos": "R1.1", "neg": "R1.2"}, "width": 0.2, "gap": 0.2})"},
     {"schematic_review", "{}"},
 };
 

@@ -1,0 +1,57 @@
+// The open board as files for other tools.
+
+#include "core/base/text.h"
+#include "tests/bridge/boards/open_design.h"
+
+namespace {
+
+class WriterExports : public OpenDesign {
+ protected:
+  /// Into a folder that doesn't exist yet.
+  Json export_with(std::string_view verb, std::string_view more = "{}") const {
+    Json args = *parse_json(more);
+    args.set("outputDir", replace_all(folder, "/", "\\"));
+    return run_with(args, verb);
+  }
+
+  const std::string folder = (fusion.home() / "fab" / "new").string();
+};
+
+std::string text_of(const Json& path) { return read_file(path.as_text()).text; }
+
+}  // namespace
+
+TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
+  const Json ipc = export_with("export_ipc2581");
+  EXPECT_EQ(ipc["path"], Json(folder + "/amp.xml")) << ipc;
+  EXPECT_EQ(ipc["components"], Json(4));
+  EXPECT_EQ(ipc["counts"]["components"], ipc["components"]);
+  EXPECT_TRUE(contains(text_of(ipc["path"]), "<IPC-2581 "));
+
+  const Json gencad = export_with("export_gencad");
+  EXPECT_EQ(gencad["path"], Json(folder + "/amp.cad")) << gencad;
+  EXPECT_TRUE(contains(text_of(gencad["path"]), "$HEADER"));
+
+  ASSERT_EQ(write_file(folder + "/taken", "a file"), "");
+  const Json failed = run_with(Json::object({{"outputDir", folder + "/taken"}}), "export_gencad");
+  EXPECT_EQ(failed["errorCode"], Json("write_failed")) << failed;
+}
+
+TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
+  const Json dxf = export_with("export_dxf", R"({"layers": ["F.SilkS", "Edge.Cuts", "F.Cu", "X.Cu"], "units": "in"})");
+  std::string files;
+  for (const Json& file : dxf["files"].items()) {
+    files += replace_all(file["path"].as_text(), folder + "/", "") + " by " + file["writer"].as_text() + "\n";
+    EXPECT_TRUE(contains(text_of(file["path"]), "AC1009"));
+  }
+  EXPECT_EQ(files,
+            "amp-Edge_Cuts.dxf by zurn-eda-checks\namp-F_Cu.dxf by zurn-eda-checks\namp-F_SilkS.dxf by velquin\n")
+      << dxf;
+  EXPECT_EQ(dxf["notes"], *parse_json(R"([{"unknownLayers": ["X.Cu"]}])"));
+  EXPECT_EQ(dxf["units"], Json("in"));
+
+  const Json none = export_with("board_dxf", R"({"layers": []})");
+  EXPECT_TRUE(none["success"].is_false());
+  EXPECT_TRUE(none["files"].is_array() && !none.contains("errorCode")) << none;
+  EXPECT_EQ(export_with("board_dxf", R"({"layers": ["Nowhere"]})")["errorCode"], Json("invalid_layer"));
+}
