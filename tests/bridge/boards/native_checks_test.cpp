@@ -13,6 +13,9 @@ struct CheckCase {
   std::string_view name, args;
 };
 
+constexpr std::string_view kPair = R"({"pos": "D_P", "neg": "D_N", "from": {"pos": "J2.1", "neg": "J2.2"},
+                                       "to": {"pos": "J3.1", "neg": "J3.2"}, "width": 0.2, "gap": 0.2})";
+
 const CheckCase kChecks[] = {
     {"assembly_check", "{}"},
     {"auto_classes", "{}"},
@@ -34,8 +37,7 @@ const CheckCase kChecks[] = {
     {"plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"},
     {"return_path", "{}"},
     {"review_board", "{}"},
-    {"route_pair", R"({"pos": "OUT", "neg": "SIG", "from": {"pos": "U1.5", "neg": "J1.1"},
-                       "to": {"pos": "R1.1", "neg": "R1.2"}, "width": 0.2, "gap": 0.2})"},
+    {"route_pair", kPair},
     {"schematic_review", "{}"},
 };
 
@@ -62,6 +64,14 @@ TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
   const Json routed = run_with(route["routeNet"], "route_net");
   EXPECT_TRUE(routed["success"].is_true()) << routed;
   EXPECT_EQ(run("plan_route", R"({"net": "NONE", "from": "R1.2", "to": "J1.1"})")["mutated"], Json());
+
+  Json revision = routed["revision"];
+  for (Json track : run("route_pair", kPair)["routeNet"].items()) {
+    track.set("expectedRevision", revision);
+    const Json drawn = run_with(track, "route_net");
+    EXPECT_TRUE(drawn["success"].is_true()) << drawn;
+    revision = drawn["revision"];
+  }
 
   const Json capacitors = run("place_decoupling", R"({"ic": "U1"})");
   const Json moved = run_with(capacitors["moveArgs"], "move_parts");
@@ -144,5 +154,5 @@ TEST_F(NativeChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
   EXPECT_EQ(run("fab_check", R"({"vendor": "jlcpcb", "process": "gold"})")["error"],
             Json("jlcpcb has no record for a 2-layer board (gold)"));
   EXPECT_EQ(run("assembly_check", R"({"lcscMissing": []})")["linesWithoutLcsc"], Json::array());
-  EXPECT_EQ(run("assembly_check")["linesWithoutLcsc"].size(), 4u);
+  EXPECT_EQ(run("assembly_check")["linesWithoutLcsc"].size(), 5u);
 }

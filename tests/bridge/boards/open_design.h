@@ -1,6 +1,6 @@
 // A small amplifier, open in a simulated Fusion as a schematic with its board. U1 sits
 // in the middle; C1 is its capacitor, far away; OUT runs from U1 to R1 and J1, SIG isn't
-// routed. The designators of C1 and R1 lie on their own pads.
+// routed, nor is the pair from J2 to J3. The designators of C1 and R1 lie on their own pads.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -24,6 +24,8 @@ inline constexpr std::string_view kDesignPackages = R"xml(<packages>
 <text x="-1" y="-0.5" size="1" layer="25">&gt;NAME</text></package>
 <package name="PIN"><pad name="1" x="0" y="0" drill="1" diameter="1.8"/>
 <text x="1.5" y="0" size="1" layer="25">&gt;NAME</text></package>
+<package name="PAIR"><smd name="1" x="-0.5" y="0" dx="0.6" dy="1" layer="1"/>
+<smd name="2" x="0.5" y="0" dx="0.6" dy="1" layer="1"/><text x="2" y="0" size="1" layer="25">&gt;NAME</text></package>
 </packages>)xml";
 
 inline std::string design_board() {
@@ -45,13 +47,17 @@ inline std::string design_board() {
 <element name="U1" library="parts" package="QFN" value="AMP" x="20" y="15" package3d_urn="urn:adsk.eagle:package:1"/>
 <element name="C1" library="parts" package="0603" value="100n" x="35" y="25" package3d_urn="urn:adsk.eagle:package:2"/>
 <element name="R1" library="parts" package="0603" value="1k" x="30" y="8" package3d_urn="urn:adsk.eagle:package:2"/>
-<element name="J1" library="parts" package="PIN" value="PIN" x="5" y="5"/></elements>
+<element name="J1" library="parts" package="PIN" value="PIN" x="5" y="5"/>
+<element name="J2" library="parts" package="PAIR" value="PAIR" x="8" y="15"/>
+<element name="J3" library="parts" package="PAIR" value="PAIR" x="8" y="25"/></elements>
 <signals><signal name="VCC"><contactref element="U1" pad="1"/><contactref element="C1" pad="1"/></signal>
 <signal name="GND"><contactref element="U1" pad="9"/><contactref element="C1" pad="2"/></signal>
 <signal name="OUT"><contactref element="U1" pad="5"/><contactref element="R1" pad="1"/>
 <wire x1="22" y1="14.6" x2="29.15" y2="14.6" width="0.25" layer="1"/>
 <wire x1="29.15" y1="14.6" x2="29.15" y2="8" width="0.25" layer="1"/></signal>
-<signal name="SIG"><contactref element="R1" pad="2"/><contactref element="J1" pad="1"/></signal></signals>
+<signal name="SIG"><contactref element="R1" pad="2"/><contactref element="J1" pad="1"/></signal>
+<signal name="D_P"><contactref element="J2" pad="1"/><contactref element="J3" pad="1"/></signal>
+<signal name="D_N"><contactref element="J2" pad="2"/><contactref element="J3" pad="2"/></signal></signals>
 </board></drawing></eagle>)xml";
 }
 
@@ -72,6 +78,9 @@ inline std::string design_schematic() {
 <deviceset name="PIN" prefix="J"><gates><gate name="G$1" symbol="ONE" x="0" y="0"/></gates><devices>
 <device name="" package="PIN"><connects><connect gate="G$1" pin="1" pad="1"/></connects>
 <technologies><technology name=""/></technologies></device></devices></deviceset>
+<deviceset name="PAIR" prefix="J"><gates><gate name="G$1" symbol="TWO" x="0" y="0"/></gates><devices>
+<device name="" package="PAIR"><connects><connect gate="G$1" pin="1" pad="1"/><connect gate="G$1" pin="2" pad="2"/></connects>
+<technologies><technology name=""/></technologies></device></devices></deviceset>
 <deviceset name="AMP" prefix="U"><gates><gate name="G$1" symbol="AMP" x="0" y="0"/></gates><devices>
 <device name="" package="QFN"><connects><connect gate="G$1" pin="VCC" pad="1"/><connect gate="G$1" pin="GND" pad="9"/>
 <connect gate="G$1" pin="OUT" pad="5"/></connects><technologies><technology name=""/></technologies></device>
@@ -81,10 +90,12 @@ inline std::string design_schematic() {
 <parts><part name="U1" library="parts" deviceset="AMP" device=""/>
 <part name="C1" library="parts" deviceset="R" device="" value="100n"/>
 <part name="R1" library="parts" deviceset="R" device="" value="1k"/>
-<part name="J1" library="parts" deviceset="PIN" device=""/></parts>
+<part name="J1" library="parts" deviceset="PIN" device=""/>
+<part name="J2" library="parts" deviceset="PAIR" device=""/><part name="J3" library="parts" deviceset="PAIR" device=""/></parts>
 <sheets><sheet><plain/><instances><instance part="U1" gate="G$1" x="20.32" y="20.32"/>
 <instance part="C1" gate="G$1" x="20.32" y="40.64"/>
-<instance part="R1" gate="G$1" x="40.64" y="25.4"/><instance part="J1" gate="G$1" x="60.96" y="25.4"/></instances>
+<instance part="R1" gate="G$1" x="40.64" y="25.4"/><instance part="J1" gate="G$1" x="60.96" y="25.4"/>
+<instance part="J2" gate="G$1" x="60.96" y="50.8"/><instance part="J3" gate="G$1" x="60.96" y="60.96"/></instances>
 <busses/>
 <nets><net name="VCC" class="0"><segment><pinref part="U1" gate="G$1" pin="VCC"/>
 <pinref part="C1" gate="G$1" pin="1"/>
@@ -96,7 +107,11 @@ inline std::string design_schematic() {
 <net name="OUT" class="0"><segment><pinref part="U1" gate="G$1" pin="OUT"/><pinref part="R1" gate="G$1" pin="1"/>
 <wire x1="25.4" y1="25.4" x2="35.56" y2="25.4" width="0.1524" layer="91"/></segment></net>
 <net name="SIG" class="0"><segment><pinref part="R1" gate="G$1" pin="2"/><pinref part="J1" gate="G$1" pin="1"/>
-<wire x1="45.72" y1="25.4" x2="55.88" y2="25.4" width="0.1524" layer="91"/></segment></net></nets></sheet></sheets>
+<wire x1="45.72" y1="25.4" x2="55.88" y2="25.4" width="0.1524" layer="91"/></segment></net>
+<net name="D_P" class="0"><segment><pinref part="J2" gate="G$1" pin="1"/><pinref part="J3" gate="G$1" pin="1"/>
+<wire x1="55.88" y1="50.8" x2="55.88" y2="60.96" width="0.1524" layer="91"/></segment></net>
+<net name="D_N" class="0"><segment><pinref part="J2" gate="G$1" pin="2"/><pinref part="J3" gate="G$1" pin="2"/>
+<wire x1="66.04" y1="50.8" x2="66.04" y2="60.96" width="0.1524" layer="91"/></segment></net></nets></sheet></sheets>
 </schematic></drawing></eagle>)xml";
 }
 

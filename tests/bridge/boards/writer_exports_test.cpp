@@ -24,7 +24,7 @@ std::string text_of(const Json& path) { return read_file(path.as_text()).text; }
 TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
   const Json ipc = export_with("export_ipc2581");
   EXPECT_EQ(ipc["path"], Json(folder + "/amp.xml")) << ipc;
-  EXPECT_EQ(ipc["components"], Json(4));
+  EXPECT_EQ(ipc["components"], Json(6));
   EXPECT_EQ(ipc["counts"]["components"], ipc["components"]);
   EXPECT_TRUE(contains(text_of(ipc["path"]), "<IPC-2581 "));
 

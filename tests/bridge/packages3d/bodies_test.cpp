@@ -84,7 +84,7 @@ TEST_F(Bodies, AreReadFromTheBoardsModelWhicheverSideOfTheDesignIsInFront) {
     program.context().addin(in_front);
     const Json reply = run("bodies");
     ASSERT_EQ(reply["count"], Json(3u)) << reply;
-    EXPECT_EQ(reply["noBody"], Json::array({"J1"}));
+    EXPECT_EQ(reply["noBody"], Json::array({"J1", "J2", "J3"}));
     EXPECT_TRUE(reply["suspect"].empty());
     EXPECT_TRUE(reply["returnedTo2d"].is_true());
     const Json& askew = reply["bodies"][1];
