@@ -215,6 +215,7 @@ const CheckCase kChecks[] = {
     {"export_ipc2581", "{}"},
     {"fab_check", "{}"},
     {"find_space", R"({"near": "U1", "part": "C2"})"},
+    {"generate_body", R"({"family": "bga", "dimensionsMm": {"rows": 30, "cols": 30}, "marking": "ZURN 1"})"},
     {"height_check", "{}"},
     {"impedance", R"({"z0": 50, "diff": 90})"},
     {"lint_library", "{}"},

@@ -52,11 +52,9 @@ constexpr EngineName kChecks[] = {
 };
 
 constexpr EngineName kWriters[] = {
-    {"export_dxf", engine_export_dxf},
-    {"export_gencad", engine_export_gencad},
-    {"export_ipc2581", engine_export_ipc2581},
-    {"generate_body", nullptr},
-    {"import_svg", nullptr},
+    {"export_dxf", engine_export_dxf},         {"export_gencad", engine_export_gencad},
+    {"export_ipc2581", engine_export_ipc2581}, {"generate_body", engine_generate_body},
+    {"import_svg", engine_import_svg},
 };
 
 template <std::size_t N>

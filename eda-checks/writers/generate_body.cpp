@@ -1,0 +1,104 @@
+// The 3D body of a part, as a STEP file, from its package family and the
+// dimensions of its datasheet.
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/base/text.h"
+#include "eda-checks/checks.h"
+#include "eda-checks/writers/body_families.h"
+#include "eda-checks/writers/marking.h"
+#include "eda-checks/writers/step_file.h"
+
+namespace eda {
+namespace {
+
+// Far beyond any package; each lead or character costs some 10 kB of text.
+constexpr double kMostLeads = 4096, kLargestMm = 1000;
+constexpr std::size_t kLongestMarking = 200;
+
+constexpr std::string_view kHint =
+    "The body is in the package's own frame (IPC-7351 zero orientation, pin 1 top-left, seated on z = 0). Write text "
+    "to "
+    "a .step file and attach it (add_body). Compare bboxMm with the datasheet's body size before attaching it.";
+
+Json unknown_family(const Json& family) {
+  Json names = Json::array();
+  for (const BodyFamily& known : body_family_table()) names.push_back(known.name);
+  Json answer = engine_fail("unknown_family", fill("family {} is not one the engine makes", {json_text(family)}));
+  answer.set("families", names);
+  return answer;
+}
+
+/// The family's usual dimensions with the caller's numbers over them.
+Json merged_dimensions(const BodyFamily& family, const Json& given) {
+  Json dimensions = family.dimensions;
+  for (const auto& [key, value] : given.members())
+    if (value.is_number()) dimensions.set(key, value);
+  return dimensions;
+}
+
+/// What is wrong with the sizes asked for; empty when they can be built.
+std::string find_excess(const Json& dimensions, std::string_view marking) {
+  const auto count = [&](std::string_view key) { return std::max(dimensions[key].as_double(), 1.0); };
+  if (!(count("pins") <= kMostLeads && count("rows") * count("cols") <= kMostLeads))
+    return fill("dimensionsMm asks for more than {} leads", {std::to_string(static_cast<int>(kMostLeads))});
+  for (const auto& [key, value] : dimensions.members())
+    if (key != "pins" && !(std::abs(value.as_double()) <= kLargestMm))
+      return fill("dimensionsMm.{} is beyond {} mm", {key, std::to_string(static_cast<int>(kLargestMm))});
+  if (char_count(marking) > kLongestMarking)
+    return fill("marking is longer than {} characters", {std::to_string(kLongestMarking)});
+  return {};
+}
+
+std::string marking_text(const Json& args) {
+  const std::string text = replace_all(text_arg(args, "marking"), "\\n", "\n");
+  return trim(text).empty() ? std::string() : text;
+}
+
+}  // namespace
+
+Json engine_generate_body(const CheckInput& input) {
+  const Json& args = input.args();
+  const BodyFamily* family = find_body_family(text_arg(args, "family"));
+  if (!family) return unknown_family(args["family"]);
+  const Json dimensions = merged_dimensions(*family, args["dimensionsMm"]);
+  const std::string marking = marking_text(args);
+  if (const std::string excess = find_excess(dimensions, marking); !excess.empty())
+    return engine_fail("bad_args", excess);
+
+  std::vector<BodySolid> solids = family->solids(dimensions);
+  const BodyBox box = body_bbox(solids);
+  const bool engraved = text_arg(args, "markingStyle") == "engraved";
+  Json style, not_applied = Json::array();
+  if (!marking.empty()) {
+    const BodySolid& carrier = solids[family->name == "ecap" ? 1 : 0];  // the top of the can
+    Marking drawn = body_marking_strokes(marking, engraved, carrier);
+    std::move(drawn.strokes.begin(), drawn.strokes.end(), std::back_inserter(solids));
+    if (!drawn.not_drawn.empty())
+      not_applied.push_back("marking characters the font does not draw: " + drawn.not_drawn);
+    style = engraved ? "engraved (a 5 um layer flush on the top; the body is not cut)" : "raised 30 um";
+  }
+  const std::string name = replace_all(text_arg(args, "name", family->name), "'", "");
+  return Json::object({{"success", true},
+                       {"text", body_step_text(name, solids)},
+                       {"family", family->name},
+                       {"dimensionsMm", dimensions},
+                       {"solids", solids.size()},
+                       {"bboxMm", Json::object({{"x", round_mm(box.x1 - box.x0)},
+                                                {"y", round_mm(box.y1 - box.y0)},
+                                                {"z", round_mm(box.z1 - box.z0)}})},
+                       {"bodies", Json::array({Json::object({{"x0", round_mm(box.x0)},
+                                                             {"y0", round_mm(box.y0)},
+                                                             {"x1", round_mm(box.x1)},
+                                                             {"y1", round_mm(box.y1)},
+                                                             {"z0", round_mm(box.z0)},
+                                                             {"z1", round_mm(box.z1)}})})},
+                       {"marking", marking.empty() ? Json() : Json(marking)},
+                       {"markingStyle", style},
+                       {"notApplied", not_applied},
+                       {"writtenFrom", "package dimensions"},
+                       {"_hint", kHint}});
+}
+
+}  // namespace eda
