@@ -10,6 +10,7 @@
 
 namespace {
 
+/// What a check reads beside the board, and what becomes of its result.
 struct NativeCheck {
   std::string_view name;
   std::vector<GatherStep> gather = {};

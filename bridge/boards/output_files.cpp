@@ -18,7 +18,7 @@ std::string sanitize_file_stem(std::string_view document) {
 }
 
 std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder) {
-  if (const auto folder = arg_str(args, "outputDir")) return replace_all(*folder, "\\", "/");
+  if (const auto folder = arg_path(args, "outputDir")) return *folder;
   return path_text(context.host().temp_dir() / default_folder);
 }
 

@@ -181,7 +181,7 @@ Json handle_jlcpcb_order(HandlerContext& context, const Json& args) {
   if (!board["success"].is_true()) return board;
   const std::string document = text_arg(board, "documentName", "board");
   const std::string folder = export_output_dir(context, args, "JLCPCB order " + folder_stem(document));
-  if (auto failure = make_order_folder(folder, args["outputDir"].is_text())) return *failure;
+  if (auto failure = make_order_folder(folder, arg_path(args, "outputDir").has_value())) return *failure;
 
   Issues issues;
   const Json fab = check_limits(context, args, issues);

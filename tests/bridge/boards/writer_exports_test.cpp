@@ -32,6 +32,9 @@ TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
   EXPECT_EQ(gencad["path"], Json(folder + "/amp.cad")) << gencad;
   EXPECT_TRUE(contains(text_of(gencad["path"]), "$HEADER"));
 
+  const Json unnamed = run("export_gencad", R"({"outputDir": ""})");
+  EXPECT_TRUE(unnamed["path"].as_text().ends_with("/zurn-gencad/amp.cad")) << unnamed;
+
   ASSERT_EQ(write_file(folder + "/taken", "a file"), "");
   const Json failed = run_with(Json::object({{"outputDir", folder + "/taken"}}), "export_gencad");
   EXPECT_EQ(failed["errorCode"], Json("write_failed")) << failed;
