@@ -13,6 +13,7 @@ VerbTable all_verbs() {
            footprint_verbs(),
            installation_verbs(),
            library_verbs(),
+           library_view_verbs(),
            lifecycle_verbs(),
            managed_list_verbs(),
            managed_verbs(),

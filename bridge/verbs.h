@@ -14,6 +14,7 @@ VerbTable document_verbs();
 VerbTable footprint_verbs();
 VerbTable installation_verbs();
 VerbTable library_verbs();
+VerbTable library_view_verbs();
 VerbTable lifecycle_verbs();
 VerbTable managed_list_verbs();
 VerbTable managed_verbs();

@@ -3,8 +3,13 @@
 #include "bridge/arguments.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "bridge/views/design_views.h"
 #include "core/base/numbers.h"
+#include "core/base/text.h"
 #include "core/channels/staging.h"
+#include "core/desktop/screenshot_files.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
 
 namespace {
 
@@ -21,8 +26,8 @@ Json arg_vec3(const Json& args, std::string_view key) {
   return numbers;
 }
 
-Json send(const Json& args, HandlerContext& context) {
-  Json answer = context.addin(context.verb, args);
+/// The verb's reply: the add-in's answer, with where its time went.
+Json with_timing(Json answer, const HandlerContext& context) {
   if (!answer.is_object()) return failure("addin_answer_unreadable", "The add-in answered no JSON object.");
   const AddinTiming& timing = context.addin_timing;
   const auto seconds = [](double value) { return Json(round_to(value, 3)); };
@@ -34,6 +39,20 @@ Json send(const Json& args, HandlerContext& context) {
                            {"postSec", seconds(timing.after)},
                            {"scope", kTimingScope}}));
   return answer;
+}
+
+Json send(const Json& args, HandlerContext& context) { return with_timing(context.addin(context.verb, args), context); }
+
+Json show_design(const Json& args, HandlerContext& context) {
+  return with_timing(activate_electronics_design(context, context.verb, args), context);
+}
+
+Json take_screenshot(const Json& args, HandlerContext& context) {
+  if (!trim(args["outputPath"].as_text()).empty()) return send(args, context);
+  const std::string name = fill("viewport-{}.png", {std::to_string(static_cast<long long>(now_secs() * 1000))});
+  Json placed = args;
+  placed.set("outputPath", path_text(shots_dir(context) / name));
+  return send(placed, context);
 }
 
 Json import_step(const Json& args, HandlerContext& context) {
@@ -79,6 +98,9 @@ VerbTable addin_verbs() {
       {.name = "open_design", .handler = open_local_file},
       {.name = "run_modeling_script", .handler = send},
       {.name = "save_to_cloud", .handler = send},
-      {.name = "take_screenshot", .handler = send},
+      {.name = "show_2d_board", .handler = show_design, .owner = "addinOwner"},
+      {.name = "show_3d_board", .handler = show_design, .owner = "addinOwner"},
+      {.name = "show_schematic", .handler = show_design, .owner = "addinOwner"},
+      {.name = "take_screenshot", .handler = take_screenshot},
   };
 }

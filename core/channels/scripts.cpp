@@ -9,6 +9,12 @@
 
 std::string_view embedded_script(std::string_view name) { return embedded_file(embedded_scripts(), name); }
 
+std::string module_script(std::string_view module, std::string_view action, const Json& args) {
+  return std::string(embedded_script(module)) +
+         fill("\n\nresult = handle(app, {}, {})\n",
+              {py_literal(args.is_object() ? args : Json::object()), py_str_literal(action)});
+}
+
 Json run_script(HandlerContext& context, std::string_view script, const Json& more_args) {
   Json args = Json::object({{"script", script}});
   args.merge(more_args);
@@ -20,10 +26,7 @@ namespace {
 /// The add-in's answer to a module's script.
 Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
                 const Json& more_args = Json::object()) {
-  const std::string script = std::string(embedded_script(module)) +
-                             fill("\n\nresult = handle(app, {}, {})\n",
-                                  {py_literal(args.is_object() ? args : Json::object()), py_str_literal(action)});
-  return run_script(context, script, more_args);
+  return run_script(context, module_script(module, action, args), more_args);
 }
 
 /// The actions that leave the board as it is.

@@ -2,6 +2,7 @@
 // into the program; they travel whole through the add-in's run_modeling_script.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "core/base/json.h"
@@ -11,6 +12,9 @@ class HandlerContext;
 /// The text of an embedded file, such as "documents/save_document.py". Throws
 /// for a name that the build doesn't know.
 std::string_view embedded_script(std::string_view name);
+
+/// The script that leaves in `result` what `function(app, args, action)` of an embedded module returns.
+std::string module_script(std::string_view module, std::string_view action, const Json& args);
 
 /// Runs `script` and answers what the add-in answered: {"success", "data": {"result"}}.
 Json run_script(HandlerContext& context, std::string_view script, const Json& more_args = Json::object());

@@ -37,3 +37,14 @@ std::optional<Banner> palette_last_banner() {
   const std::lock_guard lock(banner_mutex);
   return last_banner;
 }
+
+ActivityBanner::ActivityBanner(HandlerContext& context, std::string title, const std::string& detail,
+                               std::optional<double> eta_seconds)
+    : context_(context), title_(std::move(title)) {
+  palette_banner_show(context, title_, detail, {}, eta_seconds);
+}
+
+ActivityBanner::~ActivityBanner() {
+  const std::optional<Banner> shown = palette_last_banner();
+  if (shown && shown->title == title_) palette_banner_hide(context_);
+}

@@ -19,3 +19,17 @@ void palette_banner_show(HandlerContext& context, const std::string& title, cons
                          std::optional<double> percent = {}, std::optional<double> eta_seconds = {});
 void palette_banner_hide(HandlerContext& context);
 std::optional<Banner> palette_last_banner();
+
+/// A banner for the length of a piece of work. One that took its place meanwhile stays.
+class ActivityBanner {
+ public:
+  ActivityBanner(HandlerContext& context, std::string title, const std::string& detail,
+                 std::optional<double> eta_seconds = {});
+  ~ActivityBanner();
+  ActivityBanner(const ActivityBanner&) = delete;
+  ActivityBanner& operator=(const ActivityBanner&) = delete;
+
+ private:
+  HandlerContext& context_;
+  std::string title_;
+};

@@ -84,9 +84,10 @@ def without_version(name):
     return re.sub(r"\s+v\d+$", "", name.casefold())
 
 
-def find(app, name):
-    """The open document of that name, the active one first."""
+def find(app, name, kind=None):
+    """The open document of that name, the active one first. One of the product type `kind` comes before all others."""
     found = named(app, name)
+    found = [document for document in found if product_type(document) == kind] or found
     if not found:
         names = [document.name for document in app.documents]
         raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)

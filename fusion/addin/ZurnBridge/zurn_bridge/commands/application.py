@@ -2,7 +2,8 @@
 
     get_app_state        activeDocument, activeWorkspace, productType, isElectronics, documents [row]
     document_info        activeDocument, openDocuments [row]
-    activate_document    name -> activeDocument, activeWorkspace, productType
+    activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
+                         productType
     close_document       name? (else the active one), save?, saveToClose? -> closed: its name
     close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about
 
@@ -38,7 +39,8 @@ def document_info(app, args):
 
 
 def activate_document(app, args):
-    documents.bring_forward(app, documents.find(app, arguments.text(args, "name")))
+    kind = arguments.text(args, "productType", default=None)
+    documents.bring_forward(app, documents.find(app, arguments.text(args, "name"), kind))
     return success(documents.state(app))
 
 

@@ -1,0 +1,93 @@
+#include "bridge/views/library_in_front.h"
+
+#include "bridge/reply.h"
+#include "bridge/views/document_names.h"
+#include "bridge/views/front_document.h"
+#include "bridge/views/open_library.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/desktop/windows.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr std::string_view kTitleEnd = " - autodesk fusion";
+constexpr int kActiveSeconds = 60;
+
+/// The document that Fusion's main window shows, by its title; nothing when no title tells.
+std::optional<std::string> document_on_screen(HandlerContext& context) {
+  const std::string title = lower(fusion_windows(context).main_title.value_or(""));
+  if (!contains(title, "autodesk fusion")) return std::nullopt;
+  return std::string(trim(replace_all(title, kTitleEnd, "")));
+}
+
+void activate(HandlerContext& context, const FrontDocument& front, const std::string& library) {
+  Json wanted = Json::object({{"name", library}});
+  // A design may have the library's name, and Fusion may have changed that name a little.
+  for (const Json& document : documents_named_after(front.documents, library))
+    if (may_be_library(document["productType"].as_text()))
+      wanted = Json::object({{"name", document["name"]}, {"productType", document["productType"]}});
+  context.addin("activate_document", wanted);
+}
+
+}  // namespace
+
+Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds) {
+  const std::string library = normalize_path(library_path);
+  const double deadline = now_secs() + limit_seconds;
+  const auto open_again = [&](double settle_seconds) {
+    handle_open_lbr(context, Json::object({{"lbrPath", library_path}}));
+    sleep_secs(settle_seconds);
+    return true;
+  };
+  Json document, workspace;
+  bool replaced = false, reopened = false;
+  for (int polls = 0; now_secs() < deadline;) {
+    const FrontDocument front = front_document(context);
+    document = front.name;
+    workspace = front.workspace;
+    if (front.is_known && front.is_library(library)) {
+      const std::optional<std::string> on_screen = document_on_screen(context);
+      if (!on_screen || glob_match(*on_screen, library))
+        return Json::object(
+            {{"ok", true}, {"activeDocument", document}, {"activeWorkspace", workspace}, {"frontWindow", on_screen}});
+      // Fusion says one thing and shows another, which only a new document mends.
+      if (!replaced) {
+        replaced = open_again(3);
+        continue;
+      }
+    }
+    const bool in_wrong_editor = glob_match(front.name, library) && !front.is_library(library);
+    if (++polls > 3 && front.is_known && in_wrong_editor && !reopened) {
+      reopened = open_again(4);
+      continue;
+    }
+    if (front.is_known) activate(context, front, library);
+    sleep_secs(1.5);
+  }
+  return Json::object({{"ok", false}, {"activeDocument", document}, {"activeWorkspace", workspace}});
+}
+
+Json require_library_active(HandlerContext& context, const std::string& library_path) {
+  if (ensure_library_in_front(context, library_path, kActiveSeconds)["ok"].is_true())
+    return context.addin("execute_text_command",
+                         Json::object({{"command", "Electron.Create3DPackage " + library_path}}));
+  return failure(
+      "library_not_active",
+      "The library opened but never became the ACTIVE document, so Create3DPackage would refuse ('Please run "
+      "the command in library document').",
+      "Another document may be mid-operation on Fusion's main thread. Retry: the bridge polls 60s and "
+      "activates by name before giving up.");
+}
+
+std::vector<std::string> open_documents(HandlerContext& context) {
+  std::vector<std::string> names;
+  for (const Json& document : context.addin("document_info")["data"]["openDocuments"].items())
+    if (!document["name"].as_text().empty()) names.push_back(document["name"].as_text());
+  return names;
+}
+
+std::string last_library_path(const std::filesystem::path& settings_dir) {
+  return prefs_get(settings_dir, "lastLibraryPath").value_or(Json()).as_text();
+}

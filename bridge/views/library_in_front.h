@@ -1,0 +1,26 @@
+// Commands typed into Fusion's editor act on whatever document is in front. This
+// makes sure that it is the library they are meant for.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Brings the library to the front, and opens it anew when Fusion shows it in the wrong
+/// place: {"ok", "activeDocument", "activeWorkspace", "frontWindow"?}. With `ok` false it
+/// wasn't in front within `limit_seconds`.
+Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds);
+
+/// Opens Fusion's generator of 3D packages on the library; the answer of that command,
+/// or "library_not_active".
+Json require_library_active(HandlerContext& context, const std::string& library_path);
+
+/// The names of the documents that are open in Fusion.
+std::vector<std::string> open_documents(HandlerContext& context);
+
+/// The library that a view opened last; empty when there was none.
+std::string last_library_path(const std::filesystem::path& settings_dir);

@@ -1,0 +1,23 @@
+// Showing one symbol, footprint or component of a library in Fusion's editor.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// `view` is the ending that EDIT takes: "sym", "pac" (a footprint) or "dev" (a component).
+/// Without a path the part is one of the library in front. The reply of
+/// fusion_show_symbol; nothing is typed into the editor unless the library is in front
+/// and has the part.
+Json show_library_view(HandlerContext& context, const std::string& name, std::string_view view,
+                       const std::string& library_path);
+
+/// args.name, else the first name attribute in the XML under `fragment_key`; empty without either.
+std::string xml_name_attr(const Json& args, std::string_view fragment_key);
+
+/// The refusal for a library that can't be brought to the front; `in_front` is the
+/// answer of ensure_library_in_front.
+Json library_not_active(const std::string& library_path, const Json& in_front);

@@ -1,0 +1,169 @@
+// Verbs that open a library in Fusion and show a part of it.
+
+#include <optional>
+
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "bridge/views/document_names.h"
+#include "bridge/views/fragments.h"
+#include "bridge/views/front_document.h"
+#include "bridge/views/library_in_front.h"
+#include "bridge/views/library_view.h"
+#include "bridge/views/open_library.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/desktop/screenshots.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "lbr/error.h"
+#include "lbr/listing.h"
+
+namespace {
+
+constexpr std::size_t kManyDocuments = 4;
+
+constexpr const char* kSymbolWrapped =
+    "Bare symbol was wrapped in a generated library at {} (a deviceset with one gate was synthesized so the Library "
+    "Manager lists it). To pair it with a footprint, re-call with both symbolXml and packageXml.";
+constexpr const char* kPackageWrapped = "Bare footprint was wrapped in a generated library at {}.";
+constexpr const char* kNo3d =
+    "This library has NO package3d, so Fusion renders a grey Placeholder slab in the 3D pane - that is not a captured "
+    "3D artifact. Run fusion_bind_library_3d {libraryPath, stepPath} FIRST, then re-open. (fusion_create_library does "
+    "the whole chain for you.)";
+constexpr const char* kUnknown3d =
+    "Could not read the .lbr to tell whether a package3d is bound; if the 3D pane shows a grey Placeholder, run "
+    "fusion_bind_library_3d first.";
+constexpr const char* kManyDocumentsHint =
+    "{} documents are open in Fusion. show_library deliberately leaves the library on screen, so a batch of calls "
+    "accumulates tabs - close them with fusion_close_all_documents between runs.";
+constexpr const char* kOtherInFront =
+    "opened {} but the ACTIVE document is {} - the view you would screenshot is not the library.";
+constexpr const char* kOtherInFrontHint =
+    "Fusion switched or left another tab in front. Re-call fusion_show_library {libraryPath} once; if it repeats, "
+    "close "
+    "the stray document (fusion_close_document) and retry.";
+
+Json refuse(std::string_view error, std::string_view hint = {}) {
+  Json reply = Json::object({{"success", false}, {"error", error}});
+  if (!hint.empty()) reply.set("_hint", hint);
+  return reply;
+}
+
+std::string library_path(const Json& args) { return replace_all(text_arg(args, "libraryPath"), "\\", "/"); }
+
+// One part
+
+struct PartVerb {
+  std::string_view view;
+  const char* fragment_key;
+  const char* wrapped_hint;
+};
+
+Json show_part(const Json& args, HandlerContext& context, const PartVerb& verb) {
+  const std::string name = xml_name_attr(args, verb.fragment_key);
+  if (name.empty()) return refuse(fill("name required (or a {} fragment with a name attribute).", {verb.fragment_key}));
+  LibraryFragment fragment;
+  if (args[verb.fragment_key].is_text()) {  // the other one then makes a whole component of it
+    if (args["symbolXml"].is_text()) fragment.symbol = args["symbolXml"].as_text();
+    if (args["packageXml"].is_text()) fragment.package = args["packageXml"].as_text();
+  }
+  const OpenedLibrary opened = open_library_or_fragment(context, args, fragment, name);
+  if (!opened.refusal.is_null()) return opened.refusal;
+
+  std::string library = opened.wrapped.empty() ? library_path(args) : opened.wrapped;
+  if (library.empty()) library = last_library_path(context.settings_dir());
+  Json reply = show_library_view(context, name, verb.view, library);
+  if (!opened.wrapped.empty() && reply["success"].is_true()) {
+    reply.set("wrappedLibrary", opened.wrapped);
+    reply.set("_hint", fill(verb.wrapped_hint, {opened.wrapped}));
+  }
+  return reply;
+}
+
+Json show_symbol(const Json& args, HandlerContext& context) {
+  return show_part(args, context, {"sym", "symbolXml", kSymbolWrapped});
+}
+
+Json show_footprint(const Json& args, HandlerContext& context) {
+  return show_part(args, context, {"pac", "packageXml", kPackageWrapped});
+}
+
+// The whole library
+
+/// What the caller asked for, and how to tell whether Fusion shows it.
+struct WantedLibrary {
+  std::string path, name;
+
+  explicit WantedLibrary(const Json& args) : path(library_path(args)), name(trim(text_arg(args, "name"))) {}
+  std::string label() const { return name.empty() ? normalize_path(path) : name; }
+  /// A name is the caller's own word for the document, a path tells the whole name.
+  bool is(const std::string& document) const {
+    return name.empty() ? glob_match(document, label()) : contains(lower(document), lower(name));
+  }
+};
+
+/// The refusal when the library isn't open afterwards.
+std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wanted) {
+  if (wanted.path.empty()) {
+    if (wanted.name.empty()) return refuse("libraryPath or name required.");
+    if (wanted.is(front_document(context).name)) return std::nullopt;
+    return refuse(
+        fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
+        "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case.");
+  }
+  const Json opened = handle_open_lbr(context, Json::object({{"filePath", wanted.path}}));
+  if (!opened["success"].is_true())
+    return refuse("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
+  sleep_secs(2);
+  return std::nullopt;
+}
+
+Json other_in_front(const WantedLibrary& wanted, const std::string& document) {
+  return failure("library_not_active", fill(kOtherInFront, {py_str_literal(wanted.label()), py_str_literal(document)}),
+                 kOtherInFrontHint, {{"activeDocument", document}, {"expected", wanted.label()}});
+}
+
+/// Null when the library can't be read.
+Json has_3d_package(const std::string& path) {
+  const FileText file = read_file(path);
+  try {
+    return file ? Json(!lbr::lbr_list_library(file.text).packages3d.empty()) : Json();
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
+Json show_library(const Json& args, HandlerContext& context) {
+  const WantedLibrary wanted(args);
+  if (const auto refusal = open_wanted(context, wanted)) return *refusal;
+  const std::string document = front_document(context).name;
+  if (!document.empty() && !wanted.is(document)) return other_in_front(wanted, document);
+
+  const Json bound = wanted.path.empty() ? Json() : has_3d_package(wanted.path);
+  Json reply = success(
+      {{"view", "library"}, {"activeDocument", document.empty() ? Json() : Json(document)}, {"threeDBound", bound}});
+  if (bound.is_false()) reply.set("_hint", kNo3d);
+  if (bound.is_null() && !wanted.path.empty()) reply.set("_hint", kUnknown3d);
+  if (const std::size_t count = open_documents(context).size(); count >= kManyDocuments) {
+    reply.set("openDocuments", count);
+    reply.set("_hintDocs", fill(kManyDocumentsHint, {std::to_string(count)}));
+  }
+  const Json shot = screenshot_fusion(context);
+  if (shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
+  return reply;
+}
+
+Json open_lbr(const Json& args, HandlerContext& context) { return handle_open_lbr(context, args); }
+
+}  // namespace
+
+VerbTable library_view_verbs() {
+  // A library with errors opens an Error dialog, and the command reports success all the same.
+  constexpr DialogCheck errors = DialogCheck::errors;
+  return {
+      {.name = "open_lbr", .handler = open_lbr, .dialogs = errors, .estimate = "open_lbr"},
+      {.name = "show_footprint", .handler = show_footprint, .dialogs = errors, .estimate = "show_library_view"},
+      {.name = "show_library", .handler = show_library, .dialogs = errors},
+      {.name = "show_symbol", .handler = show_symbol, .dialogs = errors, .estimate = "show_library_view"},
+  };
+}

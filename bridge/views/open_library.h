@@ -1,0 +1,11 @@
+// Opening an EAGLE library in Fusion's library editor.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The answer of fusion_open_lbr, whose `success` and `error` tell how it went. The
+/// library's path is args.filePath, lbrPath, libraryPath or path. What Fusion would
+/// reject never reaches it, and older copies of the library are closed first.
+Json handle_open_lbr(HandlerContext& context, const Json& args);

@@ -1,0 +1,149 @@
+// Libraries and designs shown in a simulated Fusion.
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "core/records/settings.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+constexpr const char* kSymbol =
+    R"(<symbol name="OPAMP"><wire x1="0" y1="0" x2="5" y2="0" width="0.2" layer="94"/><pin name="IN" x="0" y="0"/></symbol>)";
+constexpr const char* kPackage =
+    R"(<package name="SOIC8"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/></package>)";
+
+std::string library() {
+  return fill(R"(<?xml version="1.0" encoding="utf-8"?><eagle version="9.6.2"><drawing><library>
+<packages>{}</packages><symbols>{}</symbols><devicesets><deviceset name="LM358"><description>Amplifier</description>
+<gates><gate name="A" symbol="OPAMP" x="0" y="0"/></gates><devices><device name="D" package="SOIC8">
+<connects><connect gate="A" pin="IN" pad="1"/></connects><technologies><technology name=""/></technologies></device>
+</devices></deviceset></devicesets></library></drawing></eagle>)",
+              {kPackage, kSymbol});
+}
+
+constexpr const char* kSchematic =
+    R"(<eagle version="9.6.2"><drawing><layers/><schematic><libraries/><attributes/><parts/>
+<sheets><sheet><plain/><instances/><busses/><nets/></sheet></sheets></schematic></drawing></eagle>)";
+
+/// A simulated Fusion with the program beside it, and a folder whose path has a blank.
+struct Desk {
+  Simulator fusion;
+  TemporaryProgram program{fusion};
+
+  std::string write(const char* name, std::string_view text) const {
+    const auto path = fusion.home() / "my files" / name;
+    EXPECT_EQ(write_file(path, text), "");
+    return path_text(path);
+  }
+  Json run(std::string_view verb, std::initializer_list<Json::Member> args = {}) const {
+    return program.run(verb, Json::object(args));
+  }
+  Json front() const { return run("get_app_state")["data"]; }
+  std::string documents() const {
+    std::vector<std::string> names;
+    for (const Json& document : front()["documents"].items())
+      names.push_back(document["name"].as_text() + ":" + document["productType"].as_text().substr(0, 4));
+    return join(names, " ");
+  }
+  /// The last line typed into the editor that begins with EDIT.
+  std::string last_edit() const {
+    std::string last;
+    for (const Json& request : fusion.asked("addin", "electron_run"))
+      if (const std::string& line = request["args"]["command"].as_text(); line.starts_with("EDIT")) last = line;
+    return last;
+  }
+};
+
+}  // namespace
+
+TEST(library_views, OpenALibraryAndShowItsParts) {
+  const Desk desk;
+  const std::string path = desk.write("Op Amps.lbr", library());
+  const Json opened =
+      desk.run("open_lbr", {{"lbrPath", path}, {"filePath", 5}, {"symbolName", "opamp"}, {"verify", true}});
+  ASSERT_TRUE(opened["success"].is_true()) << opened;
+  EXPECT_EQ(opened["data"]["results"][1], Json("EDIT OPAMP.sym: success=True"));
+  EXPECT_TRUE(opened["data"]["verification"]["hasSymbol"].is_true()) << opened;
+  EXPECT_EQ(opened["partMetadata"]["componentsTotal"], Json(1));
+  EXPECT_EQ((*read_json_file(desk.program.settings_dir() / "open_library.json"))["libraryPath"], Json(path));
+
+  // Without a path the library in front is asked what it has.
+  EXPECT_EQ(desk.run("show_symbol", {{"name", "NE555"}})["available"], Json::array({"OPAMP"}));
+  EXPECT_TRUE(desk.run("show_footprint", {{"name", "LM358"}})["success"].is_true());
+  EXPECT_EQ(desk.last_edit(), "EDIT 'SOIC8.pac'");
+
+  const Json symbol = desk.run("show_symbol", {{"name", "LM358"}, {"libraryPath", path}});
+  EXPECT_EQ(symbol["resolvedName"], Json("OPAMP")) << symbol;
+  EXPECT_TRUE(std::filesystem::exists(symbol["screenshot"].as_text()));
+  EXPECT_TRUE(desk.documents().ends_with("Op_Amps:Elec")) << desk.documents();
+
+  const Json shown = desk.run("show_library", {{"libraryPath", path}});
+  EXPECT_EQ(shown["activeDocument"], Json("Op_Amps")) << shown;
+  EXPECT_TRUE(shown["threeDBound"].is_false());
+}
+
+TEST(library_views, LeaveTheUsersDocumentsAlone) {
+  const Desk desk;
+  desk.fusion.control("open_document", Json::object({{"path", desk.write("amp.sch", kSchematic)}}));
+  desk.fusion.control("open_document", Json::object({{"path", desk.write("preamp.sch", kSchematic)}}));
+  const std::string before = desk.documents();
+  const Json symbol = desk.run("show_symbol", {{"name", "OPAMP"}, {"libraryPath", desk.write("amp.lbr", library())}});
+  EXPECT_TRUE(symbol["success"].is_true()) << symbol;
+  EXPECT_EQ(desk.documents(), before + " amp:Elec");
+  EXPECT_EQ(desk.fusion.dialog_answers(), "");
+  // Whatever bears this name from now on may be the user's schematic.
+  EXPECT_FALSE(prefs_get(desk.program.settings_dir(), "bridgeDocs")) << "amp is remembered as the program's own";
+}
+
+TEST(library_views, WrapAFragmentIntoALibrary) {
+  const Desk desk;
+  const Json pair = desk.run("show_symbol", {{"symbolXml", kSymbol}, {"packageXml", kPackage}, {"name", "A&B <1>"}});
+  ASSERT_TRUE(pair["success"].is_true()) << pair;
+  EXPECT_TRUE(pair["wrappedLibrary"].as_text().ends_with("/zurn-fusion-wrap/A_B__1_.lbr")) << pair;
+  EXPECT_EQ(pair["symbolNames"], Json::array({"A&B <1>"}));
+  const Json parts = desk.run("library_parts", {{"libraryPath", pair["wrappedLibrary"]}});
+  EXPECT_EQ(parts["devicesets"][0]["variants"][0]["package"], Json("SOIC8")) << parts;
+
+  const Json package = desk.run("show_footprint", {{"packageXml", kPackage}});
+  EXPECT_EQ(package["name"], Json("SOIC8")) << package;
+  EXPECT_EQ(package["devicesetNames"], Json::array());
+  EXPECT_EQ(prefs_get(desk.program.settings_dir(), "lastLibraryPath"), package["wrappedLibrary"]);
+}
+
+TEST(library_views, ShowTheViewsOfADesign) {
+  const Desk desk;
+  desk.fusion.control("open_document", Json::object({{"path", desk.write("amp.sch", kSchematic)}}));
+  EXPECT_EQ(desk.run("show_2d_board")["data"]["productType"], Json("BoardProductType"));
+  ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write("parts.lbr", library())}})["success"].is_true());
+  const Json refused = desk.run("show_schematic");
+  EXPECT_EQ(refused["errorCode"], Json("not_an_electronics_design")) << refused;
+  EXPECT_TRUE(contains(json_text(refused["openDocuments"]), "\"amp\"")) << refused;
+  EXPECT_EQ(desk.run("show_schematic", {{"documentName", "AMP"}})["data"]["productType"], Json("SchematicProductType"));
+  const Json missing = desk.run("show_3d_board", {{"documentName", "nobody"}});
+  EXPECT_EQ(missing["errorCode"], Json("document_not_open"));
+  EXPECT_TRUE(contains(missing["_hint"].as_text(), "fusion_state lists")) << missing;
+}
+
+TEST(library_views, RefuseWhatNeedsNoFusion) {
+  const TemporaryProgram program;
+  const TemporaryFolder folder;
+  const auto refusal = [&](std::string_view verb, std::initializer_list<Json::Member> args) {
+    return program.run(verb, Json::object(args));
+  };
+  EXPECT_EQ(refusal("open_lbr", {{"path", "   "}, {"b", 1}})["receivedArgs"], Json::array({"b", "path"}));
+  const Json invalid = refusal("open_lbr", {{"path", folder.write("a.lbr", std::string("\0A\n'", 4)).string()}});
+  EXPECT_EQ(invalid["errorCode"], Json("lbr_invalid"));
+  EXPECT_EQ(invalid["fileHead"], Json(R"(b'\x00A\n\'')"));
+  EXPECT_EQ(invalid["fileSize"], Json(4));
+
+  EXPECT_EQ(refusal("show_footprint", {{"name", "   "}})["error"],
+            Json("name required (or a packageXml fragment with a name attribute)."));
+  EXPECT_TRUE(contains(refusal("show_symbol", {{"name", "A"}, {"symbolXml", "<symbols/>"}})["error"].as_text(),
+                       "symbolXml must be a bare <symbol ...>...</symbol> XML fragment"));
+  EXPECT_EQ(refusal("show_symbol", {{"symbolXml", kSymbol}, {"libraryPath", "C:/a.lbr"}})["error"],
+            Json("Pass EITHER libraryPath OR a bare XML fragment, not both."));
+  EXPECT_EQ(refusal("show_library", {})["error"], Json("libraryPath or name required."));
+}
