@@ -175,8 +175,8 @@ class Session:
             if document.product_type == "SchematicProductType":
                 electronics_design.schematic_changed(self, document)
 
-        def ask(question):
-            return self.windows.ask("Fusion", question, ["Yes", "No"])
+        def ask(text, title, buttons):
+            return self.windows.ask(title, text, buttons)
 
         document.editor = Editor(document.name, document.drawing, self.libraries, ask, changed)
         document.editor.partner = lambda: electronics_design.partner(self, document)

@@ -23,7 +23,7 @@ _STYLE = {
 
 
 class Editor:
-    """`ask(question)` shows a question and answers "Yes" or "No"; `changed()` is told of every change."""
+    """`ask(text, title, buttons)` shows a dialog and answers the pressed button; `changed()` is told of every change."""
 
     def __init__(self, name, drawing, libraries, ask, changed=lambda: None):
         self.name = name
@@ -102,8 +102,12 @@ class Editor:
     def yes(self, question):
         """The answer of SET CONFIRM when it stands on the same line, else the user's."""
         if self.confirm is None:
-            return self._ask(question) == "Yes"
+            return self._ask(question, "Fusion", ["Yes", "No"]) == "Yes"
         return self.confirm
+
+    def show(self, title, text, buttons):
+        """A dialog of its own, which no SET CONFIRM answers."""
+        self._ask(text, title, buttons)
 
     # The drawing
 

@@ -4,14 +4,27 @@ A command is a function (editor, words) that answers what it prints, or nothing.
 """
 
 from editor.command_line import CommandError
-from editor.commands import board, changing, classes, copper, drawing, exporting, moving, parts, placing, view, wires
+from editor.commands import (
+    board,
+    changing,
+    classes,
+    copper,
+    drawing,
+    exporting,
+    library,
+    moving,
+    parts,
+    placing,
+    view,
+    wires,
+)
 
 _EVERYWHERE = drawing.COMMANDS | exporting.COMMANDS | view.COMMANDS
 _DESIGN = _EVERYWHERE | changing.COMMANDS | classes.COMMANDS
 _BY_KIND = {
     "sch": _DESIGN | moving.COMMANDS | parts.COMMANDS | wires.COMMANDS,
     "brd": _DESIGN | board.COMMANDS | copper.COMMANDS | placing.COMMANDS,
-    "lbr": _EVERYWHERE,
+    "lbr": _EVERYWHERE | library.COMMANDS,
 }
 
 
