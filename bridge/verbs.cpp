@@ -6,6 +6,7 @@ VerbTable all_verbs() {
            addin_verbs(),
            board_verbs(),
            body_verbs(),
+           capture_verbs(),
            check_verbs(),
            component_verbs(),
            desktop_verbs(),

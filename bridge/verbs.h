@@ -7,6 +7,7 @@
 VerbTable addin_verbs();
 VerbTable board_verbs();
 VerbTable body_verbs();
+VerbTable capture_verbs();
 VerbTable check_verbs();
 VerbTable component_verbs();
 VerbTable desktop_verbs();

@@ -97,8 +97,9 @@ struct WantedLibrary {
   explicit WantedLibrary(const Json& args) : path(library_path(args)), name(trim(text_arg(args, "name"))) {}
   std::string label() const { return name.empty() ? normalize_path(path) : name; }
   /// A name is the caller's own word for the document, a path tells the whole name.
-  bool is(const std::string& document) const {
-    return name.empty() ? glob_match(document, label()) : contains(lower(document), lower(name));
+  bool is(const FrontDocument& front) const {
+    if (!may_be_library(front.product_type)) return false;
+    return name.empty() ? glob_match(front.name, label()) : contains(lower(front.name), lower(name));
   }
 };
 
@@ -106,7 +107,7 @@ struct WantedLibrary {
 std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wanted) {
   if (wanted.path.empty()) {
     if (wanted.name.empty()) return refuse("libraryPath or name required.");
-    if (wanted.is(front_document(context).name)) return std::nullopt;
+    if (wanted.is(front_document(context))) return std::nullopt;
     return refuse(
         fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
         "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case.");
@@ -136,12 +137,12 @@ Json has_3d_package(const std::string& path) {
 Json show_library(const Json& args, HandlerContext& context) {
   const WantedLibrary wanted(args);
   if (const auto refusal = open_wanted(context, wanted)) return *refusal;
-  const std::string document = front_document(context).name;
-  if (!document.empty() && !wanted.is(document)) return other_in_front(wanted, document);
+  const FrontDocument front = front_document(context);
+  if (!front.name.empty() && !wanted.is(front)) return other_in_front(wanted, front.name);
 
   const Json bound = wanted.path.empty() ? Json() : has_3d_package(wanted.path);
   Json reply = success(
-      {{"view", "library"}, {"activeDocument", document.empty() ? Json() : Json(document)}, {"threeDBound", bound}});
+      {{"view", "library"}, {"activeDocument", front.name.empty() ? Json() : Json(front.name)}, {"threeDBound", bound}});
   if (bound.is_false()) reply.set("_hint", kNo3d);
   if (bound.is_null() && !wanted.path.empty()) reply.set("_hint", kUnknown3d);
   if (const std::size_t count = open_documents(context).size(); count >= kManyDocuments) {

@@ -71,7 +71,13 @@ bool may_be_same_part(std::string_view a, std::string_view b) {
   return std::ranges::includes(of_a, of_b) || std::ranges::includes(of_b, of_a);
 }
 
+/// A component's own parts when it has several, else the names that look alike.
 std::vector<std::string> closest_matches(const View& view, const std::string& wanted) {
+  if (const auto component = view.by_component.find(wanted);
+      component != view.by_component.end() && component->second.size() > 1) {
+    const std::vector<std::string>& own = component->second;
+    return {own.begin(), own.begin() + static_cast<std::ptrdiff_t>(std::min(own.size(), kClosestMatches))};
+  }
   const std::u32string letters = code_points(wanted);
   if (letters.size() > kLongestName) return {};
   std::multimap<double, std::string, std::greater<>> by_similarity;

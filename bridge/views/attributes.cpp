@@ -1,0 +1,203 @@
+#include "bridge/views/attributes.h"
+
+#include <algorithm>
+#include <cctype>
+#include <chrono>
+#include <future>
+#include <optional>
+
+#include "bridge/arguments.h"
+#include "bridge/reply.h"
+#include "bridge/views/library_in_front.h"
+#include "bridge/views/library_view.h"
+#include "bridge/views/open_library.h"
+#include "bridge/views/part_names.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/context.h"
+#include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/screenshot_files.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "lbr/error.h"
+#include "lbr/parts.h"
+
+namespace {
+
+constexpr double kCommandSeconds = 45;
+
+constexpr const char* kNoDialog =
+    "ATTRIBUTE did not raise the Variant Attributes dialog within 12 s (a deviceset with no device, or the device "
+    "editor "
+    "did not take focus). attributes in this reply is still complete.";
+constexpr const char* kDialog =
+    "text is the whole table read through UI Automation (full values). The screenshot shows Fusion's own dialog, where "
+    "the DEFAULT column truncates long URLs.";
+constexpr const char* kStillOpen =
+    "The dialog is still open and holds Fusion up: fusion_dismiss_blocking_dialogs closes it.";
+constexpr const char* kOnScreen =
+    "the DEVICE editor for the deviceset (symbol, Packages table with the Mapped check, footprint and 3D previews), "
+    "then "
+    "Fusion's own Variant Attributes table, opened and closed by the bridge";
+constexpr const char* kRecording =
+    "To film the table: call this verb with {dialog:false}, start desktop_record_window_start on Fusion, run "
+    "fusion_electron_run ATTRIBUTE from a second call, record the dialog's own hwnd from fusion_state.dialogs[], then "
+    "desktop_ui_click Cancel. A recording of the main window does not include an owned dialog.";
+constexpr const char* kHint =
+    "attributes = the component's metadata from the library file, both EAGLE <attribute> and Fusion <att_value> "
+    "dialects, "
+    "full values. variantAttributesDialog.text is the same table as Fusion shows it, read by UI Automation, and its "
+    "screenshot is the dialog itself. The dialog is already closed. Pass dialog:false to skip it.";
+
+/// What the library's file says of a component, or the refusal.
+struct Component {
+  std::string name;  // as the library spells it
+  Json attributes;
+  Json refusal;
+};
+
+Component read_component(const std::string& library_path, const std::string& wanted) {
+  const FileText file = read_file(library_path);
+  if (!file)
+    return {{}, {}, failure("library_unreadable", fill("could not read {}: {}", {library_path, file.problem}))};
+  lbr::LbrLibraryParts parts;
+  try {
+    parts = lbr::lbr_library_parts(file.text);
+  } catch (const lbr::LbrError& error) {
+    return {{}, {}, failure("library_unreadable", error.what())};
+  }
+  std::vector<std::string> names;
+  for (const lbr::LbrPartsDeviceset& component : parts.devicesets) names.push_back(component.name);
+  const std::string* name = lbr::str_list_find_ci(names, wanted);
+  if (!name)
+    return {{},
+            {},
+            Json::object({{"success", false},
+                          {"errorCode", "deviceset_not_in_library"},
+                          {"deviceset", wanted},
+                          {"available", names},
+                          {"error", fill("{} is not in {}", {wanted, library_path})}})};
+  Json variants = Json::array();
+  for (const lbr::LbrVariant& variant : parts.devicesets[static_cast<std::size_t>(name - names.data())].variants) {
+    Json attributes = Json::object();
+    for (const auto& [key, value] : variant.attributes) attributes.set(key, value);
+    variants.push_back(Json::object({{"variant", variant.full_name}, {"attributes", attributes}}));
+  }
+  return {*name, Json::object({{"deviceset", *name}, {"variants", variants}}), {}};
+}
+
+/// The refusal when the library can't be brought into the editor.
+std::optional<Json> open_library(HandlerContext& context, const std::string& library_path, const Json& attributes) {
+  const Json opened = handle_open_lbr(context, Json::object({{"filePath", library_path}}));
+  if (!opened["success"].is_true())
+    return Json::object(
+        {{"success", false}, {"errorCode", "open_lbr_failed"}, {"error", opened["error"]}, {"attributes", attributes}});
+  sleep_secs(1);
+  Json in_front = ensure_library_in_front(context, library_path, 30);
+  if (in_front["ok"].is_true()) return std::nullopt;
+  return library_not_active(library_path, in_front).merge(Json::object({{"attributes", attributes}}));
+}
+
+/// From the library's file, which then is open in Fusion; without a path from the library in front.
+Component find_component(HandlerContext& context, const Json& args, const std::string& wanted) {
+  if (const auto library_path = arg_path(args, "libraryPath")) {
+    Component component = read_component(*library_path, wanted);
+    if (component.refusal.is_null())
+      component.refusal = open_library(context, *library_path, component.attributes).value_or(Json());
+    return component;
+  }
+  const std::optional<LibraryNames> names = LibraryNames::in_front(context);
+  const ResolvedName name = names ? names->resolve(wanted, "dev") : ResolvedName{wanted, {}};
+  return {name.name, {}, name.refusal};
+}
+
+/// The refusal when the component's editor can't be shown.
+std::optional<Json> show_in_editor(HandlerContext& context, const Component& component) {
+  const Json edit = context.addin("electron_run", edit_command(component.name, "dev"));
+  if (!edit["success"].is_true())
+    return Json::object(
+        {{"success", false},
+         {"errorCode", "device_editor_failed"},
+         {"attributes", component.attributes},
+         {"error", fill("EDIT {}.dev failed: {}", {component.name, text_arg(edit, "error", "unknown")})},
+         {"_hint", "A library must be the active document (pass libraryPath, or fusion_open_lbr first)."}});
+  sleep_secs(1.2);
+  context.addin("execute_text_command", Json::object({{"command", "Electron.run WINDOW FIT;"}}));
+  return std::nullopt;
+}
+
+std::optional<Json> find_attributes_dialog(HandlerContext& context) {
+  for (const Json& dialog : detect_blocking_dialogs(context))
+    if (contains(dialog["title"].as_text(), "Attributes")) return dialog;
+  return std::nullopt;
+}
+
+std::string dialog_text(HandlerContext& context, std::int64_t hwnd) {
+  std::vector<std::string> texts;
+  for (const Json& control : read_controls(context, hwnd))
+    if (!control_is_button(control)) texts.push_back(control["name"].as_text());
+  return join(texts, " ");
+}
+
+/// "R-0603/10K" as a part of a file's name.
+std::string plain_letters(std::string name) {
+  for (char& c : name)
+    if (!std::isalnum(static_cast<unsigned char>(c))) c = '_';
+  return name;
+}
+
+/// Opens Fusion's table, reads and photographs it, and closes it again.
+Json read_table(HandlerContext& context, const std::string& component, bool with_picture) {
+  // The command doesn't answer while the dialog that it opens is up.
+  std::future<void> command = std::async(std::launch::async, [context]() mutable {
+    addin_post(context, "electron_run", Json::object({{"command", "ATTRIBUTE"}, {"confirm", "no"}}), kCommandSeconds);
+  });
+  std::optional<Json> dialog;
+  for (bool is_over = false; !dialog && !is_over;) {
+    sleep_secs(0.5);
+    is_over = command.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    dialog = find_attributes_dialog(context);
+  }
+  if (!dialog) return Json::object({{"opened", false}, {"note", kNoDialog}});
+
+  const std::int64_t hwnd = (*dialog)["hwnd"].as_int();
+  const std::string text = dialog_text(context, hwnd);
+  std::optional<std::string> picture;
+  if (with_picture) picture = save_screenshot_png(context, "variant-attributes_" + plain_letters(component), hwnd);
+  const bool closed = close_dialog(context, hwnd).closed;
+  return Json::object({{"opened", true},
+                       {"closed", closed},
+                       {"title", (*dialog)["title"]},
+                       {"hwnd", hwnd},
+                       {"text", text},
+                       {"screenshot", picture},
+                       {"note", closed ? kDialog : kStillOpen}});
+}
+
+}  // namespace
+
+Json handle_show_attributes(HandlerContext& context, const Json& args) {
+  const std::string wanted(trim(text_arg(args, "deviceset")));
+  if (wanted.empty())
+    return failure("deviceset_required", "deviceset is required (the component's name in the library).",
+                   "fusion_library_parts {libraryPath} lists the devicesets of a library.");
+  const Component component = find_component(context, args, wanted);
+  if (!component.refusal.is_null()) return component.refusal;
+  if (const auto refusal = show_in_editor(context, component)) return *refusal;
+
+  const bool with_pictures = !args["capture"].is_false();
+  std::optional<std::string> picture;
+  if (with_pictures) picture = save_screenshot_png(context, "attributes_" + wanted);
+  const Json table = args["dialog"].is_false() ? Json::object({{"opened", false}})
+                                               : read_table(context, component.name, with_pictures);
+  return success({{"deviceset", wanted},
+                  {"attributes", component.attributes},
+                  {"deviceEditor", true},
+                  {"screenshot", picture},
+                  {"variantAttributesDialog", table},
+                  {"onScreen", kOnScreen},
+                  {"recording", kRecording},
+                  {"_hint", kHint}});
+}

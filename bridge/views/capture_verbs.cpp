@@ -1,0 +1,298 @@
+// Photographs of library parts, the way an engineer checks them: symbol, footprint,
+// component and 3D body.
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "bridge/arguments.h"
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "bridge/views/attributes.h"
+#include "bridge/views/document_names.h"
+#include "bridge/views/front_document.h"
+#include "bridge/views/library_in_front.h"
+#include "bridge/views/library_view.h"
+#include "bridge/views/part_in_3d.h"
+#include "bridge/views/part_names.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/desktop/screenshot_files.h"
+#include "core/desktop/windows.h"
+#include "core/log.h"
+#include "core/records/ledger.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr double kBuildSeconds = 3600;  // a build that is noted for longer has died
+constexpr double kUsualSettle = 1.5;
+constexpr double kLongestSettle = 60;
+constexpr std::size_t kListedNames = 20;
+
+constexpr const char* kNoPackages = "packages: [<deviceset name>] (or package: <name>) required.";
+constexpr const char* kNoPackagesHint =
+    "Open the .lbr first (fusion_open_lbr). Names are the deviceset names, e.g. ESP32-S3FN8.";
+constexpr const char* kBuilding =
+    "A 3D build is still running for {} - refusing to capture, because the build holds the 3D-package editor on screen "
+    "and every view would show that editor instead of the view it is labelled with.";
+constexpr const char* kBuildingHint =
+    "Wait for the build to finish and then re-capture: the same call returns correct content once it is done. Poll "
+    "fusion_get_app_state until the <part>_3d document reports isSaved:true, or read the bound .lbr until it has one "
+    "<package3d wip_urn=...> per part. Pass ignoreBuildInProgress:true only if you genuinely want a mid-build frame.";
+constexpr const char* kNotInLibraryHint =
+    "No EDIT was issued and no dialog was raised - this name is not in the library, so opening it would have popped "
+    "Fusion's blocking 'Create new ...?' modal. Pick a name from `available`.";
+constexpr const char* kUnverified =
+    "Could not read which editor was active at capture time (the add-in did not answer), so this frame cannot be "
+    "confirmed to show the view it is labelled with.";
+constexpr const char* kUnverifiedHint =
+    "Not necessarily a bad frame - it is an unverified one. Check fusion_addin_status and re-capture.";
+constexpr const char* kWrongEditor =
+    "Captured while {} was active, not the Electronics Library editor - the frame does not show the {} view it is "
+    "labelled with.";
+constexpr const char* kWrongLibrary =
+    "Captured while {} was in front, not the library {} - the frame does not show the {} view it is labelled with.";
+constexpr const char* kPrecheckHole =
+    "PRE-CHECK HOLE: EDIT {}.{} still raised a dialog (lbr_path={}). Prevention failed; dismissal should not be "
+    "load-bearing.";
+constexpr const char* kCapturedHint =
+    "Captured {}/{} library-editor views to %TEMP%/zurn-fusion-shots (kelo pulls them to you as localFullPath; or pull "
+    "with desktop_pull_file). SYMBOL = full pinout; FOOTPRINT = pads + layer stack; COMPONENT = the Content Manager "
+    "device view with the footprint<->package Mapped check + pin/pad counts. The COMPONENT view opens by DEVICESET "
+    "name, SYMBOL and FOOTPRINT by the symbol or package name, which in a shared-footprint library is the combination "
+    "name such as 'R-0603' and not the deviceset name 'R-0603-10K'. A deviceset name given to .sym or .pac makes "
+    "Fusion "
+    "pop 'Create new symbol/footprint?', which is dismissed in the background, shown in dialogDismissed, and marks the "
+    "entry ok:false. Pass libraryPath so names are resolved from the file up front.";
+
+struct ViewName {
+  std::string_view given, ending, answered;
+};
+
+constexpr ViewName kViewNames[] = {
+    {"component", "dev", "component"},
+    {"dev", "dev", "component"},
+    {"symbol", "sym", "symbol"},
+    {"sym", "sym", "symbol"},
+    {"footprint", "pac", "footprint"},
+    {"pac", "pac", "footprint"},
+    {"3d", "3d", "3d"},
+    {"p3d", "3d", "3d"},
+    {"package3d", "3d", "3d"},
+};
+
+struct View {
+  std::string ending;  // that EDIT takes
+  std::string name;    // in the answer
+};
+
+View view_called(const std::string& given) {
+  for (const ViewName& view : kViewNames)
+    if (view.given == given) return {std::string(view.ending), std::string(view.answered)};
+  return {given, given};
+}
+
+// What is asked for
+
+/// The texts of a list; without any, those that stand in for them.
+std::vector<std::string> texts_or(const Json& args, std::string_view key, std::vector<std::string> others) {
+  std::vector<std::string> texts = arg_str_list(args, key);
+  return texts.empty() ? others : texts;
+}
+
+std::vector<std::string> wanted_parts(const Json& args) {
+  const std::optional<std::string> one = arg_str(args, "package");
+  return texts_or(args, "packages", one ? std::vector{*one} : std::vector<std::string>{});
+}
+
+/// {"lbrPath", "runningSec"} of each running 3D build.
+Json::Array builds_in_flight(const HandlerContext& context) {
+  std::map<std::string, double> started;
+  const Json builds = read_json_file(context.settings_dir() / "builds_in_flight.json").value_or(Json());
+  for (const auto& [library, at] : builds.members())
+    if (at.is_number() && now_secs() - at.as_double() < kBuildSeconds) started[library] = at.as_double();
+  Json::Array running;
+  for (const auto& [library, at] : started)
+    running.push_back(Json::object({{"lbrPath", library}, {"runningSec", static_cast<std::int64_t>(now_secs() - at)}}));
+  return running;
+}
+
+Json build_in_progress(const Json::Array& builds) {
+  std::vector<std::string> libraries;
+  for (const Json& build : builds) libraries.push_back(build["lbrPath"].as_text());
+  return Json::object({{"success", false},
+                       {"errorCode", "build_in_progress"},
+                       {"error", fill(kBuilding, {join(libraries, ", ")})},
+                       {"buildsInFlight", builds},
+                       {"_hint", kBuildingHint}});
+}
+
+/// The library that the caller names, else the one opened last when it is still in front.
+std::string wanted_library(const Json& args, HandlerContext& context) {
+  if (const auto path = arg_path(args, "libraryPath")) return *path;
+  const std::string last =
+      read_json_file(context.settings_dir() / "open_library.json").value_or(Json())["libraryPath"].as_text();
+  std::error_code error;
+  const bool is_there = !last.empty() && std::filesystem::exists(last, error);
+  return is_there && front_document(context).is_library(normalize_path(last)) ? last : "";
+}
+
+// One view in the editor
+
+class EditorCamera {
+ public:
+  EditorCamera(HandlerContext& context, std::string library_path, double settle_seconds)
+      : context_(context), library_path_(std::move(library_path)), settle_seconds_(settle_seconds) {
+    if (library_path_.empty())
+      names_ = LibraryNames::in_front(context);
+    else
+      names_.emplace(library_path_);
+  }
+
+  /// One entry of the answer.
+  Json capture(const std::string& part, const View& view) {
+    const ResolvedName name = names_ ? names_->resolve(part, view.ending) : ResolvedName{part, {}};
+    if (!name) return not_in_library(part, view, name.refusal);
+    const std::set<std::int64_t> dialogs_before = dialogs();
+    const Json edit = context_.addin("electron_run", edit_command(name.name, view.ending));
+    sleep_secs(settle_seconds_);
+    const std::vector<std::string> closed = close_new_dialogs(dialogs_before);
+    if (!closed.empty()) report_precheck_hole(name.name, view, closed);
+    context_.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}));
+    sleep_secs(0.6);
+    const std::optional<std::string> picture = save_screenshot_png(context_, part + "_" + view.name);
+    const FrontDocument front = front_document(context_);
+
+    Json entry = Json::object({{"package", part},
+                               {"view", view.name},
+                               {"path", picture},
+                               {"dialogDismissed", closed.empty() ? Json() : Json(closed)},
+                               {"capturedInWorkspace", front.workspace.empty() ? Json() : Json(front.workspace)},
+                               {"ok", false}});
+    const bool is_verified = verify_frame(front, view, entry);
+    entry.set("ok", is_verified && picture && closed.empty() && !edit["success"].is_false() &&
+                        !edit["createPromptDeclined"].is_true());
+    return entry;
+  }
+
+ private:
+  static Json not_in_library(const std::string& part, const View& view, const Json& refusal) {
+    Json::Array available = refusal["available"].items();
+    available.resize(std::min(available.size(), kListedNames));
+    return Json::object({{"package", part},
+                         {"view", view.name},
+                         {"path", nullptr},
+                         {"ok", false},
+                         {"skipped", "name_not_in_library"},
+                         {"error", refusal["error"]},
+                         {"available", available},
+                         {"closestMatches", refusal["closestMatches"]},
+                         {"_hint", kNotInLibraryHint}});
+  }
+
+  std::set<std::int64_t> dialogs() {
+    std::set<std::int64_t> handles;
+    for (const QtWindow& dialog : fusion_qt_windows(list_fusion_windows(context_).windows))
+      if (dialog.hwnd) handles.insert(*dialog.hwnd);
+    return handles;
+  }
+
+  /// The titles of those that EDIT raised. What was there before is somebody else's.
+  std::vector<std::string> close_new_dialogs(const std::set<std::int64_t>& before) {
+    std::vector<std::string> closed;
+    for (const QtWindow& dialog : fusion_qt_windows(list_fusion_windows(context_).windows))
+      if (dialog.hwnd && !before.contains(*dialog.hwnd) && request_close(context_, *dialog.hwnd, 10))
+        closed.push_back(dialog.title);
+    return closed;
+  }
+
+  void report_precheck_hole(const std::string& name, const View& view, const std::vector<std::string>& closed) {
+    log_line(fill(kPrecheckHole, {name, view.ending, json_text(library_path_)}));
+    ledger_append(
+        context_.settings_dir(), "dialog_precheck_hole",
+        Json::object({{"name", name}, {"ext", view.ending}, {"lbrPath", library_path_}, {"dismissed", closed}}));
+  }
+
+  /// Whether the library's editor was on the picture; says in the entry what was instead.
+  bool verify_frame(const FrontDocument& front, const View& view, Json& entry) const {
+    const auto failed = [&](std::string_view code, std::string_view error) {
+      entry.set("errorCode", code);
+      entry.set("error", error);
+      return false;
+    };
+    const std::string workspace = lower(front.workspace);
+    if (workspace.empty()) {
+      failed("editor_unverified", kUnverified);
+      entry.set("_hint", kUnverifiedHint);
+      return false;
+    }
+    if (!contains(workspace, "electronics library") &&
+        (!contains(workspace, "librar") || contains(workspace, "design")))
+      return failed("wrong_editor_captured", fill(kWrongEditor, {py_str_literal(front.workspace), view.name}));
+    const std::string library = normalize_path(library_path_);
+    if (!library_path_.empty() && !glob_match(front.name, library))
+      return failed("wrong_editor_captured",
+                    fill(kWrongLibrary, {py_str_literal(front.name), py_str_literal(library), view.name}));
+    return true;
+  }
+
+  HandlerContext& context_;
+  std::string library_path_;
+  double settle_seconds_;
+  std::optional<LibraryNames> names_;
+};
+
+Json capture_library_views(const Json& args, HandlerContext& context) {
+  const std::vector<std::string> parts = wanted_parts(args);
+  if (parts.empty()) return Json::object({{"success", false}, {"error", kNoPackages}, {"_hint", kNoPackagesHint}});
+  const Json::Array builds = builds_in_flight(context);
+  if (!builds.empty() && !args["ignoreBuildInProgress"].is_true()) return build_in_progress(builds);
+
+  std::vector<View> views;
+  for (const std::string& view : texts_or(args, "views", {"symbol", "footprint", "3d", "component"}))
+    views.push_back(view_called(view));
+  const std::string library = wanted_library(args, context);
+  const bool needs_editor = std::ranges::any_of(views, [](const View& view) { return view.ending != "3d"; });
+  if (needs_editor && !library.empty()) {
+    const Json in_front = ensure_library_in_front(context, library, 30);
+    if (!in_front["ok"].is_true()) return library_not_active(library, in_front);
+  }
+
+  const double settle = std::clamp(number_arg(args, "settle", kUsualSettle), 0.0, kLongestSettle);
+  EditorCamera camera(context, library, settle);
+  Json::Array captured;
+  for (const std::string& part : parts)
+    for (const View& view : views)
+      captured.push_back(view.ending == "3d" ? capture_3d_view(context, part, library, settle)
+                                             : camera.capture(part, view));
+  const auto good = std::ranges::count_if(captured, [](const Json& entry) { return entry["ok"].is_true(); });
+  return Json::object({{"success", good > 0},
+                       {"captured", captured},
+                       {"_hint", fill(kCapturedHint, {std::to_string(good), std::to_string(captured.size())})}});
+}
+
+/// The same under the name and with the words that sister programs use.
+Json library_views(const Json& args, HandlerContext& context) {
+  Json ours = args;
+  if (args["parts"].is_array()) ours.set("packages", args["parts"]);
+  if (Json* views = ours.find("views"); views && views->is_array())
+    for (Json& view : views->mutable_items())
+      if (view == Json("device")) view = "component";
+  Json reply = capture_library_views(ours, context);
+  reply.set("aliasOf", "fusion_capture_library_views");
+  return reply;
+}
+
+Json show_attributes(const Json& args, HandlerContext& context) { return handle_show_attributes(context, args); }
+
+}  // namespace
+
+VerbTable capture_verbs() {
+  return {
+      {.name = "capture_library_views", .handler = capture_library_views, .dialogs = DialogCheck::errors},
+      {.name = "library_views", .handler = library_views, .dialogs = DialogCheck::errors},
+      {.name = "show_attributes", .handler = show_attributes},
+  };
+}

@@ -1,0 +1,141 @@
+#include "bridge/views/part_in_3d.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "bridge/views/body_count.h"
+#include "bridge/views/library_in_front.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/context.h"
+#include "core/desktop/document_closing.h"
+#include "core/desktop/screenshot_files.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "lbr/error.h"
+#include "lbr/xml.h"
+
+namespace {
+
+constexpr int kCloseSeconds = 30;
+
+constexpr const char* kOnlyPlaceholder =
+    "No <package3d> is bound in that library, so the only thing to photograph is Fusion's grey Placeholder - refusing "
+    "to return that as the 3D artifact.";
+constexpr const char* kOnlyPlaceholderHint =
+    "Run fusion_build_library_3d (or fusion_bind_library_3d) first, then re-capture. A Placeholder looks like a "
+    "successful 3D view in a screenshot, which is why this refuses instead.";
+constexpr const char* kNotBound = "{} has no <package3dinstance> in that library, so there is no 3D body to show.";
+constexpr const char* kNotBoundHint = "fusion_build_library_3d (or fusion_bind_library_3d) binds one; then re-capture.";
+
+std::string trimmed_attr(const lbr::LbrElement& element, std::string_view key) {
+  return std::string(trim(lbr::lbr_attr_text(element.attributes, key)));
+}
+
+/// The first element below `parent` with that tag whose `key` passes.
+template <typename Passes>
+const lbr::LbrElement* find_where(const lbr::LbrElement& parent, std::string_view tag, std::string_view key,
+                                  const Passes& passes) {
+  for (const lbr::LbrElement* element : lbr::lbr_find_all_deep(parent, tag))
+    if (passes(lbr::lbr_attr_text(element->attributes, key))) return element;
+  return nullptr;
+}
+
+lbr::LbrElement read_library(const std::string& path) {
+  const FileText file = read_file(path);
+  try {
+    if (file) return lbr::lbr_parse(file.text);
+  } catch (const lbr::LbrError&) {
+  }
+  return {};
+}
+
+void note_failure(Json& entry, std::string_view code, std::string_view error, std::string_view hint = {}) {
+  entry.set("errorCode", code);
+  entry.set("error", error);
+  if (!hint.empty()) entry.set("_hint", hint);
+}
+
+/// The add-in's answer; Fusion sometimes needs a second try.
+Json open_design(HandlerContext& context, const std::string& urn) {
+  const Json args = Json::object({{"urn", urn}});
+  Json answer = context.addin("open_by_urn", args);
+  if (answer["success"].is_true()) return answer;
+  sleep_secs(10);
+  return context.addin("open_by_urn", args);
+}
+
+/// The design in front, framed, counted and photographed.
+void photograph(HandlerContext& context, const std::string& component, double settle_seconds, Json& entry) {
+  run_script(context, embedded_script("scripts/show_solid.py"));
+  sleep_secs(settle_seconds);
+  const std::int64_t bodies = prove_count_f3d_bodies(context).bodies;
+  const std::optional<std::string> picture = save_screenshot_png(context, component + "_3d");
+  entry.set("bodies", bodies);
+  entry.set("path", picture);
+  entry.set("ok", bodies != 0 && picture);
+  if (bodies == 0)
+    note_failure(entry, "no_bodies", "The bound f3d opened but holds no bodies, so the frame shows no chip.");
+}
+
+}  // namespace
+
+std::optional<BoundPackage3d> bound_package3d_urn(const lbr::LbrElement& root, const std::string& component) {
+  const auto same_as = [](const std::string& name) {
+    return [name](const std::string& other) { return ascii_iequals(name, other); };
+  };
+  const lbr::LbrElement* deviceset = find_where(root, "deviceset", "name", same_as(component));
+  if (!deviceset) return std::nullopt;
+  const lbr::LbrElement* device =
+      find_where(*deviceset, "device", "package", [](const std::string& package) { return !package.empty(); });
+  if (!device) return std::nullopt;
+
+  BoundPackage3d bound{lbr::lbr_attr_text(device->attributes, "package"), {}};
+  if (const lbr::LbrElement* instance = lbr::lbr_find_deep(*device, "package3dinstance"))
+    bound.urn = trimmed_attr(*instance, "package3d_urn");
+  if (!bound.urn.empty()) return bound;
+  for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(root, "package3d")) {
+    if (!find_where(*package3d, "packageinstance", "name", same_as(bound.package))) continue;
+    bound.urn = trimmed_attr(*package3d, "urn");
+    if (bound.urn.empty()) bound.urn = trimmed_attr(*package3d, "wip_urn");  // not published yet
+    break;
+  }
+  return bound.urn.empty() ? std::nullopt : std::optional(bound);
+}
+
+Json capture_3d_view(HandlerContext& context, const std::string& component, const std::string& library_path,
+                     double settle_seconds) {
+  Json entry = Json::object({{"package", component}, {"view", "3d"}, {"path", nullptr}, {"ok", false}});
+  if (library_path.empty()) {
+    note_failure(entry, "library_path_required", "The 3d view needs libraryPath to find the part's bound 3D package.");
+    return entry;
+  }
+  const lbr::LbrElement library = read_library(library_path);
+  if (library.tag == "eagle" && !lbr::lbr_find_deep(library, "package3d")) {
+    note_failure(entry, "no_3d_package_bound", kOnlyPlaceholder, kOnlyPlaceholderHint);
+    return entry;
+  }
+  const std::optional<BoundPackage3d> bound = bound_package3d_urn(library, component);
+  if (!bound) {
+    note_failure(entry, "no_3d_package_bound", fill(kNotBound, {component}), kNotBoundHint);
+    return entry;
+  }
+  entry.set("package3d", bound->package);
+  entry.set("urn", bound->urn);
+
+  const std::vector<std::string> open_before = open_documents(context);
+  const Json opened = open_design(context, bound->urn);
+  if (!opened["success"].is_true()) {
+    note_failure(entry, "open_3d_failed",
+                 "Could not open the bound f3d: " + first_chars(text_arg(opened, "error", "None"), 160));
+    ensure_library_in_front(context, library_path, 30);
+    return entry;
+  }
+  photograph(context, component, settle_seconds, entry);
+  // A design that the user has open stays open.
+  const std::string& design = opened["data"]["activeDocument"].as_text();
+  if (!design.empty() && std::ranges::find(open_before, design) == open_before.end())
+    close_documents_when_idle(context, design, kCloseSeconds, context.addin_call());
+  ensure_library_in_front(context, library_path, 45);
+  return entry;
+}

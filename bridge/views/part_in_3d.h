@@ -1,0 +1,24 @@
+// The 3D body of a library's part. It lives in a design of its own in the cloud, which
+// the library names by its URN.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/base/json.h"
+#include "lbr/element.h"
+
+class HandlerContext;
+
+struct BoundPackage3d {
+  std::string package;  // the footprint
+  std::string urn;
+};
+
+/// The 3D package of a component's first footprint; nothing when none is bound.
+std::optional<BoundPackage3d> bound_package3d_urn(const lbr::LbrElement& root, const std::string& component);
+
+/// Photographs it and brings the library back to the front: one entry of
+/// fusion_capture_library_views. `settle_seconds` pass before the picture.
+Json capture_3d_view(HandlerContext& context, const std::string& component, const std::string& library_path,
+                     double settle_seconds);
