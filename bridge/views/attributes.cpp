@@ -8,6 +8,7 @@
 
 #include "bridge/arguments.h"
 #include "bridge/reply.h"
+#include "bridge/views/editor_turn.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/open_library.h"
@@ -183,6 +184,7 @@ Json handle_show_attributes(HandlerContext& context, const Json& args) {
   if (wanted.empty())
     return failure("deviceset_required", "deviceset is required (the component's name in the library).",
                    "fusion_library_parts {libraryPath} lists the devicesets of a library.");
+  const EditorTurn turn;
   const Component component = find_component(context, args, wanted);
   if (!component.refusal.is_null()) return component.refusal;
   if (const auto refusal = show_in_editor(context, component)) return *refusal;

@@ -10,6 +10,7 @@
 #include "bridge/verbs.h"
 #include "bridge/views/attributes.h"
 #include "bridge/views/document_names.h"
+#include "bridge/views/editor_turn.h"
 #include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
@@ -250,6 +251,7 @@ Json capture_library_views(const Json& args, HandlerContext& context) {
   const Json::Array builds = builds_in_flight(context);
   if (!builds.empty() && !args["ignoreBuildInProgress"].is_true()) return build_in_progress(builds);
 
+  const EditorTurn turn;
   std::vector<View> views;
   for (const std::string& view : texts_or(args, "views", {"symbol", "footprint", "3d", "component"}))
     views.push_back(view_called(view));

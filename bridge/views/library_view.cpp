@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "bridge/views/document_names.h"
+#include "bridge/views/editor_turn.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/open_library.h"
 #include "bridge/views/part_names.h"
@@ -216,6 +217,7 @@ std::string xml_name_attr(const Json& args, std::string_view fragment_key) {
 
 Json show_library_view(HandlerContext& context, const std::string& name, std::string_view view,
                        const std::string& library_path) {
+  const EditorTurn turn;
   Json reply = edit_in_fusion(context, name, view, library_path);
   if (!reply["success"].is_true()) return reply;
   if (!library_path.empty()) add_library_names(library_path, reply);

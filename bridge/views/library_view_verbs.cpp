@@ -5,6 +5,7 @@
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "bridge/views/document_names.h"
+#include "bridge/views/editor_turn.h"
 #include "bridge/views/fragments.h"
 #include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
@@ -136,13 +137,15 @@ Json has_3d_package(const std::string& path) {
 
 Json show_library(const Json& args, HandlerContext& context) {
   const WantedLibrary wanted(args);
+  const EditorTurn turn;
   if (const auto refusal = open_wanted(context, wanted)) return *refusal;
   const FrontDocument front = front_document(context);
   if (!front.name.empty() && !wanted.is(front)) return other_in_front(wanted, front.name);
 
   const Json bound = wanted.path.empty() ? Json() : has_3d_package(wanted.path);
-  Json reply = success(
-      {{"view", "library"}, {"activeDocument", front.name.empty() ? Json() : Json(front.name)}, {"threeDBound", bound}});
+  Json reply = success({{"view", "library"},
+                        {"activeDocument", front.name.empty() ? Json() : Json(front.name)},
+                        {"threeDBound", bound}});
   if (bound.is_false()) reply.set("_hint", kNo3d);
   if (bound.is_null() && !wanted.path.empty()) reply.set("_hint", kUnknown3d);
   if (const std::size_t count = open_documents(context).size(); count >= kManyDocuments) {

@@ -10,6 +10,7 @@
 #include "bridge/library/metadata_coverage.h"
 #include "bridge/reply.h"
 #include "bridge/views/document_names.h"
+#include "bridge/views/editor_turn.h"
 #include "bridge/views/front_document.h"
 #include "bridge/views/part_names.h"
 #include "core/base/text.h"
@@ -247,6 +248,7 @@ Json handle_open_lbr(HandlerContext& context, const Json& args) {
   const StagedPath staged = stage_for_fusion(context.settings_dir(), library.path);
   if (!staged) return failure("stage_failed", staged.problem);
 
+  const EditorTurn turn;
   Json data = Json::object({{"results", nullptr}, {"filePath", library.path}});
   const std::string problem = open_in_fusion(context, library, staged.path, args, data);
   if (!problem.empty())

@@ -67,7 +67,7 @@ Json open_design(HandlerContext& context, const std::string& urn) {
 
 /// The design in front, framed, counted and photographed.
 void photograph(HandlerContext& context, const std::string& component, double settle_seconds, Json& entry) {
-  run_script(context, embedded_script("scripts/show_solid.py"));
+  run_module(context, "scripts/show_solid.py", "show", Json::object());
   sleep_secs(settle_seconds);
   const std::int64_t bodies = prove_count_f3d_bodies(context).bodies;
   const std::optional<std::string> picture = save_screenshot_png(context, component + "_3d");

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "core/base/text.h"
 #include "core/records/settings.h"
 #include "core/system/files.h"
@@ -85,6 +87,21 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   EXPECT_TRUE(shown["threeDBound"].is_false());
 }
 
+TEST(library_views, AnswerParallelCallersWithTheirOwnPictures) {
+  const Desk desk;
+  const std::string path = desk.write("parts.lbr", library());
+  const auto show = [&](const char* verb, const char* name) {
+    return std::async(std::launch::async, [&desk, &path, verb, name] {
+      return desk.run(verb, {{"name", name}, {"libraryPath", path}});
+    });
+  };
+  auto symbol = show("show_symbol", "OPAMP"), footprint = show("show_footprint", "SOIC8");
+  const Json shown[] = {symbol.get(), footprint.get()};
+  for (const Json& reply : shown) ASSERT_TRUE(reply["success"].is_true()) << reply;
+  EXPECT_EQ(desk.documents(), "Untitled:Desi parts:Elec") << "one copy of the library";
+  EXPECT_NE(read_file(shown[0]["screenshot"].as_text()).text, read_file(shown[1]["screenshot"].as_text()).text);
+}
+
 TEST(library_views, LeaveTheUsersDocumentsAlone) {
   const Desk desk;
   desk.fusion.control("open_document", Json::object({{"path", desk.write("amp.sch", kSchematic)}}));
@@ -96,6 +113,26 @@ TEST(library_views, LeaveTheUsersDocumentsAlone) {
   EXPECT_EQ(desk.fusion.dialog_answers(), "");
   // Whatever bears this name from now on may be the user's schematic.
   EXPECT_FALSE(prefs_get(desk.program.settings_dir(), "bridgeDocs")) << "amp is remembered as the program's own";
+}
+
+TEST(library_views, BelieveWhatFusionShowsNotWhatItSays) {
+  const Desk desk;
+  const std::string path = desk.write("parts.lbr", library());
+  desk.fusion.drops_the_connection_on("execute_text_command");
+  const Json slow = desk.run("open_lbr", {{"path", path}});
+  EXPECT_EQ(slow["data"]["results"][0], Json("Document.newDesignFromLocal: ok (verified by app state after slow open)"))
+      << slow;
+
+  // Fusion reports success for a library that it can't read, and shows an empty design.
+  desk.run("close_document", {{"save", false}});
+  desk.fusion.control("clear_faults");
+  desk.fusion.control("fault", Json::object({{"where", "addin"},
+                                             {"command", "execute_text_command"},
+                                             {"kind", "error"},
+                                             {"times", 1},
+                                             {"answer", Json::object({{"success", true}})}}));
+  const Json empty = desk.run("open_lbr", {{"path", path}});
+  EXPECT_EQ(empty["error"], Json("Document.newDesignFromLocal failed: unknown")) << empty;
 }
 
 TEST(library_views, WrapAFragmentIntoALibrary) {
