@@ -4,22 +4,21 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "bridge/refusal.h"
+#include "bridge/views/editor_turn.h"
 #include "core/base/json.h"
 
 class HandlerContext;
 
 /// A row's handler for verbs that click here. One at a time: two would answer each other's dialogs.
-inline std::mutex editor_in_use;
 template <VerbHandler verb>
 Json drives_editor(const Json& args, HandlerContext& context) {
-  const std::lock_guard turn(editor_in_use);
+  const EditorTurn turn;
   return refuses<verb>(args, context);
 }
 

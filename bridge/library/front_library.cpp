@@ -11,12 +11,6 @@ Json with_addin_error(Json reply, const Json& error) {
   return reply;
 }
 
-FrontDocument app_state_front(HandlerContext& context) {
-  const Json state = context.addin("get_app_state");
-  const std::string workspace = state["data"]["activeWorkspace"].as_text();
-  return {state["data"]["activeDocument"].as_text(), workspace, contains(lower(workspace), "librar"), state["error"]};
-}
-
 Json not_a_library_reply(const FrontDocument& front) {
   const std::string_view workspace = front.workspace.empty() ? "unknown" : front.workspace;
   return with_addin_error(
@@ -45,8 +39,8 @@ Json not_in_hub_reply(const Json& probe, const std::string& document, std::strin
 }
 
 FrontLibrary require_in_hub(HandlerContext& context, bool check_hub) {
-  const FrontDocument front = app_state_front(context);
-  if (!front.is_library) throw Refusal{not_a_library_reply(front)};
+  const FrontDocument front = front_document(context);
+  if (!front.is_in_library_editor()) throw Refusal{not_a_library_reply(front)};
   std::optional<FusionMainWindow> window = fusion_main_window(context);
   if (!window) refuse("no_fusion_window", "Could not locate Fusion's main window.");
   if (check_hub) {

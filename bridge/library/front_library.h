@@ -6,17 +6,11 @@
 #include <string_view>
 
 #include "bridge/library/editor_window.h"
+#include "bridge/views/front_document.h"
 #include "core/base/json.h"
 
 class HandlerContext;
 
-struct FrontDocument {
-  std::string name;       // empty when the add-in doesn't tell
-  std::string workspace;  // likewise
-  bool is_library = false;
-  Json addin_error;  // why the add-in doesn't tell
-};
-FrontDocument app_state_front(HandlerContext& context);
 /// The answer of verbs that need a library in front.
 Json not_a_library_reply(const FrontDocument& front);
 

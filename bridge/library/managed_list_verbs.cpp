@@ -189,8 +189,8 @@ Json first_names(std::vector<std::string> names) {
 }
 
 Json library_manager(const Json& args, HandlerContext& context) {
-  const FrontDocument front = app_state_front(context);
-  if (!front.is_library)
+  const FrontDocument front = front_document(context);
+  if (!front.is_in_library_editor())
     return with_addin_error(failure("not_a_library",
                                     fill("A library must be in front; the front document is {} ({}).",
                                          {py_str_literal(front.name), front.workspace}),

@@ -45,8 +45,8 @@ std::string created_hint(bool closed, bool alerted) {
 }
 
 Json managed_library_create(const Json&, HandlerContext& context) {
-  const FrontDocument front = app_state_front(context);
-  if (!front.is_library) return not_a_library_reply(front);
+  const FrontDocument front = front_document(context);
+  if (!front.is_in_library_editor()) return not_a_library_reply(front);
   const Json probe = library_document_probe(context, front.name, true);
   if (!probe["inHub"].is_true())
     return not_in_hub_reply(probe, front.name, ", so Fusion cannot make it a managed library.", kCreateOutsideHint);

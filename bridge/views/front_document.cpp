@@ -21,6 +21,8 @@ bool is_editor(std::string_view workspace) {
 
 }  // namespace
 
+bool FrontDocument::is_in_library_editor() const { return contains(lower(workspace), "librar"); }
+
 bool FrontDocument::is_library(std::string_view library_name) const {
   return glob_match(name, library_name) && is_editor(workspace) && may_be_library(product_type);
 }
@@ -30,8 +32,8 @@ FrontDocument front_document(HandlerContext& context) {
   const auto told = [&](std::string_view key) {
     return answer["data"][key].is_text() ? answer["data"][key].as_text() : answer[key].as_text();
   };
-  return {answer["success"].is_true(), told("activeDocument"), told("activeWorkspace"), told("productType"),
-          answer["data"]["documents"].items()};
+  return {answer["success"].is_true(),         told("activeDocument"), told("activeWorkspace"), told("productType"),
+          answer["data"]["documents"].items(), answer["error"]};
 }
 
 bool may_be_library(std::string_view product_type) { return product_type.empty() || contains(product_type, "Library"); }
