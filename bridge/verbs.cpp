@@ -18,6 +18,7 @@ VerbTable all_verbs() {
            lifecycle_verbs(),
            managed_list_verbs(),
            managed_verbs(),
+           package_generator_verbs(),
            part_verbs(),
            preference_verbs(),
            preferences_dialog_verbs(),

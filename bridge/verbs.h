@@ -19,6 +19,7 @@ VerbTable library_view_verbs();
 VerbTable lifecycle_verbs();
 VerbTable managed_list_verbs();
 VerbTable managed_verbs();
+VerbTable package_generator_verbs();
 VerbTable part_verbs();
 VerbTable preference_verbs();
 VerbTable preferences_dialog_verbs();

@@ -1,0 +1,115 @@
+"""Makes a package's body with Fusion's own package generator, marks it, and exports it as a STEP file.
+
+handle(app, args, action) -> type, bodies [{name, vol}], etched, stepPath, manifest, manifestPath, epgDir, doc
+  type          a module of the generator
+  params        its parameters, lengths in cm
+  etch          the marking; etchStyle "engraved" cuts it in, any other raises it by etchDepthCm
+  etchHeightMm  the height of its letters; without it they fill the body
+  outputStep    where the STEP file goes; its manifest lies beside it
+
+The new design stays open in Fusion. Lengths are in cm, as in Fusion.
+"""
+
+import glob
+import importlib
+import json
+import os
+import sys
+
+import adsk.core
+import adsk.fusion
+
+from output_files import written_whole
+from package_marking import mark
+
+_ADDIN = ("Autodesk", "webdeploy", "production", "*", "Api", "InternalAddins", "ElectronicsPackageGenerator")
+_REFRESH = (
+    "To re-mark (e.g. add a variant on line 2): call fusion_generate_package again with the SAME type+paramsCm "
+    "(unitsCm:true) and the new multi-line etch text (join lines with a newline). The generator is deterministic, so "
+    "geometry and placement reproduce exactly; this manifest carries the boxes/height the last run chose for comparison."
+)
+
+
+def handle(app, args, action):
+    generator = _find_generator()
+    if os.path.dirname(generator) not in sys.path:
+        sys.path.insert(0, os.path.dirname(generator))
+    family = importlib.import_module(f"ElectronicsPackageGenerator.Scripts3d.{args['type']}")
+    document = app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
+    try:
+        return {**_generate(app, args, family), "epgDir": generator, "doc": document.name}
+    except Exception:
+        document.close(False)  # Half a package is of no use to the user.
+        raise
+
+
+def _find_generator():
+    """The newest, when several builds of Fusion lie there."""
+    roots = [os.environ.get(name) for name in ("ProgramFiles", "ProgramFiles(x86)", "ProgramW6432", "LOCALAPPDATA")]
+    found = [folder for root in roots if root for folder in glob.glob(os.path.join(glob.escape(root), *_ADDIN))]
+    if not found:
+        raise RuntimeError("EPG_NOT_FOUND: ElectronicsPackageGenerator not present in this Fusion install")
+    return max(found, key=os.path.getmtime)
+
+
+def _generate(app, args, family):
+    design = adsk.fusion.Design.cast(app.activeProduct)
+    family.runWithInput(args["params"], design)
+    bodies = [{"name": body.name, "vol": round(body.volume, 6)} for body in design.rootComponent.bRepBodies]
+    marking = mark(app, design, args) if args["etch"] else None
+    step = args["outputStep"] or None
+    if step:
+        _export(design, step)
+    manifest = _manifest(args, bodies, marking)
+    manifest_path = f"{step}.manifest.json" if step else None
+    if manifest_path:
+        with written_whole(manifest_path) as written, open(written, "w", encoding="utf-8") as file:
+            json.dump(manifest, file, indent=2)
+    _look_from_above(app)
+    return {
+        "type": args["type"],
+        "bodies": bodies,
+        "etched": args["etch"] or None,
+        "stepPath": step,
+        "manifest": manifest,
+        "manifestPath": manifest_path,
+    }
+
+
+def _export(design, path):
+    manager = design.exportManager
+    try:
+        with written_whole(path) as written:
+            manager.execute(manager.createSTEPExportOptions(written))
+    except FileNotFoundError:
+        raise RuntimeError(f"Fusion did not write the STEP file {path}") from None
+
+
+def _manifest(args, bodies, marking):
+    text = args["etch"]
+    if marking:
+        marking = {"text": text, "style": args["etchStyle"], "depthMm": args["etchDepthCm"] * 10, **marking}
+    again = {"type": args["type"], "unitsCm": True, "params": "paramsCm from this file"}
+    return {
+        "schema": "zurn-fusion-generate-package/1",
+        "bridgeVersion": args["bridgeVersion"],
+        "type": args["type"],
+        "paramsCm": args["params"],
+        "paramsNote": "paramsCm are EPG-native cm (mm inputs were /10)",
+        "marking": marking,
+        "bodies": bodies,
+        "outputs": {"step": args["outputStep"] or None},
+        "refresh": {"howTo": _REFRESH, "example": {**again, "etch": f"{text or 'MPN'}\nVARIANT"}},
+    }
+
+
+def _look_from_above(app):
+    view = app.activeViewport
+    camera = view.camera
+    camera.isSmoothTransition = False
+    camera.target = adsk.core.Point3D.create(0, 0, 0)
+    camera.eye = adsk.core.Point3D.create(0.25, -0.35, 0.45)
+    camera.upVector = adsk.core.Vector3D.create(0, 0, 1)
+    camera.isFitView = True
+    view.camera = camera
+    view.refresh()
