@@ -28,6 +28,8 @@ class OpenDocument:
         self.modified = False
         self.model = solids.Component(name) if product_type == "DesignProductType" else None
         self.camera = scene.CameraState()
+        self.board = None  # of a 3D board: the document of the board that it shows
+        self.render_settings = {}
         self.library_of_package = None  # while Fusion's 3D package generator works in this design
         self.cloud_file = None
         self.version = None

@@ -16,22 +16,31 @@ _PARTS = ("SchematicProductType", "BoardProductType", "EcadDesignProductType")
 def member(session, document, product_type):
     """The open document of that type in the same design, or None."""
     for tab in _tabs(session, document):
-        same_place = tab.cloud_file is None or tab.cloud_file.parent == document.cloud_file.parent
-        if tab.product_type == product_type and tab.name == document.name and same_place:
+        same_place = _file(tab) is None or _file(tab).parent == _file(document).parent
+        if tab.product_type == product_type and _name(tab) == _name(document) and same_place:
             return tab
     return None
 
 
+def _file(document):
+    """A 3D board is seldom saved itself: it belongs where its board does."""
+    return (document.board or document).cloud_file
+
+
+def _name(document):
+    return (document.board or document).name
+
+
 def _tabs(session, document):
     """The tabs that may belong to the design: all saved ones, or those around an unsaved document."""
-    if document.cloud_file:
-        return [tab for tab in session.documents if tab.cloud_file]
+    if _file(document):
+        return [tab for tab in session.documents if _file(tab)]
     groups = [[]]
     for tab in session.documents:
         if tab.product_type == "EcadDesignProductType":
             groups.append([])
         groups[-1].append(tab)
-    return [tab for tab in next(group for group in groups if document in group) if tab.cloud_file is None]
+    return [tab for tab in next(group for group in groups if document in group) if _file(tab) is None]
 
 
 def show(session, product_type):
@@ -46,7 +55,7 @@ def show(session, product_type):
     if view:
         session.activate(view)
         return
-    saved = document.cloud_file and document.cloud_file.parent.file(document.name, EXTENSIONS[product_type])
+    saved = _file(document) and _file(document).parent.file(_name(document), EXTENSIONS[product_type])
     if saved:
         session.open_cloud_file(saved)
         return
@@ -62,6 +71,7 @@ def _show_in_3d(session, document):
     view = member(session, document, "DesignProductType")
     if view is None:
         view = session.add(OpenDocument(document.name, "DesignProductType"), beside=board)
+    view.name, view.board = board.name, board
     view.model = board_in_3d.build(view.name, board.drawing, session.find_file)
     view.camera = scene.fitted(view.camera, view.model)
     session.activate(view)

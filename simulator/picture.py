@@ -108,15 +108,21 @@ class Canvas:
             copy._pixels[y * copy.width : (y + 1) * copy.width] = bytes(map(row.__getitem__, columns))
         return copy
 
-    def png(self):
-        """The picture as the bytes of a PNG file, eight bits for each of red, green and blue."""
-        colours = list(self._colours)
-        rgb = bytearray(3 * len(self._pixels))
-        for channel in range(3):
-            rgb[channel::3] = self._pixels.translate(bytes(c[channel] for c in colours).ljust(256, b"\0"))
-        stride = 3 * self.width
-        rows = b"".join(b"\0" + rgb[y * stride : (y + 1) * stride] for y in range(self.height))
-        header = struct.pack(">IIBBBBB", self.width, self.height, 8, 2, 0, 0, 0)
+    def png(self, transparent=False):
+        """The picture as the bytes of a PNG file, eight bits for each of red, green and blue.
+
+        With `transparent` there is an alpha channel besides, and nothing where only the background is.
+        """
+        channels = [bytes(values).ljust(256, b"\0") for values in zip(*self._colours)]
+        if transparent:
+            channels.append(b"\0".ljust(256, b"\xff"))  # The background is the first colour.
+        depth = len(channels)
+        samples = bytearray(depth * len(self._pixels))
+        for number, values in enumerate(channels):
+            samples[number::depth] = self._pixels.translate(values)
+        stride = depth * self.width
+        rows = b"".join(b"\0" + samples[y * stride : (y + 1) * stride] for y in range(self.height))
+        header = struct.pack(">IIBBBBB", self.width, self.height, 8, 6 if transparent else 2, 0, 0, 0)
         chunks = [(b"IHDR", header), (b"IDAT", zlib.compress(rows, 1)), (b"IEND", b"")]
         return b"\x89PNG\r\n\x1a\n" + b"".join(_chunk(kind, data) for kind, data in chunks)
 

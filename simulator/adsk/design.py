@@ -4,6 +4,7 @@ from adsk.base import Base, Collection, session
 from adsk.documents import Product
 from adsk.exports import ExportManager
 from adsk.geometry import BoundingBox3D, Matrix3D, Plane, Point3D
+from adsk.rendering import RenderManager
 from adsk.sketches import Sketches
 
 import matrices
@@ -33,6 +34,10 @@ class Design(Product):
     @property
     def exportManager(self):
         return ExportManager(self._entity)
+
+    @property
+    def renderManager(self):
+        return RenderManager(self._entity)
 
     @property
     def snapshots(self):

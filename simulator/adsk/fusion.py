@@ -2,3 +2,4 @@
 
 from adsk.design import *
 from adsk.exports import ExportManager, STEPExportOptions, STLExportOptions
+from adsk.rendering import *

@@ -1,6 +1,7 @@
 """The viewport and its camera."""
 
 import math
+from pathlib import Path
 
 from adsk.base import Base, session
 from adsk.geometry import Point3D, Vector3D
@@ -53,6 +54,10 @@ class Camera(Base):
         self.isSmoothTransition = True
         self._orientation = ViewOrientations.ArbitraryViewOrientation
 
+    def state(self):
+        eye, target, up = (part.asArray() for part in (self.eye, self.target, self.upVector))
+        return scene.CameraState(eye, target, up, self.viewExtents)
+
     @property
     def viewOrientation(self):
         return self._orientation
@@ -93,8 +98,7 @@ class Viewport(Base):
 
     @camera.setter
     def camera(self, camera):
-        eye, target, up = (part.asArray() for part in (camera.eye, camera.target, camera.upVector))
-        self._entity.active.camera = scene.CameraState(eye, target, up, camera.viewExtents)
+        self._entity.active.camera = camera.state()
         if camera.isFitView:
             self.fit()
 
@@ -119,13 +123,15 @@ class Viewport(Base):
         return True
 
     def saveAsImageFile(self, filename, width, height):
+        options = SaveImageFileOptions(filename)
+        options.width, options.height = width, height
+        return self.saveAsImageFileWithOptions(options)
+
+    def saveAsImageFileWithOptions(self, options):
         """False when the file can't be written."""
+        picture = self._entity.draw(options.width or self.width, options.height or self.height)
         try:
-            with open(filename, "wb") as file:
-                file.write(self._entity.draw(width or self.width, height or self.height).png())
+            Path(options.filename).write_bytes(picture.png(options.isBackgroundTransparent))
         except OSError:
             return False
         return True
-
-    def saveAsImageFileWithOptions(self, options):
-        return self.saveAsImageFile(options.filename, options.width, options.height)

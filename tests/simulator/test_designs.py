@@ -1,6 +1,10 @@
 """3D designs: models come in, stand where they are put, and go out again."""
 
 import math
+import struct
+import time
+import zlib
+from unittest import mock
 
 from support import LIBRARY_FILE, FusionTest, adsk
 
@@ -77,6 +81,41 @@ class Designs(FusionTest):
         self.assertGreater(covered[1], covered[2])
         self.assertTrue(viewport.saveAsImageFile(str(self.home / "view.png"), 200, 100))
         self.assertFalse(viewport.saveAsImageFile(str(self.home / "no/view.png"), 200, 100))
+
+    def alpha(self, path):
+        """Of the first pixel and of the middle one."""
+        data = path.read_bytes()
+        width, height, _, colour_type = struct.unpack(">IIBB", data[16:26])
+        self.assertEqual(colour_type, 6)
+        rows = zlib.decompress(data[data.index(b"IDAT") + 4 : -16])
+        return rows[4], rows[(height // 2) * (4 * width + 1) + 4 * (width // 2) + 4]
+
+    def test_pictures_can_do_without_a_background(self):
+        self.import_model()
+        self.app.activeViewport.fit()
+        path = self.home / "view.png"
+        options = adsk.core.SaveImageFileOptions.create(str(path))
+        options.isBackgroundTransparent = True
+        self.app.activeViewport.saveAsImageFileWithOptions(options)
+        self.assertEqual(self.alpha(path), (0, 255))
+
+        rendering = self.design.renderManager.rendering
+        rendering.isBackgroundTransparent = True
+        rendering.renderQuality = 25
+        with mock.patch("clock.SPEED", 1000):
+            renders = [rendering.startLocalRender(str(self.home / name)) for name in ("traced.png", "no/traced.png")]
+            cancelled = rendering.startLocalRender(str(self.home / "cancelled.png"))
+            cancelled.cancelRender()
+            time.sleep(0.05)
+        states = adsk.fusion.LocalRenderStates
+        self.assertEqual(renders[0].renderState, states.ProcessingLocalRenderState)
+        adsk.doEvents()
+        self.assertEqual(
+            [render.renderState for render in renders],
+            [states.FinishedLocalRenderState, states.FailedLocalRenderState],
+        )
+        self.assertEqual(self.alpha(self.home / "traced.png"), (0, 255))
+        self.assertFalse((self.home / "cancelled.png").exists())
 
     def test_a_3d_package_is_bound_to_its_footprint_when_it_is_saved(self):
         with self.assertRaisesRegex(RuntimeError, "Please run the command in library document"):

@@ -65,6 +65,15 @@ class ElectronicsDesign(FusionTest):
         self.assertAlmostEqual(parts["R2"].maxPoint.y - parts["R2"].minPoint.y, 0.27)
         self.assertGreater(2.2, parts["R2"].maxPoint.y)
 
+    def test_a_saved_design_has_one_3d_board(self):
+        self.switch("SwitchPcbDocCmd")
+        for document in self.session.documents[1:]:
+            self.session.save_as(document, "amp", self.session.active_project)
+        for command in ("Switch3DPcbDocCmd", "SwitchPcbDocCmd", "Switch3DPcbDocCmd", "Switch3DPcbDocCmd"):
+            self.switch(command)
+        self.assertEqual(self.app.activeProduct.productType, "DesignProductType")
+        self.assertEqual([document.name for document in self.app.documents], ["Untitled", "amp", "amp", "amp"])
+
     def test_the_import_asks_for_both_files(self):
         self.switch("SwitchPcbDocCmd")
         (self.home / "amp.brd").write_text(self.copy().text())

@@ -1,0 +1,81 @@
+"""Fusion's own ray tracer. Its pictures are those of the viewport, but they take their time."""
+
+import threading
+from pathlib import Path
+
+from adsk.base import Base, session
+
+import clock
+import scene
+
+_SECONDS_PER_QUALITY = 0.2
+
+
+class RenderAspectRatios:
+    LandscapeRenderAspectRatio, PortraitRenderAspectRatio, SquareRenderAspectRatio, CustomRenderAspectRatio = range(4)
+
+
+class LocalRenderStates:
+    QueuedLocalRenderState, ProcessingLocalRenderState, FinishedLocalRenderState, FailedLocalRenderState = range(4)
+
+
+class RenderManager(Base):
+    @property
+    def rendering(self):
+        return Rendering(self._entity)
+
+
+def _setting(name, default):
+    def get(self):
+        return self._entity.render_settings.get(name, default)
+
+    def put(self, value):
+        self._entity.render_settings[name] = value
+
+    return property(get, put)
+
+
+class Rendering(Base):
+    """The settings are those of the design."""
+
+    aspectRatio = _setting("aspectRatio", RenderAspectRatios.LandscapeRenderAspectRatio)
+    resolutionWidth = _setting("resolutionWidth", 1024)
+    resolutionHeight = _setting("resolutionHeight", 768)
+    isBackgroundTransparent = _setting("isBackgroundTransparent", False)
+    renderQuality = _setting("renderQuality", 75)
+
+    def startLocalRender(self, filename, camera=None):
+        if not 25 <= self.renderQuality <= 100:
+            raise RuntimeError("3 : The render quality is 25 to 100.")
+        state = camera.state() if camera else self._entity.camera
+        picture = scene.draw(self._entity.model, state, self.resolutionWidth, self.resolutionHeight)
+        data = picture.png(self.isBackgroundTransparent)
+        return LocalRenderFuture(filename, data, self.renderQuality * _SECONDS_PER_QUALITY)
+
+
+class LocalRenderFuture(Base):
+    """Fusion finishes a picture on its main thread: not while a script keeps that thread to itself."""
+
+    def __init__(self, filename, data, seconds):
+        super().__init__(self)
+        self.renderState = LocalRenderStates.ProcessingLocalRenderState
+        self._filename, self._data = filename, data
+        finish = session().main_thread.post
+        self._timer = threading.Timer(clock.real(seconds), finish, [self._finish])
+        self._timer.daemon = True
+        self._timer.start()
+
+    def cancelRender(self):
+        self._timer.cancel()
+        if self.renderState == LocalRenderStates.ProcessingLocalRenderState:
+            self.renderState = LocalRenderStates.FailedLocalRenderState
+        return True
+
+    def _finish(self):
+        if self.renderState != LocalRenderStates.ProcessingLocalRenderState:
+            return
+        try:
+            Path(self._filename).write_bytes(self._data)
+            self.renderState = LocalRenderStates.FinishedLocalRenderState
+        except OSError:
+            self.renderState = LocalRenderStates.FailedLocalRenderState
