@@ -1,0 +1,47 @@
+// Package bodies made by the generator of a simulated Fusion.
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace fs = std::filesystem;
+
+TEST(generate_package, MakesMarksAndExportsABody) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto generate = [&](const char* args) { return program.run("fusion_generate_package", *parse_json(args)); };
+
+  const fs::path step = fusion.home() / "new" / "r0603.step";
+  const Json chip = generate(fill(R"({"type":" Chip ","params":{"D":1.6,"E":1,"pins":2,"color_r":7.5},"etch":"1001",
+                                      "etchDepthMm":0.05,"outputStep":"{}"})",
+                                  {step.string()})
+                                 .c_str());
+  ASSERT_TRUE(chip["success"].is_true()) << chip;
+  EXPECT_EQ(json_text(chip["manifest"]["paramsCm"]), R"({"D":0.16,"E":0.1,"pins":2,"color_r":7.5})");
+  EXPECT_TRUE(contains(read_file(step).text, "Marking4"));
+  EXPECT_EQ(*read_json_file(step.string() + ".manifest.json"), chip["manifest"]);
+  const Json& marking = chip["manifest"]["marking"];
+  EXPECT_EQ(marking["depthMm"].as_double(), 0.05);
+  EXPECT_GT(marking["fitIterations"].as_int(), 0);
+
+  const Json soic =
+      generate(R"({"type":"soic","params":{"E1":0.39},"unitsCm":true,"etch":"LM358\nA","etchStyle":"ENGRAVED"})");
+  EXPECT_EQ(soic["manifest"]["paramsCm"]["E1"].as_double(), 0.39) << soic;
+  EXPECT_EQ(soic["manifest"]["marking"]["lines"].as_int(), 2);
+  EXPECT_EQ(soic["manifest"]["marking"]["rotatedDeg"].as_int(), 90);
+  EXPECT_TRUE(contains(soic["_hint"].as_text(), "as an engraved cut. NEXT"));
+
+  const std::size_t open = fusion.control("documents")["documents"].size();
+  EXPECT_TRUE(generate(R"({"type":"chip","params":{"D":"wide"}})")["success"].is_false());
+  EXPECT_EQ(fusion.control("documents")["documents"].size(), open) << "a failed body leaves no design behind";
+
+  const Json unknown = generate(R"({"type":"xyz"})");
+  EXPECT_EQ(unknown["error"].as_text(), "Unknown package type: 'xyz'");
+  EXPECT_EQ(unknown["supportedTypes"].size(), 51u);
+
+  fs::remove_all(chip["epgDir"].as_text());
+  EXPECT_EQ(generate(R"({"type":"chip"})")["errorCode"].as_text(), "epg_not_found");
+}
