@@ -21,6 +21,7 @@ VerbTable all_verbs() {
            package_generator_verbs(),
            part_verbs(),
            preference_verbs(),
+           project_verbs(),
            preferences_dialog_verbs(),
            record_verbs(),
            run_verbs(),

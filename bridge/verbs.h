@@ -22,6 +22,7 @@ VerbTable managed_verbs();
 VerbTable package_generator_verbs();
 VerbTable part_verbs();
 VerbTable preference_verbs();
+VerbTable project_verbs();
 VerbTable preferences_dialog_verbs();
 VerbTable record_verbs();
 VerbTable run_verbs();

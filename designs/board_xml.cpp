@@ -42,6 +42,26 @@ void add_to_box(LbrBox& box, const LbrElement& child) {
   }
 }
 
+void add_to_rough_box(LbrBox& box, const LbrElement& shape) {
+  const Attributes at{shape};
+  const auto add_square = [&](double x, double y, double half) { box.add_around({x, y}, half, half); };
+  if (shape.tag == "smd") {
+    add_square(at["x"], at["y"], std::max(at["dx"], at["dy"]) / 2);
+  } else if (shape.tag == "pad") {
+    add_square(at["x"], at["y"], lbr_attr(shape.attributes, "diameter") ? at["diameter"] / 2 : 0.5);
+  } else if (shape.tag == "wire") {
+    add_square(at["x1"], at["y1"], at["width"]);
+    add_square(at["x2"], at["y2"], at["width"]);
+  } else if (shape.tag == "circle") {
+    add_square(at["x"], at["y"], at["radius"] + at["width"]);
+  } else if (shape.tag == "rectangle") {
+    box.add({at["x1"], at["y1"]});
+    box.add({at["x2"], at["y2"]});
+  } else if (shape.tag == "vertex") {
+    box.add({at["x"], at["y"]});
+  }
+}
+
 }  // namespace
 
 double element_rotation(const LbrAttributes& attributes) {
@@ -73,6 +93,13 @@ LbrBox rotated_package_extents(const LbrElement& package, double rotation) {
   for (const double x : {box.low().x, box.high().x})
     for (const double y : {box.low().y, box.high().y}) turned.add(on_board({x, y}, {}, rotation));
   return turned;
+}
+
+LbrBox footprint_extents(const LbrElement& drawing) {
+  LbrBox box;
+  lbr_visit(drawing, [&](const LbrElement& shape) { add_to_rough_box(box, shape); });
+  if (box.empty()) box.add_around({}, 3, 3);
+  return box;
 }
 
 LbrPoint on_board(LbrPoint in_package, LbrPoint origin, double rotation) {

@@ -32,6 +32,11 @@ std::vector<PadPlace> package_pads(const lbr::LbrElement& package);
 lbr::LbrBox package_extents(const lbr::LbrElement& package);
 lbr::LbrBox rotated_package_extents(const lbr::LbrElement& package, double rotation);
 
+/// A rougher box, for documents that are written from nothing: smds count as squares, lines
+/// by their whole width, polygons too. A drawing (a package or a symbol) without any shape
+/// has a box of 6 mm.
+lbr::LbrBox footprint_extents(const lbr::LbrElement& drawing);
+
 /// The point of a part that lies at `origin` and is turned by `rotation`.
 lbr::LbrPoint on_board(lbr::LbrPoint in_package, lbr::LbrPoint origin, double rotation);
 

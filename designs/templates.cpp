@@ -4,6 +4,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "lbr/xml.h"
 
 namespace designs {
 
@@ -24,6 +25,16 @@ constexpr std::string_view empty_board_template =
     R"(<board><plain/><libraries/><attributes/><variantdefs/><classes>)"
     R"(<class number="0" name="default" width="0" drill="0"/></classes><designrules name="default">)"
     R"(<param name="layerSetup" value="{}"/></designrules><autorouter/><elements/><signals/></board>)";
+
+constexpr std::string_view kSchematicTemplate =
+    R"(<schematic xreflabel="%F%N/%S.%C%R" xrefpart="/%S.%C%R"><libraries>{}</libraries><attributes/><variantdefs/>)"
+    R"(<classes><class number="0" name="default" width="0" drill="0"/></classes><parts>{}</parts><sheets><sheet>)"
+    R"(<plain>{}</plain><instances>{}</instances><busses/><nets>{}</nets></sheet></sheets></schematic>)";
+
+constexpr std::string_view kBoardTemplate =
+    R"(<board><plain>{}</plain><libraries>{}</libraries><attributes/><variantdefs/>)"
+    R"(<classes><class number="0" name="default" width="0" drill="0"/></classes><designrules name="default"/>)"
+    R"(<autorouter/><elements>{}</elements><signals>{}</signals></board>)";
 
 constexpr std::string_view packages3d_template =
     R"(<packages3d><package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model">)"
@@ -57,11 +68,6 @@ std::string copper_layer_row(int number) {
   if (number == 1) return layer_row(number, "Top", "4");
   if (number == kBottom) return layer_row(number, "Bottom", "1");
   return layer_row(number, "Route" + std::to_string(number), "6");
-}
-
-std::string library(const LibraryPieces& library, std::string_view more) {
-  return fill(R"(<library name="{}"><packages>{}</packages>{}{}</library>)",
-              {library.name, library.packages, library.packages3d, more});
 }
 
 }  // namespace
@@ -107,6 +113,16 @@ std::string empty_board(std::string_view layer_setup) {
   return eagle_document(board_layers_block(), fill(empty_board_template, {layer_setup}));
 }
 
+std::string schematic_document(std::string_view layers, const SchematicPieces& pieces) {
+  return eagle_document(
+      layers, fill(kSchematicTemplate, {pieces.libraries, pieces.parts, pieces.plain, pieces.instances, pieces.nets}));
+}
+
+std::string board_document(std::string_view layers, const BoardPieces& pieces) {
+  return eagle_document(layers,
+                        fill(kBoardTemplate, {pieces.plain, pieces.libraries, pieces.elements, pieces.signals}));
+}
+
 std::string xml_number(double value) {
   const std::string text = plain_number_text(value);
   return contains(text, ".") ? text : text + ".0";
@@ -116,14 +132,14 @@ std::string outline_rect_wires(double width, double height) {
   return fill_names(kOutlineTemplate, {{"W", xml_number(width)}, {"H", xml_number(height)}});
 }
 
-std::string schematic_library(const LibraryPieces& pieces) {
-  return library(pieces, fill("<symbols>{}</symbols><devicesets>{}</devicesets>", {pieces.symbols, pieces.devicesets}));
-}
-
-std::string board_library(const LibraryPieces& pieces) { return library(pieces, ""); }
-
 std::string packages3d_block(std::string_view name, std::string_view urn, std::string_view package) {
   return urn.empty() ? std::string() : fill(packages3d_template, {name, urn, package});
+}
+
+std::string element_text(const lbr::LbrElement& element) {
+  std::string text;
+  lbr::lbr_write_element(element, text, true);
+  return text;
 }
 
 }  // namespace designs

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "lbr/element.h"
+
 namespace designs {
 
 /// A whole file around a schematic or a board. `layers` is its `<layers>` block.
@@ -24,6 +26,24 @@ std::optional<std::string_view> layer_setup(long long copper_layers);
 std::string empty_schematic(std::string_view attributes);
 std::string empty_board(std::string_view layer_setup);
 
+/// A schematic of one sheet, and a board, from the elements of their sections.
+struct SchematicPieces {
+  std::string libraries;
+  std::string parts;
+  std::string plain;
+  std::string instances;
+  std::string nets;
+};
+std::string schematic_document(std::string_view layers, const SchematicPieces& pieces);
+
+struct BoardPieces {
+  std::string plain;
+  std::string libraries;
+  std::string elements;
+  std::string signals;
+};
+std::string board_document(std::string_view layers, const BoardPieces& pieces);
+
 /// A number as documents written from nothing hold it: 3.0, 12.5, never an exponent.
 /// Boards that are edited as trees write theirs with num_text (board_xml.h).
 std::string xml_number(double value);
@@ -31,18 +51,10 @@ std::string xml_number(double value);
 /// The outline of a board that reaches from the origin to (width, height).
 std::string outline_rect_wires(double width, double height);
 
-struct LibraryPieces {
-  std::string name;
-  std::string packages;
-  std::string packages3d;  // the whole block, or nothing
-  std::string symbols;
-  std::string devicesets;
-};
-/// A library as schematics embed it, and as boards do: without symbols and components.
-std::string schematic_library(const LibraryPieces& library);
-std::string board_library(const LibraryPieces& library);
-
 /// The block that gives `package` its 3D package in Fusion's cloud; empty without an address.
 std::string packages3d_block(std::string_view name, std::string_view urn, std::string_view package);
+
+/// An element of a library as text.
+std::string element_text(const lbr::LbrElement& element);
 
 }  // namespace designs

@@ -40,13 +40,14 @@ std::string library_name_from_path(std::string_view path) {
   return contains(file, ".") ? file_word(file.substr(0, file.find('.'))) : "lib";
 }
 
-std::string layer_setup_arg(const Json& args) {
+long long copper_layers_arg(const Json& args) {
   const Json& layers = args["layers"];
-  const bool is_count = layers.is_integer() && layers.as_int(1) >= 0;
-  const auto setup = designs::layer_setup(is_count ? layers.as_int() : 2);
-  if (!setup) refuse("bad_args", "layers is 2, 4, 6 or 8 in Fusion");
-  return std::string(*setup);
+  if (!layers.is_integer() || layers.as_int() < 0) return 2;
+  if (!designs::layer_setup(layers.as_int())) refuse("bad_args", "layers is 2, 4, 6 or 8 in Fusion");
+  return layers.as_int();
 }
+
+std::string layer_setup_arg(const Json& args) { return std::string(*designs::layer_setup(copper_layers_arg(args))); }
 
 std::string board_path_arg(const Json& args) {
   const std::string path = arg_path(args, "pcbPath").value_or("");

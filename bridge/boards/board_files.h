@@ -18,7 +18,9 @@ LibraryFile library_path_check(const Json& args);
 /// The name that a library gets inside a board: its file's, up to the first point.
 std::string library_name_from_path(std::string_view path);
 
-/// EAGLE's text for the stack of `layers` copper layers; 2 when the argument is missing.
+/// `layers`: 2, 4, 6 or 8 copper layers; 2 when the argument is missing.
+long long copper_layers_arg(const Json& args);
+/// EAGLE's text for the stack of so many.
 std::string layer_setup_arg(const Json& args);
 
 /// `pcbPath` with "/" between folders, when it is the path of a board; else nothing.

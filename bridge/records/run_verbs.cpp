@@ -4,6 +4,7 @@
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/records/import_runs.h"
 #include "core/records/run_registry.h"
 #include "core/system/files.h"
 
@@ -92,11 +93,24 @@ Json cancel_run(const Json& args, HandlerContext& context) {
   return reply;
 }
 
+/// A run that failed is found all the same: the caller reads its stage and result.
+Json eagle_import_status(const Json& args, HandlerContext& context) {
+  std::string run_id = text_arg(args, "runId");
+  if (run_id.empty()) run_id = latest_import_run(context.settings_dir());
+  if (run_id.empty()) return failure("no_import_run", "No EAGLE import has run on this box.");
+  std::optional<Json> record = eagle_import_record(context.settings_dir(), run_id);
+  if (!record) return failure("unknown_run_id", fill("no EAGLE import run {} on this box", {run_id}));
+  record->set("success", true);
+  record->set("runId", run_id);
+  return *record;
+}
+
 }  // namespace
 
 VerbTable run_verbs() {
   return {
       {.name = "cancel_run", .handler = cancel_run, .timed = false},
+      {.name = "eagle_import_status", .handler = eagle_import_status, .timed = false},
       {.name = "prove_result", .handler = prove_result, .timed = false},
   };
 }

@@ -23,18 +23,28 @@ TEST(element_rotation, ReadsTurnedAndMirroredParts) {
 }
 
 TEST(package_extents, CoverPadsAndDrawing) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"<smd x='1' y='0' dx='2' dy='1'/>", "0 -0.5 2 0.5"},
-      {"<smd x='1' y='0' dx='2' dy='1' rot='R270'/>", "0.5 -1 1.5 1"},
-      {"<pad x='0' y='0' drill='1'/>", "-0.8 -0.8 0.8 0.8"},
-      {"<pad x='0' y='0' drill='1' diameter='2'/>", "-1 -1 1 1"},
-      {"<wire x1='0' y1='0' x2='3' y2='0' width='0.2'/>", "-0.1 -0.1 3.1 0.1"},
-      {"<circle x='0' y='0' radius='1' width='0.2'/>", "-1.1 -1.1 1.1 1.1"},
-      {"<rectangle x1='2' y1='1' x2='0' y2='0'/>", "0 0 2 1"},
-      {"<text x='9' y='9'>&gt;NAME</text>", "-0.5 -0.5 0.5 0.5"},
+  struct Case {
+    const char* drawing;
+    const char* box;
+    const char* rough_box;
   };
-  for (const auto& [drawing, box] : cases)
-    EXPECT_EQ(box_text(package_extents(lbr_parse(std::string("<package>") + drawing + "</package>"))), box) << drawing;
+  const Case cases[] = {
+      {"<smd x='1' y='0' dx='2' dy='1'/>", "0 -0.5 2 0.5", "0 -1 2 1"},
+      {"<smd x='1' y='0' dx='2' dy='1' rot='R270'/>", "0.5 -1 1.5 1", "0 -1 2 1"},
+      {"<pad x='0' y='0' drill='1'/>", "-0.8 -0.8 0.8 0.8", "-0.5 -0.5 0.5 0.5"},
+      {"<pad x='0' y='0' drill='1' diameter='2'/>", "-1 -1 1 1", "-1 -1 1 1"},
+      {"<wire x1='0' y1='0' x2='3' y2='0' width='0.2'/>", "-0.1 -0.1 3.1 0.1", "-0.2 -0.2 3.2 0.2"},
+      {"<circle x='0' y='0' radius='1' width='0.2'/>", "-1.1 -1.1 1.1 1.1", "-1.2 -1.2 1.2 1.2"},
+      {"<rectangle x1='2' y1='1' x2='0' y2='0'/>", "0 0 2 1", "0 0 2 1"},
+      {"<polygon><vertex x='0' y='0'/><vertex x='2' y='1'/></polygon>", "-0.5 -0.5 0.5 0.5", "0 0 2 1"},
+      {"<text x='9' y='9'>&gt;NAME</text>", "-0.5 -0.5 0.5 0.5", "-3 -3 3 3"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.drawing);
+    const LbrElement package = lbr_parse(std::string("<package>") + c.drawing + "</package>");
+    EXPECT_EQ(box_text(package_extents(package)), c.box);
+    EXPECT_EQ(box_text(footprint_extents(package)), c.rough_box);
+  }
   const LbrElement package = lbr_parse("<package><rectangle x1='0' y1='0' x2='2' y2='1'/></package>");
   EXPECT_EQ(box_text(rotated_package_extents(package, 90)), "-1 0 0 2");
 }
