@@ -7,6 +7,8 @@
 #include "bridge/reply.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
+#include "bridge/views/design_views.h"
+#include "bridge/views/editor_turn.h"
 #include "core/base/numbers.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
@@ -40,8 +42,10 @@ Json render_board_3d(const Json& args, HandlerContext& context) {
   Json picture = docs_script_call(context, "render_board_3d", args);
   if (picture["errorCode"].as_text() != "no_3d_board") return picture;
   // Fusion makes the 3D board when it is shown for the first time.
+  const EditorTurn turn;
   const Json users_tab = docs_script_call(context, "front_tab");
-  const Json shown = context.addin("show_3d_board", Json::object({{"documentName", args["expectDocument"]}}));
+  const Json shown =
+      activate_electronics_design(context, "show_3d_board", Json::object({{"documentName", args["expectDocument"]}}));
   picture = docs_script_call(context, "render_board_3d", args);
   if (users_tab["index"].is_integer()) docs_script_call(context, "switch_tab", users_tab);
   picture.set("shown3d", shown["success"].is_true());
@@ -88,6 +92,7 @@ BoardFacts read_board(HandlerContext& context, const Json& design) {
   const Json board = open_document_of_kind(design, "board");
   if (board.is_null()) return {Json::object({{"error", "The design has no board open"}})};
   // Only the board of the design in front can be read.
+  const EditorTurn turn;
   const Json& users_tab = design["front"];
   const bool elsewhere = users_tab["index"] != board["tab"];
   if (elsewhere)
