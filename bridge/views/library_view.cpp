@@ -23,6 +23,7 @@
 #include "core/system/files.h"
 #include "lbr/error.h"
 #include "lbr/listing.h"
+#include "lbr/xml.h"
 
 namespace {
 
@@ -209,9 +210,14 @@ Json library_not_active(const std::string& library_path, const Json& in_front) {
 std::string xml_name_attr(const Json& args, std::string_view fragment_key) {
   const std::string_view given = trim(args["name"].as_text());
   if (!given.empty()) return std::string(given);
+  const std::string& fragment = args[fragment_key].as_text();
+  try {
+    if (const std::string name = lbr::lbr_name(lbr::lbr_parse(fragment)); !name.empty()) return name;
+  } catch (const lbr::LbrError&) {
+  }
   static const RE2 attribute(R"re(name="([^"]+)")re");
   std::string name;
-  RE2::PartialMatch(args[fragment_key].as_text(), attribute, &name);
+  RE2::PartialMatch(fragment, attribute, &name);
   return name;
 }
 

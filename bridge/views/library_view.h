@@ -15,7 +15,7 @@ class HandlerContext;
 Json show_library_view(HandlerContext& context, const std::string& name, std::string_view view,
                        const std::string& library_path);
 
-/// args.name, else the first name attribute in the XML under `fragment_key`; empty without either.
+/// args.name, else the name of the XML element under `fragment_key`, or the first one in it; empty without any.
 std::string xml_name_attr(const Json& args, std::string_view fragment_key);
 
 /// The refusal for a library that can't be brought to the front; `in_front` is the

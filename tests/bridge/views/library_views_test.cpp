@@ -144,7 +144,7 @@ TEST(library_views, WrapAFragmentIntoALibrary) {
   const Json parts = desk.run("library_parts", {{"libraryPath", pair["wrappedLibrary"]}});
   EXPECT_EQ(parts["devicesets"][0]["variants"][0]["package"], Json("SOIC8")) << parts;
 
-  const Json package = desk.run("show_footprint", {{"packageXml", kPackage}});
+  const Json package = desk.run("show_footprint", {{"packageXml", replace_all(kPackage, "\"", "'")}});
   EXPECT_EQ(package["name"], Json("SOIC8")) << package;
   EXPECT_EQ(package["devicesetNames"], Json::array());
   EXPECT_EQ(prefs_get(desk.program.settings_dir(), "lastLibraryPath"), package["wrappedLibrary"]);
