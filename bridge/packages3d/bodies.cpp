@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "bridge/reply.h"
-#include "bridge/verbs.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -175,8 +174,6 @@ Json read_board(HandlerContext& context, const Json& args) {
   return live_module_call(context, "routing_state", args);
 }
 
-Json bodies(const Json& args, HandlerContext& context) { return handle_bodies(context, args); }
-
 }  // namespace
 
 Json bodies_reply(const Json& model_3d, const Json& board) {
@@ -222,5 +219,3 @@ Json handle_bodies(HandlerContext& context, const Json& args) {
   reply.set("returnedTo2d", !back["success"].is_false());
   return reply;
 }
-
-VerbTable body_verbs() { return {{.name = "bodies", .handler = bodies}}; }

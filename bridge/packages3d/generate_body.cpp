@@ -1,0 +1,39 @@
+#include "bridge/packages3d/generate_body.h"
+
+#include "bridge/arguments.h"
+#include "bridge/boards/native_checks.h"
+#include "bridge/boards/output_files.h"
+#include "bridge/reply.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr std::string_view kHint =
+    "Compare bboxMm with the datasheet's body size, then fusion_attach_3d_package {filePath, packageName, modelPath} "
+    "binds the file to its footprint. The body is in the package's own frame: IPC-7351 zero orientation, pin 1 "
+    "top-left, seated on z = 0.";
+
+/// The caller's file, with the ending that Fusion knows a STEP file by.
+std::string step_path(HandlerContext& context, const Json& args, const std::string& family) {
+  std::string path = arg_first_path(args, {"outputPath"});
+  if (path.empty())
+    path = export_output_dir(context, args, "zurn-bodies") + "/" + safe_file_stem(text_arg(args, "name", family));
+  const std::string ending = ascii_lower(path);
+  return ending.ends_with(".step") || ending.ends_with(".stp") ? path : path + ".step";
+}
+
+}  // namespace
+
+Json handle_generate_body(HandlerContext& context, const Json& args) {
+  Json body = run_engine("generate_body", Json::object({{"args", args}}));
+  if (!body["success"].is_true()) return body;
+  const std::string path = step_path(context, args, body["family"].as_text());
+  if (const std::string problem = write_file(path, body["text"].as_text()); !problem.empty())
+    return write_failed(path, problem);
+  body.erase("text");
+  body.set("_hint", kHint);
+  return success({{"path", path}}).merge(body);
+}
