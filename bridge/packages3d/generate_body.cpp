@@ -16,13 +16,15 @@ constexpr std::string_view kHint =
     "binds the file to its footprint. The body is in the package's own frame: IPC-7351 zero orientation, pin 1 "
     "top-left, seated on z = 0.";
 
-/// The caller's file, with the ending that Fusion knows a STEP file by.
+/// The caller's file, else one that bears the part's name. Bodies without a name don't replace each other.
 std::string step_path(HandlerContext& context, const Json& args, const std::string& family) {
-  std::string path = arg_first_path(args, {"outputPath"});
-  if (path.empty())
-    path = export_output_dir(context, args, "zurn-bodies") + "/" + safe_file_stem(text_arg(args, "name", family));
-  const std::string ending = ascii_lower(path);
-  return ending.ends_with(".step") || ending.ends_with(".stp") ? path : path + ".step";
+  if (const std::string path = arg_first_path(args, {"outputPath"}); !path.empty()) {
+    const std::string ending = ascii_lower(path);
+    return ending.ends_with(".step") || ending.ends_with(".stp") ? path : path + ".step";
+  }
+  const std::string folder = export_output_dir(context, args, "zurn-bodies") + "/";
+  if (const std::string name = text_arg(args, "name"); !name.empty()) return folder + safe_file_stem(name) + ".step";
+  return path_text(free_path(folder + family + ".step"));
 }
 
 }  // namespace
