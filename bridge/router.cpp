@@ -19,11 +19,6 @@
 
 namespace {
 
-Json unknown_verb(std::string_view name) {
-  return failure("unknown_verb", fill("No verb is called {}.", {name}),
-                 "fusion_describe lists every verb with its arguments.");
-}
-
 /// A verb that no handler owns goes to the sidecar when one runs.
 Json hand_to_sidecar(std::string_view name, const Json& args, HandlerContext& context) {
   if (!sidecar_is_running(context.program())) return unknown_verb(name);

@@ -1,7 +1,14 @@
 #include "bridge/verbs.h"
 
+#include <algorithm>
+
+#include "bridge/reply.h"
+#include "core/base/text.h"
+
 VerbTable all_verbs() {
   VerbTable all;
+  // One a line, so that additions merge.
+  // clang-format off
   for (const VerbTable& table : {
            addin_verbs(),
            board_verbs(),
@@ -19,10 +26,11 @@ VerbTable all_verbs() {
            managed_list_verbs(),
            managed_verbs(),
            package_generator_verbs(),
+           part_import_verbs(),
            part_verbs(),
            preference_verbs(),
-           project_verbs(),
            preferences_dialog_verbs(),
+           project_verbs(),
            record_verbs(),
            run_verbs(),
            schematic_verbs(),
@@ -31,6 +39,18 @@ VerbTable all_verbs() {
            test_board_verbs(),
            update_verbs(),
        })
+    // clang-format on
     all.insert(all.end(), table.begin(), table.end());
   return all;
+}
+
+Json run_other_verb(std::string_view name, const Json& args, HandlerContext& context) {
+  static const VerbTable verbs = all_verbs();
+  const auto verb = std::ranges::find(verbs, name, &Verb::name);
+  return verb == verbs.end() ? unknown_verb(name) : verb->handler(args, context);
+}
+
+Json unknown_verb(std::string_view name) {
+  return failure("unknown_verb", fill("No verb is called {}.", {name}),
+                 "fusion_describe lists every verb with its arguments.");
 }

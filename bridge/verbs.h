@@ -20,6 +20,7 @@ VerbTable lifecycle_verbs();
 VerbTable managed_list_verbs();
 VerbTable managed_verbs();
 VerbTable package_generator_verbs();
+VerbTable part_import_verbs();
 VerbTable part_verbs();
 VerbTable preference_verbs();
 VerbTable project_verbs();
@@ -34,3 +35,7 @@ VerbTable update_verbs();
 
 /// All tables together.
 VerbTable all_verbs();
+
+/// For a verb that ends in the work of another: runs that one's handler in the same request.
+Json run_other_verb(std::string_view name, const Json& args, HandlerContext& context);
+Json unknown_verb(std::string_view name);

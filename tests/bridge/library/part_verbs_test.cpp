@@ -64,4 +64,67 @@ TEST_F(PartExportTest, SaysWhatIsMissing) {
   EXPECT_EQ(run(R"({"part":"A"})")["errorCode"].as_text(), "library_unreadable");
 }
 
+class PartImportTest : public testing::Test {
+ protected:
+  /// Imports into the library; `args` may replace what is given here.
+  Json run(const char* args) const {
+    Json all =
+        Json::object({{"libraryPath", library},
+                      {"footprintSpec", "META|SOIC2|small\nPAD|1|-1|0|1|1|rect|0|top|0\nPAD|2|1|0|1|1|rect|0|top|0"},
+                      {"symbolSpec", symbol_spec}});
+    return program.run("fusion_import_part", all.merge(*parse_json(args)));
+  }
+
+  TemporaryProgram program;
+  TemporaryFolder folder;
+  const std::string library = (folder.path() / "new" / "parts.lbr").string();
+  const std::string symbol_spec =
+      folder.write("r.txt", "META|R10K|resistor|R\nPIN|0|1|A|-100|0|left|100\nPIN|0|2|B|100|0|right|100").string();
+};
+
+TEST_F(PartImportTest, WritesAPartThatIsReplacedByTheNextImport) {
+  const Json planned = run(R"({"dryRun":true})");
+  EXPECT_TRUE(planned["dryRun"].is_true()) << planned;
+  EXPECT_FALSE(fs::exists(library));
+
+  const Json written = run(R"({"params":{"MPN":"RC0603"},"dryRun":"true"})");
+  EXPECT_EQ(written["symbol"].as_text(), "R10K") << written;
+  EXPECT_TRUE(written["backup"].is_null());
+  EXPECT_FALSE(written.contains("shell"));
+  const Json parts = program.run("library_parts", Json::object({{"libraryPath", library}}));
+  EXPECT_EQ(parts["totals"]["withMpn"].as_int(), 1) << parts;
+
+  const Json again = run(fill(R"({"libraryPath":5,"pcbLib":"{}"})", {library}).c_str());
+  EXPECT_EQ(again["backup"].as_text(), library + ".bak");
+}
+
+TEST_F(PartImportTest, SaysThatTheBodyIsMissing) {
+  const Json reply = run(R"({"symbolSpec":" ","step":"C:\\x.step"})");
+  EXPECT_TRUE(reply["mutated"].is_true());
+  EXPECT_EQ(reply["failedAt"].as_text(), "add_body");
+  EXPECT_TRUE(reply["error"].as_text().ends_with("(pass symbolSpec)")) << reply;
+  EXPECT_FALSE(reply.contains("_hint"));
+  EXPECT_TRUE(reply["steps"][1]["add_body"].is_false());
+}
+
+TEST_F(PartImportTest, RefusesWithoutTouchingTheLibrary) {
+  const std::string foreign = folder.write("foreign.lbr", "\xFF").string();
+  struct {
+    std::string args, error_code;
+  } const cases[] = {
+      {R"({"libraryPath":""})", "bad_args"},
+      {R"({"libraryPath":"","pcbLib":"a.lbr","schLib":"b.lbr"})", "bad_args"},
+      {R"({"footprintSpec":"META|one line"})", "spec_unreadable"},
+      {R"({"footprintSpec":"","symbolSpec":""})", "nothing_to_import"},
+      {R"({"symbolSpec":"META|X\nPIN|0|9|A|0|0|left|0"})", "import_refused"},
+      {fill(R"({"libraryPath":"{}"})", {foreign}), "library_unreadable"},
+  };
+  for (const auto& c : cases) {
+    const Json reply = run(c.args.c_str());
+    EXPECT_EQ(reply["errorCode"].as_text(), c.error_code) << c.args << reply;
+    EXPECT_FALSE(fs::exists(library));
+  }
+  EXPECT_EQ(read_file(foreign).text, "\xFF");
+}
+
 }  // namespace
