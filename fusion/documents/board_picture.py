@@ -30,7 +30,7 @@ SIDES = {
 FORMATS = ("png", "jpg", "jpeg", "bmp", "tif", "tiff")
 MOST_PIXELS = 10000  # a side
 MOST_SECONDS = 150  # Fusion's main thread is held up as long, and the program waits 180 seconds
-LOWEST_QUALITY = 25  # that the ray tracer takes
+QUALITIES = (25, 100)  # what the ray tracer takes
 MM = 10  # in Fusion's cm
 
 
@@ -87,7 +87,7 @@ class Wanted:
         self.rotate = degrees(args.get("rotate"))
         self.zoom = number(args, "zoom", 1)
         self.high_quality = args.get("quality") == "high"
-        self.render_quality = max(int(number(args, "renderQuality", LOWEST_QUALITY)), LOWEST_QUALITY)
+        self.render_quality = sorted((int(number(args, "renderQuality", QUALITIES[0])), *QUALITIES))[1]
         self.seconds = min(number(args, "renderSeconds", 45), MOST_SECONDS)
 
 

@@ -7,6 +7,8 @@ from board_support import BOARD
 from test_modules import ModulesTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
+import adsk.fusion
+
 
 class DocumentsTest(ModulesTest):
     def act(self, action, **args):
@@ -128,6 +130,24 @@ class Pictures(DocumentsTest):
         turned = self.camera()
         self.assertAlmostEqual(turned.extents, near.extents / 4)
         self.assertGreater(turned.eye[2], turned.target[2])
+
+    def test_the_ray_tracer_leaves_the_users_settings(self):
+        self.ask("show_3d_board")
+        rendering = adsk.fusion.Design.cast(self.app.activeProduct).renderManager.rendering
+        rendering.resolutionWidth = 640
+        self.ask("show_2d_board")
+        answer = self.draw(quality="high", background="transparent")
+        self.assertEqual((answer["quality"], answer["background"]), ("high", "transparent"))
+        with open(self.path, "rb") as file:
+            picture = file.read()
+        self.assertEqual(struct.unpack(">II", picture[16:24]), (300, 200))
+        self.assertEqual(rendering.resolutionWidth, 640)
+        late = {"outputPath": self.path, "quality": "high", "renderQuality": 100, "renderSeconds": 0.1}
+        self.assertEqual(self.refuse("render_board_3d", **late), "render_timeout")
+        self.assertEqual(rendering.resolutionWidth, 640)
+        with open(self.path, "rb") as file:
+            self.assertEqual(file.read(), picture)
+        self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
 
     def test_an_old_picture_is_not_taken_for_a_new_one(self):
         self.ask("show_3d_board")
