@@ -20,6 +20,11 @@ std::vector<std::string> arg_str_list(const Json& args, std::string_view key) {
   return texts;
 }
 
+std::int64_t count_arg(const Json& args, std::string_view key, std::int64_t fallback) {
+  const std::int64_t count = args[key].as_int(-1);
+  return count < 0 ? fallback : count;
+}
+
 std::vector<std::string> names_arg(const Json& value, std::string_view separator) {
   std::vector<std::string> pieces;
   if (value.is_text()) pieces = split(value.as_text(), separator);

@@ -2,6 +2,7 @@
 // callers with backslashes or slashes; they go on with slashes only.
 #pragma once
 
+#include <cstdint>
 #include <initializer_list>
 #include <optional>
 #include <string>
@@ -16,6 +17,9 @@ std::optional<std::string> arg_str(const Json& args, std::string_view key);
 std::optional<std::string> arg_str(const Json& args, std::initializer_list<std::string_view> keys);
 /// The texts in the array under `key`, unchanged; whatever else it holds is left out.
 std::vector<std::string> arg_str_list(const Json& args, std::string_view key);
+
+/// The member when it is a whole number of 0 or more: 3, not 3.0 and not "3".
+std::int64_t count_arg(const Json& args, std::string_view key, std::int64_t fallback);
 
 /// "A;B; C" or ["A", "B", "C"] as names: trimmed, and none of them empty.
 std::vector<std::string> names_arg(const Json& value, std::string_view separator);

@@ -5,6 +5,7 @@
 #include "bridge/verb_table.h"
 
 VerbTable addin_verbs();
+VerbTable board_summary_verbs();
 VerbTable board_verbs();
 VerbTable body_verbs();
 VerbTable capture_verbs();
@@ -19,13 +20,16 @@ VerbTable library_view_verbs();
 VerbTable lifecycle_verbs();
 VerbTable managed_list_verbs();
 VerbTable managed_verbs();
+VerbTable manufacturing_verbs();
 VerbTable package_generator_verbs();
 VerbTable part_import_verbs();
 VerbTable part_verbs();
+VerbTable pcb_report_verbs();
 VerbTable preference_verbs();
-VerbTable project_verbs();
 VerbTable preferences_dialog_verbs();
+VerbTable project_verbs();
 VerbTable record_verbs();
+VerbTable replicate_layout_verbs();
 VerbTable run_verbs();
 VerbTable schematic_verbs();
 VerbTable standard_verbs();

@@ -1,0 +1,203 @@
+// The open board at a glance: its figures on one screen, and its layers as a picture.
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bridge/arguments.h"
+#include "bridge/refusal.h"
+#include "bridge/verbs.h"
+#include "core/base/names.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr std::int64_t kPartsListed = 2000;
+
+// board_summary
+
+Json part_rows(const Json& components, std::int64_t limit) {
+  Json rows = Json::array();
+  for (const Json& part : components.items()) {
+    if (std::ssize(rows.items()) >= limit) break;
+    rows.push_back(Json::object({{"designator", part["ref"]},
+                                 {"footprint", part["pattern"]},
+                                 {"comment", part["value"]},
+                                 {"x", part["x"]},
+                                 {"y", part["y"]},
+                                 {"rotation", part["rotation"]},
+                                 {"side", part["side"]},
+                                 {"locked", part["locked"]}}));
+  }
+  return rows;
+}
+
+Json parts_on(const Json& components, std::string_view side) {
+  return std::ranges::count_if(components.items(), [&](const Json& part) { return part["side"] == Json(side); });
+}
+
+Json names_of(const Json& rows) {
+  Json names = Json::array();
+  for (const Json& row : rows.items())
+    if (row["name"].is_text()) names.push_back(row["name"]);
+  return names;
+}
+
+bool is_enabled(const Json& rule) { return !rule["enabled"].is_false() && rule["attrs"]["enabled"] != Json("no"); }
+
+Json summary_of(const Json& board, std::int64_t limit) {
+  const Json& data = board["data"];
+  const Json& outline = data["outline"];
+  const Json& components = data["components"]["components"];
+  const Json& layers_in_use = data["occupancy"]["copperLayersInUse"];
+  const Json& rules = data["rules"]["rules"];
+  return Json::object({{"board", Json::object({{"name", board["documentName"]},
+                                               {"boardId", board["boardId"]},
+                                               {"outline", outline["outline"]},
+                                               {"outlineClosed", outline["outlineClosed"]},
+                                               {"revision", board["revision"]}})},
+                       {"components", part_rows(components, limit)},
+                       {"componentsTop", parts_on(components, "top")},
+                       {"componentsBottom", parts_on(components, "bottom")},
+                       {"nets", data["nets"]["nets"].items().size()},
+                       {"copperLayersInUse", layers_in_use.items().size()},
+                       {"copperLayersInUseNames", names_of(layers_in_use)},
+                       {"layersWithPrimitives", data["occupancy"]["layersWithPrimitives"]},
+                       {"copperLayersAddressable", data["layers"]["copperLayers"]},
+                       {"rules", rules.items().size()},
+                       {"rulesEnabled", std::ranges::count_if(rules.items(), is_enabled)}});
+}
+
+Json board_summary(const Json& args, HandlerContext& context) {
+  const double start = now_secs();
+  const Json board = live_module_call(context, "read_board", args);
+  if (!board["success"].is_true() || args["raw"].is_true()) return board;
+  const Json summary = summary_of(board, count_arg(args, "limit", kPartsListed));
+  return success({{"mutated", false},
+                  {"summary", summary},
+                  {"documentName", board["documentName"]},
+                  {"revision", board["revision"]},
+                  {"roundtripMs", static_cast<std::int64_t>((now_secs() - start) * 1000)}});
+}
+
+// render_board_layers
+
+/// What the add-in has no preset for, or another one: layers by their EAGLE numbers.
+struct LayerKind {
+  std::string_view name;
+  std::vector<int> layers;
+};
+
+const std::vector<LayerKind>& layer_kinds() {
+  static const std::vector<LayerKind> kinds = {{"drill", {20, 44, 45}},
+                                               {"assembly_top", {20, 21, 25, 27, 51}},
+                                               {"assembly_bottom", {20, 22, 26, 28, 52}},
+                                               {"fabrication", {20, 44, 45, 46, 47, 51, 52}}};
+  return kinds;
+}
+
+const std::vector<int>* layer_kind_numbers(std::string_view name) {
+  const auto kind = std::ranges::find(layer_kinds(), name, &LayerKind::name);
+  return kind == layer_kinds().end() ? nullptr : &kind->layers;
+}
+
+std::string layers_text(const std::vector<int>& layers) {
+  std::vector<std::string> numbers;
+  for (const int layer : layers) numbers.push_back(std::to_string(layer));
+  return "layers [" + join(numbers, ", ") + "]";
+}
+
+Json list_presets(HandlerContext& context) {
+  Json answer = context.addin("export_board_image", Json::object({{"listPresets", true}}));
+  if (answer["success"].is_false()) return answer;
+  Json& presets = answer.member("data").member("presets");
+  for (const LayerKind& kind : layer_kinds()) presets.set(kind.name, layers_text(kind.layers));
+  presets.set("outline", layers_text({20}));
+  return answer;
+}
+
+/// EAGLE's number of "F.Cu", "In1.Cu" to "In14.Cu", "B.Cu", "48" or 48; null for anything else.
+Json layer_number(const Json& layer) {
+  if (layer.is_integer()) return layer;
+  const std::string text(trim(layer.as_text()));
+  if (text == "F.Cu") return 1;
+  if (text == "B.Cu") return 16;
+  if (text.starts_with("In") && text.ends_with(".Cu") && text.size() > 5) {
+    const std::string digits = text.substr(2, text.size() - 5);
+    const long long inner = parse_integer(digits).value_or(0);
+    return inner >= 1 && inner <= 14 && digits == std::to_string(inner) ? Json(inner + 1) : Json();
+  }
+  return parse_integer(text.starts_with('+') ? text.substr(1) : text);
+}
+
+Json layer_numbers(const Json& layers) {
+  Json numbers = Json::array();
+  for (const Json& layer : layers.items()) {
+    const Json number = layer_number(layer);
+    if (number.is_null())
+      refuse("bad_args", "layers are copper names (F.Cu, In1.Cu .. In14.Cu, B.Cu) or Fusion layer numbers");
+    numbers.push_back(number);
+  }
+  return numbers;
+}
+
+void choose_layers(Json& request, const std::string& preset) {
+  if (request["layers"].is_array()) {
+    request.set("layers", layer_numbers(request["layers"]));
+  } else if (preset == "outline") {
+    request.set("preset", "board_outline");
+  } else if (const std::vector<int>* layers = layer_kind_numbers(preset)) {
+    request.set("layers", *layers);
+  }
+}
+
+/// Width and height as the PNG's header has them; nulls when it is none.
+std::array<Json, 2> png_size(const std::string& path) {
+  const FileText file = read_file(path);
+  if (file.text.size() < 24 || file.text.substr(1, 3) != "PNG") return {};
+  const auto number_at = [&](std::size_t at) {
+    std::int64_t number = 0;
+    for (std::size_t i = at; i < at + 4; ++i) number = number << 8 | static_cast<unsigned char>(file.text[i]);
+    return Json(number);
+  };
+  return {number_at(16), number_at(20)};
+}
+
+Json render_board_layers(const Json& args, HandlerContext& context) {
+  if (args["listPresets"].is_true()) return list_presets(context);
+  const std::string format = lower(arg_str(args, "format").value_or("png"));
+  if (format != "png") refuse("not_supported", fill("Fusion's EXPORT IMAGE writes no {}: format png", {format}));
+
+  Json request = args;
+  const std::string preset = arg_str(args, "preset").value_or("all");
+  choose_layers(request, preset);
+  if (request["outputPath"].is_null())
+    request.set("outputPath",
+                path_text(context.host().temp_dir() / "zurn-board-layers" / (file_word(preset) + ".png")));
+
+  context.addin("show_2d_board", Json::object({{"expectDocument", args["expectDocument"]}}));
+  Json answer = context.addin("export_board_image", request);
+  if (answer["success"].is_false()) return answer;
+  const std::string& path = request["outputPath"].as_text();
+  const auto [width, height] = png_size(path);
+  answer.set("path", path);
+  answer.set("format", "png");
+  answer.set("widthPx", width);
+  answer.set("heightPx", height);
+  answer.set("preset", args["layers"].is_array() ? "custom" : preset);
+  return answer;
+}
+
+}  // namespace
+
+VerbTable board_summary_verbs() {
+  return {{.name = "board_summary", .handler = board_summary},
+          {.name = "render_board_layers", .handler = refuses<render_board_layers>}};
+}

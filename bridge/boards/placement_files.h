@@ -1,0 +1,9 @@
+// Pick-and-place files of the open board: where a machine puts which part.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Writes a file for each side, and with `fab` "jlcpcb" that service's placement list.
+Json handle_export_pos(HandlerContext& context, const Json& args);

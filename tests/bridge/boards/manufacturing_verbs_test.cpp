@@ -1,0 +1,112 @@
+#include "core/base/text.h"
+#include "tests/bridge/boards/open_design.h"
+
+namespace {
+
+class Manufacturing : public OpenDesign {
+ protected:
+  Json into_folder(std::string_view verb, std::string_view args = "{}") const {
+    Json with_folder = *parse_json(args);
+    with_folder.set("outputDir", folder.string());
+    return run_with(with_folder, verb);
+  }
+  std::string text(const char* file) const { return read_file(folder / file).text; }
+
+  const std::filesystem::path folder = fusion.home() / "order";
+};
+
+}  // namespace
+
+TEST_F(Manufacturing, PutsASetIntoOneFolder) {
+  ASSERT_EQ(write_file(folder / "bom/bom.csv", "an earlier set"), "");
+  ASSERT_EQ(write_file(folder / "assembly/old-pos-back.csv", "an earlier set"), "");
+  ASSERT_EQ(write_file(folder / "bom/costs.txt", "the caller's"), "");
+  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581"]})");
+  EXPECT_TRUE(set["success"].is_true()) << set;
+  EXPECT_TRUE(set["errorCode"].is_null());
+  EXPECT_EQ(json_text(set["files"]),
+            R"(["assembly/amp-cpl-jlcpcb.csv","assembly/amp-pos-back.csv","assembly/amp-pos-front.csv",)"
+            R"("bom/bom-digikey.csv","bom/bom-jlcpcb.csv","bom/bom-mouser.csv","bom/bom.csv","bom/costs.txt",)"
+            R"("bom/cpl-jlcpcb.csv","gerber/amp-gerbers.zip","ipc2581/amp.xml","odb/amp.odb.tgz"])");
+  EXPECT_GT(set["steps"]["silkPrep"]["moved"].as_int(), 0);
+  EXPECT_TRUE(set["mutated"].is_true());
+  EXPECT_EQ(set["steps"]["bom"]["fittedParts"], Json(4));
+
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_gerbers", "kind": "error",
+                                          "answer": {"success": false, "error": "CAM is busy"}})"));
+  const Json failed =
+      into_folder("export_manufacturing", R"({"silkPrep": false, "clean": false, "formats": ["step"]})");
+  EXPECT_EQ(failed["errorCode"], Json("manufacturing_incomplete"));
+  EXPECT_EQ(json_text(failed["issues"]),
+            R"([{"from":"export_gerbers","what":"CAM is busy"},)"
+            R"({"from":"export_step","what":"step is not a format here: odb or ipc2581"}])");
+  EXPECT_EQ(failed["files"], set["files"]);
+}
+
+TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
+  // U1 has no mark, C1 and R1 have one each, and R1's value needs quoting.
+  std::string board = replace_all(design_board(), R"(name="C1")", R"(name="C1" populate="no")");
+  board = replace_all(
+      board, R"(value="1k" x="30" y="8" package3d_urn="urn:adsk.eagle:package:2"/>)",
+      R"(value="3.5&quot; &amp; 1k" x="25.4" y="8" rot="MR90.5"><attribute value="TRUE" name="DNP"/></element>)");
+  const std::string path = (fusion.home() / "Main Board.rev.brd").string();
+  ASSERT_EQ(write_file(path, board), "");
+  fusion.control("open_document", Json::object({{"path", path}}));
+  const auto export_pos = [&](std::string_view args) {
+    Json all = *parse_json(args);
+    all.set("outputDir", folder.string());
+    all.set("expectDocument", "Main Board.rev");
+    return program.run("export_pos", all);
+  };
+
+  const Json csv = export_pos(R"({"smdOnly": true})");
+  EXPECT_EQ(json_text(csv["dnpLeftOut"]), R"(["C1","R1"])") << csv;
+  EXPECT_EQ(json_text(csv["parts"]), R"({"front":1,"back":0})");
+  EXPECT_EQ(text("Main_Board_rev-pos-front.csv"),
+            "Ref,Val,Package,PosX(mm),PosY(mm),Rot,Side\n\"U1\",\"AMP\",\"QFN\",20.0000,15.0000,0.00,top\n");
+
+  export_pos(R"({"excludeDnp": false, "side": "back", "units": "in", "fab": "JLCPCB"})");
+  EXPECT_EQ(text("Main_Board_rev-pos-back.csv"),
+            "Ref,Val,Package,PosX(in),PosY(in),Rot,Side\n"
+            "\"R1\",\"3.5\"\" & 1k\",\"0603\",1.0000,0.3150,90.50,bottom\n");
+  EXPECT_EQ(text("Main_Board_rev-cpl-jlcpcb.csv"),
+            "Designator,Mid X,Mid Y,Layer,Rotation\nC1,35.0000mm,25.0000mm,Top,0\nJ1,5.0000mm,5.0000mm,Top,0\n"
+            "R1,25.4000mm,8.0000mm,Bottom,90\nU1,20.0000mm,15.0000mm,Top,0\n");
+
+  export_pos(R"({"format": "ascii", "side": "top", "smdOnly": true})");
+  EXPECT_EQ(text("Main_Board_rev-pos-front.txt"),
+            "### Footprint positions, mm, front\n"
+            "# Ref     Val              Package                PosX       PosY       Rot  Side\n"
+            "U1        AMP              QFN                       20.0000    15.0000   0.00  top\n## End\n");
+
+  EXPECT_EQ(export_pos(R"({"format": "gerber"})")["errorCode"], Json("not_supported"));
+  EXPECT_EQ(export_pos(R"({"format": "CSV"})")["error"], Json("format is csv, ascii or gerber, not CSV"));
+}
+
+TEST_F(Manufacturing, TheBillFollowsTheVariant) {
+  std::string schematic =
+      replace_all(design_schematic(), "<variantdefs/>",
+                  R"(<variantdefs><variantdef name="Full" current="yes"/><variantdef name="Lite"/></variantdefs>)");
+  schematic = replace_all(schematic, R"(device="" value="1k"/>)",
+                          R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)");
+  for (const auto& [name, content] :
+       {std::pair("kit.sch", schematic),
+        std::pair("kit.brd", replace_all(design_board(), R"(name="J1")", R"(name="J1" populate="no")"))}) {
+    const std::string path = (fusion.home() / name).string();
+    ASSERT_EQ(write_file(path, content), "");
+    fusion.control("open_document", Json::object({{"path", path}}));
+  }
+  const auto bom = [&](std::string_view args) {
+    Json all = *parse_json(args);
+    all.set("expectDocument", "kit");
+    return program.run("bom", all);
+  };
+  const Json full = bom(R"({"write": false})");
+  EXPECT_EQ(full["fittedParts"], Json(3)) << full;
+  EXPECT_TRUE(full["files"][0].contains("text") && !full.contains("outputDir"));
+  const Json lite = bom(R"({"variant": "Lite", "boards": 10})");
+  EXPECT_EQ(lite["fittedParts"], Json(2)) << lite;
+  EXPECT_TRUE(lite["outputDir"].as_text().ends_with("/zurn-bom/kit"));
+  EXPECT_TRUE(std::filesystem::exists(lite["files"][0].as_text()));
+  EXPECT_EQ(json_text(bom(R"({"variant": "lite"})")["variants"]), R"(["Full","Lite"])");
+}
