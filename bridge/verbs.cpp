@@ -11,9 +11,11 @@ VerbTable all_verbs() {
   // clang-format off
   for (const VerbTable& table : {
            addin_verbs(),
+           board_footprint_verbs(),
            board_summary_verbs(),
            board_verbs(),
            body_verbs(),
+           build_board_verbs(),
            capture_verbs(),
            check_verbs(),
            component_verbs(),

@@ -5,9 +5,11 @@
 #include "bridge/verb_table.h"
 
 VerbTable addin_verbs();
+VerbTable board_footprint_verbs();
 VerbTable board_summary_verbs();
 VerbTable board_verbs();
 VerbTable body_verbs();
+VerbTable build_board_verbs();
 VerbTable capture_verbs();
 VerbTable check_verbs();
 VerbTable component_verbs();

@@ -42,16 +42,12 @@ bool same_footprint(const LbrElement& a, const LbrElement& b) {
                             });
 }
 
-/// The library's 3D package for `package`, when it has an address.
-const LbrElement* find_package3d(const LbrElement& library, std::string_view package, std::string& link) {
+/// The library's 3D package for `package` that has an address.
+const LbrElement* find_package3d(const LbrElement& library, std::string_view package) {
   const LbrElement* packages3d = lbr_find_deep(library, "packages3d");
   if (!packages3d) return nullptr;
-  for (const LbrElement& package3d : lbr_children(*packages3d, "package3d")) {
-    if (!lbr_find_named(lbr_contents(package3d, "packageinstances"), "packageinstance", package)) continue;
-    const std::string* work_in_progress = lbr_attr(package3d.attributes, "wip_urn");
-    link = work_in_progress ? *work_in_progress : lbr_attr_text(package3d.attributes, "urn");
-    if (!link.empty()) return &package3d;
-  }
+  for (const LbrElement& package3d : lbr_children(*packages3d, "package3d"))
+    if (is_body_of(package3d, package) && !package3d_link(package3d).empty()) return &package3d;
   return nullptr;
 }
 
@@ -129,12 +125,11 @@ class BoardBuilder {
 
   /// Copies a package's 3D package too and answers its address, or nothing.
   std::string bring_package3d(std::string_view package) {
-    std::string link;
-    const LbrElement* package3d = find_package3d(input_.library, package, link);
+    const LbrElement* package3d = find_package3d(input_.library, package);
     if (!package3d) return {};
     LbrElement& own = lbr_container_elem(library_, "packages3d");
     if (!lbr_find_named_ci(own.children, "package3d", lbr_name(*package3d))) own.children.push_back(*package3d);
-    return link;
+    return package3d_link(*package3d);
   }
 
   void place(const PlacedPart& part) {

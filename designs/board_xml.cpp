@@ -131,6 +131,15 @@ const LbrElement& library_packages(const LbrElement& library_root) {
   throw LbrError::refused("the library has no <packages>");
 }
 
+bool is_body_of(const LbrElement& package3d, std::string_view package) {
+  return lbr_find_named(lbr_contents(package3d, "packageinstances"), "packageinstance", package) != nullptr;
+}
+
+const std::string& package3d_link(const LbrElement& package3d) {
+  const std::string* work_in_progress = lbr_attr(package3d.attributes, "wip_urn");
+  return work_in_progress ? *work_in_progress : lbr_attr_text(package3d.attributes, "urn");
+}
+
 LbrElement& board_section(LbrElement& board, std::string_view tag) {
   LbrElement* section = lbr_find_child(board.children, tag);
   return section ? *section : board.children.emplace_back(lbr_element_new(tag));

@@ -49,6 +49,11 @@ std::vector<lbr::LbrElement*> outline_wires_of(lbr::LbrElement& plain);
 /// The element that holds the library's packages. Throws LbrError when there is none.
 const lbr::LbrElement& library_packages(const lbr::LbrElement& library_root);
 
+/// Whether a `package3d` is the body of that package.
+bool is_body_of(const lbr::LbrElement& package3d, std::string_view package);
+/// A `package3d`'s address in the cloud; empty when it has none.
+const std::string& package3d_link(const lbr::LbrElement& package3d);
+
 /// The board's section with that tag; a missing one is made at its end.
 lbr::LbrElement& board_section(lbr::LbrElement& board, std::string_view tag);
 

@@ -1,5 +1,7 @@
 #include "bridge/boards/board_files.h"
 
+#include <algorithm>
+
 #include "bridge/arguments.h"
 #include "bridge/boards/local_designs.h"
 #include "bridge/refusal.h"
@@ -59,6 +61,12 @@ void write_board_file(const std::string& path, std::string_view text) {
     refuse("not_saved", fill("{}: {}", {path, problem}));
 }
 
+std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view entry) {
+  const std::size_t sign = entry.find('=');
+  if (sign == std::string_view::npos) return std::nullopt;
+  return std::pair(std::string(trim(entry.substr(0, sign))), std::string(trim(entry.substr(sign + 1))));
+}
+
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path) {
   const LocalDesign design = open_local_design(context, board_path, Confirm::always, kPolls);
   if (!design.opened)
@@ -70,4 +78,14 @@ OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board
   Json state = live_module_call(context, "routing_state", Json::object({{"expectDocument", design.document}}));
   if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, design.document);
   return {design.document, std::move(state)};
+}
+
+PartOnBoard part_on_board(const OpenedBoard& board, std::string_view name) {
+  const auto is_part = [&](const Json& row) {
+    return row["ref"].is_text() && ascii_iequals(row["ref"].as_text(), name);
+  };
+  const Json::Array& components = board.state["components"].items();
+  const auto component = std::ranges::find_if(components, is_part);
+  return {std::ranges::count_if(board.state["pads"].items(), is_part),
+          component != components.end() && (*component)["has3d"].is_true()};
 }

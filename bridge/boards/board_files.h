@@ -2,8 +2,10 @@
 // file, and the way into Fusion. The steps throw Refusal.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "core/base/json.h"
 
@@ -27,9 +29,19 @@ std::string layer_setup_arg(const Json& args);
 std::string board_path_arg(const Json& args);
 void write_board_file(const std::string& path, std::string_view text);
 
+/// "1 = GND": pad "1" and net "GND"; nothing without the sign.
+std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view entry);
+
 struct OpenedBoard {
   std::string document;  // its name in Fusion
   Json state;            // what routing_state says of it
 };
 /// Opens a written board in Fusion as a new local design and reads it back.
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path);
+
+struct PartOnBoard {
+  std::int64_t pads = 0;
+  bool has_body = false;
+};
+/// What Fusion has of the part with that name, in any letter case.
+PartOnBoard part_on_board(const OpenedBoard& board, std::string_view name);

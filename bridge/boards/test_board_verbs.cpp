@@ -61,13 +61,6 @@ std::optional<LbrElement> existing_board(const Json& args, const std::string& pa
   return or_refuse("board_unreadable", [&] { return lbr::lbr_parse(file.text); });
 }
 
-/// "1=GND": what stands before and after the sign.
-std::optional<std::pair<std::string, std::string>> pad_entry(const std::string& entry) {
-  const std::size_t sign = entry.find('=');
-  if (sign == std::string::npos) return std::nullopt;
-  return std::pair(std::string(trim(entry.substr(0, sign))), std::string(trim(entry.substr(sign + 1))));
-}
-
 designs::PadAssigns assigns_arg(const Json& args, const std::string& element) {
   designs::PadAssigns assigns;
   for (const std::string& entry : names_arg(args["assigns"], ";"))
@@ -156,22 +149,14 @@ WrittenBoard write_parts(const Json& args, const std::string& path, const Librar
   return {placed, start.existing_parts, std::move(reply)};
 }
 
-bool is_ref(const Json& row, const std::string& ref) {
-  return row["ref"].is_text() && ascii_iequals(row["ref"].as_text(), ref);
-}
-
 /// What the board in Fusion says of the last part placed.
 void add_read_back(Json& reply, const OpenedBoard& board, const std::vector<std::string>& placed) {
-  const std::string& last = placed.back();
-  const auto is_last = [&](const Json& row) { return is_ref(row, last); };
-  const Json::Array& components = board.state["components"].items();
-  const auto component = std::ranges::find_if(components, is_last);
-  const bool has_body = component != components.end() && (*component)["has3d"].is_true();
+  const PartOnBoard last = part_on_board(board, placed.back());
   reply.set("documentName", board.document);
-  reply.set("count", components.size());
+  reply.set("count", board.state["components"].items().size());
   reply.set("revision", board.state["revision"]);
-  reply.set("padsOnComp", std::ranges::count_if(board.state["pads"].items(), is_last));
-  reply.set("bodiesOnComp", has_body ? 1 : 0);
+  reply.set("padsOnComp", last.pads);
+  reply.set("bodiesOnComp", last.has_body ? 1 : 0);
   reply.set("_hint", fill("{} on the board, open in Fusion as {} (a local design; fusion_save_to_cloud keeps it). Run "
                           "it again with this pcbPath to add parts: they land right of these, designators continue. "
                           "fusion_show_3d_board for the bodies.",

@@ -1,0 +1,35 @@
+// Gives a part of a board another footprint, without Fusion.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/base/json.h"
+#include "lbr/element.h"
+
+namespace designs {
+
+struct FootprintSwap {
+  const lbr::LbrElement& library;         // the whole document that the footprint comes from
+  std::string library_name;               // what the board calls it
+  std::string footprint;                  // letter case may differ
+  std::optional<std::string> designator;  // the board's first part without it
+  /// Pads and the nets to join them to. "1" also means the pads "1@1" and "1@2".
+  std::vector<std::pair<std::string, std::string>> assigns;
+};
+
+struct FootprintSwapReport {
+  std::string designator, from, to;  // as board and library write them
+  int pads_wired = 0;
+  Json unknown_pads = Json::array();  // {pad, net}
+  Json conflicts = Json::array();     // {pad, want, already}: a pad can have one net only
+  bool has_3d = false;
+};
+
+/// The part stays where it is, and its pads leave all nets but those of `assigns`. Throws
+/// LbrError when it can't be done; `board_document` is of no use then.
+FootprintSwapReport swap_footprint(lbr::LbrElement& board_document, const FootprintSwap& swap);
+
+}  // namespace designs

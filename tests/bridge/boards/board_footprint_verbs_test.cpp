@@ -1,0 +1,71 @@
+#include "tests/bridge/boards/open_design.h"
+
+namespace {
+
+class BoardFootprints : public OpenDesign {
+ protected:
+  std::string library(const char* name, std::string_view packages) const {
+    const std::string path = (fusion.home() / name).string();
+    EXPECT_EQ(write_file(path, "<eagle><drawing><library><packages>" + std::string(packages) +
+                                   "</packages></library></drawing></eagle>"),
+              "");
+    return path;
+  }
+};
+
+}  // namespace
+
+TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
+  const std::string board = (fusion.home() / "amp.brd").string();
+  Json args = Json::object({{"libraryPath", library("more parts.lbr",
+                                                    "<package name='DIP2'><pad name='1' x='0' y='0' drill='0.8'/>"
+                                                    "<pad name='2' x='5' y='0' drill='0.8'/></package>")},
+                            {"pcbPath", board},
+                            {"footprintName", "dip2"},
+                            {"designator", "r1"},
+                            {"assigns", "1=OUT; 2 = SIG;;3;7=GND"}});
+  const Json swapped = program.run("swap_footprint", args);
+  EXPECT_EQ(
+      json_text(swapped["swap"]),
+      R"({"designator":"R1","from":"0603","to":"DIP2","padsWired":2,"unknownPads":[{"pad":"7","net":"GND"}],"has3d":false})")
+      << swapped;
+  EXPECT_EQ(json_text(swapped["data"]), R"({"placed":"R1","padsOnComp":2,"bodiesOnComp":0})");
+  EXPECT_EQ(swapped["documentName"], Json("amp"));
+
+  args.set("open", false);
+  args.set("footprintName", "none");
+  const std::string before = read_file(board).text;
+  EXPECT_EQ(program.run("swap_footprint", args)["errorCode"], Json("swap_refused"));
+  EXPECT_EQ(read_file(board).text, before);
+  args.set("pcbPath", "amp.sch");
+  EXPECT_EQ(program.run("swap_footprint", args)["errorCode"], Json("bad_args"));
+}
+
+TEST_F(BoardFootprints, ComparedWithLibraries) {
+  const std::string first =
+      library("first.lbr", "<package name='pin'><pad name='1' x='0' y='0' drill='1.1' diameter='1.8'/></package>");
+  const std::string second = library("second.lbr", kDesignPackages.substr(10, kDesignPackages.size() - 21));
+  const Json both = Json::array({first, second});
+  const Json plan = run_with(Json::object({{"libraries", both}, {"refs", Json::array({"r1", "J1"})}}),
+                             "update_footprints_from_library");
+  EXPECT_EQ(plan["differs"], Json(1)) << plan;
+  EXPECT_EQ(
+      plan["footprints"],
+      Json::array({Json::object({{"ref", "R1"}, {"footprint", "0603"}, {"library", second}, {"status", "up_to_date"}}),
+                   Json::object({{"ref", "J1"},
+                                 {"footprint", "PIN"},
+                                 {"library", first},
+                                 {"status", "differs"},
+                                 {"diff", *parse_json(R"({"padsAdded": [], "padsRemoved": [],
+                                           "padsChanged": [{"pad": "1", "changes": ["drill 1 -> 1.1"]}]})")}})}))
+      << plan;
+
+  const Json refused =
+      run_with(Json::object({{"libraryPath", first}, {"apply", true}}), "update_footprints_from_library");
+  EXPECT_EQ(refused["errorCode"], Json("not_supported"));
+  EXPECT_EQ(refused["footprints"][0]["why"], Json("no package of that name in the libraries given"));
+  EXPECT_EQ(program.run("update_footprints_from_library", Json::object({{"libraryPath", first}}))["errorCode"],
+            Json("board_unreadable"));
+  EXPECT_EQ(run("update_footprints_from_library", R"({"libraries": [], "libraryPath": "x.lbr"})")["errorCode"],
+            Json("bad_args"));
+}

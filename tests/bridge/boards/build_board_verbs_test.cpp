@@ -1,0 +1,76 @@
+#include <gtest/gtest.h>
+
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+constexpr std::string_view kLibrary =
+    "<eagle version='9.6.2'><drawing><layers/><library><packages>"
+    "<package name='R0603'><smd name='1' x='-1' y='0' dx='2' dy='1' layer='1'/>"
+    "<smd name='2' x='1' y='0' dx='2' dy='1' layer='1'/></package>"
+    "<package name='SOT'><smd name='a' x='0' y='0' dx='1' dy='1' layer='1'/></package></packages>"
+    "<symbols/><devicesets/></library></drawing></eagle>";
+
+struct LibraryOnDisk {
+  const TemporaryFolder folder;
+  const std::string path = folder.write("parts.lbr", kLibrary).string();
+  const std::string board = (folder.path() / "Buck.BRD").string();
+
+  Json args(std::string_view json) const {
+    Json args = *parse_json(json);
+    args.set("libraryPath", path);
+    if (!args.contains("pcbPath")) args.set("pcbPath", board);
+    return args;
+  }
+};
+
+}  // namespace
+
+TEST(build_board, RefusesBeforeItWrites) {
+  const LibraryOnDisk library;
+  const TemporaryProgram program;
+  struct Case {
+    const char* args;
+    const char* error;
+  };
+  const Case cases[] = {
+      {R"({"pcbPath": "a.brd.txt"})", "pcbPath (the .brd to write) is required"},
+      {R"({"parts": []})", "parts [{ref, footprint, x, y, rotation, comment?}] is required"},
+      {R"({"parts": [{}], "layers": 3})", "layers is 2, 4, 6 or 8 in Fusion"},
+      {R"({"parts": [{"ref": "R1", "footprint": "x"}, {"ref": "R2"}]})", "parts[1]: ref and footprint are required"},
+      {R"({"parts": [{"ref": "R1", "footprint": "x"}]})", "a footprint is not in the library: nothing was built"},
+      {R"({"parts": [{"ref": "R1", "footprint": "SOT"}, {"ref": "r1", "footprint": "SOT"}]})", "r1 is in parts twice"},
+      {R"({"parts": [{"ref": "R1", "footprint": "SOT"}], "nets": {"VCC": ["R1-1"]}})",
+       "nets.VCC: pins are REF.PAD, got R1-1"},
+      {R"({"parts": [{"ref": "R1", "footprint": "SOT"}], "outline": {}})",
+       "outline is {rect: [x0, y0, w, h], cornerRadius?} or {points: [[x, y], ...]} (mm)"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(program.run("build_board", library.args(c.args))["error"], Json(c.error));
+  EXPECT_FALSE(std::filesystem::exists(library.board));
+}
+
+TEST(build_board, ReadsTheBoardBackPinByPin) {
+  const LibraryOnDisk library;
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const Json built = program.run("build_board", library.args(R"({"layers": 4, "parts": [
+      {"ref": "R1", "footprint": "r0603", "x": 5, "y": 5, "rotation": 90}, {"ref": "q1", "footprint": "SOT", "x": 15, "y": 5, "comment": "BC847"}],
+      "nets": {"GND": "r1.1, Q1.a", "VCC": ["R1.2"]}})"));
+  EXPECT_TRUE(built["success"].is_true()) << built;
+  EXPECT_EQ(json_text(built["outline"]), R"({"rect":[2.5,1.0,15.0,8.0]})");
+  EXPECT_EQ(built["documentName"], Json("Buck"));
+  EXPECT_EQ(built["placed"], Json(2));
+  EXPECT_EQ(built["padsWired"], Json(3));
+  EXPECT_EQ(built["unconnected"], Json(1));
+  EXPECT_TRUE(built["_hint"].as_text().ends_with("fusion_save_to_cloud keeps it.")) << built;
+
+  const Json wrong = program.run("build_board", library.args(R"({"parts": [{"ref": "Q1", "footprint": "SOT"}],
+      "nets": {"A": "Q1.a", "B": "Q1.a", "C": "Q1.A"}, "outline": {"rect": [0, 0, 9, 9]}})"));
+  EXPECT_EQ(json_text(wrong["wrongPins"]),
+            R"([{"pin":"Q1.a","want":"B","got":"A"},{"pin":"Q1.A","want":"C","got":null}])")
+      << wrong;
+  EXPECT_EQ(wrong["conflicts"].size(), 1u);
+  EXPECT_EQ(wrong["unknownPins"].size(), 1u);
+}

@@ -1,0 +1,100 @@
+#include "designs/footprint_swap.h"
+
+#include <gtest/gtest.h>
+
+#include "lbr/error.h"
+#include "lbr/xml.h"
+
+using namespace lbr;
+
+namespace {
+
+constexpr std::string_view kLibrary =
+    "<eagle><drawing><library><packages>"
+    "<package name='SOT23'><smd name='1@1'/><smd name='1@2'/><smd name='2'/></package>"
+    "<package name='BARE'><smd name='2'/></package></packages>"
+    "<packages3d><package3d name='old' urn=''><packageinstances><packageinstance "
+    "name='BARE'/></packageinstances></package3d>"
+    "<package3d name='new' urn='urn:a' wip_urn='urn:b'><packageinstances><packageinstance name='sot23'/>"
+    "<packageinstance name='SOT23'/><packageinstance name='BARE'/></packageinstances></package3d></packages3d>"
+    "</library></drawing></eagle>";
+
+/// R1 comes from a library of the cloud, and R2 has a footprint that the library has too.
+constexpr std::string_view kBoard =
+    "<eagle><drawing><board><libraries><library name='Parts'><packages>"
+    "<package name='bare'><smd name='1'/><smd name='2'/></package></packages></library></libraries>"
+    "<elements><element name='R1' library='cloud' library_urn='urn:c' package='0603' package3d_urn='urn:d' x='5' y='6' "
+    "rot='MR90'/>"
+    "<element name='R2' library='Parts' package='bare' x='0' y='0'/></elements>"
+    "<signals><signal name='GND'><contactref element='r1' pad='1'/><wire x1='0' y1='0' x2='5' y2='6' width='0.2' "
+    "layer='1'/></signal>"
+    "<signal name='IN'><contactref element='R2' pad='1'/></signal></signals></board></drawing></eagle>";
+
+struct Swapped {
+  LbrElement board;
+  designs::FootprintSwapReport report;
+
+  std::string section(std::string_view tag) const {
+    std::string text;
+    lbr_write_element(*lbr_find_deep(board, tag), text, true);
+    return text;
+  }
+};
+
+Swapped swap(std::string_view footprint, std::optional<std::string> designator,
+             std::vector<std::pair<std::string, std::string>> assigns = {}) {
+  const LbrElement library = lbr_parse(kLibrary);
+  LbrElement board = lbr_parse(kBoard);
+  auto report = designs::swap_footprint(board, {.library = library,
+                                                .library_name = "parts",
+                                                .footprint = std::string(footprint),
+                                                .designator = std::move(designator),
+                                                .assigns = std::move(assigns)});
+  return {std::move(board), std::move(report)};
+}
+
+}  // namespace
+
+TEST(swap_footprint, KeepsThePartsPlaceAndTheCopper) {
+  const Swapped done = swap("sot23", "r1", {{"1", "VDD"}, {"9", "IN"}, {"2", "GND"}, {"2", "IN"}, {"2", ""}});
+  EXPECT_EQ(
+      done.section("elements"),
+      R"(<elements><element name="R1" library="Parts" package="SOT23" x="5" y="6" rot="MR90" package3d_urn="urn:b" />)"
+      R"(<element name="R2" library="Parts" package="bare" x="0" y="0" /></elements>)");
+  EXPECT_EQ(
+      done.section("signals"),
+      R"(<signals><signal name="GND"><wire x1="0" y1="0" x2="5" y2="6" width="0.2" layer="1" />)"
+      R"(<contactref element="R1" pad="2" /></signal><signal name="IN"><contactref element="R2" pad="1" /></signal>)"
+      R"(<signal name="VDD"><contactref element="R1" pad="1@1" /><contactref element="R1" pad="1@2" /></signal></signals>)");
+  EXPECT_EQ(done.report.from + " " + done.report.to, "0603 SOT23");
+  EXPECT_EQ(done.report.pads_wired, 3);
+  EXPECT_EQ(json_text(done.report.unknown_pads), R"([{"pad":"9","net":"IN"},{"pad":"2","net":""}])");
+  EXPECT_EQ(json_text(done.report.conflicts), R"([{"pad":"2","want":"IN","already":"GND"}])");
+  EXPECT_TRUE(done.report.has_3d);
+  EXPECT_EQ(lbr_find_all_deep(done.board, "package3d").size(), 1u);
+}
+
+TEST(swap_footprint, TakesTheLibrarysVersionOfAFootprint) {
+  const Swapped done = swap("bare", "R2");
+  EXPECT_EQ(done.section("packages"), R"(<packages><package name="BARE"><smd name="2" /></package></packages>)");
+  EXPECT_FALSE(done.report.has_3d);  // the first 3D package for it has no address
+}
+
+TEST(swap_footprint, SaysWhyItCant) {
+  struct Case {
+    const char* footprint;
+    const char* designator;
+    const char* why;
+  };
+  const Case cases[] = {
+      {"DIP8", "R1", "footprint DIP8 is not in the library"},
+      {"SOT23", "R9", "no part R9 on the board"},
+      {"BARE", "R1", "R2 has the footprint BARE as well, and would lose its pad 1, which is on IN"},
+  };
+  for (const Case& c : cases) try {
+      swap(c.footprint, c.designator);
+      ADD_FAILURE() << c.why;
+    } catch (const LbrError& error) {
+      EXPECT_STREQ(error.what(), c.why);
+    }
+}
