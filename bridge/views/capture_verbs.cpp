@@ -64,35 +64,29 @@ constexpr const char* kCapturedHint =
     "device view with the footprint<->package Mapped check + pin/pad counts. The COMPONENT view opens by DEVICESET "
     "name, SYMBOL and FOOTPRINT by the symbol or package name, which in a shared-footprint library is the combination "
     "name such as 'R-0603' and not the deviceset name 'R-0603-10K'. A deviceset name given to .sym or .pac makes "
-    "Fusion "
-    "pop 'Create new symbol/footprint?', which is dismissed in the background, shown in dialogDismissed, and marks the "
-    "entry ok:false. Pass libraryPath so names are resolved from the file up front.";
+    "Fusion pop 'Create new symbol/footprint?', which is dismissed in the background, shown in dialogDismissed, and "
+    "marks the entry ok:false. Pass libraryPath so names are resolved from the file up front.";
 
 struct ViewName {
   std::string_view given, ending, answered;
 };
 
 constexpr ViewName kViewNames[] = {
-    {"component", "dev", "component"},
-    {"dev", "dev", "component"},
-    {"symbol", "sym", "symbol"},
-    {"sym", "sym", "symbol"},
-    {"footprint", "pac", "footprint"},
-    {"pac", "pac", "footprint"},
-    {"3d", "3d", "3d"},
-    {"p3d", "3d", "3d"},
+    {"component", "dev", "component"}, {"dev", "dev", "component"}, {"device", "dev", "component"},
+    {"symbol", "sym", "symbol"},       {"sym", "sym", "symbol"},    {"footprint", "pac", "footprint"},
+    {"pac", "pac", "footprint"},       {"3d", "3d", "3d"},          {"p3d", "3d", "3d"},
     {"package3d", "3d", "3d"},
 };
 
 struct View {
-  std::string ending;  // that EDIT takes
+  std::string ending;  // that EDIT takes; empty when there is no such view
   std::string name;    // in the answer
 };
 
 View view_called(const std::string& given) {
   for (const ViewName& view : kViewNames)
     if (view.given == given) return {std::string(view.ending), std::string(view.answered)};
-  return {given, given};
+  return {"", given};
 }
 
 // What is asked for
@@ -154,6 +148,7 @@ class EditorCamera {
 
   /// One entry of the answer.
   Json capture(const std::string& part, const View& view) {
+    if (view.ending.empty()) return no_such_view(part, view);
     const ResolvedName name = names_ ? names_->resolve(part, view.ending) : ResolvedName{part, {}};
     if (!name) return not_in_library(part, view, name.refusal);
     const std::set<std::int64_t> dialogs_before = dialogs();
@@ -179,6 +174,16 @@ class EditorCamera {
   }
 
  private:
+  static Json no_such_view(const std::string& part, const View& view) {
+    return Json::object({{"package", part},
+                         {"view", view.name},
+                         {"path", nullptr},
+                         {"ok", false},
+                         {"errorCode", "unknown_view"},
+                         {"error", fill("There is no view {}.", {py_str_literal(view.name)})},
+                         {"_hint", "Views are symbol, footprint, 3d and component."}});
+  }
+
   static Json not_in_library(const std::string& part, const View& view, const Json& refusal) {
     Json::Array available = refusal["available"].items();
     available.resize(std::min(available.size(), kListedNames));
@@ -275,13 +280,10 @@ Json capture_library_views(const Json& args, HandlerContext& context) {
                        {"_hint", fill(kCapturedHint, {std::to_string(good), std::to_string(captured.size())})}});
 }
 
-/// The same under the name and with the words that sister programs use.
+/// The same under the name that sister programs use.
 Json library_views(const Json& args, HandlerContext& context) {
   Json ours = args;
   if (args["parts"].is_array()) ours.set("packages", args["parts"]);
-  if (Json* views = ours.find("views"); views && views->is_array())
-    for (Json& view : views->mutable_items())
-      if (view == Json("device")) view = "component";
   Json reply = capture_library_views(ours, context);
   reply.set("aliasOf", "fusion_capture_library_views");
   return reply;

@@ -85,8 +85,9 @@ TEST(capture_library_views, PhotographsEveryViewOfAPart) {
   EXPECT_EQ(state["activeDocument"], Json("parts"));
   EXPECT_FALSE(contains(json_text(state["documents"]), "SOIC8 body")) << "the 3D design is still open";
 
-  const Json sister = lab.run("library_views", {{"parts", Json::array({"LM358"})}, {"views", Json::array({"device"})}});
-  EXPECT_EQ(verdicts(sister), "LM358 component: ok");
+  const Json sister =
+      lab.run("library_views", {{"parts", Json::array({"LM358"})}, {"views", Json::array({"device", "Symbol"})}});
+  EXPECT_EQ(verdicts(sister), "LM358 component: ok\nLM358 Symbol: unknown_view");
   EXPECT_EQ(sister["aliasOf"], Json("fusion_capture_library_views"));
 
   // Somebody else's document comes to the front: no picture of it passes for the library's.
