@@ -34,6 +34,7 @@ def main():
         ZURN_CLOCK_SPEED=str(clock.SPEED),
         ZURN_CLOCK_START=str(clock.START),
         ZURN_SIMULATED_DESKTOP=link,
+        ZURN_CLOUD_URL=f"http://{http}",
         ZURN_WIKI_URL=f"http://{http}",
         ZURN_SIM_WINDOWS_URL=f"http://{http}/windows",
     )

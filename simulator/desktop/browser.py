@@ -4,6 +4,8 @@ No script runs in a page. A test says what the scripts sent to it answer.
 """
 
 import itertools
+import threading
+import urllib.request
 from dataclasses import dataclass, field
 
 IMAGE = "chrome.exe"
@@ -62,7 +64,19 @@ class Browser:
         self.tabs.append(tab)
         return tab
 
+    def visit(self, url):
+        """The cloud's sign-in is a real page: the browser asks for it and goes where it sends it."""
+        if "/authentication/v2/authorize" in url:
+            threading.Thread(target=_follow, args=(url,), daemon=True).start()
+
     def tab(self, session=None, tab_id=None):
         """The latest tab of a session, or the tab of that id; None when there is none."""
         tabs = reversed(self.tabs)
         return next((t for t in tabs if t.id == tab_id or (session and t.session == session)), None)
+
+
+def _follow(url):
+    try:
+        urllib.request.urlopen(url).close()
+    except OSError:  # An error page is a page, too.
+        pass

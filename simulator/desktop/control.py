@@ -188,6 +188,22 @@ def press_panel(desktop, button, id="fusion-tour", synthetic=False):
     return {"reply": desktop.notices.panels[id].press(button, synthetic)}
 
 
+# The cloud
+
+
+@action
+def sign_in_to_cloud(desktop, client_id):
+    """As if the user had approved that application: {"tokens": what the token service answers}."""
+    with desktop.lock:
+        return {"tokens": desktop.cloud.accounts.give_tokens(client_id)}
+
+
+@action
+def expire_cloud_tokens(desktop):
+    with desktop.lock:
+        desktop.cloud.accounts.expire_tokens()
+
+
 # How the desktop is
 
 

@@ -5,6 +5,7 @@ import threading
 import time
 
 from desktop.browser import Browser
+from desktop.cloud_services import CloudServices
 from desktop.dialogs import DIALOGS
 from desktop.faults import Asked, Faults
 from desktop.fusion import Fusion
@@ -44,6 +45,7 @@ class Desktop:
         self.asked = Asked()
         self.notices = Notices()
         self.browser = Browser()
+        self.cloud = CloudServices(installation.environment["ZURN_SIM_CLOUD"])
         self.answers = []  # How the dialogs were answered that a test raised.
         self.touched = []  # What was done to windows that are nobody's business but the user's.
         self.taskbar = {}  # hwnd -> what its taskbar button shows
@@ -55,6 +57,9 @@ class Desktop:
             "shell_approved": True,  # The agent may start programs without asking the user.
             "shell_answer": "approve",  # What the user answers otherwise.
             "wisp_login": False,  # The automated browser has a stored login.
+            "approves_cloud": True,  # The user approves the sign-in to the cloud in a page that opens.
+            "cloud_app_has_product": True,  # The application may use the cloud's services for files.
+            "cloud_not_indexed": [],  # Names of files that the cloud's index doesn't know yet.
         }
         self._foreign_pids = itertools.count(5_000_000)  # Beyond every real process id.
         self.fusion = Fusion(self, installation)

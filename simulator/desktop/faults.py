@@ -1,11 +1,11 @@
-"""What a test wants to go wrong, and what was asked of everybody: the agent, the add-in, Fusion's MCP server."""
+"""What a test wants to go wrong, and what was asked of everybody: the agent, the add-in, Fusion's MCP server, the cloud."""
 
 import collections
 from dataclasses import dataclass
 
 import clock
 
-PLACES = {"agent", "addin", "mcp", "fusion"}
+PLACES = {"agent", "addin", "cloud", "mcp", "fusion"}
 KINDS = {"drop", "refuse", "silent", "slow", "garbage", "status_500", "error"}
 
 

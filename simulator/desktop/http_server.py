@@ -1,5 +1,5 @@
-"""The simulator's HTTP port: the agent's "/command", Windows' own facts at "/windows", the wiki's files, and "/control"
-for tests."""
+"""The simulator's HTTP port: the agent's "/command", Windows' own facts at "/windows", the wiki's files, Autodesk's
+cloud, and "/control" for tests."""
 
 import json
 import socket
@@ -8,7 +8,7 @@ import traceback
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 import clock
-from desktop import control, system_facts, wiki
+from desktop import cloud_services, control, system_facts, wiki
 from desktop.agent import verbs
 
 _CALLER_HEADERS = ("X-Zurn-Caller-Thread", "X-Zurn-Caller-Container", "X-Zurn-Caller-Reason")
@@ -39,14 +39,22 @@ class Handler(BaseHTTPRequestHandler):
     wbufsize = -1  # Headers and body leave in one piece.
 
     def do_GET(self):
-        if self.path.startswith("/windows/"):
+        if self._is_cloud():
+            self._cloud()
+        elif self.path.startswith("/windows/"):
             self._reply(*system_facts.read(self.server.desktop, self.path.removeprefix("/windows/")))
         elif self.path.startswith(wiki.FILES):
             self._send(*wiki.read(self.path.removeprefix(wiki.FILES)))
         else:
             self._reply(404, {"error": "not found"})
 
+    def do_PUT(self):
+        self._cloud()
+
     def do_POST(self):
+        if self._is_cloud():
+            self._cloud()
+            return
         try:
             body = json.loads(self.rfile.read(int(self.headers.get("Content-Length") or 0)))
         except ValueError:
@@ -95,6 +103,31 @@ class Handler(BaseHTTPRequestHandler):
             else:
                 self._reply(500 if kind == "status_500" else 200, answer)
 
+    def _is_cloud(self):
+        return self.path.startswith(cloud_services.STARTS)
+
+    def _cloud(self):
+        body = self.rfile.read(int(self.headers.get("Content-Length") or 0))
+        origin = f"http://{self.headers['Host']}"
+        request = cloud_services.request_from(self.command, self.path, self.headers, body, origin)
+        desktop = self.server.desktop
+        has_token = "authorization" in request.headers
+        fault = desktop.request_seen("cloud", request.path, request.query, method=request.method, hasToken=has_token)
+        kind = fault and fault["kind"]
+        if kind in ("refuse", "drop"):
+            self._hang_up()
+            return
+        if kind == "slow":
+            clock.sleep(fault["seconds"] or 5)
+        if kind in ("error", "status_500"):
+            self._reply(403 if kind == "error" else 500, fault["answer"] or {"developerMessage": "no"})
+            return
+        with desktop.lock:
+            answer = desktop.cloud.answer(request, desktop.settings)
+        is_json = not isinstance(answer.body, bytes)
+        content = json.dumps(answer.body).encode() if is_json else answer.body
+        self._send(answer.status, content, "application/json" if is_json else "text/plain", answer.headers)
+
     def _caller_refusal(self):
         """Why the agent doesn't listen to this caller, or None."""
         if self.headers.get("X-Zurn-Token") != self.server.token:
@@ -107,8 +140,10 @@ class Handler(BaseHTTPRequestHandler):
     def _reply(self, status, answer):
         self._send(status, json.dumps(answer).encode(), "application/json")
 
-    def _send(self, status, body, content_type):
+    def _send(self, status, body, content_type, headers=None):
         self.send_response(status)
+        for name, value in (headers or {}).items():
+            self.send_header(name, value)
         self.send_header("Content-Type", content_type)
         self.send_header("Content-Length", str(len(body)))
         self.end_headers()

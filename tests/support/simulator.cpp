@@ -10,6 +10,8 @@
 #include <stdexcept>
 
 #include "core/channels/addin_files.h"
+#include "core/cloud/account.h"
+#include "core/cloud/tokens.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
@@ -104,6 +106,14 @@ std::string Simulator::dialog_answers() const {
   for (const Json& answer : control("state")["answers"].items())
     lines += answer["category"].as_text() + ": " + text_arg(answer, "answer", "closed") + "\n";
   return lines;
+}
+
+void Simulator::signs_in_to_cloud() const {
+  const std::string client_id = "sim-client";
+  const Json tokens = control("sign_in_to_cloud", Json::object({{"client_id", client_id}}))["tokens"];
+  const auto folder = home_.path() / ".zurn" / "fusion-aps";
+  EXPECT_EQ(aps_write_json(folder, "config.json", Json::object({{"client_id", client_id}})), "");
+  EXPECT_EQ(aps_store_tokens(folder, tokens), "");
 }
 
 std::vector<Json> Simulator::asked(std::string_view where, std::string_view command) const {

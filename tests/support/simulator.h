@@ -42,7 +42,10 @@ class Simulator {
   /// How those dialogs were answered, one a line: "save_changes: Don't Save", or "unknown: closed".
   std::string dialog_answers() const;
 
-  /// Requests that the add-in ("addin") or the agent ("agent") saw, oldest first.
+  /// The user is signed in to the cloud, as the program finds it in its files.
+  void signs_in_to_cloud() const;
+
+  /// Requests that the add-in ("addin"), the agent ("agent") or the cloud ("cloud") saw, oldest first.
   std::vector<Json> asked(std::string_view where, std::string_view command) const;
 
   /// The user's home on that desktop.

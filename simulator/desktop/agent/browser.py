@@ -126,6 +126,7 @@ def _open(desktop, args, minimized):
         controls=[dict(control) for control in page.controls],
         minimized=minimized,
     )
+    browser.visit(url)
     profile = args.get("profile") or browser.profiles[0]["profile"]
     return browser.add_tab(args.get("sessionId"), profile, url, page, window.hwnd)
 
