@@ -4,16 +4,28 @@
 
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
+#include "core/cloud/state.h"
 #include "core/desktop/desktop_state.h"
 #include "core/lifecycle/state.h"
 #include "os-win/os_host.h"
 
 Program::Program()
     : addin(std::make_unique<AddinState>()),
+      cloud(std::make_unique<CloudState>()),
       desktop(std::make_unique<DesktopState>()),
       lifecycle(std::make_unique<LifecycleState>()),
       sidecar(std::make_unique<SidecarState>()) {}
 Program::~Program() = default;
+
+namespace {
+
+std::string address_from(const char* value) {
+  std::string address = value;
+  while (address.ends_with('/')) address.pop_back();
+  return address;
+}
+
+}  // namespace
 
 std::shared_ptr<Program> make_program() {
   auto program = std::make_shared<Program>();
@@ -23,10 +35,10 @@ std::shared_ptr<Program> make_program() {
     program->addresses.addin = "http://127.0.0.1:" + std::string(port);
   if (const char* port = std::getenv("ZURN_FUSION_MCP_PORT"))
     program->addresses.fusion_mcp = "http://127.0.0.1:" + std::string(port) + "/mcp";
-  if (const char* wiki = std::getenv("ZURN_WIKI_URL")) {
-    program->addresses.wiki = wiki;
-    while (program->addresses.wiki.ends_with('/')) program->addresses.wiki.pop_back();
-  }
+  if (const char* wiki = std::getenv("ZURN_WIKI_URL")) program->addresses.wiki = address_from(wiki);
+  if (const char* cloud = std::getenv("ZURN_CLOUD_URL"))
+    program->addresses.cloud.services = program->addresses.cloud.profiles = address_from(cloud);
+  program->addresses.cloud.guarded_root_folder = ZURN_GUARDED_ROOT_FOLDER;
   return program;
 }
 

@@ -31,12 +31,27 @@ struct CallerContext {
   std::string reason;
 };
 
+/// Autodesk's cloud, each without a "/" at its end.
+struct CloudAddresses {
+  /// Files and sign-in. The user's token goes there and to `profiles`, and nowhere else.
+  std::string services = "https://developer.api.autodesk.com";
+  std::string profiles = "https://api.userprofile.autodesk.com";
+  /// For people: the page on which an organisation registers its application.
+  std::string applications = "https://aps.autodesk.com/myapps";
+  /// Where this program may listen for the browser that comes back from the sign-in;
+  /// the application's registration names the same ports.
+  std::vector<int> signin_ports = {8917, 8918, 8920};
+  /// The root folder of a project that many share: no loose files go there. Empty for none.
+  std::string guarded_root_folder;
+};
+
 /// Where everybody outside is. Tests pick their own.
 struct Addresses {
   std::string addin = "http://127.0.0.1:8774";
   std::string fusion_mcp = "http://127.0.0.1:27182/mcp";
   /// The wiki on which fabricators' limits and rules are published; empty when none is set.
   std::string wiki;
+  CloudAddresses cloud;
   /// The program's own "/command"; empty until it listens.
   std::string own_command;
 };
@@ -65,6 +80,7 @@ struct AddinTiming {
 };
 
 struct AddinState;      // core/addin_client.h
+struct CloudState;      // core/cloud/state.h
 struct DesktopState;    // core/desktop_state.h
 struct LifecycleState;  // core/lifecycle/state.h
 struct SidecarState;    // core/sidecar.h
@@ -79,6 +95,7 @@ struct Program {
   std::shared_ptr<const Catalog> catalog;
   AddinGates gates;
   std::unique_ptr<AddinState> addin;
+  std::unique_ptr<CloudState> cloud;
   std::unique_ptr<DesktopState> desktop;
   std::unique_ptr<LifecycleState> lifecycle;
   std::unique_ptr<SidecarState> sidecar;

@@ -3,6 +3,7 @@
 #include <openssl/rand.h>
 #include <openssl/sha.h>
 
+#include <bit>
 #include <cstdint>
 #include <stdexcept>
 
@@ -66,6 +67,35 @@ std::string sha256(std::string_view bytes) {
 }
 
 std::string sha256_hex(std::string_view bytes) { return hex_text(sha256(bytes)); }
+
+std::uint64_t siphash13(std::string_view bytes) {
+  std::uint64_t a = 0x736f6d6570736575, b = 0x646f72616e646f6d, c = 0x6c7967656e657261, d = 0x7465646279746573;
+  const auto round = [&] {
+    a += b, c += d;
+    b = std::rotl(b, 13) ^ a, d = std::rotl(d, 16) ^ c;
+    a = std::rotl(a, 32);
+    a += d, c += b;
+    d = std::rotl(d, 21) ^ a, b = std::rotl(b, 17) ^ c;
+    c = std::rotl(c, 32);
+  };
+  const auto take = [&](std::uint64_t word) {
+    d ^= word;
+    round();
+    a ^= word;
+  };
+  const auto word_at = [&](std::size_t at, std::size_t count) {  // little-endian
+    std::uint64_t word = 0;
+    for (std::size_t i = 0; i < count; ++i)
+      word |= static_cast<std::uint64_t>(static_cast<unsigned char>(bytes[at + i])) << (8 * i);
+    return word;
+  };
+  const std::size_t rest = bytes.size() % 8;
+  for (std::size_t at = 0; at + rest < bytes.size(); at += 8) take(word_at(at, 8));
+  take(word_at(bytes.size() - rest, rest) | static_cast<std::uint64_t>(bytes.size()) << 56);
+  c ^= 0xff;
+  for (int i = 0; i < 3; ++i) round();
+  return a ^ b ^ c ^ d;
+}
 
 std::string random_bytes(std::size_t count) {
   std::string bytes(count, '\0');

@@ -1,6 +1,7 @@
 // Hashes, base64, hexadecimal and random ids.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,6 +17,9 @@ std::string base64url_encode(std::string_view bytes);
 /// The 32 raw bytes.
 std::string sha256(std::string_view bytes);
 std::string sha256_hex(std::string_view bytes);
+
+/// SipHash-1-3 with a key of zeros: quick and well spread, no secret is safe behind it.
+std::uint64_t siphash13(std::string_view bytes);
 
 /// Bytes from the system's random source.
 std::string random_bytes(std::size_t count);

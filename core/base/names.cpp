@@ -13,12 +13,24 @@ std::string with_underscores(std::string_view text, std::string_view kept_signs)
   return word;
 }
 
+/// ".." is a folder.
+std::string not_only_dots(const std::string& name) {
+  const bool only_dots = !name.empty() && name.find_first_not_of('.') == std::string::npos;
+  return only_dots ? "_" + name : name;
+}
+
 }  // namespace
 
 std::string file_word(std::string_view text) { return with_underscores(text, "-"); }
 
-std::string safe_file_stem(std::string_view text) {
-  const std::string stem = with_underscores(text, "-_.");
-  const bool only_dots = !stem.empty() && stem.find_first_not_of('.') == std::string::npos;
-  return only_dots ? "_" + stem : stem;
+std::string safe_file_stem(std::string_view text) { return not_only_dots(with_underscores(text, "-_.")); }
+
+std::string local_file_name(std::string_view text) {
+  std::string name;
+  for (const char c : text) {
+    const bool taken =
+        static_cast<unsigned char>(c) >= 32 && std::string_view("/\\:*?\"<>|\x7f").find(c) == std::string_view::npos;
+    name += taken ? c : '_';
+  }
+  return not_only_dots(name);
 }

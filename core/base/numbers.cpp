@@ -88,6 +88,13 @@ std::string fixed_text(double value, int decimals) {
   return {buffer.data(), result.ptr};
 }
 
+std::string grouped_text(long long value) {
+  std::string text = std::to_string(value);
+  const std::size_t first_digit = value < 0 ? 1 : 0;
+  for (std::size_t at = text.size(); at > first_digit + 3;) text.insert(at -= 3, ",");
+  return text;
+}
+
 double round_to(double value, int decimals) {
   const double scale = std::pow(10.0, decimals);
   const double scaled = value * scale;

@@ -15,6 +15,8 @@ std::string plain_number_text(double value);
 /// Exactly `decimals` digits after the point, taken from the exact binary value
 /// (ties to even): 0.125 gives 0.12.
 std::string fixed_text(double value, int decimals);
+/// For people, with a comma before every three digits: 1,234,567.
+std::string grouped_text(long long value);
 
 /// Rounds to `decimals` places, halves away from zero: round(v * 10^n) / 10^n.
 double round_to(double value, int decimals);

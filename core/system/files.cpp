@@ -86,6 +86,30 @@ std::mutex& mutex_of(const std::string& path) {
   return (*mutexes)[path];
 }
 
+/// Without a `mode` the file keeps its own.
+std::string replace_file(const fs::path& path, std::string_view bytes, std::optional<mode_t> mode) {
+  static std::atomic<unsigned> counter{0};
+  const fs::path target = real_path(path);
+  std::error_code error;
+  fs::create_directories(target.parent_path(), error);
+  fs::path temporary = target;
+  temporary += ".tmp-" + std::to_string(::getpid()) + "-" + std::to_string(++counter);
+
+  struct stat old {};
+  const bool existed = ::stat(target.c_str(), &old) == 0;
+  if (existed && S_ISDIR(old.st_mode)) return "it is a folder";
+  if (existed && !mode) mode = old.st_mode & 07777;
+  File file(temporary, O_WRONLY | O_CREAT | O_EXCL, mode.value_or(0666));
+  if (!file) return system_error_text();
+  std::string problem;
+  if (mode && ::fchmod(file.fd(), *mode) != 0) problem = system_error_text();
+  if (problem.empty() && (!file.write_all(bytes) || ::fdatasync(file.fd()) != 0)) problem = system_error_text();
+  if (!file.close() && problem.empty()) problem = system_error_text();
+  if (problem.empty() && ::rename(temporary.c_str(), target.c_str()) != 0) problem = system_error_text();
+  if (!problem.empty()) ::unlink(temporary.c_str());
+  return problem;
+}
+
 }  // namespace
 
 FileText read_file(const fs::path& path) { return read_from(path, 0); }
@@ -102,27 +126,8 @@ std::optional<Json> read_json_file(const fs::path& path) {
   return parse_json(without_byte_order_mark(file.text));
 }
 
-std::string write_file(const fs::path& path, std::string_view bytes) {
-  static std::atomic<unsigned> counter{0};
-  const fs::path target = real_path(path);
-  std::error_code error;
-  fs::create_directories(target.parent_path(), error);
-  fs::path temporary = target;
-  temporary += ".tmp-" + std::to_string(::getpid()) + "-" + std::to_string(++counter);
-
-  struct stat old {};
-  const bool existed = ::stat(target.c_str(), &old) == 0;
-  if (existed && S_ISDIR(old.st_mode)) return "it is a folder";
-  File file(temporary, O_WRONLY | O_CREAT | O_EXCL);
-  if (!file) return system_error_text();
-  std::string problem;
-  if (existed && ::fchmod(file.fd(), old.st_mode & 07777) != 0) problem = system_error_text();
-  if (problem.empty() && (!file.write_all(bytes) || ::fdatasync(file.fd()) != 0)) problem = system_error_text();
-  if (!file.close() && problem.empty()) problem = system_error_text();
-  if (problem.empty() && ::rename(temporary.c_str(), target.c_str()) != 0) problem = system_error_text();
-  if (!problem.empty()) ::unlink(temporary.c_str());
-  return problem;
-}
+std::string write_file(const fs::path& path, std::string_view bytes) { return replace_file(path, bytes, {}); }
+std::string write_private_file(const fs::path& path, std::string_view bytes) { return replace_file(path, bytes, 0600); }
 
 std::string append_line(const fs::path& path, std::string_view line) {
   File file(path, O_WRONLY | O_APPEND | O_CREAT);

@@ -33,6 +33,8 @@ std::string_view without_byte_order_mark(std::string_view text);
 /// finds the old text or the new one. The folder is made when missing; the
 /// file's mode and a link to it are kept. Empty on success, else what went wrong.
 [[nodiscard]] std::string write_file(const std::filesystem::path& path, std::string_view bytes);
+/// The same for secrets: only this user can read the file, from its first byte on.
+[[nodiscard]] std::string write_private_file(const std::filesystem::path& path, std::string_view bytes);
 /// Appends one line in one write, so that lines of several writers don't mix.
 [[nodiscard]] std::string append_line(const std::filesystem::path& path, std::string_view line);
 /// `stem.ext`, `stem-2.ext`, `stem-3.ext` …: the first that doesn't exist.

@@ -17,6 +17,8 @@ namespace {
 
 /// Of real time: with a fast clock, a loaded machine still gets this long for an answer.
 constexpr long kShortestTimeoutMs = 50;
+/// A peer that doesn't even take the connection isn't waited for any longer.
+constexpr double kConnectSeconds = 30;
 
 struct Receiver {
   HttpAnswer& answer;
@@ -64,12 +66,14 @@ HttpAnswer http_request(const HttpRequest& request) {
     return answer;
   }
   Receiver receiver{answer, request.max_bytes};
-  const auto timeout_ms = std::max(kShortestTimeoutMs, static_cast<long>(real_seconds(request.timeout_seconds) * 1000));
+  const auto in_ms = [](double seconds) {
+    return std::max(kShortestTimeoutMs, static_cast<long>(real_seconds(seconds) * 1000));
+  };
   char message[CURL_ERROR_SIZE] = "";
   curl_easy_setopt(curl, CURLOPT_URL, request.url.c_str());
   curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
-  curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, timeout_ms);
-  curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, timeout_ms);
+  curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, in_ms(request.timeout_seconds));
+  curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, in_ms(std::min(kConnectSeconds, request.timeout_seconds)));
   curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(curl, CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
   curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);

@@ -7,16 +7,18 @@ TEST(names, BecomeNamesOfFiles) {
     const char* text;
     const char* word;
     const char* stem;
+    const char* local;
   };
   const NameCase cases[] = {
-      {"my parts.rev", "my_parts_rev", "my_parts.rev"},
-      {"Größe", "Gr__e", "Gr__e"},
-      {"../a:b", "___a_b", ".._a_b"},
-      {"..", "__", "_.."},
-      {"", "", ""},
+      {"my parts.rev", "my_parts_rev", "my_parts.rev", "my parts.rev"},
+      {"Größe", "Gr__e", "Gr__e", "Größe"},
+      {"../a:b", "___a_b", ".._a_b", ".._a_b"},
+      {"..", "__", "_..", "_.."},
+      {"", "", "", ""},
   };
   for (const NameCase& c : cases) {
     EXPECT_EQ(file_word(c.text), c.word);
     EXPECT_EQ(safe_file_stem(c.text), c.stem);
+    EXPECT_EQ(local_file_name(c.text), c.local);
   }
 }

@@ -36,6 +36,12 @@ TEST(float_text, WritesExtremes) {
   EXPECT_EQ(float_text(5e-324), "5e-324");
 }
 
+TEST(grouped_text, PutsACommaBeforeEveryThreeDigits) {
+  EXPECT_EQ(grouped_text(999), "999");
+  EXPECT_EQ(grouped_text(1000), "1,000");
+  EXPECT_EQ(grouped_text(-1234567), "-1,234,567");
+}
+
 TEST(roundings, TreatTiesTheirOwnWay) {
   EXPECT_EQ(round_to(0.5, 0), 1);
   EXPECT_EQ(round_to(-2.5, 0), -3);

@@ -1,0 +1,52 @@
+// What the program keeps about the user's account in Autodesk's cloud: the files
+// in ~/.zurn/fusion-aps.
+//
+//   config.json             "client_id": the organisation's application, no secret
+//   tokens.json             what the sign-in gave, readable by this user only
+//   usage.json              requests in this calendar month, against the cap
+//   userinfo-cache.json     whose token it is
+//   signin-browser.json     the browser for the sign-in
+//   topfolders/             top folders of projects, for six hours
+//   last_refresh_error.json why a token could not be renewed, for people
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The program never causes cost: it uses free services only, and this often a month.
+inline constexpr std::int64_t kMonthlyCap = 50000;
+
+std::filesystem::path aps_dir(const HandlerContext& context);
+
+/// {} when the file is missing, unreadable or no JSON.
+Json aps_read_json(const std::filesystem::path& folder, std::string_view name);
+/// Empty on success, else what went wrong.
+std::string aps_write_json(const std::filesystem::path& folder, std::string_view name, const Json& value);
+
+/// Empty when none was set.
+std::string aps_client_id(const std::filesystem::path& folder);
+
+struct ApsUsage {
+  std::string month;  // "2026-03", in UTC
+  std::int64_t calls = 0;
+};
+
+ApsUsage aps_usage_calls(const std::filesystem::path& folder);
+std::int64_t aps_calls_remaining(const std::filesystem::path& folder);
+/// Counts one request before it is sent; false when this month's are used up.
+bool aps_count_call(const std::filesystem::path& folder);
+
+/// Where the browser may come back to after the sign-in; the organisation's
+/// application must list them all.
+std::vector<std::string> aps_redirect_uris(const HandlerContext& context);
+
+/// How long ago the file changed; nothing when it is missing or changed in the future.
+std::optional<double> seconds_since_change(const std::filesystem::path& path);

@@ -1,0 +1,53 @@
+// Finding cloud files by name: the walk to every project's top folders, the search
+// below them through the cloud's index, and the look into folders themselves.
+//
+// Nothing here fails: a project or folder that can't be read only adds nothing.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// A top folder, or another one to look into.
+struct WalkEntry {
+  std::string hub_id, project_id, project_name, folder_id;
+};
+
+struct WalkCounts {
+  std::int64_t hubs = 0, projects = 0, folders = 0;
+};
+
+/// What the walk keeps to; nothing for all hubs, all projects.
+struct WalkFilter {
+  std::optional<std::string> hub_id, project_id;
+};
+
+/// The top folders of every project, in the order of `hubs` and of their projects.
+std::vector<WalkEntry> aps_walk_parallel(const HandlerContext& context, const std::vector<Json>& hubs,
+                                         const WalkFilter& filter, WalkCounts& counts, std::stop_token stop = {});
+
+struct CloudQuery {
+  std::string text;         // a part of the name, in any letter case; "" for every file
+  std::int64_t limit = 50;  // of each top folder
+  bool with_hub_ids = false;
+};
+
+/// The files below those folders, {name, type, id, projectId, projectName, lastModified, hubId?},
+/// each once, in the order of the folders.
+std::vector<Json> aps_search_parallel(const HandlerContext& context, const std::vector<WalkEntry>& folders,
+                                      const CloudQuery& query, std::stop_token stop = {});
+
+/// The files in those folders, and in the folders `depth` levels below, whose name holds
+/// all the (lower-case) words; newest first. Lists `budget` folders at most.
+std::vector<Json> folder_name_scan(const HandlerContext& context, const std::vector<WalkEntry>& folders,
+                                   const std::vector<std::string>& words, int depth, std::size_t budget);
+
+/// For a stable sort by `lastModified`; what has none comes last.
+bool newest_first(const Json& a, const Json& b);

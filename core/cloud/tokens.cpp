@@ -1,0 +1,127 @@
+#include "core/cloud/tokens.h"
+
+#include <cerrno>
+#include <cstdio>
+
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/cloud/account.h"
+#include "core/cloud/state.h"
+#include "core/context.h"
+#include "core/log.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "core/system/http.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kTokens = "tokens.json";
+constexpr double kRefreshSeconds = 30;
+constexpr double kLockPatience = 45;
+constexpr double kLockPause = 0.25;
+/// A lock that old was left by a program that died.
+constexpr double kLockLifetime = 90;
+
+/// The file that keeps other programs on this account from renewing the token at
+/// the same time: the service takes each refresh token only once.
+class RefreshLock {
+ public:
+  explicit RefreshLock(const fs::path& folder) : path_(folder / "refresh.lock") {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    const double deadline = now_secs() + kLockPatience;
+    while (!(held_ = create()) && now_secs() <= deadline) {
+      const std::optional<double> age = seconds_since_change(path_);
+      if (!age || *age > kLockLifetime) fs::remove(path_, error);
+      sleep_secs(kLockPause);
+    }
+  }
+  ~RefreshLock() {
+    std::error_code error;
+    if (held_) fs::remove(path_, error);
+  }
+  RefreshLock(const RefreshLock&) = delete;
+  RefreshLock& operator=(const RefreshLock&) = delete;
+
+  explicit operator bool() const { return held_; }
+
+ private:
+  bool create() const {
+    std::FILE* const file = std::fopen(path_.string().c_str(), "wx");  // fails when it exists
+    return file && std::fclose(file) == 0;
+  }
+
+  fs::path path_;
+  bool held_ = false;
+};
+
+/// The answer's words on an error; never its other members.
+Json refresh_error(const HttpAnswer& answer) {
+  Json record = Json::object({{"at", unix_now()}});
+  if (answer.status == 0) return record.merge(Json::object({{"status", nullptr}, {"error", answer.problem}}));
+  const Json body = parse_json(to_utf8(answer.body)).value_or(Json());
+  const Json& description = body["error_description"].is_text() ? body["error_description"] : body["developerMessage"];
+  return record.merge(Json::object({{"status", answer.status},
+                                    {"error", body["error"]},
+                                    {"description", description.is_text() ? description : Json()}}));
+}
+
+void renew_tokens(const HandlerContext& context, const fs::path& folder, const std::string& refresh_token) {
+  HttpRequest request;
+  request.url = context.addresses().cloud.services + "/authentication/v2/token";
+  request.method = "POST";
+  request.headers = {{"Content-Type", "application/x-www-form-urlencoded"}};
+  request.body = "grant_type=refresh_token&refresh_token=" + url_component(refresh_token) +
+                 "&client_id=" + url_component(aps_client_id(folder));
+  request.timeout_seconds = kRefreshSeconds;
+  const HttpAnswer answer = http_request(request);
+  if (!answer.ok()) {
+    aps_write_json(folder, "last_refresh_error.json", refresh_error(answer));
+    return;
+  }
+  Json tokens = parse_json(to_utf8(answer.body)).value_or(Json());
+  if (tokens["access_token"].as_text().empty()) return;
+  if (!tokens.contains("refresh_token")) tokens.set("refresh_token", refresh_token);
+  if (const std::string problem = aps_store_tokens(folder, std::move(tokens), refresh_token); !problem.empty())
+    log_line("the cloud's new token could not be stored: " + problem);
+}
+
+std::optional<std::string> live_token(const fs::path& folder) {
+  const Json tokens = aps_read_json(folder, kTokens);
+  if (!aps_token_is_live(tokens, unix_now())) return std::nullopt;
+  return tokens["access_token"].as_text();
+}
+
+}  // namespace
+
+bool aps_token_is_live(const Json& tokens, long long now) {
+  return !tokens["access_token"].as_text().empty() && tokens["expires_at"].as_int() > now;
+}
+
+std::string aps_store_tokens(const fs::path& folder, Json tokens, const std::string& renews) {
+  constexpr std::int64_t kUsualLifetime = 3600, kMargin = 60;
+  const std::int64_t lifetime = tokens["expires_in"].as_int(-1);
+  const long long now = unix_now();
+  tokens.set("obtained_at", now);
+  tokens.set("expires_at", now + (lifetime < 0 ? kUsualLifetime : lifetime) - kMargin);
+
+  const FileLock lock(folder / kTokens);
+  if (!renews.empty() && aps_read_json(folder, kTokens)["refresh_token"].as_text() != renews) return {};
+  return aps_write_json(folder, kTokens, tokens);
+}
+
+std::optional<std::string> aps_access_token(const HandlerContext& context) {
+  const fs::path folder = aps_dir(context);
+  if (aps_read_json(folder, kTokens)["access_token"].as_text().empty()) return std::nullopt;
+  if (auto token = live_token(folder)) return token;
+
+  const std::lock_guard one_at_a_time(context.program().cloud->refreshing);
+  const RefreshLock lock(folder);
+  const Json tokens = aps_read_json(folder, kTokens);  // somebody else may have renewed them meanwhile
+  const std::string refresh_token = tokens["refresh_token"].as_text();
+  if (lock && !aps_token_is_live(tokens, unix_now()) && !refresh_token.empty())
+    renew_tokens(context, folder, refresh_token);
+  return live_token(folder);
+}
