@@ -9,6 +9,7 @@
 #include "bridge/catalog.h"
 #include "bridge/router.h"
 #include "bridge/server.h"
+#include "bridge/signin/signin_windows.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/addin_files.h"
@@ -64,6 +65,7 @@ int serve(const Options& options) {
   deploy_addin(*program->host);
   program->gates = addin_gates();
   std::thread(janitor_loop, program).detach();
+  std::thread(signin_janitor, program).detach();
 
   Server server(program, std::make_shared<const Router>(program));
   const std::string host = bind_host();

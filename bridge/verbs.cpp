@@ -18,6 +18,7 @@ VerbTable all_verbs() {
            build_board_verbs(),
            capture_verbs(),
            check_verbs(),
+           cloud_verbs(),
            component_verbs(),
            desktop_verbs(),
            document_verbs(),

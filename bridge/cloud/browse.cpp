@@ -1,0 +1,96 @@
+// The cloud one level at a time: hubs with their projects, a project's top folders,
+// a folder's contents.
+
+#include "bridge/arguments.h"
+#include "bridge/cloud/cloud.h"
+#include "bridge/refusal.h"
+#include "core/base/text.h"
+#include "core/cloud/client.h"
+#include "core/cloud/hubs.h"
+
+namespace {
+
+Json hubs_failed(const ApsResponse& answer) {
+  return Json::object(
+      {{"success", false}, {"error", "APS hubs request failed."}, {"data", Json::object({{"body", answer.body}})}});
+}
+
+Json listed(const std::string& output, Json data) {
+  return Json::object({{"success", true}, {"output", output}, {"data", std::move(data)}});
+}
+
+Json browse_hubs(HandlerContext& context, const std::optional<std::string>& wanted) {
+  const ApsResponse answer = aps_hubs(context);
+  if (!answer.ok()) return hubs_failed(answer);
+  std::size_t project_count = 0;
+  Json hubs = Json::array();
+  for (const Json& hub : aps_data_list(answer.body)) {
+    const std::string id = hub["id"].as_text();
+    if (wanted && *wanted != id) continue;
+    Json projects = Json::array();
+    for (const Json& project : aps_hub_projects(context, id))
+      projects.push_back(Json::object({{"name", project["attributes"]["name"]}, {"id", project["id"]}}));
+    project_count += projects.size();
+    hubs.push_back(
+        Json::object({{"hub", hub["attributes"]["name"]}, {"hubId", id}, {"projects", std::move(projects)}}));
+  }
+  const std::string output =
+      fill("{} hub(s), {} project(s)", {std::to_string(hubs.size()), std::to_string(project_count)});
+  return listed(output, Json::object({{"level", "hubs"}, {"hubs", std::move(hubs)}}));
+}
+
+Json browse_folder(HandlerContext& context, const std::string& project_id, const std::string& folder_id) {
+  const ApsResponse answer =
+      aps_get(context, fill("/data/v1/projects/{}/folders/{}/contents", {aps_id(project_id), aps_id(folder_id)}),
+              {{"page[limit]", "200"}});
+  Json items = Json::array();
+  for (const Json& element : answer.body["data"].items()) {
+    const Json& attributes = element["attributes"];
+    const Json& name = attributes[attributes["displayName"].is_text() ? "displayName" : "name"];
+    items.push_back(
+        Json::object({{"name", name.is_text() ? name : Json()}, {"type", element["type"]}, {"id", element["id"]}}));
+  }
+  Json reply = listed(
+      std::to_string(items.size()) + " item(s)",
+      Json::object(
+          {{"level", "folder"}, {"projectId", project_id}, {"folderId", folder_id}, {"items", std::move(items)}}));
+  if (answer.status != 200) {
+    reply.set("success", false);
+    reply.set("error", fill("The folder could not be listed (HTTP {}).", {std::to_string(answer.status)}));
+  }
+  return reply;
+}
+
+/// Callers seldom know the hub of a project, so without `hub_id` every hub is asked for it.
+Json browse_project(HandlerContext& context, std::optional<std::string> hub_id, const std::string& project_id) {
+  std::vector<Json> folders;
+  if (hub_id) {
+    folders = aps_top_folders(context, *hub_id, project_id);
+  } else {
+    const ApsResponse answer = aps_hubs(context);
+    if (!answer.ok()) return hubs_failed(answer);
+    for (const Json& hub : aps_data_list(answer.body)) {
+      folders = aps_top_folders(context, hub["id"].as_text(), project_id);
+      if (!hub_id || !folders.empty()) hub_id = hub["id"].as_text();
+      if (!folders.empty()) break;
+    }
+  }
+  Json items = Json::array();
+  for (const Json& folder : folders)
+    items.push_back(Json::object({{"name", folder["attributes"]["name"]}, {"type", "folder"}, {"id", folder["id"]}}));
+  return listed(
+      std::to_string(folders.size()) + " top folder(s)",
+      Json::object({{"level", "project"}, {"hubId", hub_id}, {"projectId", project_id}, {"items", std::move(items)}}));
+}
+
+Json browse(const Json& args, HandlerContext& context) {
+  require_cloud_sign_in(context);
+  const auto project_id = arg_str(args, "projectId"), folder_id = arg_str(args, "folderId");
+  if (!project_id) return browse_hubs(context, arg_str(args, "hubId"));
+  if (folder_id) return browse_folder(context, *project_id, *folder_id);
+  return browse_project(context, arg_str(args, "hubId"), *project_id);
+}
+
+}  // namespace
+
+Json handle_aps_browse(const Json& args, HandlerContext& context) { return refuses<browse>(args, context); }

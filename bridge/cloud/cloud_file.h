@@ -1,0 +1,19 @@
+// The cloud file that a caller means, by its ids or by a search.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+struct CloudFile {
+  std::string project_id;
+  std::string id;  // of the file or of one of its versions
+  std::optional<std::string> name;
+};
+
+/// From args {projectId, urn}, else the newest file that `query` finds; ends the verb
+/// when there is none (see bridge/refusal.h).
+CloudFile resolve_cloud_file(HandlerContext& context, const Json& args);

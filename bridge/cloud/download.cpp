@@ -1,0 +1,190 @@
+// A cloud file as a file on this machine, and the history of its versions.
+
+#include <algorithm>
+
+#include "bridge/arguments.h"
+#include "bridge/cloud/cloud.h"
+#include "bridge/cloud/cloud_file.h"
+#include "bridge/refusal.h"
+#include "core/base/names.h"
+#include "core/base/numbers.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/cloud/client.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "core/system/http.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr double kFetchSeconds = 300;
+constexpr std::string_view kVersionMark = "fs.file:vf.";
+constexpr std::size_t kInfoVersions = 20;
+
+[[noreturn]] void fail(const std::string& error, Json data = {}) {
+  Json reply = Json::object({{"success", false}, {"error", error}});
+  if (data.is_object()) reply.set("data", std::move(data));
+  throw Refusal{std::move(reply)};
+}
+
+Json detail(const ApsResponse& answer) { return Json::object({{"detail", Json::array({answer.status, answer.body})}}); }
+
+std::string_view before_question_mark(std::string_view id) { return id.substr(0, id.find('?')); }
+
+bool is_version(std::string_view id) {
+  return contains(id, "?version=") || contains(before_question_mark(id), kVersionMark);
+}
+
+std::string latest_version(const HandlerContext& context, const CloudFile& file) {
+  if (is_version(file.id)) return file.id;
+  const ApsResponse answer =
+      aps_get(context, fill("/data/v1/projects/{}/items/{}", {aps_id(file.project_id), url_component(file.id)}));
+  const auto version = arg_str(answer.body["data"]["relationships"]["tip"]["data"], "id");
+  if (!answer.ok() || !version) fail("Could not resolve a version.", detail(answer));
+  return *version;
+}
+
+struct StoredVersion {
+  std::string storage_id;
+  std::optional<std::string> name;
+};
+
+StoredVersion stored_version(const HandlerContext& context, const CloudFile& file, const std::string& version) {
+  const ApsResponse answer =
+      aps_get(context, fill("/data/v1/projects/{}/versions/{}", {aps_id(file.project_id), url_component(version)}));
+  const auto storage_id = arg_str(answer.body["data"]["relationships"]["storage"]["data"], "id");
+  if (!answer.ok() || !storage_id) fail("Could not find storage for this version.", detail(answer));
+  return {*storage_id, arg_str(answer.body["data"]["attributes"], "name")};
+}
+
+/// The storage service checks the address itself; the user's token doesn't go there.
+std::string fetch(const HandlerContext& context, const std::string& storage_id) {
+  const StorageId stored = aps_split_storage_id(storage_id);
+  const ApsResponse signed_url = aps_get(context, fill("/oss/v2/buckets/{}/objects/{}/signeds3download",
+                                                       {aps_id(stored.bucket), url_component(stored.object)}));
+  const auto url = arg_str(signed_url.body, "url");
+  if (signed_url.status != 200 || !url)
+    fail("Could not get a download URL.",
+         Json::object(
+             {{"httpStatus", signed_url.status}, {"body", signed_url.error ? Json::object() : signed_url.body}}));
+  HttpAnswer answer = http_get(*url, kFetchSeconds);
+  if (answer.status != 200)
+    fail(fill("Download failed (HTTP {}).", {std::to_string(answer.status)}),
+         Json::object({{"bytes", answer.body.size()}}));
+  return std::move(answer.body);
+}
+
+Json download(const Json& args, HandlerContext& context) {
+  require_cloud_sign_in(context);
+  const CloudFile file = resolve_cloud_file(context, args);
+  const std::string version = latest_version(context, file);
+  const StoredVersion stored = stored_version(context, file, version);
+
+  const std::filesystem::path folder =
+      arg_str(args, "saveDir").value_or((context.host().home_dir() / "Downloads").string());
+  const auto asked_name = arg_str(args, "fileName");
+  // Whoever named the file in the cloud doesn't choose its folder here.
+  std::string name = local_file_name((asked_name ? asked_name : stored.name ? stored.name : file.name).value_or(""));
+  if (name.empty()) name = "download.bin";
+  const std::string path = (folder / name).string();
+  const std::string bytes = fetch(context, stored.storage_id);
+  if (const std::string problem = write_file(path, bytes); !problem.empty())
+    fail(fill("Could not write {}: {}", {path, problem}));
+
+  const std::string size = grouped_text(static_cast<long long>(bytes.size()));
+  return Json::object(
+      {{"success", true},
+       {"output", fill("Downloaded {} ({} bytes) to {}", {name, size, path})},
+       {"data", Json::object({{"path", path}, {"bytes", bytes.size()}, {"name", name}, {"version", version}})},
+       {"shell", kShell},
+       {"_hint", "Saved to the local machine; opening in Fusion is a separate step (fusion_aps_open)."}});
+}
+
+/// Versions are listed for the file, also when one of them was named.
+std::string item_id(const std::string& id) {
+  const std::string_view own = before_question_mark(id);
+  const std::size_t mark = own.find(kVersionMark);
+  if (mark == std::string_view::npos) return id;
+  return "urn:adsk.wipprod:dm.lineage:" + std::string(own.substr(mark + kVersionMark.size()));
+}
+
+Json version_record(const Json& version, bool with_id) {
+  Json record;
+  for (const char* key :
+       {"versionNumber", "lastModifiedTime", "lastModifiedUserName", "createTime", "createUserName", "storageSize"})
+    record.set(key, version["attributes"][key]);
+  if (with_id) record.set("id", version["id"]);
+  return record;
+}
+
+struct History {
+  std::string name;
+  Json data;                   // {name, projectId, itemUrn, versionCount}
+  std::vector<Json> versions;  // newest first
+};
+
+History history(const Json& args, HandlerContext& context, bool whole) {
+  require_cloud_sign_in(context);
+  const CloudFile file = resolve_cloud_file(context, args);
+  const std::string id = item_id(file.id);
+  const std::string path = fill("/data/v1/projects/{}/items/{}/versions", {aps_id(file.project_id), url_component(id)});
+  const ApsResponse answer = whole ? aps_get(context, path, {{"page[limit]", "200"}}) : aps_get(context, path);
+  if (!answer.ok())
+    fail("Could not fetch versions.",
+         Json::object(
+             {{"httpStatus", answer.status}, {"body", answer.error ? Json::object() : answer.body}, {"itemUrn", id}}));
+  History found{file.name.value_or(id), {}, {}};
+  for (const Json& version : answer.body["data"].items()) found.versions.push_back(version_record(version, whole));
+  std::ranges::stable_sort(found.versions, std::greater<>(),
+                           [](const Json& version) { return version["versionNumber"].as_int(); });
+  found.data = Json::object(
+      {{"name", found.name}, {"projectId", file.project_id}, {"itemUrn", id}, {"versionCount", found.versions.size()}});
+  return found;
+}
+
+Json versions(const Json& args, HandlerContext& context) {
+  History found = history(args, context, true);
+  const std::string count = std::to_string(found.versions.size());
+  found.data.set("versions", found.versions);
+  return Json::object({{"success", true},
+                       {"output", fill("{}: {} version(s)", {found.name, count})},
+                       {"data", std::move(found.data)},
+                       {"shell", kShell},
+                       {"_hint", "Complete version history, newest-first."}});
+}
+
+Json file_info(const Json& args, HandlerContext& context) {
+  History found = history(args, context, false);
+  const std::string count = std::to_string(found.versions.size());
+  const Json tip = found.versions.empty() ? Json::object() : found.versions.front();
+  found.versions.resize(std::min(found.versions.size(), kInfoVersions));
+  found.data.set("tip", tip);
+  found.data.set("versions", found.versions);
+  return Json::object({{"success", true},
+                       {"output", fill("{}: {} version(s), last by {}",
+                                       {found.name, count, text_arg(tip, "lastModifiedUserName", "None")})},
+                       {"data", std::move(found.data)},
+                       {"shell", kShell},
+                       {"_hint", "Version history newest-first; tip = current version (who/when/size)."}});
+}
+
+}  // namespace
+
+CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
+  auto project_id = arg_str(args, "projectId"), id = arg_str(args, "urn"), name = arg_str(args, "name");
+  const std::string query(trim(args["query"].as_text()));
+  if (!query.empty() && !(project_id && id)) {
+    const Json found = handle_aps_search(Json::object({{"query", query}, {"limit", 5}}), context);
+    if (found["success"].is_false()) throw Refusal{found};
+    const Json& hit = found["data"]["results"][0];
+    if (!hit.is_object()) fail(fill("No cloud file matching '{}'.", {query}));
+    project_id = arg_str(hit, "projectId"), id = arg_str(hit, "id"), name = arg_str(hit, "name");
+  }
+  if (!project_id || !id) fail("Provide query, or projectId + urn.");
+  return {*project_id, *id, name};
+}
+
+Json handle_aps_download(const Json& args, HandlerContext& context) { return refuses<download>(args, context); }
+Json handle_aps_versions(const Json& args, HandlerContext& context) { return refuses<versions>(args, context); }
+Json handle_aps_file_info(const Json& args, HandlerContext& context) { return refuses<file_info>(args, context); }

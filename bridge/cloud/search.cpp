@@ -1,0 +1,235 @@
+// Cloud files by name. The cloud's index knows most of them; when it finds nothing,
+// the folders of similarly named files are looked into.
+
+#include <algorithm>
+#include <future>
+#include <map>
+#include <thread>
+
+#include "bridge/arguments.h"
+#include "bridge/cloud/cloud.h"
+#include "bridge/refusal.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/cloud/client.h"
+#include "core/cloud/hubs.h"
+#include "core/cloud/search.h"
+#include "core/context.h"
+#include "core/desktop/banner.h"
+
+namespace {
+
+constexpr std::int64_t kUsualLimit = 50;
+constexpr std::int64_t kRecentLimit = 200;
+constexpr std::int64_t kRelatedLimit = 10;
+constexpr std::size_t kRelatedHits = 12, kRelatedFolders = 6;
+
+constexpr const char* kFallbackSource =
+    "Data API folder contents (not the index) of the parent folders of related index hits (query shortened from the "
+    "end), plus a two-level walk when projectId scopes the search; names matched directly";
+constexpr const char* kCompleteness =
+    "The APS server index can lag a new or renamed file by minutes to hours and tokenises names, so a zero here does "
+    "not prove absence.";
+constexpr const char* kFoundHint =
+    "Found {} match(es) via the APS server index across {} project(s), newest first. Pass projectId to scope to one "
+    "project (faster). Use fusion_aps_open to open a hit in Fusion.";
+constexpr const char* kNothingHint =
+    "No index match for '{}'.{}{} {}Next: fusion_aps_browse {projectId, folderId} on a known sibling's folder (scoped, "
+    "no cloud walk), or pass projectId to add a bounded two-level walk. Do not conclude the file is missing from an "
+    "index zero alone.";
+
+/// Where a search looks.
+struct Scope {
+  std::vector<Json> hubs;
+  WalkFilter filter;
+};
+
+Scope scope_of(const Json& args, HandlerContext& context) {
+  const ApsResponse answer = aps_hubs(context);
+  if (!answer.ok())
+    throw Refusal{
+        Json::object({{"success", false},
+                      {"error", "APS hubs request failed."},
+                      {"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})},
+                      {"_hint", "Token may lack data:read scope or the app isn't Data-Management-enabled."}})};
+  return {aps_data_list(answer.body), {arg_str(args, "hubId"), arg_str(args, "projectId")}};
+}
+
+Json counts_json(const WalkCounts& counts) {
+  return Json::object({{"hubs", counts.hubs}, {"projects", counts.projects}, {"folders", counts.folders}});
+}
+
+std::string first_words(const std::vector<std::string>& words, std::size_t count) {
+  return join({words.begin(), words.begin() + static_cast<std::ptrdiff_t>(count)}, " ");
+}
+
+std::vector<Json> related_hits(const HandlerContext& context, const Scope& scope, const std::string& shortened,
+                               const std::stop_token& stop = {}) {
+  WalkCounts ignored;
+  const auto folders = aps_walk_parallel(context, scope.hubs, scope.filter, ignored, stop);
+  return aps_search_parallel(context, folders, {shortened, kRelatedLimit, false}, stop);
+}
+
+/// Searches for the beginning of the name, by its number of words. The longest and the
+/// shortest run beside the main search; when that one finds something, they stop.
+class ShortenedSearches {
+ public:
+  ShortenedSearches(const HandlerContext& context, const Scope& scope, const std::vector<std::string>& words)
+      : context_(context), scope_(scope), words_(words) {
+    if (words.size() < 2) return;
+    start(words.size() - 1);
+    if (words.size() > 2) start(1);
+  }
+  ~ShortenedSearches() { stop_.request_stop(); }
+  ShortenedSearches(const ShortenedSearches&) = delete;
+  ShortenedSearches& operator=(const ShortenedSearches&) = delete;
+
+  std::vector<Json> hits(std::size_t word_count) {
+    const auto running = running_.find(word_count);
+    return running == running_.end() ? related_hits(context_, scope_, first_words(words_, word_count))
+                                     : running->second.get();
+  }
+
+ private:
+  void start(std::size_t word_count) {
+    std::packaged_task<std::vector<Json>()> search(
+        [context = context_, scope = scope_, text = first_words(words_, word_count), stop = stop_.get_token()] {
+          return related_hits(context, scope, text, stop);
+        });
+    running_[word_count] = search.get_future();
+    std::thread(std::move(search)).detach();  // may outlive the answer by one request
+  }
+
+  const HandlerContext& context_;
+  const Scope& scope_;
+  const std::vector<std::string>& words_;
+  std::stop_source stop_;
+  std::map<std::size_t, std::future<std::vector<Json>>> running_;
+};
+
+/// The folder that holds a hit, which is a file or one of its versions.
+std::optional<std::string> parent_folder(const HandlerContext& context, const Json& hit) {
+  const std::string project = aps_id(hit["projectId"].as_text()), id = hit["id"].as_text();
+  const char* const path =
+      contains(id, "fs.file:vf.") ? "/data/v1/projects/{}/versions/{}/item" : "/data/v1/projects/{}/items/{}";
+  const auto parent_in = [](const ApsResponse& answer) {
+    return arg_str(answer.body["data"]["relationships"]["parent"]["data"], "id");
+  };
+  const ApsResponse answer = aps_get(context, fill(path, {project, url_component(id)}));
+  if (answer.status != 200) return std::nullopt;
+  if (const auto parent = parent_in(answer)) return parent;
+  const auto item_id = arg_str(answer.body["data"], "id");
+  if (!item_id) return std::nullopt;
+  const ApsResponse item = aps_get(context, fill("/data/v1/projects/{}/items/{}", {project, url_component(*item_id)}));
+  return item.status == 200 ? parent_in(item) : std::nullopt;
+}
+
+std::vector<WalkEntry> folders_of(const HandlerContext& context, const std::vector<Json>& hits) {
+  std::vector<WalkEntry> folders;
+  for (std::size_t i = 0; i < std::min(hits.size(), kRelatedHits) && folders.size() < kRelatedFolders; ++i) {
+    const auto parent = parent_folder(context, hits[i]);
+    if (parent && std::ranges::find(folders, *parent, &WalkEntry::folder_id) == folders.end())
+      folders.push_back({{}, hits[i]["projectId"].as_text(), hits[i]["projectName"].as_text(), *parent});
+  }
+  return folders;
+}
+
+struct Fallback {
+  std::vector<WalkEntry> related;
+  std::vector<Json> results;
+};
+
+Fallback look_into_folders(const HandlerContext& context, ShortenedSearches& shortened,
+                           const std::vector<std::string>& words, const std::vector<WalkEntry>& walked,
+                           bool one_project) {
+  Fallback found;
+  for (std::size_t count = words.size() - 1; count > 0 && found.related.empty(); --count)
+    found.related = folders_of(context, shortened.hits(count));
+  found.results = folder_name_scan(context, found.related, words, 1, 12);
+  if (found.results.empty() && one_project) found.results = folder_name_scan(context, walked, words, 2, 60);
+  return found;
+}
+
+std::string nothing_found_hint(const std::string& query, const Fallback& fallback) {
+  const std::size_t folders = fallback.related.size(), results = fallback.results.size();
+  const std::string related =
+      fill(" Related files the index does know sit in {} folder(s), listed directly through the Data API.",
+           {std::to_string(folders)});
+  const std::string by_name = fill(
+      " {} item(s) match by name in those folders (data.fallback, with projectId, folderId and lineage); open one "
+      "with fusion_open_by_urn.",
+      {std::to_string(results)});
+  const std::string first_folder = results == 0 ? "" : fallback.results.front()["folderId"].as_text();
+  const std::string where =
+      fill(" The first fallback hit lives in folder {}; fusion_aps_browse {folderId} lists that folder in full.",
+           {first_folder});
+  return fill(kNothingHint, {query, folders > 0 ? related : "",
+                             results > 0 ? by_name : " Nothing there matches the full name either.",
+                             first_folder.empty() ? "" : where});
+}
+
+Json search(const Json& args, HandlerContext& context) {
+  const std::string query(trim(args["query"].as_text()));
+  const ActivityBanner banner(context, "Searching your hub", "cloud search for " + args["query"].as_text());
+  if (query.empty()) return Json::object({{"success", false}, {"error", "Missing query."}});
+  require_cloud_sign_in(context);
+  const std::int64_t asked_limit = int_arg(args, "limit", -1), limit = asked_limit < 0 ? kUsualLimit : asked_limit;
+  const Scope scope = scope_of(args, context);
+
+  WalkCounts counts;
+  const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
+  const std::vector<std::string> words = split_words(lower(query));
+  ShortenedSearches shortened(context, scope, words);
+  std::vector<Json> hits = aps_search_parallel(context, folders, {query, limit, true});
+  std::ranges::stable_sort(hits, newest_first);
+
+  const std::size_t count = hits.size();
+  hits.resize(std::min(count, static_cast<std::size_t>(limit)));
+  Json data = Json::object({{"query", query}, {"count", count}, {"results", hits}, {"scanned", counts_json(counts)}});
+  if (count > 0)
+    return Json::object({{"success", true},
+                         {"output", fill("{} match(es) for '{}'", {std::to_string(count), query})},
+                         {"data", std::move(data)},
+                         {"shell", kShell},
+                         {"_hint", fill(kFoundHint, {std::to_string(count), std::to_string(counts.projects)})}});
+
+  const Fallback fallback = look_into_folders(context, shortened, words, folders, scope.filter.project_id.has_value());
+  Json related = Json::array();
+  for (const WalkEntry& folder : fallback.related)
+    related.push_back(Json::object(
+        {{"projectId", folder.project_id}, {"projectName", folder.project_name}, {"folderId", folder.folder_id}}));
+  const std::string result_count = std::to_string(fallback.results.size());
+  data.set("fallback", Json::object({{"source", kFallbackSource},
+                                     {"relatedFolders", std::move(related)},
+                                     {"count", fallback.results.size()},
+                                     {"results", fallback.results}}));
+  data.set("completeness", kCompleteness);
+  return Json::object(
+      {{"success", true},
+       {"output", fill("0 index match(es) for '{}'; {} by name in recent items", {query, result_count})},
+       {"data", std::move(data)},
+       {"shell", kShell},
+       {"_hint", nothing_found_hint(query, fallback)}});
+}
+
+Json recent(const Json& args, HandlerContext& context) {
+  require_cloud_sign_in(context);
+  const Scope scope = scope_of(args, context);
+  WalkCounts counts;
+  const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
+  std::vector<Json> files = aps_search_parallel(context, folders, {"", kRecentLimit, false});
+  std::ranges::stable_sort(files, newest_first);
+  const std::size_t count = files.size();
+  files.resize(std::min(count, static_cast<std::size_t>(kRecentLimit)));
+  return Json::object(
+      {{"success", true},
+       {"output", fill("{} recent file(s)", {std::to_string(files.size())})},
+       {"data", Json::object({{"count", count}, {"results", files}, {"scanned", counts_json(counts)}})},
+       {"shell", kShell},
+       {"_hint", "Newest first. Pass projectId for one project (faster). Use fusion_aps_open to open one in Fusion."}});
+}
+
+}  // namespace
+
+Json handle_aps_search(const Json& args, HandlerContext& context) { return refuses<search>(args, context); }
+Json handle_aps_recent(const Json& args, HandlerContext& context) { return refuses<recent>(args, context); }

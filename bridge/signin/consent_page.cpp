@@ -1,0 +1,127 @@
+#include "bridge/signin/consent_page.h"
+
+#include <algorithm>
+
+#include "bridge/signin/signin_profile.h"
+#include "bridge/signin/signin_windows.h"
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr double kOpenSeconds = 60, kUrlSeconds = 30, kWindowSeconds = 15;
+constexpr int kSearches = 10;
+constexpr std::int64_t kMinimised = -29999;  // Windows keeps minimised windows at -32000
+constexpr std::size_t kShownOfError = 200;
+constexpr const char* kUrlReason = "open the Autodesk consent so cloud search can be signed in";
+constexpr const char* kWindowReason =
+    "the Autodesk sign-in page needs the person at this machine to sign in, so it has to be visible";
+
+std::optional<std::string> wanted_profile(const HandlerContext& context, const Json& profile) {
+  const auto known = [](const std::optional<std::string>& name) { return name && !trim(*name).empty(); };
+  const std::optional<std::string> asked = profile.is_text() ? std::optional(profile.as_text()) : std::nullopt;
+  if (known(asked)) return asked;
+  const std::optional<std::string> last = load_signin_profile(context);
+  return known(last) ? last : std::nullopt;
+}
+
+/// What the agent said to the last attempt.
+struct Attempt {
+  Json answer;
+  std::string problem;  // why there is no answer
+  bool agent_owned = false;
+
+  bool has(std::string_view key) const { return !answer[key].is_null(); }
+  bool launched() const {
+    return answer["ok"].is_true() || has("hwnd") || has("sessionId") ||
+           contains(answer["_hint"].as_text(), "Launch fired");
+  }
+};
+
+Attempt ask(const HandlerContext& context, const char* tool, const Json& args, double seconds) {
+  const KeloAnswer answer = kelo_post(tool, args, context.caller(), seconds);
+  return answer ? Attempt{answer.value(), {}, false} : Attempt{{}, kelo_error_text(answer.error()), false};
+}
+
+/// A window that the browser extension drives, else one that needs none, else the
+/// system's browser with whatever profile it takes.
+Attempt open_page(const HandlerContext& context, const std::string& url, const std::string& session_id,
+                  const std::optional<std::string>& profile) {
+  Json page = Json::object({{"sessionId", session_id},
+                            {"thread", "fusion-aps-signin"},
+                            {"purpose", "Autodesk APS consent"},
+                            {"url", url},
+                            {"background", true}});
+  if (profile) page.set("profile", *profile);
+  Attempt attempt = ask(context, "nbrowser_open_window", page, kOpenSeconds);
+  attempt.agent_owned = attempt.answer["ok"].is_true() || attempt.has("sessionId");
+  if (attempt.agent_owned) return attempt;
+
+  page.set("background", false);
+  attempt = ask(context, "nbrowser_open_os_window", page, kOpenSeconds);
+  if (attempt.problem.empty() && !attempt.answer["ok"].is_false() && !attempt.answer["success"].is_false())
+    return attempt;
+
+  const Attempt plain =
+      ask(context, "desktop_open_url", Json::object({{"url", url}, {"reason", kUrlReason}}), kUrlSeconds);
+  if (!plain.problem.empty() || plain.answer["success"].is_false()) return attempt;
+  return {Json::object({{"ok", true}, {"_hint", "Launch fired in the default browser (desktop_open_url)"}}), {}, false};
+}
+
+bool shows_signin(const Json& window, bool needs_signin_title) {
+  constexpr std::string_view kBrowsers[] = {"chrome.exe", "msedge.exe", "firefox.exe", "brave.exe"};
+  const std::string image = lower(window["image"].as_text()), title = window["title"].as_text();
+  return std::ranges::find(kBrowsers, image) != std::end(kBrowsers) && contains(title, "Autodesk") &&
+         (!needs_signin_title || contains(title, "Sign in"));
+}
+
+/// The consent needs a person, so its window must not stay minimised; its handle once it was put on screen.
+std::optional<std::int64_t> surface_minimised_window(const HandlerContext& context, bool needs_signin_title) {
+  for (int search = 0; search < kSearches; ++search) {
+    sleep_secs(1);
+    const Json answer = ask(context, "desktop_list_windows", Json::object(), kWindowSeconds).answer;
+    const Json& windows = answer["windows"].is_array() ? answer["windows"] : answer["data"]["windows"];
+    const auto minimised = std::ranges::find_if(windows.items(), [&](const Json& window) {
+      return shows_signin(window, needs_signin_title) && window["rect"]["left"].as_int() < kMinimised;
+    });
+    if (minimised == windows.items().end() || !(*minimised)["hwnd"].is_integer()) continue;
+    const std::int64_t hwnd = (*minimised)["hwnd"].as_int();
+    Json bounds = Json::object({{"hwnd", hwnd}, {"x", 80}, {"y", 60}, {"w", 1200}, {"h", 900}});
+    bounds.set("reason", kWindowReason);
+    ask(context, "desktop_set_window_bounds", bounds, kWindowSeconds);
+    ask(context, "desktop_bring_to_front", Json::object({{"hwnd", hwnd}, {"reason", kWindowReason}}), kWindowSeconds);
+    return hwnd;
+  }
+  return std::nullopt;
+}
+
+std::string refusal(const Json& answer) {
+  return first_chars(text_arg(answer, answer["error"].is_text() ? "error" : "_hint"), kShownOfError);
+}
+
+}  // namespace
+
+Json open_consent_page(HandlerContext& context, const std::string& auth_url, const Json& profile) {
+  const std::optional<std::string> wanted = wanted_profile(context, profile);
+  const std::string session_id = "aps-signin-" + std::to_string(unix_now());
+  Attempt attempt = open_page(context, auth_url, session_id, wanted);
+  const auto surfaced = surface_minimised_window(context, attempt.agent_owned);
+  if (surfaced && attempt.problem.empty()) attempt.answer.set("hwnd", *surfaced);
+
+  if (!attempt.problem.empty())
+    return Json::object({{"launched", false}, {"profile", wanted}, {"error", attempt.problem}});
+  const bool launched = attempt.launched();
+  if (launched) remember_signin_window(context, session_id, wanted.value_or(""), "aps");
+  const Json& answer = attempt.answer;
+  const Json used = attempt.has("profile") ? answer["profile"] : Json(wanted);
+  return Json::object({{"launched", launched},
+                       {"agentOwned", attempt.agent_owned},
+                       {"surfaced", surfaced.has_value()},
+                       {"where", attempt.has("displayName") ? answer["displayName"] : used},
+                       {"profile", used},
+                       {"hwnd", answer["hwnd"]},
+                       {"extensionInstalled", answer["extensionInstalled"]},
+                       {"error", launched ? Json() : Json(refusal(answer))}});
+}

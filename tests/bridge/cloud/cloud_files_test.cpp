@@ -1,0 +1,112 @@
+// Files go to the simulated cloud, are found there and come back.
+
+#include <gtest/gtest.h>
+
+#include "core/cloud/account.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class CloudFiles : public testing::Test {
+ protected:
+  void SetUp() override {
+    desktop.signs_in_to_cloud();
+    project_id = data("aps_browse", Json::object())["hubs"][0]["projects"][0]["id"].as_text();
+    root_id = data("aps_browse", Json::object({{"projectId", project_id}}))["items"][0]["id"].as_text();
+  }
+
+  /// The answer's data, or the whole answer when the verb failed.
+  Json data(std::string_view verb, const Json& args) const {
+    const Json answer = program.run(verb, args);
+    EXPECT_TRUE(answer["success"].is_true()) << verb << ": " << answer;
+    return answer["data"];
+  }
+
+  /// Uploads a text file; its folder's id.
+  void upload(const std::string& name, const std::string& folder_id, std::string_view text) const {
+    const fs::path file = folder.write("local.step", text);
+    data("aps_upload",
+         Json::object(
+             {{"projectId", project_id}, {"folderId", folder_id}, {"localPath", file.string()}, {"fileName", name}}));
+  }
+
+  std::string make_folder(const std::string& name) const {
+    const Json args = Json::object({{"projectId", project_id}, {"parentFolderId", root_id}, {"name", name}});
+    return data("aps_create_folder", args)["folderId"].as_text();
+  }
+
+  const Simulator desktop{Simulator::Fusion::closed};
+  const TemporaryProgram program{desktop};
+  const TemporaryFolder folder;
+  std::string project_id, root_id;
+};
+
+}  // namespace
+
+TEST_F(CloudFiles, GoUpAreFoundAndComeDown) {
+  const std::string parts = make_folder("parts");
+  upload("QFN 16 body.step", parts, "first");
+  upload("list.txt", root_id, "x");  // the top folder's contents and the index both tell of it
+
+  const Json again = program.run(
+      "aps_create_folder", Json::object({{"projectId", project_id}, {"parentFolderId", root_id}, {"name", "parts"}}));
+  EXPECT_EQ(again["data"]["httpStatus"], Json(409)) << again;
+  const Json listed = data("aps_browse", Json::object({{"projectId", project_id}, {"folderId", parts}}));
+  EXPECT_EQ(listed["items"][0]["name"], Json("QFN 16 body.step"));
+
+  const Json found = data("aps_search", Json::object({{"query", " qfn 16 "}}));
+  EXPECT_EQ(found["count"], Json(1)) << found;
+  EXPECT_EQ(found["scanned"], Json::object({{"hubs", 1}, {"projects", 1}, {"folders", 1}}));
+  EXPECT_EQ(data("aps_recent", Json::object())["results"].size(), 2);
+
+  const Json query = Json::object({{"query", "qfn 16"}});
+  const Json versions = data("aps_versions", query);
+  EXPECT_EQ(versions["versionCount"], Json(1)) << versions;
+  EXPECT_EQ(data("aps_file_info", query)["tip"]["storageSize"], Json(5));
+
+  Json download = Json::object({{"query", "qfn 16"}, {"saveDir", (folder.path() / "new").string()}});
+  const Json saved = data("aps_download", download);
+  EXPECT_EQ(saved["path"], Json((folder.path() / "new" / "QFN 16 body.step").string()));
+  EXPECT_EQ(read_file(saved["path"].as_text()).text, "first");
+  download.set("fileName", "../out.step");
+  EXPECT_EQ(data("aps_download", download)["name"], Json(".._out.step"));
+
+  for (const Json& request : desktop.control("asked", Json::object({{"where", "cloud"}}))["asked"].items())
+    EXPECT_EQ(request["hasToken"].is_true(), !request["command"].as_text().starts_with("/storage/")) << request;
+}
+
+TEST_F(CloudFiles, AreLookedForInFoldersWhenTheIndexKnowsNothing) {
+  const std::string amps = make_folder("amps");
+  upload("amp board rev1.step", amps, "1");
+  upload("amp board rev2.step", amps, "2");
+  const Json unknown = Json::object({{"cloud_not_indexed", Json::array({"amp board rev2.step"})}});
+  desktop.control("settings", unknown);
+
+  const Json answer = program.run("aps_search", Json::object({{"query", "Amp board REV2"}}));
+  EXPECT_EQ(answer["data"]["count"], Json(0)) << answer;
+  const Json& fallback = answer["data"]["fallback"];
+  EXPECT_EQ(fallback["relatedFolders"].size(), 1) << fallback;
+  EXPECT_EQ(fallback["results"].size(), 1) << fallback;
+  EXPECT_EQ(fallback["results"][0]["name"], Json("amp board rev2.step"));
+  EXPECT_EQ(fallback["results"][0]["folderId"], Json(amps));
+
+  // One word has no shorter form: only the project's own folders are left to look into.
+  const Json one_word = Json::object({{"query", "rev2"}, {"projectId", project_id}});
+  EXPECT_EQ(data("aps_search", one_word)["fallback"]["count"], Json(1));
+
+  const Json absent = program.run("aps_download", Json::object({{"query", "rev3"}}));
+  EXPECT_EQ(absent["error"], Json("No cloud file matching 'rev3'."));
+  EXPECT_EQ(program.run("aps_search", Json::object({{"query", "  "}}))["error"], Json("Missing query."));
+}
+
+TEST_F(CloudFiles, StayOutOfAGuardedRoot) {
+  program.program()->addresses.cloud.guarded_root_folder = "urn:shared";
+  const Json answer = program.run(
+      "aps_upload",
+      Json::object({{"projectId", project_id}, {"folderId", "urn:shared"}, {"localPath", "/no/such/file"}}));
+  EXPECT_EQ(answer["errorCode"], Json("refused_root_upload")) << answer;
+}

@@ -1,0 +1,40 @@
+// The cloud's consent page in the simulated user's browser.
+
+#include "bridge/signin/consent_page.h"
+
+#include <gtest/gtest.h>
+
+#include "bridge/signin/signin_windows.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+TEST(consent_page, IsOpenedWhereTheUserSeesItAndClosedAfterwards) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  HandlerContext context = program.context();
+  const std::string url = "https://cloud.example/consent";
+  const Json page = Json::object({{"url", url}, {"title", "Sign in - Autodesk"}});
+  desktop.control("browser", Json::object({{"pages", Json::array({page})}}));
+
+  // The extension opens it in the background.
+  const Json driven = open_consent_page(context, url, "chrome:alex@example.com");
+  EXPECT_TRUE(driven["agentOwned"].is_true()) << driven;
+  EXPECT_TRUE(driven["surfaced"].is_true());
+  EXPECT_EQ(driven["where"], Json("Chrome (Alex)"));
+
+  int probes = 0;
+  const auto signed_in = [&](HandlerContext&, const std::string& kind) { return ++probes > 1 && kind == "aps"; };
+  close_old_signin_windows(context, signed_in);
+  EXPECT_TRUE(desktop.asked("agent", "nbrowser_close_window").empty());
+  close_old_signin_windows(context, signed_in);
+  close_old_signin_windows(context, signed_in);
+  EXPECT_EQ(desktop.asked("agent", "nbrowser_close_window").size(), 1);
+  EXPECT_EQ(probes, 2);
+
+  desktop.control("browser", Json::object({{"extension_installed", false}}));
+  EXPECT_TRUE(open_consent_page(context, url, nullptr)["agentOwned"].is_false());
+  desktop.control("fault", Json::object({{"where", "agent"}, {"kind", "error"}}));
+  const Json failed = open_consent_page(context, url, " ");
+  EXPECT_TRUE(failed["launched"].is_false()) << failed;
+  EXPECT_FALSE(failed["error"].as_text().empty());
+}
