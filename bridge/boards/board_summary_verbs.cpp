@@ -77,8 +77,11 @@ Json summary_of(const Json& board, std::int64_t limit) {
 
 Json board_summary(const Json& args, HandlerContext& context) {
   const double start = now_secs();
-  const Json board = live_module_call(context, "read_board", args);
-  if (!board["success"].is_true() || args["raw"].is_true()) return board;
+  if (args["raw"].is_true()) return live_module_call(context, "read_board", args);
+  Json whole_board = args;
+  whole_board.erase("limit");  // it is for the parts listed here; the module would count no further either
+  const Json board = live_module_call(context, "read_board", whole_board);
+  if (!board["success"].is_true()) return board;
   const Json summary = summary_of(board, count_arg(args, "limit", kPartsListed));
   return success({{"mutated", false},
                   {"summary", summary},

@@ -152,7 +152,9 @@ Json first_items(const Json& list, std::int64_t count) {
 }
 
 Json board_report(HandlerContext& context, const Json& args, double start) {
-  const Json board = live_module_call(context, "read_board", args);
+  Json whole_board = args;
+  whole_board.erase("limit");  // else parts would lose pads, which are a list as well
+  const Json board = live_module_call(context, "read_board", whole_board);
   if (!board["success"].is_true()) return board;
   const Json& data = board["data"];
   const Json& copper = data["copper"];
@@ -162,23 +164,24 @@ Json board_report(HandlerContext& context, const Json& args, double start) {
     const auto own_pads = pads.find(component["ref"].as_text());
     rows.push_back(part_row(component, own_pads == pads.end() ? std::vector<const Json*>() : own_pads->second));
   }
+  const std::int64_t limit = count_arg(args, "limit", kTracksListed);
+  const std::int64_t parts_listed = args.contains("limit") && limit > 0 ? limit : std::ssize(rows.items());
   const Json census = Json::object({{"tracks", length_or_null(copper["tracks"])},
                                     {"arcs", length_or_null(copper["arcs"])},
                                     {"vias", length_or_null(copper["vias"])},
                                     {"pads", copper["pads"].items().size()},
                                     {"polygons", length_or_null(copper["polygons"])},
                                     {"components", rows.size()}});
-  return success(
-      {{"mutated", false},
-       {"data", Json::object({{"kind", "board"},
-                              {"outlineMil", outline_in_mil(data["outline"]["outline"])},
-                              {"components", rows},
-                              {"census", census},
-                              {"tracks", first_items(copper["tracks"], count_arg(args, "limit", kTracksListed))},
-                              {"bodyCols", body_columns()}})},
-       {"documentName", board["documentName"]},
-       {"revision", board["revision"]},
-       {"roundtripMs", milliseconds_since(start)}});
+  return success({{"mutated", false},
+                  {"data", Json::object({{"kind", "board"},
+                                         {"outlineMil", outline_in_mil(data["outline"]["outline"])},
+                                         {"components", first_items(rows, parts_listed)},
+                                         {"census", census},
+                                         {"tracks", first_items(copper["tracks"], limit)},
+                                         {"bodyCols", body_columns()}})},
+                  {"documentName", board["documentName"]},
+                  {"revision", board["revision"]},
+                  {"roundtripMs", milliseconds_since(start)}});
 }
 
 Json pcb_report(const Json& args, HandlerContext& context) {

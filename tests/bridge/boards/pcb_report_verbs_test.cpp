@@ -42,12 +42,19 @@ TEST_F(BoardInNumbers, ReportAndSummary) {
   for (const char* key : {"tracks", "vias", "pads", "polygons", "components"})
     EXPECT_EQ(data["census"][key], counts[key]) << key;
   EXPECT_EQ(data["tracks"].size(), data["census"]["tracks"].as_int());
+  const Json short_data = run("pcb_report", R"({"limit": 1})")["data"];
+  EXPECT_EQ(short_data["components"], Json::array({data["components"][0]}));
+  EXPECT_EQ(short_data["tracks"].size(), 1u);
+  EXPECT_EQ(short_data["census"], data["census"]);
 
   const Json summary = run("board_summary")["summary"];
   EXPECT_EQ(summary["board"]["name"], Json("amp"));
   EXPECT_EQ(summary["components"].size(), counts["components"].as_int());
   EXPECT_EQ(summary["componentsTop"], counts["components"]);
   EXPECT_EQ(summary["nets"], counts["nets"]);
+  const Json short_summary = run("board_summary", R"({"limit": 1})")["summary"];
+  EXPECT_EQ(short_summary["components"].size(), 1u);
+  EXPECT_EQ(short_summary["componentsTop"], summary["componentsTop"]);
   EXPECT_EQ(json_text(summary["copperLayersInUseNames"]), R"(["F.Cu"])");
   EXPECT_TRUE(run("board_summary", R"({"raw": true})").contains("data"));
   EXPECT_EQ(program.run("board_summary")["errorCode"], Json("wrong_document"));
