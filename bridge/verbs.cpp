@@ -41,6 +41,7 @@ VerbTable all_verbs() {
            replicate_layout_verbs(),
            run_verbs(),
            schematic_verbs(),
+           showcase_verbs(),
            standard_verbs(),
            symbol_art_verbs(),
            test_board_verbs(),

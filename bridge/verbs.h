@@ -35,6 +35,7 @@ VerbTable record_verbs();
 VerbTable replicate_layout_verbs();
 VerbTable run_verbs();
 VerbTable schematic_verbs();
+VerbTable showcase_verbs();
 VerbTable standard_verbs();
 VerbTable symbol_art_verbs();
 VerbTable test_board_verbs();

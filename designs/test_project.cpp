@@ -6,6 +6,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
+#include "designs/part_texts.h"
 #include "designs/templates.h"
 #include "lbr/xml.h"
 
@@ -100,53 +101,26 @@ std::string library_text(const ProjectPart& part, bool for_board) {
   return text + "</library>";
 }
 
-struct Designator {
-  std::string text;  // as an attribute holds it
-  const ProjectPart& part;
-};
-
-Designator designator_of(const ProjectPart& part, bool with_resistor) {
-  const bool is_resistor_too = with_resistor && upper(part.parts.prefix) == "R";  // R1 is taken
-  return {lbr_escape_attr(part.parts.prefix) + (is_resistor_too ? "2" : "1"), part};
+/// R1 is the resistor.
+std::string designator(const DevicesetParts& component, bool with_resistor) {
+  return component.prefix + (with_resistor && upper(component.prefix) == "R" ? "2" : "1");
 }
 
-std::string schematic_part(const Designator& ref, std::string_view more = {}) {
-  return fill(R"(<part name="{}" library="{}" deviceset="{}" device="{}"{}/>)",
-              {ref.text, ref.part.library_name, lbr_escape_attr(ref.part.parts.name()),
-               lbr_escape_attr(ref.part.parts.device), more});
-}
-
-std::string instance(const Designator& ref, std::string_view x) {
-  return fill(R"(<instance part="{}" gate="{}" x="{}" y="12.7"/>)",
-              {ref.text, lbr_escape_attr(ref.part.parts.gate), x});
-}
-
-std::string pin_reference(const Designator& ref, const PinPads& pin) {
+std::string pin_reference(const DocumentPart& part, const PinPads& pin) {
   return fill(R"(<pinref part="{}" gate="{}" pin="{}"/>)",
-              {ref.text, lbr_escape_attr(ref.part.parts.gate), lbr_escape_attr(pin.pin)});
+              {lbr_escape_attr(part.designator), lbr_escape_attr(part.component.gate), lbr_escape_attr(pin.pin)});
 }
 
-std::string contacts(const Designator& ref, const PinPads& pin) {
+std::string contacts(const DocumentPart& part, const PinPads& pin) {
   std::string text;
   for (const std::string& pad : pin.pads)
-    text += fill(R"(<contactref element="{}" pad="{}"/>)", {ref.text, lbr_escape_attr(pad)});
+    text += fill(R"(<contactref element="{}" pad="{}"/>)", {lbr_escape_attr(part.designator), lbr_escape_attr(pad)});
   return text;
 }
 
-std::string board_element(const Designator& ref, std::string_view value, LbrPoint at) {
-  const std::string& urn = ref.part.urn3d;
-  return fill(
-      R"(<element name="{}" library="{}" package="{}" value="{}" x="{}" y="{}"{}/>)",
-      {ref.text, ref.part.library_name, lbr_escape_attr(lbr_name(*ref.part.parts.package)), value, xml_number(at.x),
-       xml_number(at.y), urn.empty() ? std::string() : fill(R"( package3d_urn="{}")", {lbr_escape_attr(urn)})});
-}
-
-/// The component's name under its footprint.
-std::string label(const ProjectPart& part, const LbrBox& footprint, LbrPoint at) {
-  const double x = at.x + (footprint.low().x + footprint.high().x) / 2;
-  const double y = std::max(at.y + footprint.low().y - 1.6, 0.8);
-  return fill(R"(<text x="{}" y="{}" size="1" layer="21" ratio="12" align="center">{}</text>)",
-              {xml_number(round_to(x, 3)), xml_number(round_to(y, 3)), lbr_escape_text(part.parts.name())});
+/// Under the footprint, but not below the board.
+LbrPoint label_place(const LbrBox& footprint, LbrPoint at) {
+  return {at.x + (footprint.low().x + footprint.high().x) / 2, std::max(at.y + footprint.low().y - 1.6, 0.8)};
 }
 
 std::string title(std::string_view y, std::string_view text) {
@@ -162,55 +136,56 @@ std::string signal(std::string_view name, std::string_view content) {
 }
 
 /// Joins the resistor to the component's first two pins.
-void add_circuit(SchematicPieces& schematic, BoardPieces& board, const Designator& ref, const Designator& resistor,
+void add_circuit(SchematicPieces& schematic, BoardPieces& board, const DocumentPart& part, const DocumentPart& resistor,
                  const TestLayout& layout) {
-  const std::vector<PinPads>& pins = ref.part.parts.connects;
-  const std::vector<PinPads>& ends = resistor.part.parts.connects;
+  const std::vector<PinPads>& pins = part.component.connects;
+  const std::vector<PinPads>& ends = resistor.component.connects;
   const PinPads& n1_end = ends.size() > 1 ? ends[1] : ends[0];
 
-  schematic.libraries += library_text(resistor.part, false);
-  schematic.parts += schematic_part(resistor, R"( value="330")");
-  schematic.instances = instance(resistor, "12.7") + instance(ref, "38.1");
+  schematic.parts += schematic_part(resistor);
+  schematic.instances = schematic_instance(resistor, "12.7", "12.7") + schematic_instance(part, "38.1", "12.7");
   schematic.nets = net("N1", R"(<wire x1="17.78" y1="12.7" x2="25.4" y2="12.7" width="0.1524" layer="91"/>)" +
-                                 pin_reference(resistor, n1_end) + pin_reference(ref, pins[0])) +
+                                 pin_reference(resistor, n1_end) + pin_reference(part, pins[0])) +
                    net("VCC", R"(<wire x1="7.62" y1="12.7" x2="2.54" y2="12.7" width="0.1524" layer="91"/>)" +
                                   pin_reference(resistor, ends[0]));
 
-  board.libraries += library_text(resistor.part, true);
-  board.elements = board_element(resistor, "330", {kResistorX, layout.middle}) + board.elements;
+  board.elements = board_element(resistor, {kResistorX, layout.middle}) + board.elements;
   const std::string middle = xml_number(layout.middle);
-  board.signals = signal("N1", contacts(resistor, n1_end) + contacts(ref, pins[0]) +
+  board.signals = signal("N1", contacts(resistor, n1_end) + contacts(part, pins[0]) +
                                    fill(R"(<wire x1="{}" y1="{}" x2="{}" y2="{}" width="0.3" layer="1"/>)",
                                         {xml_number(kTrackStart), middle, xml_number(layout.track_end), middle})) +
                   signal("VCC", contacts(resistor, ends[0]));
   if (pins.size() < 2) return;  // its only pin is on N1
-  schematic.nets += net("GND", pin_reference(ref, pins[1]));
-  board.signals += signal("GND", contacts(ref, pins[1]));
+  schematic.nets += net("GND", pin_reference(part, pins[1]));
+  board.signals += signal("GND", contacts(part, pins[1]));
 }
 
 }  // namespace
 
-TestProject test_project_documents(const ProjectPart& part, const std::optional<ProjectPart>& resistor,
+TestProject test_project_documents(const ProjectPart& main, const std::optional<ProjectPart>& resistor,
                                    bool silk_label) {
-  const LbrBox footprint = footprint_extents(*part.parts.package);
+  const LbrBox footprint = footprint_extents(*main.parts.package);
   const TestLayout layout = test_layout(footprint, resistor.has_value());
-  const Designator ref = designator_of(part, resistor.has_value());
-  const std::string& name = part.parts.name();
+  const DocumentPart part{main.parts, designator(main.parts, resistor.has_value()), main.library_name, main.urn3d, {}};
+  const std::string& name = main.parts.name();
 
-  SchematicPieces schematic{library_text(part, false),
-                            schematic_part(ref),
+  SchematicPieces schematic{library_text(main, false),
+                            schematic_part(part),
                             resistor ? title("30.48", "Zurn generated test circuit: " + name)
                                      : title("25.4", name + " - Zurn component demo"),
-                            instance(ref, "25.4"),
+                            schematic_instance(part, "25.4", "12.7"),
                             {}};
-  BoardPieces board{outline_rect_wires(layout.width, layout.height),
-                    library_text(part, true),
-                    board_element(ref, "", layout.part),
-                    {}};
-  if (silk_label) board.plain += label(part, footprint, layout.part);
-  if (resistor) add_circuit(schematic, board, ref, {"R1", *resistor}, layout);
+  BoardPieces board{
+      outline_rect_wires(layout.width, layout.height), library_text(main, true), board_element(part, layout.part), {}};
+  if (silk_label) board.plain += component_label(main.parts, label_place(footprint, layout.part));
+  if (resistor) {
+    schematic.libraries += library_text(*resistor, false);
+    board.libraries += library_text(*resistor, true);
+    add_circuit(schematic, board, part, {resistor->parts, "R1", resistor->library_name, resistor->urn3d, "330"},
+                layout);
+  }
 
-  const LbrElement* layers = lbr_find_deep(part.library, "layers");
+  const LbrElement* layers = lbr_find_deep(main.library, "layers");
   return {schematic_document(schematic_layers_fragment, schematic),
           board_document(layers ? element_text(*layers) : std::string(), board)};
 }

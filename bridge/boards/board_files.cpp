@@ -42,6 +42,11 @@ std::string library_name_from_path(std::string_view path) {
   return contains(file, ".") ? file_word(file.substr(0, file.find('.'))) : "lib";
 }
 
+std::string project_library_name(std::string_view path) {
+  const std::string_view file = path.substr(path.rfind('/') + 1);
+  return contains(file, ".") ? file_word(file.substr(0, file.rfind('.'))) : std::string();
+}
+
 long long copper_layers_arg(const Json& args) {
   const Json& layers = args["layers"];
   if (!layers.is_integer() || layers.as_int() < 0) return 2;

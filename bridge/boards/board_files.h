@@ -19,6 +19,8 @@ struct LibraryFile {
 LibraryFile library_path_check(const Json& args);
 /// The name that a library gets inside a board: its file's, up to the first point.
 std::string library_name_from_path(std::string_view path);
+/// The name that it gets in test projects and showcases: up to the last point, or nothing.
+std::string project_library_name(std::string_view path);
 
 /// `layers`: 2, 4, 6 or 8 copper layers; 2 when the argument is missing.
 long long copper_layers_arg(const Json& args);

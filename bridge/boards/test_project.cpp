@@ -1,6 +1,7 @@
 #include "bridge/boards/test_project.h"
 
 #include "bridge/arguments.h"
+#include "bridge/boards/board_files.h"
 #include "bridge/boards/local_designs.h"
 #include "bridge/reply.h"
 #include "core/base/names.h"
@@ -40,13 +41,6 @@ constexpr const char* testproject_opened_hint =
 
 /// This verb's failures bear no code.
 Json refusal(std::string_view error) { return Json::object({{"success", false}, {"error", error}}); }
-
-/// What a library is called inside the project: its file's name up to the last point.
-std::string library_name(std::string_view path) {
-  const std::string_view file = path.substr(path.rfind('/') + 1);
-  const std::size_t point = file.rfind('.');
-  return point == std::string_view::npos ? std::string() : file_word(file.substr(0, point));
-}
 
 std::string first_deviceset(const LbrElement& library) {
   const LbrElement* deviceset = lbr::lbr_find_deep(library, "deviceset");
@@ -106,7 +100,7 @@ Generated generate(const std::string& path, const std::string& library_text, con
   if (deviceset.empty()) deviceset = first_deviceset(library);
   show_banner(deviceset, context);
   const designs::DevicesetParts parts = designs::deviceset_parts(library, deviceset, arg_str(args, "device"));
-  const ProjectPart part{parts, library, library_name(path), urn3d(library, parts)};
+  const ProjectPart part{parts, library, project_library_name(path), urn3d(library, parts)};
   std::optional<LbrElement> sample;
   std::optional<ProjectPart> resistor;
   if (args["withResistor"].is_true()) {
