@@ -48,12 +48,14 @@ class File {
 };
 
 FileText read_from(const fs::path& path, std::size_t last_bytes) {
-  File file(path, O_RDONLY);
+  File file(path, O_RDONLY | O_NONBLOCK);  // opening a pipe would wait for its writer
   if (!file)
     return {
         errno == ENOENT || errno == ENOTDIR ? ReadStatus::missing : ReadStatus::unreadable, {}, system_error_text()};
   struct stat info {};
-  if (::fstat(file.fd(), &info) != 0 || S_ISDIR(info.st_mode)) return {ReadStatus::unreadable, {}, "it is a folder"};
+  if (::fstat(file.fd(), &info) != 0) return {ReadStatus::unreadable, {}, system_error_text()};
+  if (S_ISDIR(info.st_mode)) return {ReadStatus::unreadable, {}, "it is a folder"};
+  if (!S_ISREG(info.st_mode)) return {ReadStatus::unreadable, {}, "it is a device or a pipe"};
   const auto size = static_cast<std::size_t>(info.st_size);
   const bool cut = last_bytes > 0 && size > last_bytes;
   if (cut) ::lseek(file.fd(), static_cast<off_t>(size - last_bytes), SEEK_SET);
@@ -75,8 +77,12 @@ FileText read_from(const fs::path& path, std::size_t last_bytes) {
 /// Where the file really is: behind links, in an absolute folder.
 fs::path real_path(const fs::path& path) {
   std::error_code error;
-  const fs::path canonical = fs::weakly_canonical(path, error);
-  return error ? fs::absolute(path, error) : canonical;
+  fs::path target = path;
+  // `weakly_canonical` doesn't follow a link whose file is still to be made.
+  for (int links = 0; links < 40 && fs::is_symlink(fs::symlink_status(target, error)); ++links)
+    target = target.parent_path() / fs::read_symlink(target, error);
+  const fs::path canonical = fs::weakly_canonical(target, error);
+  return error ? fs::absolute(target, error) : canonical;
 }
 
 std::mutex& mutex_of(const std::string& path) {

@@ -23,6 +23,23 @@ TEST(write_file, KeepsModeAndLink) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path() / "real"), {}), 1) << "a temporary file stayed behind";
 }
 
+TEST(write_file, MakesTheFileThatALinkNames) {
+  const TemporaryFolder folder;
+  const fs::path link = folder.path() / "link.lbr";
+  fs::create_symlink("new/library.lbr", link);
+  EXPECT_EQ(write_file(link, "new"), "");
+  EXPECT_TRUE(fs::is_symlink(link));
+  EXPECT_EQ(read_file(folder.path() / "new" / "library.lbr").text, "new");
+}
+
+TEST(read_file, RefusesWhatHasNoEnd) {
+  const TemporaryFolder folder;
+  const fs::path pipe = folder.path() / "pipe.lbr";
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  for (const fs::path& path : {pipe, fs::path("/dev/zero")})
+    EXPECT_EQ(read_file(path).status, ReadStatus::unreadable) << path;
+}
+
 TEST(write_file, SaysWhenNothingWasWritten) {
   const TemporaryFolder folder;
   folder.write("file", "");
