@@ -15,6 +15,24 @@ const LbrElement& find_footprint(const LbrElement& root, std::string_view name) 
   throw LbrError::refused(fill("no footprint {}", {name}));
 }
 
+const LbrElement* find_layer(const LbrElement& layers, const std::string& number) {
+  for (const LbrElement& layer : lbr_children(layers, "layer"))
+    if (lbr_attr_text(layer.attributes, "number") == number) return &layer;
+  return nullptr;
+}
+
+/// Libraries may have layers of their own, which the copy would otherwise draw on in vain.
+void bring_layers(const LbrElement& footprint, const LbrElement& source, LbrElement& destination) {
+  const LbrElement* known = lbr_find_deep(source, "layers");
+  LbrElement* layers = lbr_find_deep(destination, "layers");
+  if (!known || !layers) return;
+  lbr_visit(footprint, [&](const LbrElement& element) {
+    const std::string* number = lbr_attr(element.attributes, "layer");
+    if (!number || find_layer(*layers, *number)) return;
+    if (const LbrElement* layer = find_layer(*known, *number)) layers->children.push_back(*layer);
+  });
+}
+
 bool lbr_skip_cloud_attr(std::string_view key) { return key == "urn" || key == "library_version"; }
 
 }  // namespace
@@ -37,6 +55,7 @@ Json lbr_copy_footprint(LbrElement& destination, const LbrElement& source, std::
   const auto primitives =
       std::ranges::count_if(copy.children, [](const LbrElement& child) { return child.tag != "description"; });
   packages.children.push_back(std::move(copy));
+  bring_layers(original, source, destination);
   return Json::object({{"from", from}, {"to", to}, {"primitives", primitives}});
 }
 

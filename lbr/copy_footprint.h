@@ -12,9 +12,9 @@ namespace lbr {
 /// in the cloud.
 LbrElement lbr_local_copy(const LbrElement& original, std::string_view name);
 
-/// Puts a copy of the footprint `from` of `source` into `destination` as `to`; both may
-/// be the same library. Throws LbrError when the footprint isn't there, when the new name is taken, both
-/// whatever the letter case, and for an empty name.
+/// Puts a copy of the footprint `from` of `source` into `destination` as `to`, with the
+/// layers that it needs; both may be the same library. Throws LbrError when the footprint
+/// isn't there, when the new name is taken, both whatever the letter case, and for an empty name.
 Json lbr_copy_footprint(LbrElement& destination, const LbrElement& source, std::string_view from, std::string_view to);
 
 }  // namespace lbr
