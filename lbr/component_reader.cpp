@@ -1,12 +1,10 @@
 #include "lbr/component_reader.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <string>
 #include <vector>
 
-#include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "lbr/component.h"
 #include "lbr/drawing.h"
@@ -104,12 +102,6 @@ struct Drawing {
   }
 };
 
-Json box_in_mil(const LbrBox& box) {
-  if (box.empty()) return {};
-  const auto mil = [](double mm) { return round_to(mm / kMmPerMil, 1); };
-  return Json::array({mil(box.low().x), mil(box.low().y), mil(box.high().x), mil(box.high().y)});
-}
-
 }  // namespace
 
 Json lbr_read_component(const LbrElement& root, std::string_view name) {
@@ -149,8 +141,8 @@ Json lbr_component_prims(const LbrElement& root, std::string_view name) {
                        {"circles", drawing.counts["circle"]},
                        {"arcs", drawing.counts["arc"]},
                        {"texts", drawing.counts["text"]},
-                       {"bodyRectMil", box_in_mil(drawing.body)},
-                       {"polyBboxMil", box_in_mil(drawing.polygons)},
+                       {"bodyRectMil", lbr_box_in_mil(drawing.body)},
+                       {"polyBboxMil", lbr_box_in_mil(drawing.polygons)},
                        {"displayModes", 1},
                        {"models", read_models(*component, "")}});
 }

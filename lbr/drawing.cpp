@@ -2,11 +2,11 @@
 
 #include <cmath>
 
+#include "core/base/numbers.h"
+
 namespace lbr {
 
 namespace {
-
-constexpr double kRadiansPerDegree = 0.017453292519943295;
 
 LbrPoint point_on_arc(const LbrArc& arc, double degrees, double unit) {
   const double angle = degrees * kRadiansPerDegree;
@@ -66,6 +66,12 @@ void LbrBox::add_around(LbrPoint center, double half_width, double half_height) 
 void LbrBox::widen(double by) {
   low_ = {low_.x - by, low_.y - by};
   high_ = {high_.x + by, high_.y + by};
+}
+
+Json lbr_box_in_mil(const LbrBox& box) {
+  if (box.empty()) return {};
+  const auto mil = [](double mm) { return round_to(mm / kMmPerMil, 1); };
+  return Json::array({mil(box.low().x), mil(box.low().y), mil(box.high().x), mil(box.high().y)});
 }
 
 void lbr_draw_name_texts(LbrElements& into, const LbrBox& box, const LbrNameTexts& texts) {

@@ -4,11 +4,13 @@
 
 #include <string_view>
 
+#include "core/base/json.h"
 #include "lbr/element.h"
 
 namespace lbr {
 
 inline constexpr double kMmPerMil = 0.0254;
+inline constexpr double kRadiansPerDegree = 0.017453292519943295;
 
 // EAGLE's layers, as attributes name them.
 inline constexpr std::string_view kSilkLayer = "21";
@@ -59,6 +61,9 @@ class LbrBox {
   LbrPoint low_{kMost, kMost};
   LbrPoint high_{-kMost, -kMost};
 };
+
+/// [x1, y1, x2, y2] with one decimal; null for an empty box.
+Json lbr_box_in_mil(const LbrBox& box);
 
 /// Where the texts >NAME and >VALUE stand: so far above and below the drawing's box.
 struct LbrNameTexts {

@@ -118,11 +118,6 @@ std::size_t draw_art(LbrElement& symbol, const LbrSymbolArt& art, const Mapping&
   return lines;
 }
 
-Json box_in_mil(const LbrBox& box) {
-  const auto mil = [](double mm) { return round_to(mm / kMmPerMil, 1); };
-  return Json::array({mil(box.low().x), mil(box.low().y), mil(box.high().x), mil(box.high().y)});
-}
-
 /// Below the drawing's lowest point, and below the texts that stand there already.
 LbrPoint place_below(const LbrElement& symbol) {
   LbrBox drawing;
@@ -179,7 +174,7 @@ Json lbr_add_symbol_art(LbrElement& root, std::string_view component, std::strin
       throw LbrError::refused(fill("symbol {} has no body (no lines on the symbol layer) to fit the art to", {name}));
     if (clear) removed += remove_art(*symbol, body);
     lines += draw_art(*symbol, art, Mapping(art.body, body));
-    body_mil = box_in_mil(body);
+    body_mil = lbr_box_in_mil(body);
   }
   for (const std::vector<LbrPoint>& polyline : art.polylines) points += polyline.size();
   return Json::object({{"component", gates.component},

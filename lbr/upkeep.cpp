@@ -6,13 +6,12 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "lbr/drawing.h"
 #include "lbr/error.h"
 
 namespace lbr {
 
 namespace {
-
-constexpr double kRadiansPerDegree = 0.017453292519943295;
 
 /// In radians, from R90, MR90 or SR45.
 double read_turn(const std::string& rot) {

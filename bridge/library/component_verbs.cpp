@@ -15,8 +15,6 @@
 
 namespace {
 
-std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
-
 /// Answers what `describe` says about the component.
 Json read_component(const LibraryText& library, const Json& args,
                     Json (*describe)(const lbr::LbrElement&, std::string_view)) {

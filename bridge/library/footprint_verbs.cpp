@@ -49,8 +49,7 @@ Json remove_footprint(LibraryDraft& library, const Json& args) {
 constexpr const char* kLandPatternHint =
     "Give the datasheet's RECOMMENDED LAND PATTERN numbers (mm): chip {span, padLength, padWidth}; dual/sot {pins | "
     "leftPins+rightPins, pitch, span, padLength, padWidth}; quad {pins | pinsPerSideX+pinsPerSideY, pitch, span, "
-    "spanY?, "
-    "padLength, padWidth}; bga {rows, cols, pitch, ballPad, missing?}; plus exposedPad {w, h} and body {w, l, "
+    "spanY?, padLength, padWidth}; bga {rows, cols, pitch, ballPad, missing?}; plus exposedPad {w, h} and body {w, l, "
     "height?}.";
 constexpr const char* kPlannedPatternHint =
     "Nothing written. Check padTable (name, x, y, w, h in mm, Y up, pin 1 top-left) against the datasheet, then call "

@@ -51,6 +51,8 @@ FileText read_text_file(const std::string& path) {
   return file;
 }
 
+std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
+
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
                               const std::function<Json(LibraryDraft&)>& arm) {
   using End = LibraryEdit::End;

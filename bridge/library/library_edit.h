@@ -17,6 +17,9 @@
 /// The file as UTF-8 text; one with other bytes is unreadable.
 FileText read_text_file(const std::string& path);
 
+/// The component that a verb is about: "symbolName", else "name".
+std::string component_arg(const Json& args);
+
 /// A library while a verb edits it.
 struct LibraryDraft {
   std::string path;

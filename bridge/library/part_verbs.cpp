@@ -85,10 +85,8 @@ Json models_of(const std::string& library_text, const std::vector<std::string>& 
 
 constexpr const char* kExportedHint =
     "One .lbr with the part's symbols, packages and deviceset (a Fusion library keeps symbol and footprint together). "
-    "3D "
-    "packages are cloud items, named in models by URN, so no model file is written: fusion_show_3d_package opens one "
-    "to "
-    "export it.";
+    "3D packages are cloud items, named in models by URN, so no model file is written: fusion_show_3d_package opens "
+    "one to export it.";
 
 Json handle_export_library_part(const Json& args, HandlerContext&) {
   const std::string library = arg_first_path(args, {"libraryPath", "lbrPath", "filePath"});

@@ -9,8 +9,6 @@
 
 namespace {
 
-std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
-
 Json add_symbol_art(LibraryDraft& library, const Json& args) {
   const std::optional<std::string> path = arg_str(args, "kicadSym");
   if (!path)

@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -33,13 +34,8 @@ const LbrElement& component(const LbrElement& root, std::string_view name) {
   return *lbr_find_named(lbr_contents(lbr_library_elem(root), "devicesets"), "deviceset", name);
 }
 
-std::string refusal(LbrElement root, const LbrComponentRequest& request) {
-  try {
-    lbr_create_component(root, request);
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
+std::string refused(LbrElement root, const LbrComponentRequest& request) {
+  return refusal([&] { lbr_create_component(root, request); });
 }
 
 std::string devices(const LbrElement& root, std::string_view name) {
@@ -141,8 +137,8 @@ TEST(lbr_create_component, Refuses) {
       {{"BARE", {}, {}, "sot-23"}, "BARE has no pin numbers to join to SOT-23's pads"},
       {{"NEW", {}, {}, "SOT-23"}, "SOT-23 has no pad 10"},
   };
-  for (const RefusalCase& c : cases) EXPECT_EQ(refusal(library(), c.request), c.error);
-  EXPECT_EQ(refusal(library(""), {}), "the library has no symbols");
+  for (const RefusalCase& c : cases) EXPECT_EQ(refused(library(), c.request), c.error);
+  EXPECT_EQ(refused(library(""), {}), "the library has no symbols");
 }
 
 TEST(lbr_deviceset_gate_symbols, TakesTheFirstNameInAnyCase) {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -21,17 +21,6 @@ constexpr std::string_view kLibrary =
     "</devices></deviceset>"
     "<deviceset name='OTHER'><gates><gate name='P' symbol='PWR'/></gates></deviceset>"
     "</devicesets></library>";
-
-template <typename Edit>
-std::string refusal(const Edit& edit) {
-  LbrElement root = lbr_parse(kLibrary);
-  try {
-    edit(root);
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
-}
 
 std::string names(const LbrElement& root, std::string_view container, std::string_view tag) {
   return join(lbr_find_all_named(lbr_contents(root, container), tag), " ");
@@ -86,13 +75,13 @@ TEST(lbr_component_edits, Refuse) {
   const auto rename = [](auto from, auto to) {
     return [=](LbrElement& root) { lbr_rename_component(root, from, to); };
   };
-  EXPECT_EQ(refusal(clone("OPAMP ", "X")), "no symbol OPAMP ");
-  EXPECT_EQ(refusal(clone("OPAMP", "other")), "symbol other already exists");
-  EXPECT_EQ(refusal(clone("OPAMP", "")), "to is required (the name of the copy)");
-  EXPECT_EQ(refusal(rename("X", "Y")), "no symbol X");
-  EXPECT_EQ(refusal(rename("OPAMP", "other")), "symbol other already exists");
-  EXPECT_EQ(refusal(rename("OPAMP", "")), "to is required (the component's new name)");
-  EXPECT_EQ(refusal([](LbrElement& root) { lbr_remove_component(root, ""); }), "no symbol ");
+  EXPECT_EQ(refusal(kLibrary, clone("OPAMP ", "X")), "no symbol OPAMP ");
+  EXPECT_EQ(refusal(kLibrary, clone("OPAMP", "other")), "symbol other already exists");
+  EXPECT_EQ(refusal(kLibrary, clone("OPAMP", "")), "to is required (the name of the copy)");
+  EXPECT_EQ(refusal(kLibrary, rename("X", "Y")), "no symbol X");
+  EXPECT_EQ(refusal(kLibrary, rename("OPAMP", "other")), "symbol other already exists");
+  EXPECT_EQ(refusal(kLibrary, rename("OPAMP", "")), "to is required (the component's new name)");
+  EXPECT_EQ(refusal(kLibrary, [](LbrElement& root) { lbr_remove_component(root, ""); }), "no symbol ");
 }
 
 }  // namespace

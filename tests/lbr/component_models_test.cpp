@@ -2,11 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -28,16 +26,6 @@ std::string component_text(const LbrElement& root) {
   std::string text;
   lbr_write_element(lbr_contents(root, "devicesets").back(), text, true);
   return text;
-}
-
-std::string refusal(const std::function<void(LbrElement&)>& edit) {
-  LbrElement root = lbr_parse(kLibrary);
-  try {
-    edit(root);
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
 }
 
 TEST(lbr_set_model, LeavesOneDevice) {
@@ -66,8 +54,9 @@ TEST(lbr_set_model, KeepsThePinoutOfItsFootprint) {
 }
 
 TEST(lbr_set_model, LooksForTheFootprintFirst) {
-  EXPECT_EQ(refusal([](LbrElement& root) { lbr_set_model(root, "X", "Y"); }), "no footprint Y in this library");
-  EXPECT_EQ(refusal([](LbrElement& root) { lbr_set_model(root, "X", "DIP-8"); }), "no symbol X");
+  EXPECT_EQ(refusal(kLibrary, [](LbrElement& root) { lbr_set_model(root, "X", "Y"); }),
+            "no footprint Y in this library");
+  EXPECT_EQ(refusal(kLibrary, [](LbrElement& root) { lbr_set_model(root, "X", "DIP-8"); }), "no symbol X");
 }
 
 TEST(lbr_add_models, CopiesMissingFootprintsAndSkipsAttachedOnes) {
@@ -84,7 +73,7 @@ TEST(lbr_add_models, CopiesMissingFootprintsAndSkipsAttachedOnes) {
 
 TEST(lbr_add_models, Refuses) {
   const auto add = [](const char* component, std::vector<LbrModel> models) {
-    return refusal([=](LbrElement& root) { lbr_add_models(root, component, models, {}); });
+    return refusal(kLibrary, [=](LbrElement& root) { lbr_add_models(root, component, models, {}); });
   };
   EXPECT_EQ(add("LM358", {}), "models [{name, pcblib?}] is required");
   EXPECT_EQ(add("LM358", {{"QFN", {}}}), "no footprint QFN in this library (give the model's library)");

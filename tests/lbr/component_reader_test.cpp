@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -36,12 +36,7 @@ TEST(lbr_read_component, ReportsPinsParametersAndFootprints) {
 }
 
 TEST(lbr_read_component, NamesWhatThereIs) {
-  try {
-    lbr_read_component(kLibrary, "NE555");
-    FAIL();
-  } catch (const LbrError& error) {
-    EXPECT_STREQ(error.what(), "no symbol NE555; the library has LM358, lm358");
-  }
+  EXPECT_EQ(refusal([] { lbr_read_component(kLibrary, "NE555"); }), "no symbol NE555; the library has LM358, lm358");
 }
 
 TEST(lbr_component_prims, CountsAndMeasuresTheDrawing) {

@@ -4,8 +4,8 @@
 
 #include <cmath>
 
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -89,12 +89,7 @@ TEST(str_list_find_ci, PrefersTheExactName) {
 TEST(lbr_library_elem, IsTheFirstOfTheDocument) {
   const LbrElement board = lbr_parse("<eagle><libraries><library name='A'/><library name='B'/></libraries></eagle>");
   EXPECT_EQ(lbr_attr_text(lbr_library_elem(board).attributes, "name"), "A");
-  try {
-    lbr_library_elem(lbr_parse("<eagle/>"));
-    FAIL();
-  } catch (const LbrError& error) {
-    EXPECT_STREQ(error.what(), "not a library: no <library>");
-  }
+  EXPECT_EQ(refusal("<eagle/>", [](LbrElement& root) { lbr_library_elem(root); }), "not a library: no <library>");
 }
 
 TEST(lbr_container_elem, InsertsAMissingContainerAtItsPlace) {

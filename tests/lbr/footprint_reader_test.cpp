@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -24,12 +24,7 @@ Json read_package(std::string_view children, std::string_view layers = kLayers) 
 }
 
 std::string problem_of(std::string_view text, const std::optional<std::string>& library, std::string_view name) {
-  try {
-    lbr_read_footprint(text, library, name);
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
+  return refusal([&] { lbr_read_footprint(text, library, name); });
 }
 
 struct PadCase {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "lbr/error.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -27,10 +27,6 @@ TEST(lbr_list_library, NamesWhatTheLibraryHolds) {
 }
 
 TEST(lbr_list_library, RefusesOtherRoots) {
-  try {
-    lbr_list_library("<library/>");
-    FAIL();
-  } catch (const LbrError& error) {
-    EXPECT_STREQ(error.what(), "not an EAGLE library: root element is <library>, not <eagle>");
-  }
+  EXPECT_EQ(refusal([] { lbr_list_library("<library/>"); }),
+            "not an EAGLE library: root element is <library>, not <eagle>");
 }

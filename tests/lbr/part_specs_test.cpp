@@ -3,22 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
 namespace {
-
-template <typename Parse>
-std::string refusal(const Parse& parse) {
-  try {
-    parse();
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
-}
 
 TEST(parse_footprint_spec, ReadsPadsAndDrawing) {
   const LbrFootprintSpec spec = parse_footprint_spec(

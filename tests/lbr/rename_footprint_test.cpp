@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -17,16 +17,6 @@ constexpr std::string_view kLibrary =
     "<deviceset name='A'><devices><device package='SOIC8'/><device package='SOIC8'/></devices></deviceset>"
     "<deviceset name='B'><devices><device package='soic8'/><device package='SOIC8'/></devices></deviceset>"
     "<deviceset name='C'><devices><device/></devices></deviceset></devicesets></library></eagle>";
-
-std::string refusal(const std::function<void(LbrElement&)>& edit) {
-  LbrElement root = lbr_parse(kLibrary);
-  try {
-    edit(root);
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
-}
 
 TEST(lbr_rename_footprint, TakesDevicesAnd3dPackagesAlong) {
   LbrElement root = lbr_parse(kLibrary);
@@ -47,14 +37,14 @@ TEST(lbr_rename_footprint, Refuses) {
       {"SOIC8", "", "to is required (the footprint's new name)"},
   };
   for (const auto& [from, to, problem] : cases)
-    EXPECT_EQ(refusal([&](LbrElement& root) { lbr_rename_footprint(root, from, to); }), problem);
+    EXPECT_EQ(refusal(kLibrary, [&](LbrElement& root) { lbr_rename_footprint(root, from, to); }), problem);
 }
 
 TEST(lbr_remove_footprint, KeepsWhatComponentsUse) {
   LbrElement root = lbr_parse(kLibrary);
   EXPECT_EQ(json_text(lbr_remove_footprint(root, "old")), R"({"removed":"OLD"})");
   EXPECT_EQ(lbr_find_all_named(lbr_find_deep(root, "packages")->children, "package").size(), 3u);
-  EXPECT_EQ(refusal([](LbrElement& copy) { lbr_remove_footprint(copy, "SOIC8"); }),
+  EXPECT_EQ(refusal(kLibrary, [](LbrElement& copy) { lbr_remove_footprint(copy, "SOIC8"); }),
             "footprint SOIC8 is used by A, B: remove or relink those first");
 }
 

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
 #include "lbr/xml.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -61,13 +61,7 @@ TEST(lbr_add_symbol_art, FitsTheOutlineToTheBody) {
 
 TEST(lbr_add_symbol_art, Refuses) {
   const auto problem = [](std::string_view drawing, std::string_view component, std::string_view kicad) {
-    LbrElement root = lbr_parse(library(drawing));
-    try {
-      lbr_add_symbol_art(root, component, kicad, true);
-    } catch (const LbrError& error) {
-      return std::string(error.what());
-    }
-    return std::string();
+    return refusal(library(drawing), [&](LbrElement& root) { lbr_add_symbol_art(root, component, kicad, true); });
   };
   EXPECT_EQ(problem(kBody, "NE555", kKicad), "no symbol NE555");
   EXPECT_EQ(problem(kBody, "LDO", ""), "no (rectangle ...) body for symbol LDO in the .kicad_sym");

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "lbr/error.h"
+#include "tests/lbr/refusal.h"
 
 using namespace lbr;
 
@@ -16,12 +16,7 @@ std::string round_trip(std::string_view text) {
 }
 
 std::string parse_problem(std::string_view text) {
-  try {
-    lbr_parse(text);
-  } catch (const LbrError& error) {
-    return error.what();
-  }
-  return "";
+  return refusal([&] { lbr_parse(text); });
 }
 
 std::string repeated(std::string_view piece, int count) {
