@@ -88,7 +88,8 @@ PadBox pad_box(const LbrElement& pad) {
 /// Below 0 when the copper overlaps. To the nanometre: 0.7 - 0.5 is a little below 0.2
 /// otherwise, and many footprints keep exactly that distance. Never -0.
 double gap_between(const PadBox& a, const PadBox& b) {
-  return round_to(std::max({a.min_x - b.max_x, b.min_x - a.max_x, a.min_y - b.max_y, b.min_y - a.max_y}), 6) + 0.0;
+  const double gap = std::max({a.min_x - b.max_x, b.min_x - a.max_x, a.min_y - b.max_y, b.min_y - a.max_y});
+  return gap > 1 ? gap : round_to(gap, 6) + 0.0;  // most pairs are far apart, and rounding takes time
 }
 
 void check_pads(const LbrElement& package, std::vector<LbrFinding>& findings) {
