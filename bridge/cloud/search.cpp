@@ -176,11 +176,14 @@ Json search(const Json& args, HandlerContext& context) {
   const std::int64_t asked_limit = int_arg(args, "limit", -1), limit = asked_limit < 0 ? kUsualLimit : asked_limit;
   const Scope scope = scope_of(args, context);
 
+  // Folders tell their files in no order: with a low limit the newest might not be among the first.
+  const std::int64_t folder_limit = std::max(limit, kUsualLimit);
+
   WalkCounts counts;
   const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
   const std::vector<std::string> words = split_words(lower(query));
   ShortenedSearches shortened(context, scope, words);
-  std::vector<Json> hits = aps_search_parallel(context, folders, {query, limit, true});
+  std::vector<Json> hits = aps_search_parallel(context, folders, {query, folder_limit, true});
   std::ranges::stable_sort(hits, newest_first);
 
   const std::size_t count = hits.size();

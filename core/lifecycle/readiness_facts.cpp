@@ -7,13 +7,13 @@
 #include "core/channels/addin_files.h"
 #include "core/channels/mcp_client.h"
 #include "core/channels/sidecar.h"
+#include "core/cloud/account.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/installation.h"
 #include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
-#include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
 
@@ -51,14 +51,10 @@ void read_records(const std::filesystem::path& settings_dir, ReadinessFacts& fac
   facts.launch_timings = launches.is_object() ? launches : Json::object();
 }
 
-void read_cloud_sign_in(OsHost& host, ReadinessFacts& facts) {
-  const auto folder = host.home_dir() / ".zurn" / "fusion-aps";
-  const auto has_text = [&](const char* file, const char* key) {
-    const Json record = read_json_file(folder / file).value_or(Json());
-    return !record[key].as_text().empty();
-  };
-  facts.aps_configured = has_text("config.json", "client_id");
-  facts.aps_signed_in = has_text("tokens.json", "access_token");
+void read_cloud_sign_in(const HandlerContext& context, ReadinessFacts& facts) {
+  const auto folder = aps_dir(context);
+  facts.aps_configured = !aps_client_id(folder).empty();
+  facts.aps_signed_in = !aps_read_json(folder, "tokens.json")["access_token"].as_text().empty();
 }
 
 }  // namespace
@@ -86,7 +82,7 @@ ReadinessFacts status_report(HandlerContext& context) {
   facts.kicad_ingest = has_library_converter();
   facts.can_restart = sidecar_is_running(context.program());
   read_records(context.settings_dir(), facts);
-  read_cloud_sign_in(host, facts);
+  read_cloud_sign_in(context, facts);
   if (!facts.running) return facts;
 
   const AddinFacts answers = addin.get();

@@ -83,6 +83,10 @@ TEST_F(CloudFiles, AreLookedForInFoldersWhenTheIndexKnowsNothing) {
   const std::string amps = make_folder("amps");
   upload("amp board rev1.step", amps, "1");
   upload("amp board rev2.step", amps, "2");
+  const Json newest = data("aps_search", Json::object({{"query", "amp board"}, {"limit", 1}}));
+  EXPECT_EQ(newest["count"], Json(2)) << newest;
+  EXPECT_EQ(newest["results"][0]["name"], Json("amp board rev2.step"));
+
   const Json unknown = Json::object({{"cloud_not_indexed", Json::array({"amp board rev2.step"})}});
   desktop.control("settings", unknown);
 
