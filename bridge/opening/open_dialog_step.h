@@ -1,0 +1,41 @@
+// One of the two Open dialogs of an import of EAGLE files: waiting for it, giving it the
+// file, and seeing it go.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// What the steps of one import share.
+struct ImportRun {
+  HandlerContext& context;
+  unsigned number;  // see import_dialogs.h
+  bool keyboard_only = false;
+  std::vector<std::string> documents_before;  // names, before Fusion was asked to import
+
+  std::vector<std::string> imported;  // names of the files that their dialogs took
+  std::optional<std::int64_t> last_dialog;
+  std::optional<std::string> listing_problem;  // why the agent could not list the windows
+};
+
+struct OpenDialogStep {
+  std::string kind;  // "sch", "brd"
+  std::string path;
+  int looks;  // how often the dialog is looked for, every 1.5 seconds
+  /// Without the dialog, the import goes on all the same.
+  bool may_be_missing = false;
+};
+
+/// Ends the import with its reply (see bridge/refusal.h) when the dialog doesn't appear or
+/// doesn't take the file. None of the import's dialogs is left on the screen then.
+void drive_open_dialog_step(ImportRun& run, const OpenDialogStep& step);
+
+/// The documents that are open now and were not among those `before`: names that came up more often.
+std::vector<std::string> new_documents(const std::vector<std::string>& before, const std::vector<std::string>& now);
+/// The names in the answer of get_app_state.
+std::vector<std::string> document_names(const Json& app_state);

@@ -1,0 +1,131 @@
+// EAGLE files on their way into a simulated Fusion, through its two Open dialogs.
+
+#include <gtest/gtest.h>
+
+#include "bridge/opening/open_dialog_step.h"
+#include "core/records/ledger.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "tests/support/running_server.h"
+#include "tests/support/simulator.h"
+
+namespace {
+
+constexpr std::string_view kParts =
+    R"(<libraries><library name="parts"><packages><package name="0603"/></packages></library></libraries>)";
+
+/// amp.sch and amp.brd, with two parts on the board; the schematic's path, as Windows writes it.
+std::string write_design(const std::filesystem::path& folder) {
+  const std::string head = R"(<eagle version="9.6.2"><drawing><layers/>)", tail = "</drawing></eagle>";
+  EXPECT_EQ(write_file(folder / "amp.sch", head + "<schematic><parts/><sheets><sheet/></sheets></schematic>" + tail),
+            "");
+  EXPECT_EQ(write_file(folder / "amp.brd",
+                       head + "<board>" + std::string(kParts) +
+                           R"(<elements><element name="R1" library="parts" package="0603" value="" x="1" y="1"/>
+<element name="R2" library="parts" package="0603" value="" x="5" y="1"/></elements></board>)" +
+                           tail),
+            "");
+  std::string path = (folder / "amp.sch").string();
+  std::replace(path.begin(), path.end(), '/', '\\');
+  return path;
+}
+
+Json import_args(const std::string& schematic, std::string_view more = "{}") {
+  Json args = Json::object({{"schPath", schematic}, {"wait", true}});
+  return args.merge(*parse_json(more));
+}
+
+std::vector<std::string> open_dialogs(const Simulator& fusion) {
+  std::vector<std::string> titles;
+  for (const Json& window : fusion.control("state")["windows"].items())
+    if (window["title"] == Json("Open")) titles.push_back(window["image"].as_text());
+  return titles;
+}
+
+}  // namespace
+
+TEST(new_electronics_from_eagle, RefusesBeforeItTouchesFusion) {
+  const TemporaryProgram program;
+  const TemporaryFolder folder;
+  const std::string schematic = write_design(folder.path());
+  const auto run = [&](const Json& args) { return program.run("fusion_new_electronics_from_eagle", args); };
+  for (const char* path : {"", "C:/amp.brd"})
+    EXPECT_EQ(run(Json::object({{"schPath", path}, {"filePath", schematic}}))["errorCode"], Json("sch_path_required"));
+  const Json missing = run(Json::object({{"filePath", "C:\\no\\AMP.SCH"}}));
+  EXPECT_EQ(json_text(missing["missing"]), R"(["schPath","brdPath"])");
+  EXPECT_EQ(missing["brdPath"], Json("C:/no/AMP.brd"));
+  EXPECT_EQ(run(import_args(schematic))["errorCode"], Json("use_open_board_instead"));
+}
+
+TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const RunningServer server(program);
+  program.program()->addresses.own_command = "http://127.0.0.1:" + std::to_string(server.port()) + "/command";
+  const std::string schematic = write_design(fusion.home() / "designs");
+
+  const Json started = program.run("new_electronics_from_eagle", Json::object({{"schPath", schematic}}));
+  EXPECT_EQ(started["partsExpected"], Json(2)) << started;
+  const Json run = Json::object({{"runId", started["runId"]}});
+  Json record = program.run("eagle_import_status", run);
+  for (int look = 0; look < 200 && record["finishedAt"].is_null(); ++look) {
+    sleep_secs(2);
+    record = program.run("eagle_import_status", run);
+  }
+  EXPECT_EQ(record["stage"], Json("done")) << record;
+  EXPECT_EQ(json_text(record["placed"]), R"(["R1","R2"])");
+  EXPECT_EQ(json_text(record["result"]["imported"]), R"(["amp.sch","amp.brd"])");
+  EXPECT_EQ(program.run("get_app_state")["data"]["activeDocument"], record["documentName"]);
+}
+
+TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const std::string schematic = write_design(fusion.home());
+  const auto import = [&](std::string_view more) {
+    return program.run("new_electronics_from_eagle", import_args(schematic, more));
+  };
+  // Another program's Open dialog is none of Fusion's.
+  fusion.control("open_window", *parse_json(R"({"title": "Open", "className": "#32770", "role": "dialog"})"));
+
+  fusion.control("settings", *parse_json(R"({"shell_approved": false, "shell_answer": "deny"})"));
+  EXPECT_EQ(import("{}")["errorCode"], Json("needs_approval"));
+  fusion.control("settings", *parse_json(R"({"shell_approved": true})"));
+
+  const Json fault = *parse_json(R"({"where": "agent", "kind": "error", "times": 3, "command": "desktop_ui_set"})");
+  fusion.control("fault", fault);
+  const Json by_keyboard = import("{}");
+  EXPECT_TRUE(by_keyboard["success"].is_true()) << by_keyboard;
+
+  Json no_typing = fault;
+  no_typing.set("command", "desktop_type");
+  fusion.control("fault", no_typing);
+  const Json stuck = import(R"({"_forceTypeFallback": true})");
+  EXPECT_EQ(stuck["errorCode"], Json("open_dialog_stuck")) << stuck;
+  EXPECT_TRUE(stuck["dialogClosed"].is_true());
+  EXPECT_EQ(open_dialogs(fusion).size(), 1u);
+
+  // Nobody waits for the dialog, so it is late by its nature.
+  EXPECT_EQ(import(R"({"_openDialogWaitSec": 0})")["errorCode"], Json("open_dialog_not_seen"));
+  const auto late = [&] {
+    for (const Json& line : ledger_since(program.settings_dir(), 0))
+      if (line["action"] == Json("eagle_import_late_dialog_closed")) return true;
+    return false;
+  };
+  for (int look = 0; look < 100 && !late(); ++look) sleep_secs(2);
+  EXPECT_TRUE(late());
+  EXPECT_EQ(open_dialogs(fusion).size(), 1u);
+  EXPECT_EQ(json_text(fusion.control("state")["touched"]), "[]");
+}
+
+TEST(new_documents, AreNamesThatCameUpMoreOften) {
+  struct Case {
+    std::vector<std::string> before, now, added;
+  };
+  const Case cases[] = {
+      {{"amp"}, {"amp", "Untitled"}, {"Untitled"}},
+      {{"Untitled"}, {"Untitled", "Untitled"}, {"Untitled"}},
+      {{"amp", "Untitled"}, {"Untitled"}, {}},
+  };
+  for (const Case& c : cases) EXPECT_EQ(new_documents(c.before, c.now), c.added);
+}
