@@ -7,6 +7,7 @@
 #include "bridge/boards/board_files.h"
 #include "bridge/boards/local_designs.h"
 #include "bridge/boards/test_project.h"
+#include "bridge/opening/cloud_files.h"
 #include "bridge/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
@@ -122,10 +123,8 @@ Json project_create(const Json& args, HandlerContext& context) {
 /// A design in the cloud when one is named, else the test project.
 Json show_project(const Json& args, HandlerContext& context) {
   const std::string urn(trim(text_arg(args, "urn")));
-  if (!urn.empty()) return context.addin("open_by_urn", Json::object({{"urn", urn}, {"intent", "electronics"}}));
-  const std::string query(trim(arg_str(args, {"query", "fileName"}).value_or("")));
-  if (!query.empty()) return context.addin("open_cloud_file", Json::object({{"fileName", query}, {"wait", false}}));
-  return show_test_project(context);
+  const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
+  return urn.empty() && name.empty() ? show_test_project(context) : show_cloud_design(urn, name, context);
 }
 
 }  // namespace

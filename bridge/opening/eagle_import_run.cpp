@@ -8,6 +8,7 @@
 #include "bridge/opening/open_dialog_step.h"
 #include "bridge/refusal.h"
 #include "core/base/text.h"
+#include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_closing.h"
@@ -122,6 +123,17 @@ void require_approval(const Json& args, HandlerContext& context) {
       {{"imported", Json::array()}, {"dialogOpened", false}, {"approvalAnswer", reported}, {"tellUser", kApprove}})};
 }
 
+/// Ends the import when Fusion refused for certain. After a lost connection or a time-out
+/// the dialogs may come all the same.
+void ask_fusion_to_import(HandlerContext& context) {
+  Json answer = context.addin("run_modeling_script", Json::object({{"script", kImportScript}}));
+  const std::string error = text_arg(answer, "error");
+  if (!answer["success"].is_false() || addin_timed_out(answer) || error.starts_with("Add-in request failed")) return;
+  answer.set("imported", Json::array());
+  answer.set("dialogOpened", false);
+  throw Refusal{answer};
+}
+
 int looks_for_schematic_dialog(const Json& args) {
   const std::int64_t seconds = int_arg(args, "_openDialogWaitSec", -1);
   return seconds < 0 ? kUsualLooks : static_cast<int>(std::min(seconds, kLongestDialogWait) * 2 / 3);
@@ -208,7 +220,7 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   const bool stale_cancelled = stale && close_dialog(context, *stale).closed;
   run.documents_before = document_names(context.addin("get_app_state"));
   restore_minimized_to_bottom(context, is_main_window_title);
-  context.addin("run_modeling_script", Json::object({{"script", kImportScript}}));
+  ask_fusion_to_import(context);
 
   note(args, context, Json::object({{"stage", "waiting_for_open_dialog"}}));
   drive_open_dialog_step(run, {"sch", files.schematic, looks_for_schematic_dialog(args)});

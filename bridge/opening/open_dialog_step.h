@@ -16,11 +16,11 @@ struct ImportRun {
   HandlerContext& context;
   unsigned number;  // see import_dialogs.h
   bool keyboard_only = false;
-  std::vector<std::string> documents_before;  // names, before Fusion was asked to import
+  std::vector<std::string> documents_before = {};  // names, before Fusion was asked to import
 
-  std::vector<std::string> imported;  // names of the files that their dialogs took
-  std::optional<std::int64_t> last_dialog;
-  std::optional<std::string> listing_problem;  // why the agent could not list the windows
+  std::vector<std::string> imported = {};  // names of the files that their dialogs took
+  std::optional<std::int64_t> last_dialog = {};
+  std::optional<std::string> listing_problem = {};  // why the agent could not list the windows
 };
 
 struct OpenDialogStep {

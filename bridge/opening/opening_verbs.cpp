@@ -1,10 +1,15 @@
 // Verbs that open designs: from the cloud, from EAGLE files, and new ones.
 
+#include "bridge/opening/cloud_files.h"
 #include "bridge/opening/eagle_import.h"
+#include "bridge/opening/schematic_of_design.h"
 #include "bridge/verbs.h"
 
 VerbTable opening_verbs() {
   return {
+      {.name = "aps_open", .handler = handle_aps_open, .owner = "addinOwner"},
       {.name = "new_electronics_from_eagle", .handler = handle_new_electronics_from_eagle},
+      {.name = "open_cloud_file", .handler = handle_open_cloud_file, .owner = "addinOwner"},
+      {.name = "schematic", .handler = handle_schematic, .owner = "addinOwner"},
   };
 }

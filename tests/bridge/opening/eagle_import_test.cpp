@@ -92,6 +92,10 @@ TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {
   EXPECT_EQ(import("{}")["errorCode"], Json("needs_approval"));
   fusion.control("settings", *parse_json(R"({"shell_approved": true})"));
 
+  fusion.control("fault",
+                 *parse_json(R"({"where": "addin", "kind": "error", "times": 1, "command": "run_modeling_script"})"));
+  EXPECT_TRUE(import("{}")["dialogOpened"].is_false());
+
   const Json fault = *parse_json(R"({"where": "agent", "kind": "error", "times": 3, "command": "desktop_ui_set"})");
   fusion.control("fault", fault);
   const Json by_keyboard = import("{}");

@@ -1,0 +1,57 @@
+#include <algorithm>
+#include <filesystem>
+
+#include "bridge/opening/blank_schematic.h"
+#include "bridge/opening/schematic_of_design.h"
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "core/channels/staging.h"
+#include "core/context.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* kNewDesignHint =
+    "A new electronics design named {} is open with its (empty) schematic editor active. NEXT: put circuitry on it. "
+    "Interactive editor commands (ADD, MOVE) are blocked because they wait for a mouse: author an EAGLE .sch offline "
+    "(zurn-schematic / zurn-lbr generate real parts and nets), then re-open it with fusion_schematic "
+    "{action:\"open\", schPath}, or fusion_new_electronics_from_eagle {schPath, brdPath} when a placed board should "
+    "come with it. fusion_export_eagle_source saves what is open; fusion_save_to_cloud puts it in the hub.";
+
+std::string usual_name() { return "zurn-schematic-" + std::to_string(unix_now() % 100000); }
+
+std::string document_name(const Json& args) {
+  std::string name = slashed_arg(args, "name");
+  std::erase_if(name, [](char c) {
+    return !((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_' || c == '-');
+  });
+  return name.empty() ? usual_name() : name;
+}
+
+/// Callers author their circuit in the file that they are told: what is no longer blank stays.
+fs::path path_for(const fs::path& folder, const std::string& name, std::string_view blank) {
+  const fs::path wanted = folder / (name + ".sch");
+  return read_file(wanted).text == blank ? wanted : free_path(wanted);
+}
+
+}  // namespace
+
+Json create_blank_design(const Json& args, HandlerContext& context) {
+  const StagedPath stage = stage_dir(context.settings_dir());
+  if (!stage) return failure("stage_failed", stage.problem);
+  const std::string_view blank = embedded_file(blank_schematic(), "blank_schematic.xml");
+  const fs::path file = path_for(fs::path(stage.path) / "new", document_name(args), blank);
+  const std::string path = path_text(file), name = file.stem().string();
+  if (const std::string problem = write_file(file, blank); !problem.empty())
+    return failure("write_failed", fill("cannot write {}: {}", {path, problem}));
+
+  Json reply = context.addin("open_schematic", Json::object({{"filePath", path}}));
+  reply.set("via", "blank EAGLE .sch written on the box, then open_schematic (Document.newDesignFromLocal, no dialog)");
+  reply.set("schPath", path);
+  reply.set("documentName", name);
+  if (reply["success"].is_true()) reply.set("_hint", fill(kNewDesignHint, {name}));
+  return reply;
+}

@@ -1,0 +1,123 @@
+#include "bridge/opening/cloud_files.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "bridge/arguments.h"
+#include "bridge/cloud/cloud.h"
+#include "bridge/reply.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/desktop/dialogs.h"
+#include "core/desktop/screenshots.h"
+
+namespace {
+
+constexpr int kHits = 5;
+
+constexpr const char* kBlockedHint =
+    "A modal dialog is blocking Fusion — see blockingDialogs for the classified cause + resolution. The multi-link "
+    "'Select Electronics Design File' picker is a CEF dialog that must be resolved on the desktop; recovery prompts "
+    "use fusion_dismiss_recovery; an update nag must be cleared on the desktop.";
+constexpr const char* kStartFirstHint =
+    "Fusion isn't running — call fusion_start, then fusion_aps_open again to open it.";
+constexpr const char* kOpeningHint =
+    "The cloud file is opening in Fusion in the background (first open can take ~60-90s; large ASSEMBLIES download all "
+    "referenced parts and take longer). Poll fusion_get_app_state until activeDocument is the file. Pass {\"wait\": "
+    "true} to block instead.";
+
+bool names_no_file(const Json& answer) {
+  const std::string error = lower(answer["error"].as_text());
+  return contains(error, "not found") || contains(error, "no file") || contains(error, "could not find");
+}
+
+/// A design, its schematic and its 3D model share one name, and the design is what callers mean.
+Json open_design_first(const Json& args, HandlerContext& context) {
+  Json design = args;
+  design.set("fileExtension", "fprj");
+  Json answer = context.addin("open_cloud_file", design);
+  if (!answer["success"].is_true() && names_no_file(answer)) return context.addin("open_cloud_file", args);
+  answer.set("openedDesign", true);
+  return answer;
+}
+
+void report_blocking_dialogs(Json& reply, HandlerContext& context) {
+  const std::vector<ClassifiedWindow> dialogs = classify_window(context);
+  if (dialogs.empty()) return;
+  Json list = Json::array();
+  for (const ClassifiedWindow& dialog : dialogs) list.push_back(dialog.to_json());
+  reply.set("dialogBlocking", true);
+  reply.set("blockingDialogs", list);
+  reply.set("hint", kBlockedHint);
+}
+
+struct CloudFile {
+  Json match;  // the search's row
+
+  std::string name() const { return text_arg(match, "name"); }
+  Json by_urn() const { return Json::object({{"urn", text_arg(match, "id")}}); }
+  Json by_name() const { return Json::object({{"projectName", match["projectName"]}, {"fileName", name()}}); }
+  std::string found() const { return fill("Found '{}' in project {}", {name(), py_literal(match["projectName"])}); }
+};
+
+/// The cloud's index may know an address that Fusion doesn't.
+Json open_found(const CloudFile& file, HandlerContext& context) {
+  const Json answer = context.addin("open_by_urn", file.by_urn());
+  if (answer["success"].is_true()) return answer;
+  const Json by_name = context.addin("open_cloud_file", file.by_name());
+  return by_name["success"].is_true() ? by_name : answer;
+}
+
+Json open_and_wait(const CloudFile& file, HandlerContext& context) {
+  Json answer = open_found(file, context);
+  answer.member("data").set("match", file.match);
+  if (answer["success"].is_true()) answer.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
+  return answer;
+}
+
+Json open_in_background(const CloudFile& file, HandlerContext& context) {
+  std::thread([file, own = HandlerContext(context.program_pointer(), context.caller())]() mutable {
+    open_found(file, own);
+  }).detach();
+  return success({{"output", file.found() + " — opening in Fusion."},
+                  {"data", Json::object({{"match", file.match}, {"opening", true}})},
+                  {"statusVerb", "fusion_get_app_state"},
+                  {"_hint", kOpeningHint}});
+}
+
+}  // namespace
+
+Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
+  const bool is_exact = !text_arg(args, "fileExtension").empty() || args["fileId"].is_text() || args["urn"].is_text();
+  Json reply = is_exact ? context.addin("open_cloud_file", args) : open_design_first(args, context);
+  const bool opened = reply["success"].is_true();
+  if (!opened) report_blocking_dialogs(reply, context);
+  reply.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, opened ? 2 : 1));
+  return reply;
+}
+
+Json handle_aps_open(const Json& args, HandlerContext& context) {
+  const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
+  if (name.empty()) return Json::object({{"success", false}, {"error", "Missing query/fileName."}});
+  const Json search = handle_aps_search(Json::object({{"query", name}, {"limit", kHits}}), context);
+  // Not being able to search is not the same as finding nothing.
+  if (!search["success"].is_true()) return search;
+  const CloudFile file{search["data"]["results"][0]};
+  if (!file.match.is_object())
+    return Json::object({{"success", false},
+                         {"error", fill("No cloud file matching '{}'.", {name})},
+                         {"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
+  if (!context.launcher() || context.fusion_pids().empty())
+    return success({{"output", file.found() + "."},
+                    {"data", Json::object({{"match", file.match}, {"openArgs", file.by_name()}})},
+                    {"_hint", kStartFirstHint}});
+  return args["wait"].is_true() ? open_and_wait(file, context) : open_in_background(file, context);
+}
+
+Json show_cloud_design(const std::string& urn, const std::string& name, HandlerContext& context) {
+  if (!urn.empty()) return context.addin("open_by_urn", Json::object({{"urn", urn}, {"intent", "electronics"}}));
+  const Json shown = context.addin("activate_document", Json::object({{"name", name}}));
+  if (shown["success"].is_true()) return shown;
+  return handle_open_cloud_file(Json::object({{"fileName", name}, {"wait", false}}), context);
+}

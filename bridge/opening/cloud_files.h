@@ -1,0 +1,15 @@
+// Designs of the user's Autodesk cloud, opened in Fusion.
+#pragma once
+
+#include <string>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Opens a cloud file by `fileName` (the design of that name first), `fileId` or `urn`.
+Json handle_open_cloud_file(const Json& args, HandlerContext& context);
+/// Finds a cloud file by a part of its name and opens the newest, in the background unless `wait` is true.
+Json handle_aps_open(const Json& args, HandlerContext& context);
+/// Shows the design of that address, else the one of that name; one that is open comes forward.
+Json show_cloud_design(const std::string& urn, const std::string& name, HandlerContext& context);

@@ -1,0 +1,180 @@
+#include "bridge/opening/schematic_of_design.h"
+
+#include <filesystem>
+
+#include "bridge/cloud/cloud.h"
+#include "bridge/opening/cloud_files.h"
+#include "bridge/opening/eagle_import.h"
+#include "bridge/reply.h"
+#include "bridge/views/design_views.h"
+#include "core/base/text.h"
+#include "core/channels/staging.h"
+#include "core/context.h"
+#include "core/system/clock.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr double kBecomesActive = 2;  // Fusion answers before the new document is in front
+constexpr int kCandidates = 8;
+constexpr const char* kMechanical = "DesignProductType";
+
+constexpr const char* kUsage =
+    "action \"open\" takes ONE of: fileName (+projectName) for a cloud design, urn for a cloud design by lineage, "
+    "query "
+    "to find-and-open by name, schPath for a local EAGLE .sch (its sibling .brd is imported too unless "
+    "withBoard:false), or filePath for a Fusion-native .fsch. action \"create\" takes an optional name for a new blank "
+    "schematic (dialog-free). action \"show\" switches the open design to its schematic view. A schematic is a VIEW of "
+    "an electronics design, never a file on its own.";
+constexpr const char* kDesignHint =
+    "Open the electronics DESIGN document (EcadDesignProductType): pick it from candidates (it usually carries the "
+    "plain name; its 3D PCB and drawings are siblings), then call fusion_schematic {action:\"open\", urn:<its "
+    "lineage>} "
+    "or {action:\"open\", fileName, projectName} with its exact name.";
+constexpr const char* kSwitchFailedHint =
+    "The design opened ({}) but the switch to its schematic view failed: {}. If the open landed on a mechanical design "
+    "(DesignProductType) it has no schematic; check fusion_get_app_state and open the electronics DESIGN document "
+    "instead.";
+
+Json with_via(Json reply, std::string_view via) {
+  reply.set("via", via);
+  return reply;
+}
+
+// A design on this machine's disk
+
+Json open_local_file(HandlerContext& context, std::string_view command, const std::string& path) {
+  const StagedPath staged = stage_for_fusion(context.settings_dir(), path);
+  if (!staged) return failure("stage_failed", staged.problem);
+  return context.addin(command, Json::object({{"filePath", staged.path}}));
+}
+
+/// The one that the caller names, else the file beside the schematic; empty when there is none.
+std::string board_of(const std::string& schematic, const Json& args) {
+  if (std::string named = slashed_arg(args, "brdPath"); !named.empty()) return named;
+  std::string beside = schematic.substr(0, schematic.size() - 4) + ".brd";
+  std::error_code error;
+  return fs::is_regular_file(beside, error) ? beside : "";
+}
+
+Json open_eagle_schematic(const std::string& path, const Json& args, HandlerContext& context) {
+  const std::string board = board_of(path, args);
+  if (args["withBoard"].is_false() || board.empty())
+    return with_via(open_local_file(context, "open_schematic", path),
+                    "open_schematic (Document.newDesignFromLocal, dialog-free, schematic only)");
+  return with_via(
+      handle_new_electronics_from_eagle(Json::object({{"schPath", path}, {"brdPath", board}}), context),
+      "new_electronics_from_eagle (schematic + board, parts instantiated; this one drives Fusion's own Open dialogs in "
+      "the background because Autodesk offers no API for it)");
+}
+
+// A design in the cloud
+
+struct CloudOpen {
+  std::string via;
+  Json answer;
+};
+
+std::string product_type_of(const Json& app_state) {
+  const Json& inner = app_state["data"]["productType"];
+  return inner.is_text() ? inner.as_text() : app_state["productType"].as_text();
+}
+
+std::string named_design(const Json& args) {
+  std::string query = slashed_arg(args, "query");
+  return query.empty() ? slashed_arg(args, "fileName") : query;
+}
+
+Json app_state_after_open(HandlerContext& context) {
+  sleep_secs(kBecomesActive);
+  return context.addin("get_app_state");
+}
+
+Json no_schematic(const CloudOpen& opened, const Json& app_state, const Json& args, HandlerContext& context) {
+  const Json search = handle_aps_search(Json::object({{"query", named_design(args)}, {"limit", kCandidates}}), context);
+  Json candidates = Json::array();
+  for (const Json& hit : search["data"]["results"].items())
+    candidates.push_back(Json::object({{"name", hit["name"]}, {"projectName", hit["projectName"]}, {"id", hit["id"]}}));
+  const Json& document = app_state["data"]["activeDocument"];
+  return failure(
+      "not_an_electronics_design",
+      fill("'{}' opened, but it is a 3D or mechanical document (DesignProductType), which has no schematic.",
+           {document.is_text() ? document.as_text() : "?"}),
+      kDesignHint,
+      {{"via", opened.via}, {"activeDocument", document}, {"productType", kMechanical}, {"candidates", candidates}});
+}
+
+Json show_schematic_of(const CloudOpen& opened, const Json& args, HandlerContext& context) {
+  Json reply = context.addin("show_schematic", Json::object({{"capture", args["capture"]}}));
+  reply.set("opened",
+            Json::object({{"via", opened.via}, {"output", opened.answer["output"]}, {"hint", opened.answer["_hint"]}}));
+  reply.set("via", opened.via + " + show_schematic");
+  if (!reply["success"].is_true())
+    reply.set("_hint", fill(kSwitchFailedHint, {opened.via, text_arg(reply, "error", "unknown")}));
+  return reply;
+}
+
+Json open_cloud_schematic(CloudOpen opened, const Json& args, HandlerContext& context) {
+  if (!opened.answer["success"].is_true()) return with_via(opened.answer, opened.via);
+  Json app_state = app_state_after_open(context);
+
+  // A design's 3D model bears the same name, and an address or a search may lead there.
+  const std::string name = named_design(args);
+  if (product_type_of(app_state) == kMechanical && opened.via != "open_cloud_file" && !name.empty()) {
+    const Json by_name = Json::object({{"fileName", name}, {"projectName", args["projectName"]}});
+    if (handle_open_cloud_file(by_name, context)["success"].is_true()) {
+      opened.via += " landed on a 3D/mechanical document, then open_cloud_file by exact name";
+      app_state = app_state_after_open(context);
+    }
+  }
+  if (product_type_of(app_state) == kMechanical) return no_schematic(opened, app_state, args, context);
+  return show_schematic_of(opened, args, context);
+}
+
+// The actions
+
+Json open(const Json& args, HandlerContext& context) {
+  const std::string file = slashed_arg(args, "filePath");
+  std::string schematic = slashed_arg(args, "schPath");
+  if (schematic.empty()) schematic = file;
+  if (lower(schematic).ends_with(".sch")) return open_eagle_schematic(schematic, args, context);
+  if (lower(file).ends_with(".fsch"))
+    return with_via(open_local_file(context, "import_electronics", file), "import_electronics (Fusion-native .fsch)");
+
+  if (const std::string urn = slashed_arg(args, "urn"); !urn.empty()) {
+    const Json design = Json::object({{"urn", urn}, {"intent", "electronics"}});
+    return open_cloud_schematic({"open_by_urn", context.addin("open_by_urn", design)}, args, context);
+  }
+  if (const std::string name = slashed_arg(args, "fileName"); !name.empty()) {
+    const Json design =
+        Json::object({{"fileName", name}, {"projectName", args["projectName"]}, {"folderPath", args["folderPath"]}});
+    return open_cloud_schematic({"open_cloud_file", handle_open_cloud_file(design, context)}, args, context);
+  }
+  if (const std::string query = slashed_arg(args, "query"); !query.empty()) {
+    const Json design = Json::object({{"query", query}, {"wait", true}});
+    return open_cloud_schematic({"aps_open", handle_aps_open(design, context)}, args, context);
+  }
+  return failure("schematic_source_required", "Nothing names the design to open.", kUsage);
+}
+
+Json show(const Json& args, HandlerContext& context) {
+  const Json view =
+      Json::object({{"capture", args["capture"]}, {"documentName", args["documentName"]}, {"name", args["name"]}});
+  return with_via(activate_electronics_design(context, "show_schematic", view), "show_schematic");
+}
+
+}  // namespace
+
+std::string slashed_arg(const Json& args, std::string_view key) {
+  return replace_all(trim(args[key].as_text()), "\\", "/");
+}
+
+Json handle_schematic(const Json& args, HandlerContext& context) {
+  const std::string action = lower(trim(args["action"].as_text()));
+  if (action == "open") return open(args, context);
+  if (action == "create") return create_blank_design(args, context);
+  if (action == "show") return show(args, context);
+  return failure("schematic_action_required", fill("action must be open, create or show (got '{}').", {action}),
+                 kUsage);
+}

@@ -1,0 +1,84 @@
+// Designs from the disk, from the cloud and from nothing, each with its schematic in front.
+
+#include <gtest/gtest.h>
+
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+class Designs : public testing::Test {
+ protected:
+  Json run(std::string_view verb, std::string_view args) const { return program.run(verb, *parse_json(args)); }
+  std::string document_in_front() const { return program.run("get_app_state")["data"]["activeDocument"].as_text(); }
+  void close(const std::string& name) const {
+    const Json answer = program.run("close_document", Json::object({{"name", name}, {"save", false}}));
+    EXPECT_TRUE(answer["success"].is_true()) << answer;
+  }
+
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+};
+
+}  // namespace
+
+TEST_F(Designs, BeginWithABlankSchematic) {
+  const Json created = run("schematic", R"({"action": " CREATE ", "name": "My Board 2"})");
+  EXPECT_EQ(created["data"]["activeDocument"], Json("MyBoard2")) << created;
+  const std::string path = created["schPath"].as_text();
+  EXPECT_EQ(read_file(path).text.size(), 1529u);
+
+  // The caller's circuit is in that file now.
+  ASSERT_EQ(write_file(path, "<eagle/>"), "");
+  const Json again = run("schematic", R"({"action": "create", "name": "My Board 2"})");
+  EXPECT_EQ(again["documentName"], Json("MyBoard2-2")) << again;
+  EXPECT_EQ(read_file(path).text, "<eagle/>");
+  EXPECT_TRUE(
+      run("schematic", R"({"action": "create", "name": "前置放大器"})")["documentName"].as_text().starts_with("zurn-"));
+
+  const Json local =
+      program.run("schematic", Json::object({{"action", "open"}, {"schPath", again["schPath"]}, {"brdPath", ""}}));
+  EXPECT_TRUE(local["via"].as_text().starts_with("open_schematic")) << local;
+  EXPECT_TRUE(local["success"].is_true()) << local;
+}
+
+TEST_F(Designs, AreOpenedFromTheCloud) {
+  EXPECT_EQ(run("aps_open", R"({"query": "preamp"})")["errorCode"], Json("aps_not_signed_in"));
+  fusion.signs_in_to_cloud();
+  ASSERT_TRUE(run("save_to_cloud", R"({"name": "Case"})")["success"].is_true());
+  ASSERT_TRUE(run("schematic", R"({"action": "create"})")["success"].is_true());
+  const Json saved = run("save_to_cloud", R"({"name": "Preamp"})");
+  ASSERT_TRUE(saved["success"].is_true()) << saved;
+  const std::string urn = saved["data"]["fileId"].as_text();
+
+  const Json cases[] = {
+      Json::object({{"action", "open"}, {"fileName", "Preamp"}}),
+      Json::object({{"action", "open"}, {"query", "pream"}}),
+      Json::object({{"action", "open"}, {"urn", urn}}),
+  };
+  for (const Json& args : cases) {
+    close("Preamp");
+    const Json opened = program.run("schematic", args);
+    EXPECT_TRUE(opened["success"].is_true() && opened["via"].as_text().ends_with(" + show_schematic")) << opened;
+    EXPECT_EQ(document_in_front(), "Preamp");
+  }
+
+  const Json mechanical = run("schematic", R"({"action": "open", "fileName": "Case"})");
+  EXPECT_EQ(mechanical["errorCode"], Json("not_an_electronics_design")) << mechanical;
+  EXPECT_EQ(mechanical["candidates"].size(), 1u) << mechanical;
+
+  EXPECT_TRUE(run("show_project", R"({"query": "preamp"})")["success"].is_true());
+  EXPECT_EQ(document_in_front(), "Preamp");
+  close("Preamp");
+  EXPECT_TRUE(run("aps_open", R"({"query": "preamp"})")["data"]["opening"].is_true());
+  for (int look = 0; look < 100 && document_in_front() != "Preamp"; ++look) sleep_secs(1);
+  EXPECT_EQ(document_in_front(), "Preamp");
+
+  fusion.shows_dialog("save_changes");
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "open_cloud_file", "kind": "error"})"));
+  const Json refused = run("open_cloud_file", R"({"fileName": "Preamp"})");
+  EXPECT_EQ(refused["blockingDialogs"][0]["category"], Json("save_changes")) << refused;
+  EXPECT_TRUE(refused["data"]["postOpenScreenshot"].is_object());
+}
