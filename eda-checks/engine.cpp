@@ -13,7 +13,7 @@ namespace {
 
 struct EngineName {
   std::string_view name;
-  Json (*run)(const CheckInput&);  // null: not built yet, answered like an unknown name
+  Json (*run)(const CheckInput&);
 };
 
 constexpr EngineName kChecks[] = {
@@ -72,7 +72,7 @@ Json not_supported(std::string_view name) {
 template <std::size_t N>
 const EngineName* find_name(const EngineName (&rows)[N], std::string_view name) {
   const auto* row = std::find_if(std::begin(rows), std::end(rows), [&](const EngineName& r) { return r.name == name; });
-  return row == std::end(rows) || !row->run ? nullptr : row;
+  return row == std::end(rows) ? nullptr : row;
 }
 
 }  // namespace

@@ -217,9 +217,7 @@ ReportSection report_section(std::string_view check, const Json& answer) {
   const SectionKind& kind = *std::find_if(std::begin(kSections), std::end(kSections) - 1,
                                           [&](const SectionKind& known) { return known.check == check; });
   if (!answer["success"].is_false()) return kind.section(answer);
-  // An unknown name's failure goes on with all names, which is nothing for a page.
-  const std::string error = value_text(answer["error"]);
-  return {std::string(kind.title), "not run: " + error.substr(0, error.find(" (checks: ")), {}, Verdict::info};
+  return {std::string(kind.title), "not run: " + value_text(answer["error"])};
 }
 
 }  // namespace eda

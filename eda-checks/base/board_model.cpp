@@ -183,6 +183,16 @@ double arc_sweep(const Arc& arc) {
   return std::isnan(sweep) ? 0 : std::clamp(sweep, 0.0, 360.0);
 }
 
+std::vector<Point> arc_points(const Arc& arc, double most_degrees) {
+  const double sweep = arc_sweep(arc);
+  const int chords = std::max(1, static_cast<int>(std::ceil(sweep / most_degrees)));
+  std::vector<Point> points;
+  for (int k = 0; k <= chords; ++k) {
+    points.push_back(circle_point(arc.center, arc.radius, arc.start_angle + sweep * k / chords));
+  }
+  return points;
+}
+
 std::vector<MountingHole> mounting_holes(const BoardModel& board) {
   std::vector<MountingHole> holes;
   for (const Pad& pad : board.pads) {

@@ -125,6 +125,8 @@ std::vector<std::string> pad_copper_layers(const BoardModel& board, const Pad& p
 
 /// The degrees from an arc's start to its end: a full circle when both are equal.
 double arc_sweep(const Arc& arc);
+/// The ends of the chords that stand for the arc, none longer than `most_degrees`.
+std::vector<Point> arc_points(const Arc& arc, double most_degrees = 10);
 
 struct MountingHole {
   Point at;

@@ -95,11 +95,6 @@ bool point_in_polygon(Point p, const Ring& ring) {
   return inside;
 }
 
-bool box_in_polygon(const Box& box, const Ring& ring) {
-  const auto corners = box_corners(box);
-  return std::all_of(corners.begin(), corners.end(), [&](Point corner) { return point_in_polygon(corner, ring); });
-}
-
 double ring_distance(Point p, const Ring& ring) {
   double least = kFarAway;
   for (std::size_t i = 0; i < ring.size(); ++i) {

@@ -66,8 +66,6 @@ Box turned_rect_bounds(Point center, double width, double height, double degrees
 
 /// Even-odd rule. A point on the line itself may come out either way.
 bool point_in_polygon(Point p, const Ring& ring);
-/// Whether all four corners are.
-bool box_in_polygon(const Box& box, const Ring& ring);
 /// From p to the nearest point of the line itself, inside and outside alike.
 double ring_distance(Point p, const Ring& ring);
 

@@ -56,14 +56,9 @@ class LayerPainter {
     return (copper.layer == layer_ || copper.layer == every_layer_) && is_wanted(copper.net);
   }
 
-  /// As chords of at most 10 degrees.
   void paint_arc(const Arc& arc) {
-    const double sweep = arc_sweep(arc);
-    const int chords = std::max(1, static_cast<int>(std::ceil(sweep / 10)));
-    const auto point = [&](int k) {
-      return circle_point(arc.center, arc.radius, arc.start_angle + k * sweep / chords);
-    };
-    for (int k = 0; k < chords; ++k) raster_.paint_stroke(point(k), point(k + 1), arc.width);
+    const std::vector<Point> points = arc_points(arc);
+    for (std::size_t k = 1; k < points.size(); ++k) raster_.paint_stroke(points[k - 1], points[k], arc.width);
   }
 
   void paint_pad(const Pad& pad) {

@@ -3,15 +3,10 @@
 #include <algorithm>
 
 namespace eda {
-namespace {
 
-constexpr double kSlack = 1;  // mm
-
-bool are_close(const Box& a, const Box& b) {
-  return b.y0 <= a.y1 + kSlack && b.x0 <= a.x1 + kSlack && a.x0 <= b.x1 + kSlack && a.y0 <= b.y1 + kSlack;
+bool GapRuns::are_close(const Box& a, const Box& b) const {
+  return b.y0 <= a.y1 + slack_ && b.x0 <= a.x1 + slack_ && a.x0 <= b.x1 + slack_ && a.y0 <= b.y1 + slack_;
 }
-
-}  // namespace
 
 void GapRuns::add(Point p) {
   const Box point{p.x, p.y, p.x, p.y};

@@ -71,6 +71,8 @@ References find_references(const CopperInputs& inputs, const Json& args) {
 
 /// What one net has on one layer.
 struct NetLayerGaps {
+  explicit NetLayerGaps(double step) : runs(step) {}
+
   std::optional<Point> first_gap;
   double length_mm = 0, unreferenced_mm = 0;
   GapRuns runs;
@@ -110,7 +112,8 @@ Gaps find_gaps(const References& references) {
   for (const Track& track : board.tracks) {
     const auto position = positions.find(track.layer);
     if (track.net == 0 || is_reference[static_cast<std::size_t>(track.net)] || position == positions.end()) continue;
-    sample_track(track, references, position->second, gaps[{track.net, position->second}]);
+    const auto [found, is_new] = gaps.try_emplace({track.net, position->second}, references.maps.step());
+    sample_track(track, references, position->second, found->second);
   }
   return gaps;
 }

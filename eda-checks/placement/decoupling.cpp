@@ -6,6 +6,7 @@
 
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/board_area.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -71,6 +72,7 @@ class DecouplingPlanner {
   DecouplingPlanner(const BoardModel& board, const PartMap& parts, PartMap::const_iterator ic, const Box& ic_box,
                     double gap, const DecouplingCaps& selection, const FanoutCopper& fanout)
       : board_(board),
+        area_(board),
         parts_(parts),
         ic_ref_(ic->first),
         ic_(ic->second),
@@ -220,7 +222,7 @@ class DecouplingPlanner {
                     [&](const Box& obstacle) { return rect_gap(obstacle, box) < least; })) {
       return false;
     }
-    if (board_.outline.size() >= 3 && !box_in_polygon(box, board_.outline)) return false;
+    if (!area_.has_room_for(box)) return false;
     return std::none_of(cap.pads.begin(), cap.pads.end(),
                         [&](const Pad* pad) { return is_in_fanout(moved_pad(cap, *pad, pose)); });
   }
@@ -235,6 +237,7 @@ class DecouplingPlanner {
   }
 
   const BoardModel& board_;
+  BoardArea area_;
   const PartMap& parts_;
   const std::string& ic_ref_;
   const PlacedPart& ic_;

@@ -10,12 +10,9 @@ namespace {
 constexpr double kTouching = 1e-6, kRounding = 1e-9;
 
 void add_arc_chords(const Arc& arc, std::vector<BoardPiece>& pieces) {
-  const double start = arc.start_angle, end = arc.end_angle;
-  const double sweep = std::min(end > start ? end - start : end + 360 - start, 360.0);
-  const int chords = std::max(static_cast<int>(std::ceil(sweep / 10)), 1);
-  const auto point = [&](int i) { return circle_point(arc.center, arc.radius, start + sweep * i / chords); };
-  for (int i = 0; i < chords; ++i) {
-    pieces.push_back({CopperShape::stadium(point(i), point(i + 1), arc.width / 2), arc.net, arc.layer, "arc"});
+  const std::vector<Point> points = arc_points(arc);
+  for (std::size_t k = 1; k < points.size(); ++k) {
+    pieces.push_back({CopperShape::stadium(points[k - 1], points[k], arc.width / 2), arc.net, arc.layer, "arc"});
   }
 }
 

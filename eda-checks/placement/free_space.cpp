@@ -5,6 +5,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/board_area.h"
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/base/records.h"
@@ -108,10 +109,6 @@ std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartB
   return guest;
 }
 
-Box track_bounds(const Track& track) {
-  return joined(Box{track.start.x, track.start.y, track.start.x, track.start.y}, track.end).grown(track.width / 2);
-}
-
 /// What a new part on this side has to keep clear of, each grown by the clearance.
 std::vector<Box> obstacles(const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
                            double clearance, bool with_copper) {
@@ -123,20 +120,20 @@ std::vector<Box> obstacles(const BoardModel& board, const std::vector<PartBox>& 
   if (!with_copper) return boxes;
   const NameId layer = board.layers.find(guest.bottom ? "B.Cu" : "F.Cu");
   for (const Track& track : board.tracks) {
-    if (track.layer == layer && track.net > 0) boxes.push_back(track_bounds(track).grown(clearance));
+    if (track.layer != layer || track.net <= 0) continue;
+    boxes.push_back(segment_box(track.start, track.end).grown(track.width / 2 + clearance));
+  }
+  for (const Arc& arc : board.arcs) {
+    if (arc.layer != layer || arc.net <= 0) continue;
+    const std::vector<Point> points = arc_points(arc);
+    for (std::size_t k = 1; k < points.size(); ++k) {
+      boxes.push_back(segment_box(points[k - 1], points[k]).grown(arc.width / 2 + clearance));
+    }
   }
   for (const Via& via : board.vias) {
     boxes.push_back(Box{via.at.x, via.at.y, via.at.x, via.at.y}.grown(via.size / 2 + clearance));
   }
   return boxes;
-}
-
-bool is_on_board(const Box& box, const Ring& outline, double edge) {
-  if (outline.size() < 3) return true;
-  const auto corners = box_corners(box);
-  return box_in_polygon(box, outline) && std::all_of(corners.begin(), corners.end(), [&](Point corner) {
-           return ring_distance(corner, outline) >= edge;
-         });
 }
 
 /// How far from the centre a spot can be at most.
@@ -188,6 +185,7 @@ struct Search {
 };
 
 Json find_spots(const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest, const Search& search) {
+  const BoardArea area(board);
   const BoxIndex taken(obstacles(board, parts, guest, search.clearance, search.with_copper));
   std::vector<Box> found;
   Json spots = Json::array();
@@ -196,7 +194,7 @@ Json find_spots(const BoardModel& board, const std::vector<PartBox>& parts, cons
     const Box box = guest.box_at(middle);
     const auto is_in_the_way = [&](const Box& other) { return rects_overlap(box, other); };
     if (taken.overlaps(box) || std::any_of(found.begin(), found.end(), is_in_the_way) ||
-        !is_on_board(box, board.outline, search.edge)) {
+        !area.has_room_for(box, search.edge)) {
       return true;
     }
     found.push_back(box.grown(search.clearance));

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <unordered_set>
 
+#include "eda-checks/base/board_area.h"
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/silk_labels.h"
@@ -116,7 +117,7 @@ class DesignatorPlanner {
  public:
   DesignatorPlanner(const BoardModel& board, const SilkParts& silk, TextSizes sizes, double gap, double pad_clearance)
       : silk_(silk),
-        outline_(board.outline),
+        area_(board),
         board_box_(*board.outline_box),
         sizes_(sizes),
         gap_(gap),
@@ -224,7 +225,7 @@ class DesignatorPlanner {
   bool is_clear(const SilkPart& part, const Box& label) const {
     const Box area = board_box_.grown(-kEdgeMargin);
     if (!(label.x0 >= area.x0 && label.y0 >= area.y0 && label.x1 <= area.x1 && label.y1 <= area.y1)) return false;
-    if (outline_.size() >= 3 && !box_in_polygon(label, outline_)) return false;  // in a notch
+    if (!area_.has_room_for(label)) return false;  // in a notch or a slot
     if (pads_[part.bottom].overlaps(label)) return false;
     const std::vector<Box>& labels = labels_[part.bottom];
     if (std::any_of(labels.begin(), labels.end(), [&](const Box& other) { return rects_overlap(label, other); })) {
@@ -250,7 +251,7 @@ class DesignatorPlanner {
   }
 
   const SilkParts& silk_;
-  const Ring& outline_;
+  BoardArea area_;
   Box board_box_;
   TextSizes sizes_;
   double gap_;

@@ -23,12 +23,10 @@ double chord_degrees(double radius) {
 }
 
 void add_arc(const Arc& arc, std::vector<RouteObstacle>& obstacles) {
-  const double sweep = arc_sweep(arc);
-  const int chords = std::max(1, static_cast<int>(std::ceil(sweep / chord_degrees(arc.radius))));
-  const auto at = [&](int k) { return circle_point(arc.center, arc.radius, arc.start_angle + k * sweep / chords); };
-  for (int k = 0; k < chords; ++k) {
+  const std::vector<Point> points = arc_points(arc, chord_degrees(arc.radius));
+  for (std::size_t k = 1; k < points.size(); ++k) {
     obstacles.push_back(
-        {RouteObstacle::kArc, &arc, arc.net, arc.layer, CopperShape::stadium(at(k), at(k + 1), arc.width / 2)});
+        {RouteObstacle::kArc, &arc, arc.net, arc.layer, CopperShape::stadium(points[k - 1], points[k], arc.width / 2)});
   }
 }
 

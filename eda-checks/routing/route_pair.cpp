@@ -5,10 +5,10 @@
 
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/board_area.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/impedance_solver.h"
-#include "eda-checks/routing/board_area.h"
 #include "eda-checks/routing/polyline.h"
 #include "eda-checks/routing/route_obstacles.h"
 

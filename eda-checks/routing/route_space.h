@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "eda-checks/routing/board_area.h"
+#include "eda-checks/base/board_area.h"
 #include "eda-checks/routing/route_obstacles.h"
 #include "eda-checks/routing/route_pours.h"
 #include "eda-checks/routing/route_request.h"

@@ -45,6 +45,12 @@ const SpaceCase kSpaces[] = {
     {"not on its side", "{'near': 'U1', 'sizeMm': [1, 1], 'count': 1, 'side': 'bottom'}", "",
      ", 'tracks': [{'start': {'x': 8, 'y': 0}, 'end': {'x': 8, 'y': 20}, 'width': 0.5, 'layer': 'F.Cu', 'net': 'A'}]",
      "[9.5,9.5,10.5,10.5]"},
+    {"an arc in the way", "{'at': {'x': 5, 'y': 5}, 'sizeMm': [1, 1], 'count': 1}", "",
+     ", 'arcs': [{'center': {'x': 5, 'y': 0}, 'radius': 5, 'startAngle': 80, 'endAngle': 100, 'width': 0.5,"
+     "            'layer': 'F.Cu', 'net': 'A'}]",
+     "[4.5,5.5,5.5,6.5]"},
+    {"a slot in the board", "{'at': {'x': 5, 'y': 5}, 'sizeMm': [1, 1], 'count': 1}", "",
+     ", 'outlineCutouts': [[[4.9, 2], [5.1, 2], [5.1, 8], [4.9, 8]]]", "[3.5,4.5,4.5,5.5]"},
     {"a via on any side", "{'near': 'U1', 'sizeMm': [1, 1], 'count': 1, 'side': 'bottom'}", "",
      ", 'vias': [{'position': {'x': 10, 'y': 10}, 'size': 0.5}]", "[8.5,9.5,9.5,10.5]"},
     {"which the caller may ignore", "{'near': 'U1', 'sizeMm': [1, 1], 'count': 1, 'side': 'bottom', 'copper': false}",

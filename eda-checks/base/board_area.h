@@ -1,4 +1,4 @@
-// Where on the board copper may lie.
+// Where on the board copper and parts may lie.
 #pragma once
 
 #include "eda-checks/base/board_model.h"
@@ -17,6 +17,9 @@ class BoardArea {
   bool is_clear_of_edges(Point a, Point b, double distance) const;
   /// Both ends on the board, and that far from every edge.
   bool holds(Point a, Point b, double distance) const;
+  /// Whether a part or a text fits there, that far from every edge. Without an
+  /// outline nobody knows where the board ends, so that it fits everywhere.
+  bool has_room_for(const Box& box, double distance = 0) const;
 
  private:
   struct Edge {
@@ -26,6 +29,7 @@ class BoardArea {
   static BoxIndex index_of(const std::vector<Edge>& edges);
 
   const BoardModel& board_;
+  Box bounds_;  // of the outline
   std::vector<Edge> edges_;
   BoxIndex index_;
 };

@@ -1,8 +1,9 @@
-#include "eda-checks/routing/board_area.h"
+#include "eda-checks/base/board_area.h"
 
 namespace eda {
 
-BoardArea::BoardArea(const BoardModel& board) : board_(board), edges_(edges_of(board)), index_(index_of(edges_)) {}
+BoardArea::BoardArea(const BoardModel& board)
+    : board_(board), bounds_(ring_bounds(board.outline)), edges_(edges_of(board)), index_(index_of(edges_)) {}
 
 std::vector<BoardArea::Edge> BoardArea::edges_of(const BoardModel& board) {
   std::vector<Edge> edges;
@@ -21,6 +22,7 @@ BoxIndex BoardArea::index_of(const std::vector<Edge>& edges) {
 }
 
 bool BoardArea::contains(Point p) const {
+  if (rect_gap(bounds_, Box{p.x, p.y, p.x, p.y}) > 0) return false;
   const auto holds_point = [&](const Ring& ring) { return point_in_polygon(p, ring); };
   return holds_point(board_.outline) && std::none_of(board_.cutouts.begin(), board_.cutouts.end(), holds_point);
 }
@@ -36,6 +38,19 @@ bool BoardArea::holds(Point a, Point b, double distance) const {
   if (!is_clear_of_edges(a, b, distance) || !contains(a)) return false;
   // A line that meets no edge lies on one side of them all.
   return distance > kGapTolerance || contains(b);
+}
+
+bool BoardArea::has_room_for(const Box& box, double distance) const {
+  if (board_.outline.size() < 3) return true;
+  if (!contains(box.center())) return false;
+  // A box that only touches an edge is still on the board.
+  const auto corners = box_corners(box.grown(-kGapTolerance));
+  const CopperShape inner = CopperShape::polygon(Ring(corners.begin(), corners.end()));
+  const double least = max_number(distance, 0);
+  return !index_.any_near(box.grown(least), [&](int i) {
+    const Edge& edge = edges_[static_cast<std::size_t>(i)];
+    return probe_segment_distance(inner, edge.a, edge.b) <= least;
+  });
 }
 
 }  // namespace eda
