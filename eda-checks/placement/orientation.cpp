@@ -16,6 +16,9 @@ constexpr const char* kHint =
     "rotation}]} (position kept), then reroute those nets. Routed copper is not considered: on a routed board, treat "
     "these as hints.";
 
+// Every turn of every part costs a spanning tree, whose time grows with the square of its pads.
+constexpr std::size_t kMostTreePads = 200;
+
 /// Nothing, so that every part is examined, when the list holds no text.
 std::optional<std::vector<std::string>> read_filter(const Json& parts) {
   std::vector<std::string> refs;
@@ -51,7 +54,7 @@ Json engine_check_orientation(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const double least = number_arg(input.args(), "minImprovementMm", 0.6);
-  const std::size_t plane_net_pads = arg_count(input.args(), "planeNetPads", 12);
+  const std::size_t plane_net_pads = std::min(arg_count(input.args(), "planeNetPads", 12), kMostTreePads);
   const auto filter = read_filter(input.args()["parts"]);
   const auto by_ref = pads_by_ref(*board), by_net = pads_by_net(*board);
 
