@@ -36,8 +36,10 @@ class OsHost {
   virtual std::optional<std::filesystem::file_time_type> fusion_started_at() = 0;
   /// Whether a program of one of these names runs.
   virtual bool any_runs(const std::vector<std::string>& images) = 0;
-  /// Ends every process of that program at once; whether there was one.
+  /// Ends every process of that program of Autodesk's at once; whether there was one.
   virtual bool end_all(const std::string& image) = 0;
+  /// Whether a process runs a program out of Autodesk's folders; false when that can't be told.
+  virtual bool is_autodesks(std::uint32_t pid) = 0;
   /// Ends a process and those that it started; whether there was one.
   virtual bool end_tree(std::uint32_t pid) = 0;
   /// Starts Fusion minimised and waits a few seconds for its process. Nothing on
@@ -48,6 +50,8 @@ class OsHost {
   virtual void keep_fusion_in_background(double seconds, bool minimise) = 0;
   /// Whether the user brought Fusion to the front while it was kept in the background.
   virtual bool user_chose_fusion() = 0;
+  /// Whether Fusion is in front and the user has pressed a key or moved the mouse in the last `seconds`.
+  virtual bool user_works_in_fusion(double seconds) = 0;
   virtual bool is_administrator() = 0;
   /// The process ends when this program does.
   virtual void tie_to_this_program(std::uint32_t pid) = 0;

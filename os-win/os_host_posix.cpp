@@ -94,6 +94,14 @@ std::vector<Process> processes_named(const std::vector<std::string>& names) {
   return found;
 }
 
+/// The path of the program that runs, or of the script that plays it.
+std::string program_path(std::uint32_t pid) {
+  const std::string arguments = read_file(fs::path("/proc") / std::to_string(pid) / "cmdline").text;
+  for (const std::string& argument : split(arguments, std::string_view("\0", 1)))
+    if (lower(argument).ends_with(".exe")) return argument;
+  return {};
+}
+
 std::vector<std::uint32_t> pids_of(const std::vector<Process>& processes) {
   std::vector<std::uint32_t> pids;
   for (const Process& process : processes) pids.push_back(process.pid);
@@ -137,10 +145,13 @@ class PosixHost : public OsHost {
   bool any_runs(const std::vector<std::string>& images) override { return !processes_named(images).empty(); }
 
   bool end_all(const std::string& image) override {
-    const std::vector<Process> processes = processes_named({image});
-    for (const Process& process : processes) end_process(process.pid);
-    return !processes.empty();
+    std::vector<std::uint32_t> pids = pids_of(processes_named({image}));
+    std::erase_if(pids, [&](std::uint32_t pid) { return !is_autodesks(pid); });
+    for (const std::uint32_t pid : pids) end_process(pid);
+    return !pids.empty();
   }
+
+  bool is_autodesks(std::uint32_t pid) override { return contains(program_path(pid), "/Autodesk/"); }
 
   bool end_tree(std::uint32_t pid) override {
     if (!process_is_running(pid)) return false;
@@ -167,6 +178,11 @@ class PosixHost : public OsHost {
     });
   }
   bool user_chose_fusion() override { return ::user_chose_fusion(); }
+  bool user_works_in_fusion(double seconds) override {
+    const auto front = windows_->foreground();
+    const std::vector<std::uint32_t> pids = fusion_pids();
+    return front && front->idle_seconds < seconds && std::find(pids.begin(), pids.end(), front->pid) != pids.end();
+  }
   bool is_administrator() override { return ::geteuid() == 0; }
   void tie_to_this_program(std::uint32_t) override {}  // programs.h does it when it starts one
 

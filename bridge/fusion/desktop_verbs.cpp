@@ -104,8 +104,9 @@ Target check_target(HandlerContext& context, std::int64_t hwnd) {
 /// The window that the caller names, else the dialog in front, else the main window.
 Target find_target(HandlerContext& context, const Json& args) {
   if (const auto named = window_handle(args)) return check_target(context, *named);
-  const std::vector<Json> dialogs = detect_blocking_dialogs(context);
-  if (!dialogs.empty()) return {dialogs.front()["hwnd"].as_int(), std::nullopt};
+  // Without a handle, the agent would take whatever window is in front.
+  for (const Json& dialog : detect_blocking_dialogs(context))
+    if (const auto hwnd = window_handle(dialog)) return {*hwnd, std::nullopt};
   const FusionWindows fusion = fusion_windows(context);
   if (fusion.main) return {*fusion.main, std::nullopt};
   if (fusion.unavailable) return {0, agent_unavailable(*fusion.error)};

@@ -13,7 +13,7 @@ namespace {
 constexpr const char* kPreference = "bridgeDocs";
 constexpr std::size_t kRemembered = 24;
 constexpr std::size_t kShortestKey = 3;
-constexpr std::string_view kTitleEnd = " - autodesk fusion";
+constexpr std::string_view kTitleEnd = " - Autodesk Fusion";
 
 /// Parts of the names of the program's samples, wrappers and tests. They count
 /// without being in the list, wherever they stand in a name.
@@ -101,6 +101,10 @@ std::string without_change_mark(std::string_view document_name) {
 
 std::string document_name_key(std::string_view document_name) { return lower(without_change_mark(document_name)); }
 
+std::string document_in_title(std::string_view main_window_title) {
+  return std::string(main_window_title.substr(0, main_window_title.rfind(kTitleEnd)));
+}
+
 void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path) {
   const std::string key = bridge_doc_key(name_or_path);
   if (key.size() < kShortestKey || is_name_of_any_new_document(key)) return;
@@ -142,6 +146,5 @@ std::optional<std::string> bridge_doc_in_prompt(const std::filesystem::path& set
   if (auto fragment = builtin_fragment_in(text)) return fragment;
   // Only now: the active document may be the program's while the prompt is about another one.
   if (!names_no_document(text)) return bridge_doc_lookup(settings_dir, name_after_changes_to(text));
-  const std::string title = lower(main_window_title);
-  return bridge_doc_lookup(settings_dir, title.substr(0, title.rfind(kTitleEnd)));
+  return bridge_doc_lookup(settings_dir, document_in_title(main_window_title));
 }

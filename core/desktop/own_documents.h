@@ -17,6 +17,9 @@ std::string without_change_mark(std::string_view document_name);
 /// The same in lower case, to compare open documents by.
 std::string document_name_key(std::string_view document_name);
 
+/// The active document's name in the title of Fusion's main window ("Amp v3* - Autodesk Fusion").
+std::string document_in_title(std::string_view main_window_title);
+
 /// Remembers a document as the program's own. Only the last 24 stay.
 void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path);
 

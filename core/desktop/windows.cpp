@@ -23,14 +23,16 @@ bool is_one_of(std::string_view image, const auto& programs) {
                      [&](std::string_view program) { return ascii_iequals(program, image); });
 }
 
-std::vector<Json> windows_of(const Json& answer) {
-  return answer["windows"].is_array() ? answer["windows"].items() : answer["data"]["windows"].items();
+const Json& windows_of(const Json& answer) {
+  return answer["windows"].is_array() ? answer["windows"] : answer["data"]["windows"];
 }
 
 WindowList list_windows(HandlerContext& context, std::string_view verb, const Json& args) {
   const KeloAnswer answer = kelo_post(verb, args, context.caller(), kListSeconds);
   if (!answer) return {{}, kelo_error_text(answer.error())};
-  return {windows_of(answer.value()), std::nullopt};
+  const Json& windows = windows_of(answer.value());
+  if (!windows.is_array()) return {{}, text_arg(answer.value(), "error", "the answer holds no list of windows")};
+  return {windows.items(), std::nullopt};
 }
 
 const Json* find_window(const std::vector<Json>& windows, std::int64_t hwnd) {

@@ -9,6 +9,7 @@
 #include "core/context.h"
 #include "core/desktop/fusion_options.h"
 #include "core/lifecycle/readiness_facts.h"
+#include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/state.h"
 #include "core/log.h"
 #include "core/records/settings.h"
@@ -73,10 +74,16 @@ void heal(HandlerContext& context, ReadinessFacts& facts) {
   facts.crash_reports_cleared = static_cast<std::size_t>(std::max<std::int64_t>(answer["count"].as_int(), 0));
 }
 
+/// A Fusion without add-in may hold the user's work all the same.
+bool may_be_killed(HandlerContext& context, const Json& stopped) {
+  return stopped["bridgeDocsOnly"].is_true() || restart_policy(context.settings_dir()) == "force";
+}
+
 void restart_through_sidecar(HandlerContext& context, int attempt) {
   log_line(fill("add-in never came up; restarting Fusion (attempt {})", {std::to_string(attempt)}));
   std::thread([own = context, attempt]() mutable {
-    ask_sidecar(own, attempt == 1 ? "stop" : "kill");
+    const Json stopped = ask_sidecar(own, "stop");
+    if (attempt > 1 && stopped["success"].is_false() && may_be_killed(own, stopped)) ask_sidecar(own, "kill");
     sleep_secs(8);
     ask_sidecar(own, "start");
   }).detach();

@@ -22,6 +22,7 @@
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -66,11 +67,27 @@ bool has_changes(const Json& document) {
          document["name"].as_text().ends_with('*');
 }
 
-void close_own_documents(HandlerContext& context) {
+/// The program's own documents that the user may have changed stay open: one may have been opened for him.
+void note_work_of_user(HandlerContext& context, const FusionWindows& fusion, JanitorState& state) {
+  const std::string active = document_in_title(fusion.main_title.value_or(""));
+  if (const auto own = bridge_doc_lookup(context.settings_dir(), active)) state.used_by_user.insert(*own);
+}
+
+void forget_closed_documents(HandlerContext& context, const Json::Array& open, JanitorState& state) {
+  std::set<std::string> still_open;
+  for (const Json& document : open)
+    if (const auto own = bridge_doc_lookup(context.settings_dir(), document["name"].as_text())) still_open.insert(*own);
+  std::erase_if(state.used_by_user, [&](const std::string& own) { return !still_open.contains(own); });
+}
+
+void close_own_documents(HandlerContext& context, JanitorState& state) {
   const Json open = context.addin("document_info")["data"]["openDocuments"];
+  if (!open.is_array()) return;
+  forget_closed_documents(context, open.items(), state);
   for (const Json& document : open.items()) {
     const std::string& name = document["name"].as_text();
-    if (!has_changes(document) || !bridge_doc_lookup(context.settings_dir(), name)) continue;
+    const auto own = bridge_doc_lookup(context.settings_dir(), name);
+    if (!has_changes(document) || !own || state.used_by_user.contains(*own)) continue;
     const Json answer = close_documents_when_idle(context, name, kDocumentSeconds, context.addin_call());
     if (!answer["closed"].is_true()) continue;
     log_line(fill("janitor: closed dirty bridge doc {} (verified gone)", {py_str_literal(name)}));
@@ -125,16 +142,19 @@ void take_update(HandlerContext& context, JanitorState& state) {
 
 void janitor_sweep(HandlerContext& context, JanitorState& state) {
   const bool runs = fusion_is_running(context);
+  const bool user_is_here = context.host().user_works_in_fusion(2 * kSweepEvery);
   if (runs) {
     const FusionWindows fusion = fusion_windows(context);
     size_main_window(context, fusion, state);
     tend_driving_badge(context, fusion);
-    save_prompt_sentinel(context);
-    if (!why_fusion_is_in_use(context)) close_own_documents(context);
+    if (user_is_here) note_work_of_user(context, fusion, state);
+    // Whoever works here may be reading the prompt.
+    if (!user_is_here && state.used_by_user.empty()) save_prompt_sentinel(context);
+    if (!why_fusion_is_in_use(context)) close_own_documents(context, state);
   }
-  decline_create_prompts(context);
+  if (!user_is_here) decline_create_prompts(context);
   if (!why_fusion_is_in_use(context)) close_crash_reporter(context);
-  if (runs) take_update(context, state);
+  if (runs && !user_is_here) take_update(context, state);
 }
 
 void janitor_loop(const std::shared_ptr<Program>& program) {

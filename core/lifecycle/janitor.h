@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
+#include <string>
 
 class HandlerContext;
 struct Program;
@@ -14,6 +16,8 @@ struct Program;
 struct JanitorState {
   std::map<std::int64_t, unsigned> sizing_attempts;  // by main window
   double last_auto_update_at = 0;
+  /// The program's own documents in which the user may have worked, as `bridge_doc_lookup` names them.
+  std::set<std::string> used_by_user;
 };
 
 void janitor_sweep(HandlerContext& context, JanitorState& state);

@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::array<const char*, 6> kFusionPrograms = {
     "Fusion360.exe", "FusionLauncher.exe", "Fusion.exe", "FusionService.exe", "FusionCEF.exe", "Fusion360Helper.exe"};
+/// Another maker's program has this name too.
+constexpr std::string_view kSharedName = "Fusion.exe";
 /// Pauses before each new attempt to reach the add-in, which may still be loading.
 constexpr std::array<double, 5> kPatience = {3, 6, 10, 10, 10};
 
@@ -29,17 +31,21 @@ struct Process {
   std::uint32_t pid;
 };
 
+bool is_fusion_process(HandlerContext& context, const Process& process) {
+  const bool has_name = std::any_of(kFusionPrograms.begin(), kFusionPrograms.end(),
+                                    [&](const char* program) { return ascii_iequals(program, process.name); });
+  return has_name && (!ascii_iequals(process.name, kSharedName) || context.host().is_autodesks(process.pid));
+}
+
 /// Fusion's processes as the agent lists them; none when it gives no list.
 std::vector<Process> kelo_fusion_processes(HandlerContext& context) {
   const Json answer =
       kelo_post("process_list", Json::object({{"name", "Fusion"}}), context.caller(), 10).value_or_null();
   std::vector<Process> processes;
-  for (const Json& process : answer["processes"].items()) {
-    const std::string& name = process["name"].as_text();
-    const bool is_fusion = std::any_of(kFusionPrograms.begin(), kFusionPrograms.end(),
-                                       [&](const char* program) { return ascii_iequals(program, name); });
-    if (is_fusion && process["pid"].as_int() > 0)
-      processes.push_back({name, static_cast<std::uint32_t>(process["pid"].as_int())});
+  for (const Json& listed : answer["processes"].items()) {
+    const std::int64_t pid = listed["pid"].as_int();
+    const Process process{listed["name"].as_text(), static_cast<std::uint32_t>(pid)};
+    if (pid > 0 && is_fusion_process(context, process)) processes.push_back(process);
   }
   return processes;
 }

@@ -190,7 +190,21 @@ class Restart {
     return std::nullopt;
   }
 
+  /// False when the add-in doesn't tell.
+  bool only_scratch_has_changes() {
+    const Json answer = addin_post(context_, "document_info", Json::object(), 5);
+    const Json& documents = answer["data"]["openDocuments"];
+    return documents.is_array() &&
+           std::none_of(documents.items().begin(), documents.items().end(), [&](const Json& document) {
+             return !document["isModified"].is_false() &&
+                    is_user_named_document(context_.settings_dir(), document["name"].as_text());
+           });
+  }
+
   std::optional<Json> end_fusion() {
+    const bool told_to_discard = force_ || args_["save"].is_false();
+    // The user may have gone on working while the documents were saved.
+    if (ending_ == Ending::kill && !told_to_discard && !only_scratch_has_changes()) ending_ = Ending::close;
     if (ending_ != Ending::kill) {
       const Json answer = handle_stop(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}));
       const bool stopped = answer["success"].as_bool(true);

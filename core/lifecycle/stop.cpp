@@ -63,12 +63,13 @@ bool is_gone(HandlerContext& context, std::int64_t hwnd) {
 }
 
 /// Answers a save prompt for the program's own scratch and cancels any other;
-/// the text of a cancelled one.
-std::optional<std::string> answer_save_prompt(HandlerContext& context, const std::string& window_title) {
+/// the text of a cancelled one. Fusion asks about one document after another as it
+/// ends, so only the prompt itself tells which one it means, not the window's title.
+std::optional<std::string> answer_save_prompt(HandlerContext& context) {
   const std::optional<SavePrompt> prompt = save_prompt_find(context);
   if (!prompt) return std::nullopt;
-  if (bridge_doc_in_prompt(context.settings_dir(), prompt->text, window_title)) {
-    save_prompt_sentinel(context, window_title);
+  if (bridge_doc_in_prompt(context.settings_dir(), prompt->text)) {
+    save_prompt_sentinel(context);
     return std::nullopt;
   }
   request_close(context, prompt->hwnd, 10);
@@ -88,7 +89,7 @@ void close_window(HandlerContext& context, const MainWindow& window, double time
     }
     if (now_secs() < next_prompt_check) continue;
     next_prompt_check = now_secs() + 1;
-    if (const auto prompt = answer_save_prompt(context, window.title)) {
+    if (const auto prompt = answer_save_prompt(context)) {
       result.unsaved.push_back({window.title, *prompt});
       break;
     }

@@ -9,6 +9,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "os-win/programs.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -112,9 +113,26 @@ TEST(fusion_stop, KeepsUnsavedWork) {
 TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
+  // The agent may deliver the call and report the failure inside.
+  fusion.control("fault", *parse_json(R"({"where":"agent","command":"desktop_enum_windows","kind":"error","times":1,
+      "answer":{"success":true,"output":"{\"success\":false,\"error\":\"the desktop is locked\"}"}})"));
+  const Json unseen = program.run("fusion_stop");
+  EXPECT_EQ(unseen["errorCode"], Json("kelo_loopback_unavailable")) << unseen;
   fusion.drops_the_connection_on("desktop_enum_windows", "agent");
   EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("kelo_loopback_unavailable"));
   EXPECT_TRUE(runs(program));
+}
+
+TEST(fusion_stop, CancelsAPromptThatNamesNoDocument) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  bridge_docs_add(program.settings_dir(), "scratch");
+  open_changed_document(fusion, "preamp");
+  open_changed_document(fusion, "scratch");  // in front, but the prompt may be about the other one
+  fusion.shows_dialog("save_changes", Json::object({{"texts", Json::array({"Save changes before closing?"})}}));
+  const Json stopped = program.run("fusion_stop", *parse_json(R"({"skipCleanClose":true,"closeTimeoutSec":5})"));
+  EXPECT_EQ(stopped["errorCode"], Json("unsaved_work")) << stopped;
+  EXPECT_EQ(fusion.dialog_answers(), "save_changes: closed\n");
 }
 
 TEST(fusion_kill, EndsAFrozenFusionOnly) {
@@ -125,6 +143,36 @@ TEST(fusion_kill, EndsAFrozenFusionOnly) {
   EXPECT_TRUE(program.run("fusion_kill", Json::object({{"skipCleanClose", true}}))["success"].is_true());
   EXPECT_FALSE(runs(program));
   expect_others_untouched(fusion);
+}
+
+TEST(fusion_kill, SparesAnotherMakersProgramOfTheSameName) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto other = fusion.home() / "Compositor" / "Fusion.exe";
+  ASSERT_EQ(write_file(other, "#!/bin/sh\nsleep 600 & wait\n"), "");
+  std::filesystem::permissions(other, std::filesystem::perms::owner_all);
+  ProgramStart start;
+  start.command = {other.string()};
+  start.ends_with_this_program = true;
+  const std::uint32_t pid = start_program(start).pid;
+  sleep_secs(0.3 / real_seconds(1));  // until it bears its own name
+  const Json killed = program.run("fusion_kill", Json::object({{"skipCleanClose", true}}));
+  EXPECT_TRUE(killed["success"].is_true()) << killed;
+  EXPECT_FALSE(runs(program));
+  EXPECT_TRUE(process_is_running(pid));
+  end_process(pid);
+}
+
+TEST(fusion_restart_for_addin, KeepsWhatTheUserChangedMeanwhile) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  bridge_docs_add(program.settings_dir(), "scratch");
+  open_changed_document(fusion, "preamp");
+  fusion.control("fault", *parse_json(R"({"where":"addin","command":"close_all_documents","kind":"error",
+      "answer":{"success":true,"data":{"closed":[],"wouldPrompt":["scratch"]}}})"));
+  const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
+  EXPECT_EQ(restarted["errorCode"], Json("restart_needs_decision")) << restarted;
+  EXPECT_EQ(open_documents(fusion).back(), "preamp");
 }
 
 TEST(fusion_restart_for_addin, LoadsTheAddin) {

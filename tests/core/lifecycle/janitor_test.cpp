@@ -34,6 +34,30 @@ std::vector<std::string> actions(const TemporaryProgram& program) {
 
 }  // namespace
 
+TEST(janitor_sweep, LeavesADocumentInWhichTheUserWorked) {
+  const Simulator fusion(Simulator::Fusion::running, 100);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  JanitorState state;
+  bridge_docs_add(program.settings_dir(), "shown");
+  bridge_docs_add(program.settings_dir(), "scratch");
+  open_changed_document(fusion, "scratch");
+  open_changed_document(fusion, "shown");  // for the user, who now goes on with it
+
+  record_driving_verb(context);
+  fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
+  const Json question = Json::array({"Do you want to save changes to 'shown' before closing?"});
+  const std::int64_t prompt = fusion.shows_dialog("save_changes", Json::object({{"texts", question}}));
+  janitor_sweep(context, state);
+  EXPECT_EQ(fusion.dialog_answers(), "") << "the user is still reading";
+  fusion.control("close_window", Json::object({{"hwnd", prompt}}));
+  const std::int64_t other = fusion.control("open_window", Json::object({{"title", "Mail"}}))["hwnd"].as_int();
+  fusion.control("user", Json::object({{"focus", other}}));
+  sleep_secs(301);
+  janitor_sweep(context, state);
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "shown"}));
+}
+
 TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
   const Simulator fusion(Simulator::Fusion::running, 100);
   const TemporaryProgram program(fusion);
