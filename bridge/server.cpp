@@ -105,6 +105,17 @@ CallerContext caller_of(const httplib::Request& request) {
           request.get_header_value("x-zurn-caller-reason")};
 }
 
+/// Read piece by piece, since the library cuts off at 8 KB what curl sends as a form unless told otherwise.
+std::string read_body(const httplib::Request& request, const httplib::ContentReader& reader) {
+  std::string body;
+  if (request.is_multipart_form_data()) return body;  // no JSON in any case
+  reader([&](const char* data, std::size_t size) {
+    body.append(data, size);
+    return true;
+  });
+  return body;
+}
+
 Json status_answer(Program& program) {
   std::string sidecar;
   sidecar_is_running(program);
@@ -159,8 +170,10 @@ struct Server::Listeners {
       response.set_content(R"({"error":"requests from web pages are not served"})", kJson);
       return httplib::Server::HandlerResponse::Handled;
     });
-    server.Post("/command", [this](const httplib::Request& request, httplib::Response& response) {
-      response.set_content(router->answer(request.body, caller_of(request)), kJson);
+    server.Post("/command", [this](const httplib::Request& request, httplib::Response& response,
+                                   const httplib::ContentReader& reader) {
+      const std::string body = read_body(request, reader);
+      if (response.status < 400) response.set_content(router->answer(body, caller_of(request)), kJson);
     });
     server.Get("/status", [this](const httplib::Request&, httplib::Response& response) {
       response.set_content(json_text(status_answer(*program)), kJson);

@@ -3,6 +3,7 @@
 
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/desktop/blocking_dialogs.h"
@@ -101,9 +102,21 @@ Target check_target(HandlerContext& context, std::int64_t hwnd) {
   return {0, agent_unavailable("The desktop agent does not list windows.")};
 }
 
+/// The handle that the caller gives, also as a text; 0 for what is none.
+std::int64_t handle_arg(const Json& args) {
+  const Json& hwnd = args["hwnd"];
+  return hwnd.is_text() ? parse_integer(trim(hwnd.as_text())).value_or(0) : hwnd.as_int();
+}
+
+Json no_such_handle() {
+  return failure("bad_args", "No window was named.", "Pass an hwnd that fusion_window_info lists.");
+}
+
 /// The window that the caller names, else the dialog in front, else the main window.
 Target find_target(HandlerContext& context, const Json& args) {
-  if (const auto named = window_handle(args)) return check_target(context, *named);
+  if (const std::int64_t named = handle_arg(args)) return check_target(context, named);
+  // What was meant for one window must not go to another.
+  if (!args["hwnd"].is_null() && !(args["hwnd"] == Json(0))) return {0, no_such_handle()};
   // Without a handle, the agent would take whatever window is in front.
   for (const Json& dialog : detect_blocking_dialogs(context))
     if (const auto hwnd = window_handle(dialog)) return {*hwnd, std::nullopt};
@@ -155,8 +168,8 @@ Json click_fusion(const Json& args, HandlerContext& context) {
 }
 
 Json close_window(const Json& args, HandlerContext& context) {
-  const std::int64_t hwnd = int_arg(args, "hwnd");
-  if (hwnd == 0) return failure("bad_args", "No window was named.", "Pass an hwnd that fusion_window_info lists.");
+  const std::int64_t hwnd = handle_arg(args);
+  if (hwnd == 0) return no_such_handle();
   const Target target = check_target(context, hwnd);
   if (target.refusal) return *target.refusal;
   if (fusion_windows(context).main == hwnd)

@@ -53,11 +53,16 @@ Rect main_window_rect(const std::vector<Json>& windows) {
   return main;
 }
 
+/// A window nearly as large as the main one shows a document, and may hold any word.
+bool is_window_sized(const Rect& rect, const Rect& main) {
+  return main.width > 0 && main.height > 0 && rect.width * 10 >= main.width * 8 && rect.height * 10 >= main.height * 8;
+}
+
 /// Why an unrecognised window may be more than a dialog; empty when it can be closed.
 std::string why_not_closable(HandlerContext& context, const QtWindow& window, const Rect& main) {
   if (is_eagle_editor(window)) return "an EAGLE editor window (closing it closes a document)";
   const Rect& rect = window.rect;
-  if (main.width > 0 && main.height > 0 && rect.width * 10 >= main.width * 8 && rect.height * 10 >= main.height * 8)
+  if (is_window_sized(rect, main))
     return fill("window-sized ({} against the main window's {}): a main or document window, not a dialog",
                 {size_text(rect), size_text(main)});
   if (!window.hwnd) return "no window handle";
@@ -92,6 +97,7 @@ std::optional<ClassifiedWindow> classify(HandlerContext& context, const QtWindow
     }
   }
   if (!known) return std::nullopt;
+  if (is_window_sized(window.rect, main)) known = unrecognised_dialog();
   found.category = known->category;
   found.resolution = known->resolution;
   if (known->is_unrecognised()) {

@@ -45,6 +45,19 @@ TEST(server, AnswersHugeAndUnknownRequests) {
   EXPECT_EQ(server.ask("/health", {}).status, 200);
 }
 
+TEST(server, TakesLongRequestsFromCurl) {
+  const TemporaryProgram program;
+  const RunningServer server(program);
+  HttpRequest request;
+  request.url = server.url() + "/command";
+  request.method = "POST";
+  request.headers = {{"Content-Type", "application/x-www-form-urlencoded"}, {"Connection", "close"}};
+  request.body = R"({"command":"fusion_alerts","args":{"note":")" + std::string(100'000, 'x') + R"("}})";
+  const HttpAnswer answer = http_request(request);
+  EXPECT_EQ(answer.status, 200);
+  EXPECT_NE(answer.body.find("alerts"), std::string::npos) << answer.body;
+}
+
 TEST(server, StaysQuickWhileManyVerbsWaitForFusion) {
   constexpr int kVerbs = 300;
   const Simulator fusion;

@@ -26,6 +26,7 @@ class RunningServer {
   }
 
   int port() const { return port_; }
+  const std::string& url() const { return url_; }
   HttpAnswer ask(const std::string& path, const std::vector<std::pair<std::string, std::string>>& headers) const {
     HttpRequest request;
     request.url = url_ + path;

@@ -78,6 +78,13 @@ TEST(check_error_dialog, TurnsTheAnswerIntoAFailure) {
   dialog_report(reply, context);
   EXPECT_EQ(json_text(reply), R"({"success":true,"data":[1],"_hint":"A"})") << "no dialog is up";
 
+  // A document's window that happens to speak of errors.
+  const std::int64_t document =
+      fusion.shows_dialog("operation_error", *parse_json(R"({"title":"Error amplifier","rect":[0,0,4000,4000]})"));
+  dialog_report(reply, context);
+  EXPECT_EQ(fusion.dialog_answers(), "");
+  fusion.control("close_window", Json::object({{"hwnd", document}}));
+
   fusion.shows_dialog("operation_error");
   dialog_report(reply, context);
   EXPECT_EQ(reply["success"], Json(false));
