@@ -1,6 +1,7 @@
 #include "lbr/part_import.h"
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 #include "core/base/text.h"
@@ -18,13 +19,18 @@ namespace {
 constexpr std::string_view kGate = "G$1";
 constexpr LbrNameTexts kNameTexts = {1.27, 3.81, 1.778, "95", "96"};
 
-void import_footprint(LbrElement& root, const std::string& spec_text, Json& report) {
+/// Answers the pad names of the footprint that was replaced, if there was one.
+std::set<std::string> import_footprint(LbrElement& root, const std::string& spec_text, Json& report) {
   const LbrFootprintSpec spec = parse_footprint_spec(spec_text);
   LbrElement& library = lbr_library_elem(root);
   LbrElement& packages = lbr_container_elem(library, "packages");
-  // Devices keep their footprint, whose name may now be spelled in another letter case.
-  for (const std::string& name : lbr_find_all_named(packages.children, "package"))
-    if (ascii_iequals(name, spec.name)) lbr_rename_package_refs(library, name, spec.name);
+  std::set<std::string> old_pads;
+  for (const LbrElement& package : lbr_children(packages, "package")) {
+    if (!ascii_iequals(lbr_name(package), spec.name)) continue;
+    for (const std::string& pad : lbr_pad_names(package)) old_pads.insert(pad);
+    // Devices keep their footprint, whose name may now be spelled in another letter case.
+    lbr_rename_package_refs(library, lbr_name(package), spec.name);
+  }
   const bool replaced = lbr_remove_named(packages, "package", spec.name);
   const Json made = lbr_create_footprint(root, spec.name, spec.description, spec.layout);
   report.set("footprint", spec.name);
@@ -32,6 +38,31 @@ void import_footprint(LbrElement& root, const std::string& spec_text, Json& repo
                                                  {"pads", made["pads"]},
                                                  {"padAliases", made["padAliases"]},
                                                  {"replaced", replaced}}));
+  return old_pads;
+}
+
+/// The first of `pads` that the device joins to a pin; empty when there is none.
+std::string joined_pad(const LbrElement& device, const std::set<std::string>& pads) {
+  for (const LbrElement& connect : lbr_contents(device, "connects"))
+    for (const std::string& pad : split(lbr_attr_text(connect.attributes, "pad"), " "))
+      if (pads.contains(pad)) return pad;
+  return "";
+}
+
+/// Refuses a footprint that lacks pads of the one it replaced which devices join to their pins.
+void check_lost_pads(const LbrElement& library, const std::string& footprint, std::set<std::string> old_pads) {
+  const LbrElement* package = lbr_find_named(lbr_contents(library, "packages"), "package", footprint);
+  if (!package) return;
+  for (const std::string& pad : lbr_pad_names(*package)) old_pads.erase(pad);
+  for (const LbrElement& component : lbr_contents(library, "devicesets")) {
+    for (const LbrElement& device : lbr_contents(component, "devices")) {
+      if (lbr_attr_text(device.attributes, "package") != footprint) continue;
+      const std::string pad = joined_pad(device, old_pads);
+      if (!pad.empty())
+        throw LbrError::refused(fill("component {} needs pad {} of the old footprint {}: import under another name",
+                                     {lbr_name(component), pad, footprint}));
+    }
+  }
 }
 
 bool is_drawn(const LbrElement& library, std::string_view symbol) {
@@ -187,8 +218,11 @@ Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& 
   if (!source.footprint_spec && !source.symbol_spec && !args["params"].is_object())
     throw LbrError::refused("nothing to import: footprintSpec and/or symbolSpec (optionally params)");
   Json report = Json::object({{"footprint", source.footprint}, {"symbol", nullptr}, {"steps", Json::array()}});
-  if (source.footprint_spec) import_footprint(root, *source.footprint_spec, report);
+  std::set<std::string> old_pads;
+  if (source.footprint_spec) old_pads = import_footprint(root, *source.footprint_spec, report);
   if (source.symbol_spec) import_symbol(root, *source.symbol_spec, args, report);
+  // Only now: the component that used the old footprint may have been replaced as well.
+  if (!old_pads.empty()) check_lost_pads(lbr_library_elem(root), report["footprint"].as_text(), std::move(old_pads));
   return report;
 }
 

@@ -106,6 +106,13 @@ TEST(lbr_import_part, ReplacesItsOwnComponentAndSymbol) {
   EXPECT_FALSE(import({{}, "META|unused\nPIN|0|1|A|0|0|left|0", {}}).report["steps"][0]["replaced"].as_bool(true));
 }
 
+TEST(lbr_import_part, ReplacesItsOwnFootprintByOneWithOtherPads) {
+  const Imported first = import({kFootprintSpec, kSymbolSpec, {}}, "{}", lbr_parse("<library/>"));
+  const Imported second =
+      import({"META|SOIC8\nPAD|A1|0|0|1|1|rect|0|top", "META|LM358\nPIN|0|A1|A|0|0|left|0", {}}, "{}", first.root);
+  EXPECT_EQ(second.error, "");
+}
+
 TEST(lbr_import_part, ChangesNothingWithoutSpecs) {
   const Imported part = import({{}, {}, "F"}, R"({"params": {}})");
   EXPECT_EQ(lbr_to_xml(part.root), lbr_to_xml(lbr_parse(kLibrary)));
@@ -124,6 +131,8 @@ TEST(lbr_import_part, Refuses) {
       {{{}, "META|X\nPIN|0|9|SDA|0|0|left|0\nPIN|0|1|A|0|0|left|0\nPIN|0|10|SDA|0|0|left|0", "SOIC8"},
        "pins with no pad of that number on soic8: 9 (SDA), 10 (SDA@2)"},
       {{"META|X", {}, {}}, "footprint spec X: no PAD lines"},
+      {{"META|SOIC8\nPAD|2|0|0|1|1|rect|0|top", {}, {}},
+       "component OLD needs pad 1 of the old footprint SOIC8: import under another name"},
   };
   for (const auto& c : cases) EXPECT_EQ(import(c.source).error, c.error);
 }
