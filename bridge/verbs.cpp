@@ -12,6 +12,7 @@ VerbTable all_verbs() {
   for (const VerbTable& table : {
            addin_verbs(),
            board_footprint_verbs(),
+           board_stackup_verbs(),
            board_summary_verbs(),
            board_verbs(),
            body_verbs(),

@@ -6,6 +6,7 @@
 
 VerbTable addin_verbs();
 VerbTable board_footprint_verbs();
+VerbTable board_stackup_verbs();
 VerbTable board_summary_verbs();
 VerbTable board_verbs();
 VerbTable body_verbs();

@@ -1,0 +1,129 @@
+// fusion_board_stackup: the layers of the open board, from its design rules and its 3D body.
+
+#include "bridge/boards/board_stackup.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <vector>
+
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "bridge/views/editor_turn.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr std::string_view kHint =
+    "Physical stack (see pcb-stackup skill): the FR4 is NOT one slab - it is prepreg/core/prepreg with copper "
+    "between. Build the table + exploded view per that skill. If mtIsolate looks like 2-layer defaults, fit a "
+    "symmetric split to fr4.dielectric_mm.";
+constexpr std::string_view kOpenBoardHint = "Open the PROJECT and switch to the board (fusion_show_2d_board) first.";
+
+/// The numbers of the copper layers, top to bottom, in an expression such as "(1*2+15*16)".
+Json copper_layers(std::string_view setup) {
+  static const RE2 number("([0-9]+)");
+  Json layers = Json::array();
+  re2::StringPiece rest(setup.data(), setup.size());
+  for (std::string layer; RE2::FindAndConsume(&rest, number, &layer);) layers.push_back(layer);
+  return layers;
+}
+
+/// How the next dielectric is bonded, moving `at` behind its sign; null after the last one.
+const char* next_dielectric_bond(std::string_view setup, std::size_t& at) {
+  at = setup.find_first_of("*+", at);
+  if (at == std::string_view::npos) return nullptr;
+  return setup[at++] == '*' ? "core" : "prepreg";
+}
+
+Json dielectric_bonds(std::string_view setup) {
+  Json bonds = Json::array();
+  std::size_t at = 0;
+  while (const char* bond = next_dielectric_bond(setup, at)) bonds.push_back(bond);
+  return bonds;
+}
+
+/// The first `count` thicknesses; null for one in another unit than mm, and for a board without any.
+Json copper_thicknesses(const std::vector<std::string>& entries, std::size_t count) {
+  if (entries.empty()) return {};
+  Json thicknesses = Json::array();
+  for (std::size_t i = 0; i < std::min(count, entries.size()); ++i)
+    thicknesses.push_back(parse_number(replace_all(entries[i], "mm", ""), true));
+  return thicknesses;
+}
+
+/// The failure of an add-in command in its own words.
+std::string reason_of(const Json& answer) {
+  for (const std::string_view key : {"error", "message"})
+    if (answer[key].is_text()) return answer[key].as_text();
+  return "None";
+}
+
+std::string printed_text(const Json& answer) {
+  const Json &output = answer["output"], &message = answer["message"];
+  if (output.as_text().starts_with("{")) return parse_json(output.as_text()).value_or(Json())["message"].as_text();
+  return message.is_text() ? message.as_text() : output.as_text();
+}
+
+Json board_stackup(const Json&, HandlerContext& context) {
+  const EditorTurn turn;  // the measurement is of the 3D board that is in front
+  context.addin("show_2d_board");
+  const std::string path = path_text(context.host().temp_dir() / "zurn_stackup.brd");
+  std::error_code ignored;
+  std::filesystem::remove(path, ignored);  // else an earlier board could be taken for this one
+  const Json exported = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
+  if (!exported["success"].is_true())
+    return Json::object({{"success", false},
+                         {"error", "could not export .brd for stackup: " + reason_of(exported)},
+                         {"_hint", kOpenBoardHint}});
+  const FileText board = read_file(path);
+  if (!board) return Json::object({{"success", false}, {"error", "could not read .brd: " + board.problem}});
+
+  context.addin("show_3d_board");
+  const Json measured = run_script(context, embedded_script("scripts/board_thickness.py"));
+  Json reply = success();
+  reply.merge(stackup_of_board(board.text));
+  reply.set("fr4", measured_board(measured));
+  reply.set("brdPath", path);
+  reply.set("_hint", kHint);
+  return reply;
+}
+
+}  // namespace
+
+std::optional<std::string> brd_design_param(std::string_view board, std::string_view name) {
+  const std::string start = fill(R"(<param name="{}" value=")", {name});
+  const std::size_t found = board.find(start);
+  if (found == std::string_view::npos) return std::nullopt;
+  const std::string_view value = board.substr(found + start.size());
+  const std::size_t end = value.find('"');
+  return end == std::string_view::npos ? std::nullopt : std::optional<std::string>(value.substr(0, end));
+}
+
+Json stackup_of_board(std::string_view board) {
+  const std::string setup = brd_design_param(board, "layerSetup").value_or("");
+  const Json layers = copper_layers(setup);
+  const auto copper = split_words(brd_design_param(board, "mtCopper").value_or(""));
+  return Json::object({{"layerSetup", setup},
+                       {"copperLayers", layers},
+                       {"copperCount", layers.size()},
+                       {"copperThickness_mm", copper_thicknesses(copper, layers.size())},
+                       {"dielectricBonds", dielectric_bonds(setup)},
+                       {"dielectricThickness_raw", split_words(brd_design_param(board, "mtIsolate").value_or(""))}});
+}
+
+Json measured_board(const Json& answer) {
+  static const RE2 extents(R"(FR4\s+([\d.]+)\s+([\d.]+)\s+([\d.]+))");
+  std::string x, y, z;
+  if (!RE2::PartialMatch(printed_text(answer), extents, &x, &y, &z)) return {};
+  return Json::object({{"x_mm", parse_number(x).value_or(0)},
+                       {"y_mm", parse_number(y).value_or(0)},
+                       {"dielectric_mm", parse_number(z).value_or(0)}});
+}
+
+VerbTable board_stackup_verbs() { return {{.name = "board_stackup", .handler = board_stackup}}; }

@@ -1,0 +1,65 @@
+#include "bridge/boards/board_stackup.h"
+
+#include "core/base/text.h"
+#include "tests/bridge/boards/open_design.h"
+
+namespace {
+
+std::string board_with(std::string_view rules) {
+  return "<eagle><board><designrules name=\"\xb5\">" + std::string(rules) + "</designrules></board></eagle>";
+}
+
+std::string param(std::string_view name, std::string_view value) {
+  return fill(R"(<param name="{}" value="{}"/>)", {name, value});
+}
+
+}  // namespace
+
+TEST(stackup_of_board, ReadsTheDesignRules) {
+  struct Case {
+    const char* name;
+    std::string rules;
+    const char* stackup;
+  };
+  const Case cases[] = {
+      {"four layers, a thickness in mil",
+       param("layerSetup", "(1*2+15*16)") + param("mtCopper", "0.035mm 1.4mil 0.018mm 0.035mm 0.035mm") +
+           param("mtIsolate", "0.2mm  1mm 0.2mm"),
+       R"j({"layerSetup":"(1*2+15*16)","copperLayers":["1","2","15","16"],"copperCount":4,)j"
+       R"j("copperThickness_mm":[0.035,null,0.018,0.035],"dielectricBonds":["core","prepreg","core"],)j"
+       R"j("dielectricThickness_raw":["0.2mm","1mm","0.2mm"]})j"},
+      {"no thicknesses", param("layerSetup", "(1*16)"),
+       R"j({"layerSetup":"(1*16)","copperLayers":["1","16"],"copperCount":2,)j"
+       R"j("copperThickness_mm":null,"dielectricBonds":["core"],"dielectricThickness_raw":[]})j"},
+      {"no layers", param("mtCopper", "0.035mm"),
+       R"j({"layerSetup":"","copperLayers":[],"copperCount":0,)j"
+       R"j("copperThickness_mm":[],"dielectricBonds":[],"dielectricThickness_raw":[]})j"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(json_text(stackup_of_board(board_with(c.rules))), c.stackup);
+  }
+}
+
+TEST(measured_board, FindsThePrintedLine) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"output": "FR4 40.0000 30.5000 1.5700\n"})", R"({"x_mm":40.0,"y_mm":30.5,"dielectric_mm":1.57})"},
+      {R"({"output": "{\"message\": \"FR4 1 2 1.2.3\"}"})", R"({"x_mm":1.0,"y_mm":2.0,"dielectric_mm":0.0})"},
+      {R"({"message": "FR4 1 2 3", "output": "FR4 4 5 6"})", R"({"x_mm":1.0,"y_mm":2.0,"dielectric_mm":3.0})"},
+      {R"({"output": "FR4 none"})", "null"},
+      {R"({"success": false, "error": "busy"})", "null"},
+  };
+  for (const auto& [answer, measured] : cases)
+    EXPECT_EQ(json_text(measured_board(*parse_json(answer))), measured) << answer;
+}
+
+TEST_F(OpenDesign, TellsTheStackOfTheOpenBoard) {
+  const Json stack = program.run("board_stackup");
+  EXPECT_EQ(json_text(stack["copperThickness_mm"]), "[0.035,0.035]") << stack;
+  EXPECT_EQ(json_text(stack["fr4"]), R"({"x_mm":40.0,"y_mm":30.0,"dielectric_mm":1.57})") << stack;
+
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_eagle_source", "kind": "error",
+                                          "answer": {"success": true}})"));
+  const Json not_written = program.run("board_stackup");
+  EXPECT_TRUE(not_written["success"].is_false()) << "the board of the call before was taken: " << not_written;
+}
