@@ -83,9 +83,9 @@ using Gaps = std::map<std::pair<NameId, std::size_t>, NetLayerGaps>;
 
 void sample_track(const Track& track, const References& references, std::size_t position, NetLayerGaps& gaps) {
   const double length = distance(track.start, track.end);
-  // A longer track than the board can hold comes from broken data.
-  const double most = references.maps.outline_mask.cells_across();
-  const int samples = static_cast<int>(min_number(max_number(std::ceil(length / references.maps.step()), 1), most));
+  const double steps = max_number(std::ceil(length / references.maps.step()), 1);
+  // A longer track than the board can hold comes from broken data and isn't worth a closer look.
+  const int samples = steps > references.maps.outline_mask.cells_across() ? 1 : static_cast<int>(steps);
   gaps.length_mm += length;
   for (int k = 0; k < samples; ++k) {
     const double t = (k + 0.5) / samples;
