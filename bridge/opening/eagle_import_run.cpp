@@ -19,7 +19,7 @@ namespace {
 
 constexpr double kAgentSeconds = 10, kBetweenLooks = 3;
 constexpr int kStatusAttempts = 3;
-constexpr double kApprovalSeconds = 300;
+constexpr double kLongestTurn = 300, kApprovalSeconds = 300;
 constexpr int kUsualLooks = 200, kBoardLooks = 40;
 constexpr std::int64_t kLongestDialogWait = 900;
 constexpr int kConfirmationLooks = 40, kLooksPerCrashCheck = 3;
@@ -201,8 +201,16 @@ Json finished(const Json& outcome, bool confirmed, bool stale_cancelled) {
   return reply;
 }
 
-/// Two imports would fill in each other's dialogs.
-std::mutex one_at_a_time;
+/// Two imports would fill in each other's dialogs, so the second waits, though not for ever.
+std::unique_lock<std::mutex> take_turn() {
+  static std::mutex one_at_a_time;
+  std::unique_lock turn(one_at_a_time, std::try_to_lock);
+  for (const double since = now_secs(); !turn && now_secs() - since < kLongestTurn; turn.try_lock()) sleep_secs(1);
+  if (!turn)
+    refuse("import_running", "Not started: another EAGLE import is filling in Fusion's Open dialogs.",
+           "fusion_eagle_import_status tells how far it is; run this one when that has ended.");
+  return turn;
+}
 
 }  // namespace
 
@@ -211,7 +219,7 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
     return failure("use_open_board_instead",
                    "kelo direct API unavailable - and this dialog-driven import FOREGROUNDS Fusion anyway.",
                    fill(kNoAgentHint, {files.board}));
-  const std::lock_guard turn(one_at_a_time);
+  const std::unique_lock turn = take_turn();
   ImportRun run{.context = context, .number = begin_import()};
   run.keyboard_only = args["_forceTypeFallback"].is_true();
   require_approval(args, context);

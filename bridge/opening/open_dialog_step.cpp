@@ -49,8 +49,7 @@ std::optional<std::int64_t> wait_for_dialog(ImportRun& run, const OpenDialogStep
   return std::nullopt;
 }
 
-[[noreturn]] void give_up_waiting(ImportRun& run, const OpenDialogStep& step) {
-  close_late_dialogs(run.context, file_name(step), run.number);
+[[noreturn]] void refuse_without_dialog(const ImportRun& run, const OpenDialogStep& step) {
   throw Refusal{failure("open_dialog_not_seen",
                         fill("Fusion's '{}' Open dialog did not appear in the time the bridge waits{}. Nothing was "
                              "imported. Fusion may still open it: for the next ten minutes the bridge closes a late "
@@ -212,8 +211,11 @@ std::string stuck_text(const Cancelled& cancelled, const Typing& typing, std::in
 
 void drive_open_dialog_step(ImportRun& run, const OpenDialogStep& step) {
   const std::optional<std::int64_t> dialog = wait_for_dialog(run, step);
-  if (!dialog && step.may_be_missing) return;
-  if (!dialog) give_up_waiting(run, step);
+  if (!dialog) {
+    close_late_dialogs(run.context, file_name(step), run.number);
+    if (step.may_be_missing) return;
+    refuse_without_dialog(run, step);
+  }
 
   restore_minimized_to_bottom(run.context, is_open_dialog_title);
   sleep_secs(kSettle);

@@ -64,18 +64,23 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
   program.program()->addresses.own_command = "http://127.0.0.1:" + std::to_string(server.port()) + "/command";
   const std::string schematic = write_design(fusion.home() / "designs");
 
-  const Json started = program.run("new_electronics_from_eagle", Json::object({{"schPath", schematic}}));
-  EXPECT_EQ(started["partsExpected"], Json(2)) << started;
-  const Json run = Json::object({{"runId", started["runId"]}});
-  Json record = program.run("eagle_import_status", run);
-  for (int look = 0; look < 200 && record["finishedAt"].is_null(); ++look) {
-    sleep_secs(2);
-    record = program.run("eagle_import_status", run);
+  // Two at once, each with dialogs of its own.
+  std::vector<Json> runs, records;
+  for (int i = 0; i < 2; ++i)
+    runs.push_back(program.run("new_electronics_from_eagle", Json::object({{"schPath", schematic}})));
+  for (const Json& started : runs) {
+    EXPECT_EQ(started["partsExpected"], Json(2)) << started;
+    const Json run = Json::object({{"runId", started["runId"]}});
+    records.push_back(program.run("eagle_import_status", run));
+    for (int look = 0; look < 200 && records.back()["finishedAt"].is_null(); ++look) {
+      sleep_secs(2);
+      records.back() = program.run("eagle_import_status", run);
+    }
+    EXPECT_EQ(records.back()["stage"], Json("done")) << records.back();
+    EXPECT_EQ(json_text(records.back()["placed"]), R"(["R1","R2"])");
+    EXPECT_EQ(json_text(records.back()["result"]["imported"]), R"(["amp.sch","amp.brd"])");
   }
-  EXPECT_EQ(record["stage"], Json("done")) << record;
-  EXPECT_EQ(json_text(record["placed"]), R"(["R1","R2"])");
-  EXPECT_EQ(json_text(record["result"]["imported"]), R"(["amp.sch","amp.brd"])");
-  EXPECT_EQ(program.run("get_app_state")["data"]["activeDocument"], record["documentName"]);
+  EXPECT_NE(records[0]["documentName"], records[1]["documentName"]);
 }
 
 TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {
