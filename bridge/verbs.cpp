@@ -33,6 +33,7 @@ VerbTable all_verbs() {
            manufacturing_verbs(),
            opening_verbs(),
            package_generator_verbs(),
+           panel_verbs(),
            part_import_verbs(),
            part_verbs(),
            pcb_report_verbs(),

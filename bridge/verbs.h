@@ -27,6 +27,7 @@ VerbTable managed_verbs();
 VerbTable manufacturing_verbs();
 VerbTable opening_verbs();
 VerbTable package_generator_verbs();
+VerbTable panel_verbs();
 VerbTable part_import_verbs();
 VerbTable part_verbs();
 VerbTable pcb_report_verbs();

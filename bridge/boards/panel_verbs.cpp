@@ -1,0 +1,111 @@
+// panelize: a manufacturing panel from the board that is open in Fusion. The check engine
+// plans it; here it becomes a board of its own, and the open one stays as it is.
+
+#include "bridge/arguments.h"
+#include "bridge/boards/board_files.h"
+#include "bridge/boards/native_checks.h"
+#include "bridge/refusal.h"
+#include "bridge/verbs.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/files.h"
+#include "designs/panel.h"
+#include "lbr/xml.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+/// The panel stands in memory several times over while it is built.
+constexpr std::size_t kLargestPanel = 100'000'000;
+
+constexpr const char* kOpenedHint =
+    "The panel is open as {}, a new local design; the board you panelized is untouched. Copy k's parts and nets carry "
+    "_k. Export it with fusion_export_gerbers (the outline layer carries the rout path, V-cut lines and texts); "
+    "jlcpcb.rules says what JLCPCB will make of it.";
+
+constexpr const char* kOutlineLeftOut =
+    "the board has no straight edge along the box around it, so its outline would cut the copies free: the panel cuts "
+    "along the box only. Agree on the board's shape with the fab";
+
+Json with_plan(Json reply, const Json& plan) {
+  reply.set("plan", plan);
+  return reply;
+}
+
+Json read_open_board(const Json& args, const Json& plan, HandlerContext& context) {
+  Json board = live_module_call(context, "board_source", Json::object({{"expectDocument", args["expectDocument"]}}));
+  if (!board["source"].is_text() && board["data"]["source"].is_text()) board.set("source", board["data"]["source"]);
+  if (board["source"].is_text()) return board;
+  throw Refusal{with_plan(
+      Json::object({{"success", false}, {"errorCode", "board_unreadable"}, {"error", board["error"]}}), plan)};
+}
+
+std::string panel_path(const Json& args, const Json& board, const Json& plan, HandlerContext& context) {
+  if (const auto path = arg_path(args, "outputPath")) return *path;
+  std::string document = text_arg(board, "documentName", text_arg(args, "expectDocument", "board"));
+  const std::string file =
+      fill("{}-panel-{}x{}.brd", {file_word(document), json_text(plan["rows"]), json_text(plan["cols"])});
+  return path_text(context.host().temp_dir() / "zurn-panels" / file);
+}
+
+struct Panel {
+  designs::BuiltPanel built;
+  std::string text;
+};
+
+Panel make_panel(const std::string& source, const Json& plan) {
+  try {
+    if (plan["copyShift"].size() * source.size() > kLargestPanel)
+      throw lbr::LbrError::refused("so many copies of this board make too large a file");
+    lbr::LbrElement document = lbr::lbr_parse(source);
+    const designs::BuiltPanel built = designs::build_panel(document, plan);
+    return {built, lbr::lbr_to_xml(document)};
+  } catch (const lbr::LbrError& error) {
+    throw Refusal{with_plan(failure("panel_refused", error.what()), plan)};
+  }
+}
+
+OpenedBoard open_panel(const std::string& path, const Json& plan, HandlerContext& context) {
+  try {
+    return open_and_read_back(context, path);
+  } catch (const Refusal& refusal) {
+    throw Refusal{with_plan(refusal.reply, plan)};
+  }
+}
+
+Json panelize(const Json& args, HandlerContext& context) {
+  const Json plan = handle_native_check(context, "panelize", args);
+  if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
+  const Json board = read_open_board(args, plan, context);
+  const std::string path = panel_path(args, board, plan, context);
+  const auto [built, text] = make_panel(board["source"].as_text(), plan);
+  write_board_file(path, text);
+
+  Json reply = plan;
+  reply.set("mutated", false);
+  reply.set("pcbPath", path);
+  reply.set(
+      "built",
+      Json::object(
+          {{"copies", built.copies}, {"parts", built.parts}, {"holes", built.holes}, {"fiducials", built.fiducials}}));
+  if (built.outline_left_out)
+    reply.member("warnings").push_back(Json::object({{"outlineLeftOut", true}, {"why", kOutlineLeftOut}}));
+  if (args["open"].is_false()) {
+    reply.set("_hint", "The panel is written (open:false); the board you panelized is untouched.");
+    return reply;
+  }
+  const OpenedBoard opened = open_panel(path, plan, context);
+  const Json& components = opened.state["components"];
+  reply.set("documentName", opened.document);
+  reply.set("readBack", Json::object({{"components", components.is_array() ? Json(components.size()) : Json()},
+                                      {"expected", built.parts},
+                                      {"unconnected", opened.state["unconnected"]},
+                                      {"outlineClosed", opened.state["outlineClosed"]}}));
+  reply.set("_hint", fill(kOpenedHint, {opened.document}));
+  return reply;
+}
+
+}  // namespace
+
+VerbTable panel_verbs() { return {{.name = "panelize", .handler = refuses<panelize>, .dialogs = DialogCheck::report}}; }

@@ -1,0 +1,175 @@
+#include "designs/panel.h"
+
+#include <cmath>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "core/base/text.h"
+#include "designs/board_xml.h"
+#include "designs/panel_outline.h"
+#include "lbr/error.h"
+
+using namespace lbr;
+
+namespace designs {
+
+namespace {
+
+struct Shift {
+  double x, y;
+};
+
+std::vector<Shift> copy_shifts(const Json& plan) {
+  if (!plan["copyShift"].is_array()) throw LbrError::refused("the plan has no copyShift");
+  std::vector<Shift> shifts;
+  for (const Json& shift : plan["copyShift"].items())
+    if (shift[0].is_number() && shift[1].is_number()) shifts.push_back({shift[0].as_double(), shift[1].as_double()});
+  if (shifts.empty()) throw LbrError::refused("the plan places no copies");
+  return shifts;
+}
+
+/// Names for copies. A board may have a net "DATA_2" beside "DATA", so a copy's name is
+/// made longer until nobody has it.
+class CopyNames {
+ public:
+  explicit CopyNames(const LbrElements& originals) {
+    for (const LbrElement& original : originals) taken_.insert(upper(lbr_name(original)));
+  }
+
+  /// `copy` built from 0, the board's own names.
+  std::string panel_copy_name(std::size_t copy, const std::string& name) {
+    if (copy == 0) return name;
+    const std::string suffix = "_" + std::to_string(copy + 1);
+    std::string copied = name + suffix;
+    while (!taken_.insert(upper(copied)).second) copied += suffix;
+    return copied;
+  }
+
+ private:
+  std::unordered_set<std::string> taken_;
+};
+
+LbrElement shifted(const LbrElement& original, Shift shift) {
+  LbrElement copy = original;
+  shift_element_tree(copy, shift.x, shift.y);
+  return copy;
+}
+
+void rename(LbrElement& element, std::string_view key, const std::string& name) {
+  if (lbr_attr(element.attributes, key)) lbr_element_set(element, key, name);
+}
+
+/// The board's drawing, taken out of it, and put back as often as asked.
+class BoardCopies {
+ public:
+  explicit BoardCopies(LbrElement& board)
+      : plain_(board_section(board, "plain").children),
+        elements_(board_section(board, "elements").children),
+        signals_(board_section(board, "signals").children),
+        drawing_(drawing_for_copies(std::exchange(plain_, {}))),
+        parts_(std::exchange(elements_, {})),
+        nets_(std::exchange(signals_, {})),
+        part_names_(parts_),
+        net_names_(nets_) {}
+
+  void place(std::size_t copy, Shift shift) {
+    for (const LbrElement& item : drawing_.plain) plain_.push_back(shifted(item, shift));
+    std::unordered_map<std::string, std::string> new_names;
+    for (const LbrElement& part : parts_) {
+      const std::string name = part_names_.panel_copy_name(copy, lbr_name(part));
+      new_names[lbr_name(part)] = name;
+      rename(elements_.emplace_back(shifted(part, shift)), "name", name);
+    }
+    for (const LbrElement& net : nets_) {
+      LbrElement& signal = signals_.emplace_back(shifted(net, shift));
+      rename(signal, "name", net_names_.panel_copy_name(copy, lbr_name(net)));
+      for (LbrElement& contact : lbr_children(signal, "contactref"))
+        if (const auto found = new_names.find(lbr_attr_text(contact.attributes, "element")); found != new_names.end())
+          rename(contact, "element", found->second);
+    }
+  }
+
+  bool outline_left_out() const { return drawing_.outline_left_out; }
+
+ private:
+  LbrElements& plain_;
+  LbrElements& elements_;
+  LbrElements& signals_;
+  CopiedDrawing drawing_;
+  LbrElements parts_;
+  LbrElements nets_;
+  CopyNames part_names_;
+  CopyNames net_names_;
+};
+
+void draw_panel_outline(LbrElements& plain, const Json& plan) {
+  const Json& size = plan["panelMm"];
+  if (!size[0].is_number() || !size[1].is_number()) throw LbrError::refused("the plan has no panelMm");
+  lbr_draw_outline(plain, {0, 0}, {size[0].as_double(), size[1].as_double()}, {0.1, kOutlineLayer});
+}
+
+std::string number_text(const Json& item, std::string_view key, double fallback = 0) {
+  return num_text(number_arg(item, key, fallback));
+}
+
+void draw_cuts(LbrElements& plain, const Json& outline_layer) {
+  for (const Json& line : outline_layer["lines"].items())
+    plain.push_back(lbr_wire({number_arg(line, "x1"), number_arg(line, "y1")},
+                             {number_arg(line, "x2"), number_arg(line, "y2")},
+                             {number_arg(line, "width", 0.1), kOutlineLayer}));
+  for (const Json& note : outline_layer["texts"].items()) {
+    LbrElement text = lbr_element_with_attrs("text", {{"x", number_text(note, "x")},
+                                                      {"y", number_text(note, "y")},
+                                                      {"size", number_text(note, "size", 1)},
+                                                      {"layer", std::string(kOutlineLayer)}});
+    if (std::abs(number_arg(note, "rotation")) > 1e-9)
+      lbr_element_set(text, "rot", "R" + number_text(note, "rotation"));
+    text.text = text_arg(note, "text");
+    plain.push_back(std::move(text));
+  }
+}
+
+std::size_t drill_holes(LbrElements& plain, const Json& holes) {
+  for (const Json& hole : holes.items())
+    plain.push_back(lbr_element_with_attrs(
+        "hole",
+        {{"x", number_text(hole, "x")}, {"y", number_text(hole, "y")}, {"drill", number_text(hole, "drill", 0.5)}}));
+  return holes.items().size();
+}
+
+/// A dot of top copper in an opening of the solder mask, twice as wide.
+void draw_fiducial(LbrElements& plain, const Json& at) {
+  for (const auto& [radius, layer] : {std::pair("0.5", "1"), std::pair("1", "29")})
+    plain.push_back(lbr_element_with_attrs("circle", {{"x", number_text(at, "x")},
+                                                      {"y", number_text(at, "y")},
+                                                      {"radius", radius},
+                                                      {"width", "0"},
+                                                      {"layer", layer}}));
+}
+
+}  // namespace
+
+BuiltPanel build_panel(LbrElement& document, const Json& plan) {
+  const std::vector<Shift> shifts = copy_shifts(plan);
+  LbrElement& board = board_element(document);
+  board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
+  BoardCopies copies(board);
+  for (std::size_t i = 0; i < shifts.size(); ++i) copies.place(i, shifts[i]);
+
+  LbrElements& plain = board_section(board, "plain").children;
+  draw_panel_outline(plain, plan);
+  draw_cuts(plain, plan["outlineLayer"]);
+  BuiltPanel built;
+  built.outline_left_out = copies.outline_left_out();
+  built.copies = shifts.size();
+  built.parts = board_section(board, "elements").children.size();
+  built.holes = drill_holes(plain, plan["holes"]) + drill_holes(plain, plan["toolingHoles"]);
+  built.fiducials = plan["fiducials"].items().size();
+  for (const Json& fiducial : plan["fiducials"].items()) draw_fiducial(plain, fiducial);
+  return built;
+}
+
+}  // namespace designs

@@ -1,0 +1,24 @@
+// A manufacturing panel: copies of a board on one new board, with what the plan of the
+// check engine ("panelize") draws around them.
+#pragma once
+
+#include <cstddef>
+
+#include "core/base/json.h"
+#include "lbr/element.h"
+
+namespace designs {
+
+struct BuiltPanel {
+  std::size_t copies = 0;
+  std::size_t parts = 0;
+  std::size_t holes = 0;
+  std::size_t fiducials = 0;
+  bool outline_left_out = false;  // panel_outline.h says when
+};
+
+/// Turns the board document into the panel. The first copy keeps the board's names; in
+/// copy k every part and net carries "_k". Throws LbrError when the plan can't be built.
+BuiltPanel build_panel(lbr::LbrElement& document, const Json& plan);
+
+}  // namespace designs

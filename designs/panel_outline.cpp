@@ -1,0 +1,134 @@
+#include "designs/panel_outline.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <map>
+#include <numbers>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "designs/board_xml.h"
+
+using namespace lbr;
+
+namespace designs {
+
+namespace {
+
+/// As near as an edge has to be to its box.
+constexpr double kOnBox = 0.05;
+
+/// Lines that end in one another, or a circle.
+struct Shape {
+  std::vector<const LbrElement*> lines;
+  LbrBox box;
+  bool closed = true;
+
+  double area() const { return (box.high().x - box.low().x) * (box.high().y - box.low().y); }
+  bool is_within(const Shape& other) const {
+    return box.low().x > other.box.low().x && box.low().y > other.box.low().y && box.high().x < other.box.high().x &&
+           box.high().y < other.box.high().y;
+  }
+};
+
+/// A point to hundredths of a millimetre, which is as near as ends have to be to meet.
+using Corner = std::pair<long long, long long>;
+
+struct Line {
+  const LbrElement* element;
+  LbrPoint from, to;
+  Corner corners[2];
+};
+
+Line read_line(const LbrElement& wire) {
+  const auto point = [&](std::string_view x, std::string_view y) {
+    return LbrPoint{lbr_attr_f64(wire.attributes, x), lbr_attr_f64(wire.attributes, y)};
+  };
+  const auto corner = [](LbrPoint at) { return Corner{std::llround(at.x * 100), std::llround(at.y * 100)}; };
+  const LbrPoint from = point("x1", "y1"), to = point("x2", "y2");
+  return {&wire, from, to, {corner(from), corner(to)}};
+}
+
+/// How far an arc swings out counts too.
+void add_line(LbrBox& box, const Line& line) {
+  box.add(line.from);
+  box.add(line.to);
+  const double swing = std::tan(lbr_attr_f64(line.element->attributes, "curve") * std::numbers::pi / 720) / 2;
+  box.add({(line.from.x + line.to.x) / 2 + (line.to.y - line.from.y) * swing,
+           (line.from.y + line.to.y) / 2 - (line.to.x - line.from.x) * swing});
+}
+
+std::vector<Shape> shapes_of(const std::vector<Line>& lines) {
+  std::map<Corner, std::vector<std::size_t>> at;
+  for (std::size_t i = 0; i < lines.size(); ++i)
+    for (const Corner& corner : lines[i].corners) at[corner].push_back(i);
+
+  std::vector<Shape> shapes;
+  std::vector<bool> seen(lines.size());
+  for (std::size_t first = 0; first < lines.size(); ++first) {
+    if (seen[first]) continue;
+    seen[first] = true;
+    Shape& shape = shapes.emplace_back();
+    for (std::vector<std::size_t> waiting = {first}; !waiting.empty();) {
+      const Line& line = lines[waiting.back()];
+      waiting.pop_back();
+      shape.lines.push_back(line.element);
+      add_line(shape.box, line);
+      for (const Corner& corner : line.corners) {
+        if (at[corner].size() < 2) shape.closed = false;
+        for (const std::size_t next : at[corner])
+          if (!seen[next]) {
+            seen[next] = true;
+            waiting.push_back(next);
+          }
+      }
+    }
+  }
+  return shapes;
+}
+
+Shape circle_shape(const LbrElement& circle) {
+  Shape shape{{&circle}, {}, true};
+  const double radius = lbr_attr_f64(circle.attributes, "radius");
+  shape.box.add_around({lbr_attr_f64(circle.attributes, "x"), lbr_attr_f64(circle.attributes, "y")}, radius, radius);
+  return shape;
+}
+
+bool is_edge_of(const LbrBox& box, const LbrElement& line) {
+  const auto at = [&](std::string_view key) { return lbr_attr_f64(line.attributes, key); };
+  const auto runs_along = [&](std::string_view from, std::string_view to, double side) {
+    return std::abs(at(from) - side) < kOnBox && std::abs(at(to) - side) < kOnBox;
+  };
+  return line.tag == "wire" && at("curve") == 0 &&
+         (runs_along("x1", "x2", box.low().x) || runs_along("x1", "x2", box.high().x) ||
+          runs_along("y1", "y2", box.low().y) || runs_along("y1", "y2", box.high().y));
+}
+
+bool is_on_outline_layer(const LbrElement& item) { return lbr_attr_text(item.attributes, "layer") == kOutlineLayer; }
+
+}  // namespace
+
+CopiedDrawing drawing_for_copies(LbrElements plain) {
+  std::vector<Line> lines;
+  for (const LbrElement& item : plain)
+    if (item.tag == "wire" && is_on_outline_layer(item)) lines.push_back(read_line(item));
+  std::vector<Shape> shapes = shapes_of(lines);
+  for (const LbrElement& item : plain)
+    if (item.tag == "circle" && is_on_outline_layer(item)) shapes.push_back(circle_shape(item));
+
+  std::unordered_set<const LbrElement*> kept;
+  bool left_out = false;
+  if (const auto outline = std::ranges::max_element(shapes, {}, &Shape::area); outline != shapes.end()) {
+    for (const Shape& shape : shapes)
+      if (shape.closed && shape.is_within(*outline)) kept.insert(shape.lines.begin(), shape.lines.end());
+    const auto is_edge = [&](const LbrElement* line) { return is_edge_of(outline->box, *line); };
+    left_out = std::ranges::none_of(outline->lines, is_edge);
+    if (!left_out) std::ranges::remove_copy_if(outline->lines, std::inserter(kept, kept.end()), is_edge);
+  }
+  plain.remove_if([&](const LbrElement& item) { return is_on_outline_layer(item) && !kept.contains(&item); });
+  return {std::move(plain), left_out};
+}
+
+}  // namespace designs

@@ -1,0 +1,46 @@
+// A panel of the open board, planned by the check engine and opened in a simulated Fusion.
+
+#include <gtest/gtest.h>
+
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+/// A board of 20 by 10 mm with two parts on one net.
+constexpr const char* kBoard =
+    R"(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="mm" unit="mm"/><layers/><board>
+<plain><wire x1="0" y1="0" x2="20" y2="0" width="0" layer="20"/><wire x1="20" y1="0" x2="20" y2="10" width="0" layer="20"/>
+<wire x1="20" y1="10" x2="0" y2="10" width="0" layer="20"/><wire x1="0" y1="10" x2="0" y2="0" width="0" layer="20"/></plain>
+<libraries><library name="parts"><packages><package name="DOT"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/></package>
+</packages></library></libraries>
+<elements><element name="P1" library="parts" package="DOT" value="" x="6" y="5"/>
+<element name="P2" library="parts" package="DOT" value="" x="14" y="5"/></elements>
+<signals><signal name="IN"><contactref element="P1" pad="1"/><contactref element="P2" pad="1"/></signal></signals>
+</board></drawing></eagle>)";
+
+}  // namespace
+
+TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const std::string board = (fusion.home() / "amp.brd").string();
+  ASSERT_EQ(write_file(board, kBoard), "");
+  ASSERT_TRUE(program.run("open_board", Json::object({{"filePath", board}}))["success"].is_true());
+  Json args = *parse_json(R"({"expectDocument": "amp", "rows": 2, "cols": 2, "separation": "vscore", "dryRun": true})");
+  const Json plan = program.run("panelize", args);
+  EXPECT_EQ(plan["copyShift"].size(), 4u) << plan;
+  EXPECT_FALSE(plan.contains("pcbPath"));
+
+  args.set("dryRun", false);
+  const Json panel = program.run("panelize", args);
+  EXPECT_TRUE(panel["success"].is_true()) << panel;
+  EXPECT_TRUE(panel["pcbPath"].as_text().ends_with("/zurn-panels/amp-panel-2x2.brd")) << panel["pcbPath"];
+  EXPECT_EQ(panel["documentName"], Json("amp-panel-2x2"));
+  EXPECT_EQ(json_text(panel["readBack"]), R"({"components":8,"expected":8,"unconnected":4,"outlineClosed":true})");
+  EXPECT_EQ(json_text(panel["built"]), R"({"copies":4,"parts":8,"holes":3,"fiducials":3})");
+
+  args.set("expectDocument", "other");
+  EXPECT_EQ(program.run("panelize", args)["errorCode"], Json("wrong_document"));
+}

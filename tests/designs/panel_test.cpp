@@ -1,0 +1,78 @@
+#include "designs/panel.h"
+
+#include <gtest/gtest.h>
+
+#include "lbr/error.h"
+#include "lbr/xml.h"
+
+using namespace designs;
+using namespace lbr;
+
+namespace {
+
+/// R1 and R1_2 on the net A, a slot, a note and a mounting hole.
+constexpr std::string_view kBoard =
+    "<eagle><board><plain><wire x1='0' y1='0' x2='10' y2='0' width='0' layer='20'/>"
+    "<wire x1='10' y1='0' x2='10' y2='9' width='0' layer='20'/><wire x1='10' y1='9' x2='0' y2='9' width='0' "
+    "layer='20'/>"
+    "<wire x1='0' y1='9' x2='0' y2='0' width='0' layer='20'/>"
+    "<circle x='5' y='3' radius='1' width='0' layer='20'/><text x='1' y='1' size='1' layer='20'>cut here</text>"
+    "<text x='2' y='1' size='1' layer='21'>front</text><hole x='1' y='1' drill='3'/></plain><boardshape/>"
+    "<elements><element name='R1' x='4' y='4'/><element name='R1_2' x='5' y='4'/></elements>"
+    "<signals><signal name='A'><contactref element='R1' pad='1'/><contactref element='R1_2' pad='1'/>"
+    "<via x='1' y='2'/></signal></signals></board></eagle>";
+
+std::string panel(std::string_view plan, std::string_view section, BuiltPanel* built_panel = nullptr) {
+  LbrElement board = lbr_parse(kBoard);
+  const BuiltPanel built = build_panel(board, *parse_json(plan));
+  if (built_panel) *built_panel = built;
+  std::string text;
+  lbr_write_element(*lbr_find_deep(board, section), text, true);
+  return text;
+}
+
+std::string refusal(std::string_view plan) {
+  try {
+    panel(plan, "board");
+  } catch (const LbrError& error) {
+    return error.what();
+  }
+  return "";
+}
+
+}  // namespace
+
+TEST(build_panel, GivesEachCopyNamesOfItsOwn) {
+  const char* plan = R"({"copyShift": [[0, 0], "x", [5], [30, 0]], "panelMm": [50, 20]})";
+  EXPECT_EQ(panel(plan, "elements"),
+            R"(<elements><element name="R1" x="4" y="4" /><element name="R1_2" x="5" y="4" />)"
+            R"(<element name="R1_2_2" x="34" y="4" /><element name="R1_2_2_2" x="35" y="4" /></elements>)");
+  EXPECT_EQ(panel(plan, "signals"),
+            R"(<signals><signal name="A"><contactref element="R1" pad="1" /><contactref element="R1_2" pad="1" />)"
+            R"(<via x="1" y="2" /></signal><signal name="A_2"><contactref element="R1_2_2" pad="1" />)"
+            R"(<contactref element="R1_2_2_2" pad="1" /><via x="31" y="2" /></signal></signals>)");
+}
+
+TEST(build_panel, DrawsThePlanAroundTheCopies) {
+  BuiltPanel counts;
+  const std::string plain = panel(R"({"copyShift": [[1, 0]], "panelMm": [50, 20],
+      "outlineLayer": {"lines": [{"x1": 5, "y1": 0, "x2": 5, "y2": 20}], "texts": [{"x": 1, "y": 2, "rotation": 90, "text": "V-CUT"}]},
+      "holes": [{"x": 1, "y": 1}], "toolingHoles": [{"x": 2, "y": 2, "drill": 2}], "fiducials": [{"x": 3, "y": 3}]})",
+                                  "plain", &counts);
+  EXPECT_EQ(
+      plain,
+      R"(<plain><circle x="6" y="3" radius="1" width="0" layer="20" /><text x="3" y="1" size="1" layer="21">front</text>)"
+      R"(<hole x="2" y="1" drill="3" /><wire x1="0" y1="0" x2="50" y2="0" width="0.1" layer="20" />)"
+      R"(<wire x1="50" y1="0" x2="50" y2="20" width="0.1" layer="20" /><wire x1="50" y1="20" x2="0" y2="20" width="0.1" layer="20" />)"
+      R"(<wire x1="0" y1="20" x2="0" y2="0" width="0.1" layer="20" /><wire x1="5" y1="0" x2="5" y2="20" width="0.1" layer="20" />)"
+      R"(<text x="1" y="2" size="1" layer="20" rot="R90">V-CUT</text><hole x="1" y="1" drill="0.5" /><hole x="2" y="2" drill="2" />)"
+      R"(<circle x="3" y="3" radius="0.5" width="0" layer="1" /><circle x="3" y="3" radius="1" width="0" layer="29" /></plain>)");
+  EXPECT_EQ(counts.holes, 2u);
+  EXPECT_EQ(counts.parts, 2u);
+}
+
+TEST(build_panel, NeedsShiftsAndASize) {
+  EXPECT_EQ(refusal("{}"), "the plan has no copyShift");
+  EXPECT_EQ(refusal(R"({"copyShift": ["x"]})"), "the plan places no copies");
+  EXPECT_EQ(refusal(R"({"copyShift": [[0, 0]], "panelMm": [100]})"), "the plan has no panelMm");
+}
