@@ -165,7 +165,9 @@ std::vector<Pad> read_pad_text(const std::string& list) {
   for (const std::string& piece : split(list, ";")) {
     const std::string_view entry = trim(piece);
     if (entry.empty()) continue;
-    const std::vector<std::string> fields = split(entry, ",");
+    std::vector<std::string> fields = split(entry, ",");
+    // "1, 0, 0, 60" is meant as "1,0,0,60": untrimmed, the numbers would read as 0.
+    for (std::string& field : fields) field = trim(field);
     if (fields.size() < 6)
       throw LbrError::refused(fill("pad {}: want des,x_mil,y_mil,w_mil,h_mil,rect|round[,hole_mil], got {}",
                                    {std::to_string(pads.size() + 1), entry}));

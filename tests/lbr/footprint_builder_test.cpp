@@ -113,7 +113,7 @@ TEST(lbr_create_footprint, Refuses) {
 
 TEST(lbr_create_footprints, DrawsAnOutlineAroundThePads) {
   const Built built = from_pads(
-      R"({"name": "T", "description": "", "pads": "1,-37,-40,24,28,rect,0; 2,37,-40,24,28,rect,0;;3,0,40,24,28,ROUND;"})");
+      R"({"name": "T", "description": "", "pads": "1,-37,-40,24,28,rect,0; 2, 37, -40, 24, 28, rect, 0;;3,0,40,24,28, ROUND;"})");
   EXPECT_EQ(json_text(built.summary), R"({"footprints":[{"footprint":"T","pads":3}]})");
   std::string package;
   lbr_write_element(lbr_contents(built.root, "packages").back(), package, true);
