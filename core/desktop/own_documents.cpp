@@ -119,16 +119,29 @@ void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view
   });
 }
 
+void hand_over_saved_documents(const std::filesystem::path& settings_dir, const Json::Array& open_documents) {
+  std::set<std::string> saved;
+  for (const Json& document : open_documents)
+    if (document["isSaved"].is_true())
+      saved.insert(bridge_doc_key(without_version(document_name_key(document["name"].as_text()))));
+  const auto is_saved = [&](const Json& entry) { return saved.contains(entry.as_text()); };
+  const Json remembered = prefs_get(settings_dir, kPreference).value_or(Json());
+  if (std::none_of(remembered.items().begin(), remembered.items().end(), is_saved)) return;
+  (void)prefs_change(settings_dir, kPreference, [&](Json& list) {
+    Json::Array names = list.items();
+    std::erase_if(names, is_saved);
+    list = std::move(names);
+  });
+}
+
 std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir,
                                              std::string_view document_name) {
   const std::string name = document_name_key(document_name);
-  const std::array<std::string, 2> keys = {bridge_doc_key(name), bridge_doc_key(without_version(name))};
+  const std::string key = bridge_doc_key(name);
   const Json list = prefs_get(settings_dir, kPreference).value_or(Json());
   for (const Json& entry : list.items()) {
     const std::string& known = entry.as_text();
-    if (known.size() >= kShortestKey && !is_name_of_any_new_document(known) &&
-        std::find(keys.begin(), keys.end(), known) != keys.end())
-      return known;
+    if (known == key && known.size() >= kShortestKey && !is_name_of_any_new_document(known)) return known;
   }
   return builtin_fragment_in(name);
 }

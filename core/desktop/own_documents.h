@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "core/base/json.h"
+
 /// The name under which a document is remembered: the last part of a path,
 /// without the extension of a design file, in lower case.
 std::string bridge_doc_key(std::string_view name_or_path);
@@ -23,8 +25,13 @@ std::string document_in_title(std::string_view main_window_title);
 /// Remembers a document as the program's own. Only the last 24 stay.
 void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path);
 
+/// Forgets those of the open documents that have a place in the cloud by now: their
+/// changes are somebody's work. `open_documents` is the add-in's list.
+void hand_over_saved_documents(const std::filesystem::path& settings_dir, const Json::Array& open_documents);
+
 /// Whether a document is the program's own scratch, by its name as Fusion lists
-/// it ("Amp v3*"): the entry that says so, or nothing when it is the user's.
+/// it ("Amp*"): the entry that says so, or nothing when it is the user's. What was
+/// saved to the cloud ("Amp v3*") is no scratch any more, whoever began it.
 std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir, std::string_view document_name);
 
 /// Whether a document that was never saved is the user's work, by its name: not

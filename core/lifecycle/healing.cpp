@@ -74,16 +74,19 @@ void heal(HandlerContext& context, ReadinessFacts& facts) {
   facts.crash_reports_cleared = static_cast<std::size_t>(std::max<std::int64_t>(answer["count"].as_int(), 0));
 }
 
-/// A Fusion without add-in may hold the user's work all the same.
-bool may_be_killed(HandlerContext& context, const Json& stopped) {
-  return stopped["bridgeDocsOnly"].is_true() || restart_policy(context.settings_dir()) == "force";
+/// Whether Fusion has ended. Without its add-in it may hold the user's work all the
+/// same, so only what is known to be no loss is killed.
+bool end_through_sidecar(HandlerContext& context, bool may_kill) {
+  const Json stopped = ask_sidecar(context, "stop");
+  if (!stopped["success"].is_false()) return true;
+  const bool no_loss = stopped["bridgeDocsOnly"].is_true() || restart_policy(context.settings_dir()) == "force";
+  return may_kill && no_loss && ask_sidecar(context, "kill")["success"].is_true();
 }
 
 void restart_through_sidecar(HandlerContext& context, int attempt) {
   log_line(fill("add-in never came up; restarting Fusion (attempt {})", {std::to_string(attempt)}));
   std::thread([own = context, attempt]() mutable {
-    const Json stopped = ask_sidecar(own, "stop");
-    if (attempt > 1 && stopped["success"].is_false() && may_be_killed(own, stopped)) ask_sidecar(own, "kill");
+    if (!end_through_sidecar(own, attempt > 1)) return;
     sleep_secs(8);
     ask_sidecar(own, "start");
   }).detach();

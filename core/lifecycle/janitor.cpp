@@ -83,6 +83,7 @@ void forget_closed_documents(HandlerContext& context, const Json::Array& open, J
 void close_own_documents(HandlerContext& context, JanitorState& state) {
   const Json open = context.addin("document_info")["data"]["openDocuments"];
   if (!open.is_array()) return;
+  hand_over_saved_documents(context.settings_dir(), open.items());
   forget_closed_documents(context, open.items(), state);
   for (const Json& document : open.items()) {
     const std::string& name = document["name"].as_text();

@@ -122,6 +122,7 @@ CleanClose close_documents_cleanly(HandlerContext& context) {
   const std::optional<Json::Array> documents = list_documents(context);
   if (!documents) return result;
   result.count = documents->size();
+  hand_over_saved_documents(context.settings_dir(), *documents);
   for (auto document = documents->rbegin(); document != documents->rend(); ++document) {
     const std::string& name = (*document)["name"].as_text();
     if (name.empty()) continue;

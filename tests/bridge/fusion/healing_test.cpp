@@ -10,6 +10,7 @@
 #include "core/lifecycle/state.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 
@@ -62,6 +63,20 @@ TEST(handle_readiness, RestartsAFusionWhoseAddinNeverCame) {
     reply = with.program.run("fusion_readiness");
   }
   EXPECT_TRUE(reply["ready"].is_true()) << reply;
+}
+
+TEST(handle_readiness, KeepsUnsavedWorkHoweverOftenItTries) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const WithSidecar with(desktop);
+  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
+  sleep_secs(20);
+  open_changed_document(desktop, "preamp");
+  ASSERT_EQ(prefs_merge(with.program.settings_dir(),
+                        Json::object({{"launchStartedAt", now_secs() - 200}, {"launchHealAttempts", 2}})),
+            "");
+  EXPECT_EQ(with.program.run("fusion_readiness")["addinRestartAttempt"], Json(3));
+  sleep_secs(120);
+  EXPECT_EQ(open_documents(desktop).back(), "preamp");
 }
 
 TEST(compare_readiness, ShowsWhereTheAnswersDiffer) {

@@ -10,28 +10,14 @@
 #include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
 namespace {
 
-constexpr const char* kLibrary = R"(<?xml version="1.0"?><eagle version="9.6.2"><drawing><library/></drawing></eagle>)";
 /// Slower than usual: these tests expect answers within a time.
 constexpr double kPunctual = 8;
-
-/// Opens a document that was changed and never saved.
-void open_changed_document(const Simulator& fusion, const std::string& name) {
-  const auto path = fusion.home() / (name + ".lbr");
-  ASSERT_EQ(write_file(path, kLibrary), "");
-  fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
-}
-
-std::vector<std::string> open_documents(const Simulator& fusion) {
-  std::vector<std::string> names;
-  for (const Json& document : fusion.control("documents")["documents"].items())
-    names.push_back(document["name"].as_text());
-  return names;
-}
 
 /// Fusion as it runs when the add-in was installed after it had started.
 void start_without_addin(const Simulator& desktop) {
@@ -121,6 +107,17 @@ TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {
   fusion.drops_the_connection_on("desktop_enum_windows", "agent");
   EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("kelo_loopback_unavailable"));
   EXPECT_TRUE(runs(program));
+}
+
+TEST(fusion_stop, KeepsWorkInWhatBeganAsScratch) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  bridge_docs_add(program.settings_dir(), "amp");
+  open_changed_document(fusion, "amp");
+  fusion.control("fault", *parse_json(R"({"where":"addin","command":"document_info","kind":"error",
+      "answer":{"success":true,"data":{"openDocuments":[{"name":"amp","isSaved":true,"isModified":true}]}}})"));
+  EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("unsaved_work"));
+  EXPECT_EQ(open_documents(fusion).back(), "amp");
 }
 
 TEST(fusion_stop, CancelsAPromptThatNamesNoDocument) {

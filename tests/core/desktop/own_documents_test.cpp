@@ -43,7 +43,8 @@ TEST(bridge_doc_lookup, TakesWholeNamesOnly) {
   };
   const Case cases[] = {
       {"Amp", "amp"},
-      {"amp v12*", "amp"},
+      {"amp*", "amp"},
+      {"amp v12*", ""},  // saved to the cloud since
       {"Filter", "filter"},
       {"filter.lbr*", "filter"},
       {"Preamp v3", ""},
@@ -58,6 +59,17 @@ TEST(bridge_doc_lookup, TakesWholeNamesOnly) {
     EXPECT_EQ(bridge_doc_lookup(folder.path(), c.document).value_or(""), c.entry) << c.document;
 }
 
+TEST(hand_over_saved_documents, ForgetsWhatHasAPlaceInTheCloud) {
+  const TemporaryFolder folder;
+  for (const char* name : {"amp", "filter", "mixer"}) bridge_docs_add(folder.path(), name);
+  const Json open = *parse_json(R"([{"name":"Amp v3","isSaved":true},{"name":"Mixer","isSaved":true},
+                                    {"name":"filter","isSaved":false},{"isSaved":true}])");
+  hand_over_saved_documents(folder.path(), open.items());
+  EXPECT_FALSE(bridge_doc_lookup(folder.path(), "amp"));
+  EXPECT_FALSE(bridge_doc_lookup(folder.path(), "mixer"));
+  EXPECT_TRUE(bridge_doc_lookup(folder.path(), "filter"));
+}
+
 TEST(bridge_doc_in_prompt, FindsTheDocumentThatThePromptIsAbout) {
   const TemporaryFolder folder;
   for (const char* name : {"amp", "bob's amp"}) bridge_docs_add(folder.path(), name);
@@ -67,15 +79,16 @@ TEST(bridge_doc_in_prompt, FindsTheDocumentThatThePromptIsAbout) {
     const char* entry;
   };
   const Case cases[] = {
-      {"Do you want to save changes to 'amp v3'?", "", "amp"},
+      {"Do you want to save changes to 'Amp'?", "", "amp"},
+      {"Do you want to save changes to 'Amp v3'?", "", ""},
       {"Save changes to \u201cBob's amp\u201d before closing? If you don't save, they are lost.", "", "bob's amp"},
       {"Save changes to amp before closing?", "", "amp"},
       {"Save changes to power amp before closing?", "", ""},
       {"Save changes to zurn-test-7 v1?", "", "zurn-test-"},
       // The active document is the program's, the one that asks is the user's.
-      {"Do you want to save changes to 'Preamp v3'?", "amp v3* - Autodesk Fusion", ""},
-      {"Save Preamp first?", "amp v3* - Autodesk Fusion", ""},
-      {"Do you want to save your changes?", "amp v3* - Autodesk Fusion", "amp"},
+      {"Do you want to save changes to 'Preamp v3'?", "amp* - Autodesk Fusion", ""},
+      {"Save Preamp first?", "amp* - Autodesk Fusion", ""},
+      {"Do you want to save your changes?", "amp* - Autodesk Fusion", "amp"},
       {"Don't Save", "Preamp v3* - Autodesk Fusion", ""},
       {"", "amp - Autodesk Fusion", "amp"},
       {"", "", ""},

@@ -6,7 +6,7 @@
 #include "core/desktop/own_documents.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
-#include "core/system/files.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -18,18 +18,9 @@ void raise_save_prompt(const Simulator& fusion, const char* text) {
 
 /// Opens a library with unsaved changes and has Fusion close it, so that it asks.
 void close_modified_library(const Simulator& fusion, HandlerContext& context, const std::string& name) {
-  const std::filesystem::path path = fusion.home() / (name + ".lbr");
-  ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
-  fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
+  open_changed_document(fusion, name);
   context.addin("close_document", Json::object({{"name", name}, {"save", false}, {"saveToClose", true}}));
   for (int look = 0; look < 100 && !save_prompt_find(context); ++look) sleep_secs(1);
-}
-
-std::vector<std::string> open_documents(const Simulator& fusion) {
-  std::vector<std::string> names;
-  for (const Json& document : fusion.control("documents")["documents"].items())
-    names.push_back(document["name"].as_text());
-  return names;
 }
 
 }  // namespace
@@ -41,14 +32,14 @@ TEST(save_prompt_sentinel, DiscardsOnlyTheProgramsOwnScratch) {
   EXPECT_EQ(save_prompt_sentinel(context).why, "no save prompt");
 
   bridge_docs_add(program.settings_dir(), "amp");
-  raise_save_prompt(fusion, "Do you want to save changes to 'Amp v2'?");
+  raise_save_prompt(fusion, "Do you want to save changes to 'Amp'?");
   EXPECT_EQ(save_prompt_sentinel(context).why, "clicked 'Don't Save' for bridge doc 'amp'");
   EXPECT_EQ(fusion.dialog_answers(), "save_changes: Don't Save\n");
 
   // The user's document, though the active one is the program's.
   for (const char* text : {"Do you want to save changes to 'Preamp v3'?", "'Preamp v3' has changed."}) {
     raise_save_prompt(fusion, text);
-    const SentinelAnswer answer = save_prompt_sentinel(context, "amp v2* - Autodesk Fusion");
+    const SentinelAnswer answer = save_prompt_sentinel(context, "amp* - Autodesk Fusion");
     EXPECT_TRUE(answer.why.starts_with("unattributed dialog but the main thread is responsive")) << answer.why;
     fusion.control("close_window", Json::object({{"hwnd", answer.hwnd}}));
   }

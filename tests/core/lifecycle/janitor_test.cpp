@@ -7,24 +7,11 @@
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
-#include "core/system/files.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
 namespace {
-
-void open_changed_document(const Simulator& fusion, const std::string& name) {
-  const std::filesystem::path path = fusion.home() / (name + ".lbr");
-  ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
-  fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
-}
-
-std::vector<std::string> open_documents(const Simulator& fusion) {
-  std::vector<std::string> names;
-  for (const Json& document : fusion.control("documents")["documents"].items())
-    names.push_back(document["name"].as_text());
-  return names;
-}
 
 std::vector<std::string> actions(const TemporaryProgram& program) {
   std::vector<std::string> names;
