@@ -225,6 +225,15 @@ class Sources(CommandsTest):
         missing = self.refused("export_eagle_source", outputPath=f"{self.home}/x.brd")
         self.assertEqual(missing["errorCode"], "view_not_open")
 
+    def test_an_export_that_is_refused_leaves_the_old_file_alone(self):
+        self.open("parts.lbr", LIBRARY_FILE)
+        old = self.home / "old.brd"
+        old.write_text("yesterday's")
+        for command in ["export_eagle_source", "export_step", "export_stl", "export_board_image"]:
+            with self.subTest(command):
+                self.refused(command, outputPath=str(old))
+                self.assertEqual(old.read_text(), "yesterday's")
+
     def test_board_facts(self):
         self.open("amp.brd", BOARD_FILE)
         summary = self.ask("board_info")["summary"]

@@ -45,8 +45,9 @@ def existing_file(args, *keys):
 def output_path(args, default=None):
     """`outputPath` with forward slashes; its folder exists afterwards, and no file of that name does.
 
-    So a file that is there afterwards is the new one, and Fusion never asks whether to replace it. `default` is the
-    name of a file in the temporary folder.
+    So a file that is there afterwards is the new one, and Fusion never asks whether to replace it. Ask for it last: a
+    command that can't be carried out must leave the old file alone. `default` is the name of a file in the temporary
+    folder.
     """
     path = text(args, "outputPath", default=None if default else REQUIRED)
     path = plain_path(path or os.path.join(folders.temp_folder(), "zurn-fusion", default))

@@ -141,8 +141,9 @@ def chosen_layers(args):
 
 
 def export_layers(app, args, layers, monochrome=False):
+    document = board_document(app, args)
     path = arguments.output_path(args)
-    with documents.in_front(app, board_document(app, args)):
+    with documents.in_front(app, document):
         dpi = editor.export_image(app, path, layers, int(arguments.number(args, "dpi", 300)), monochrome)
     return success({"path": path, "dpi": dpi}, dpi=dpi)
 

@@ -64,14 +64,14 @@ def placement(at, rotation):
 
 
 def export_step(app, args):
-    path = arguments.output_path(args)
     manager = design(app).exportManager
+    path = arguments.output_path(args)
     return exported(path, manager.execute(manager.createSTEPExportOptions(path)))
 
 
 def export_stl(app, args):
-    path = arguments.output_path(args)
     manager = design(app).exportManager
+    path = arguments.output_path(args)
     return exported(path, manager.execute(manager.createSTLExportOptions(design(app).rootComponent, path)))
 
 
@@ -121,11 +121,13 @@ def millimetres(point):
 
 
 def take_screenshot(app, args):
+    is_model = documents.product_type(app.activeDocument) == documents.MODEL
+    if not is_model:
+        editor.require_editor(app)
     path = arguments.output_path(args, f"viewport-{int(clock.now() * 1000)}.png")
-    if documents.product_type(app.activeDocument) == documents.MODEL:
+    if is_model:
         size = [int(arguments.number(args, key, default)) for key, default in (("width", 1600), ("height", 1000))]
         return exported(path, app.activeViewport.saveAsImageFile(path, *size))
-    editor.require_editor(app)
     editor.run(app, f"EXPORT IMAGE {editor.word(path)} WINDOW 150;")
     return exported(path, True)
 

@@ -16,8 +16,9 @@ PREVIEW_LETTERS = 20000
 
 
 def export_eagle_source(app, args):
+    extension = os.path.splitext(arguments.plain_path(arguments.text(args, "outputPath")))[1].lower()
+    xml = eagle.source(app, source_document(app, args, extension))
     path = arguments.output_path(args)
-    xml = eagle.source(app, source_document(app, args, os.path.splitext(path)[1].lower()))
     with open(path, "wb") as file:
         file.write(xml)
     return success({"path": path, "fileSize": len(xml)})
