@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <linux/close_range.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -66,6 +67,8 @@ StartedProgram spawn(const std::vector<std::string>& command,
     ::dup2(in, STDIN_FILENO);
     ::dup2(out, STDOUT_FILENO);
     ::dup2(out, STDERR_FILENO);
+    // Libraries leave sockets open to children, and a peer would wait for their end as long as the child runs.
+    ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
     if (folder.empty() || ::chdir(folder.c_str()) == 0) ::execvpe(argv[0], argv.data(), envp.data());
     const int error = errno;
     [[maybe_unused]] const auto written = ::write(failure[1], &error, sizeof error);
