@@ -8,6 +8,7 @@
 namespace {
 
 constexpr char kHexDigits[] = "0123456789abcdef";
+constexpr std::size_t kLongestReference = 32;
 
 std::string escape_xml(std::string_view text, bool attribute) {
   std::string out;
@@ -91,12 +92,14 @@ std::string html_escape(std::string_view text) {
 std::string xml_unescape(std::string_view text) {
   std::string out;
   for (std::size_t at = 0; at < text.size();) {
-    const std::size_t end = text[at] == '&' ? text.find(';', at) : std::string_view::npos;
+    // A reference is short; a text full of "&" must not be searched to its end for each of them.
+    const std::string_view reference = text.substr(at, kLongestReference);
+    const std::size_t end = text[at] == '&' ? reference.find(';') : std::string_view::npos;
     if (end == std::string_view::npos) {
       out += text[at++];
       continue;
     }
-    const std::string_view name = text.substr(at + 1, end - at - 1);
+    const std::string_view name = reference.substr(1, end - 1);
     std::string value;
     if (name == "amp") value = "&";
     if (name == "lt") value = "<";
@@ -116,7 +119,7 @@ std::string xml_unescape(std::string_view text) {
       out += text[at++];
     } else {
       out += value;
-      at = end + 1;
+      at += end + 1;
     }
   }
   return out;
