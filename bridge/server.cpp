@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -32,8 +33,7 @@ class ThreadPerConnection : public httplib::TaskQueue {
     if (idle_ >= tasks_.size()) {
       ready_.notify_one();
     } else {
-      ++threads_;
-      std::thread([this] { serve(); }).detach();
+      start_thread();
     }
   }
 
@@ -46,6 +46,16 @@ class ThreadPerConnection : public httplib::TaskQueue {
 
  private:
   static constexpr std::chrono::seconds kIdleTime{10};
+
+  void start_thread() {
+    try {
+      std::thread([this] { serve(); }).detach();
+      ++threads_;
+    } catch (const std::system_error&) {
+      // The machine gives no more threads: the task waits for one that gets free.
+      log_line("too many connections: some have to wait");
+    }
+  }
 
   void serve() {
     std::unique_lock lock(mutex_);
@@ -98,6 +108,15 @@ bool comes_from_a_web_page(const httplib::Request& request) {
   if (scheme == std::string::npos) return true;
   const std::string host = host_name(std::string_view(origin).substr(scheme + 3));
   return host != "localhost" && host != "::1" && !(host.starts_with("127.") && is_ip_address(host));
+}
+
+const char* error_body(int status) {
+  switch (status) {
+    case 404: return R"({"error":"not found"})";
+    case 413:
+      return R"({"success":false,"errorCode":"request_too_large","error":"the request's body is larger than 64 MiB"})";
+    default: return R"({"error":"the request could not be read"})";
+  }
 }
 
 CallerContext caller_of(const httplib::Request& request) {
@@ -187,13 +206,7 @@ struct Server::Listeners {
       response.set_content(R"({"success":false,"errorCode":"internal_error","error":"the handler failed"})", kJson);
     });
     server.set_error_handler([](const httplib::Request&, httplib::Response& response) {
-      if (!response.body.empty()) return;
-      const bool too_large = response.status == 413;
-      response.set_content(
-          too_large
-              ? R"({"success":false,"errorCode":"request_too_large","error":"the request's body is larger than 64 MiB"})"
-              : R"({"error":"not found"})",
-          kJson);
+      if (response.body.empty()) response.set_content(error_body(response.status), kJson);
     });
   }
 };
@@ -205,7 +218,7 @@ Server::~Server() { stop(); }
 
 int Server::bind(const std::string& host, int port) {
   port = listeners_->listen_on(host, port);
-  const bool includes_loopback = host == "127.0.0.1" || host == "0.0.0.0" || host == "localhost";
+  const bool includes_loopback = host == "127.0.0.1" || host == "0.0.0.0" || host == "::" || host == "localhost";
   if (!includes_loopback) listeners_->listen_on("127.0.0.1", port);
   listeners_->program->addresses.own_command = fill("http://127.0.0.1:{}/command", {std::to_string(port)});
   return port;
