@@ -58,6 +58,11 @@ void decide_on_sidecar(const std::shared_ptr<Program>& program) {
 int serve(const Options& options) {
   const std::shared_ptr<Program> program = make_program();
   program->catalog = std::make_shared<const Catalog>();
+  // The port comes first: a second program finds it taken, and must leave the runs of the one that serves alone.
+  Server server(program, std::make_shared<const Router>(program));
+  const std::string host = bind_host();
+  const int port = server.bind(host, options.port);
+
   decide_on_sidecar(program);
   const int orphans = mark_orphaned_runs(*program->host);
   ledger_append(program->settings_dir, "bridge_started",
@@ -67,9 +72,6 @@ int serve(const Options& options) {
   std::thread(janitor_loop, program).detach();
   std::thread(signin_janitor, program).detach();
 
-  Server server(program, std::make_shared<const Router>(program));
-  const std::string host = bind_host();
-  const int port = server.bind(host, options.port);
   log_line(fill("zurn-velquin v{} listens on {}:{} (catalogue frozen {}, sidecar {})",
                 {kVersion, host, std::to_string(port), program->catalog->frozen, program->sidecar->state}));
   server.run();
