@@ -25,6 +25,13 @@ Json hand_to_sidecar(std::string_view name, const Json& args, HandlerContext& co
   return sidecar_forward_long(context.program(), name, args, context.caller());
 }
 
+/// Without them a verb would do something else than its caller asked for.
+Json unreadable_arguments(std::string_view name) {
+  return failure(
+      "bad_args", fill("The args of {} are no JSON object.", {name}),
+      fill("Post {\"command\": \"{}\", \"args\": {...}}, the object itself and not a text that holds it.", {name}));
+}
+
 Json handler_failed(std::string_view verb, std::string_view why) {
   log_line(fill("a handler failed on {}: {}", {verb, why}));
   return failure("internal_error", fill("{} failed inside the program: {}", {verb, why}),
@@ -71,8 +78,12 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   Json reply;
   try {
     const auto found = verbs_.find(context.verb);
-    reply = found == verbs_.end() ? hand_to_sidecar(resolved.name, resolved.args, context)
-                                  : dispatch(*found->second, resolved.args, context);
+    if (!resolved.args.is_object() && !resolved.args.is_null())
+      reply = unreadable_arguments(resolved.name);
+    else if (found == verbs_.end())
+      reply = hand_to_sidecar(resolved.name, resolved.args, context);
+    else
+      reply = dispatch(*found->second, resolved.args, context);
   } catch (const std::exception& error) {
     reply = handler_failed(resolved.name, error.what());
   } catch (...) {

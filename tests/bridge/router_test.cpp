@@ -49,6 +49,14 @@ TEST(router, AnswersUnreadableRequests) {
   }
 }
 
+TEST(router, RunsNothingWithArgumentsThatItCannotRead) {
+  const TemporaryProgram program;
+  EXPECT_EQ(program.run("fusion_describe", Json(R"({"verb":"fusion_start"})"))["errorCode"], Json("bad_args"));
+  EXPECT_EQ(program.run("fusion_describe", Json::array({1}))["errorCode"], Json("bad_args"));
+  EXPECT_EQ(program.run("fusion_describe", Json())["success"], Json(true));
+  EXPECT_EQ(program.run("a365_query", Json::array({1}))["errorCode"], Json("not_supported"));
+}
+
 TEST(router, SaysWhenNobodyListensInFusion) {
   const TemporaryProgram program;
   const Json reply = program.run("get_app_state");
