@@ -28,7 +28,6 @@ Json arg_vec3(const Json& args, std::string_view key) {
 
 /// The verb's reply: the add-in's answer, with where its time went.
 Json with_timing(Json answer, const HandlerContext& context) {
-  if (!answer.is_object()) return failure("addin_answer_unreadable", "The add-in answered no JSON object.");
   const AddinTiming& timing = context.addin_timing;
   const auto seconds = [](double value) { return Json(round_to(value, 3)); };
   answer.set("_timing",

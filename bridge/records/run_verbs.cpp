@@ -24,11 +24,11 @@ Json prove_result(const Json& args, HandlerContext& context) {
                  "Call fusion_prove_result without runId for the latest run.");
 }
 
-/// The latest run that is still going; "" when there is none.
+/// Of the runs that are still going, the one that started last; "" when there is none.
 std::string run_in_flight(const Json& runs) {
   std::string latest;
   for (const auto& [id, run] : runs.members())
-    if (!run_is_over(run)) latest = id;
+    if (!run_is_over(run) && number_arg(run, "startedAt") >= number_arg(runs[latest], "startedAt")) latest = id;
   return latest;
 }
 

@@ -60,7 +60,7 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
   const HttpAnswer answer = http_post_json(context.addresses().addin + "/command", json_text(request), timeout_seconds);
   if (answer.status == 0) return request_failed(answer.problem);
   std::optional<Json> parsed = parse_json(answer.body);
-  if (!parsed) return request_failed("non-JSON answer");
+  if (!parsed || !parsed->is_object()) return request_failed("non-JSON answer");
   addin_answered_in_this_fusion(context);
   return *std::move(parsed);
 }

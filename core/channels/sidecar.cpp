@@ -39,7 +39,7 @@ std::string provisioned_python() {
   }
 }
 
-/// In the overview's order: the setting, the agent's runtime, the runtimes folder, the system's Python.
+/// The user's choice, the agent's runtime, a runtime in the user's home, the system's Python.
 std::string find_python(OsHost& host) {
   if (std::string chosen = environment("ZURN_SIDECAR_PYTHON"); !chosen.empty()) return chosen;
   if (std::string provisioned = provisioned_python(); !provisioned.empty()) return provisioned;
@@ -136,7 +136,6 @@ Json sidecar_forward(Program& program, std::string_view command, const Json& arg
     if (state.state == "exited") return failure("sidecar_exited", "The sidecar process has ended.");
     if (!running) return failure("sidecar_absent", "No sidecar runs (it is " + state.state + ").");
     url = "http://127.0.0.1:" + std::to_string(state.port) + "/command";
-    state.command_url = url;
   }
   std::vector<std::pair<std::string, std::string>> headers;
   const auto add_header = [&](const char* name, const std::string& value) {

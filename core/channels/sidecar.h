@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -21,8 +20,6 @@ struct SidecarState {
   std::string state = "absent";  // absent, starting, running, exited
   std::uint32_t pid = 0;
   int port = 0;
-  /// The sidecar's "/command"; set once a verb was handed to it.
-  std::optional<std::string> command_url;
 };
 
 /// Whether a preference or ZURN_FUSION_SIDECAR asks for it.

@@ -45,7 +45,8 @@ TEST(cancel_run, AsksTheLatestRunToStop) {
   OsHost& host = *program.program()->host;
   prove_runs_change(host, [](Json& runs) {
     runs = *parse_json(
-        R"({"a1": {"stage": "bind"}, "b2": {"stage": "prove", "stageLabel": "part 3"}, "c3": {"stage": "done"}})");
+        R"({"b2": {"stage": "prove", "stageLabel": "part 3", "startedAt": 9}, "a1": {"stage": "bind", "startedAt": 5},
+            "c3": {"stage": "done", "startedAt": 12}})");
   });
   ASSERT_EQ(write_file(prove_last_path(host), R"({"runId": "b2"})"), "");
   const Json cancelled = program.run("cancel_run", Json::object({{"by", "alex"}}));

@@ -32,6 +32,11 @@ TEST(addin_client, SaysWhatIsWrongWithTheAnswer) {
       {"silent", [](const Simulator& f) { f.is_silent_on("get_app_state"); }, "timed out", true},
       {"slow", [](const Simulator& f) { f.is_slow_on("get_app_state", 100); }, "timed out", true},
       {"nonsense", [](const Simulator& f) { f.answers_nonsense_on("get_app_state"); }, "non-JSON answer", false},
+      {"a lone number",
+       [](const Simulator& f) {
+         f.control("fault", *parse_json(R"({"where":"addin","command":"get_app_state","kind":"error","answer":5})"));
+       },
+       "non-JSON answer", false},
       {"dropped", [](const Simulator& f) { f.drops_the_connection_on("get_app_state"); },
        "Add-in request failed: ", false},
   };
