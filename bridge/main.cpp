@@ -73,7 +73,7 @@ int serve(const Options& options) {
   std::thread(signin_janitor, program).detach();
 
   log_line(fill("zurn-velquin v{} listens on {}:{} (catalogue frozen {}, sidecar {})",
-                {kVersion, host, std::to_string(port), program->catalog->frozen, program->sidecar->state}));
+                {kVersion, host, std::to_string(port), program->catalog->frozen, sidecar_state(*program)}));
   server.run();
   return 0;
 }

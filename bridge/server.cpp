@@ -136,12 +136,6 @@ std::string read_body(const httplib::Request& request, const httplib::ContentRea
 }
 
 Json status_answer(Program& program) {
-  std::string sidecar;
-  sidecar_is_running(program);
-  {
-    const std::lock_guard lock(program.sidecar->mutex);
-    sidecar = program.sidecar->state;
-  }
   return Json::object({{"success", true},
                        {"name", "zurn-velquin"},
                        {"version", kVersion},
@@ -149,7 +143,7 @@ Json status_answer(Program& program) {
                        {"catalog", Json::object({{"contract", program.catalog->contract},
                                                  {"frozen", program.catalog->frozen},
                                                  {"verbs", program.catalog->verbs.size()}})},
-                       {"sidecar", sidecar},
+                       {"sidecar", sidecar_state(program)},
                        {"settingsFolder", program.settings_dir.string()},
                        {"shell", kShell}});
 }

@@ -119,24 +119,22 @@ void sidecar_start(const std::shared_ptr<Program>& program) {
   std::thread(run_sidecar, program).detach();
 }
 
-bool sidecar_is_running(Program& program) {
+std::string sidecar_state(Program& program) {
   SidecarState& state = *program.sidecar;
   const std::lock_guard lock(state.mutex);
   if (state.state == "running" && !process_is_running(state.pid)) state.state = "exited";
-  return state.state == "running";
+  return state.state;
 }
+
+bool sidecar_is_running(Program& program) { return sidecar_state(program) == "running"; }
 
 Json sidecar_forward(Program& program, std::string_view command, const Json& args, const CallerContext& caller,
                      double timeout_seconds) {
-  const bool running = sidecar_is_running(program);
-  SidecarState& state = *program.sidecar;
-  std::string url;
-  {
-    const std::lock_guard lock(state.mutex);
-    if (state.state == "exited") return failure("sidecar_exited", "The sidecar process has ended.");
-    if (!running) return failure("sidecar_absent", "No sidecar runs (it is " + state.state + ").");
-    url = "http://127.0.0.1:" + std::to_string(state.port) + "/command";
-  }
+  const std::string state = sidecar_state(program);
+  if (state == "exited") return failure("sidecar_exited", "The sidecar process has ended.");
+  if (state != "running") return failure("sidecar_absent", "No sidecar runs (it is " + state + ").");
+  // The port was set before the state became "running", and stays.
+  const std::string url = "http://127.0.0.1:" + std::to_string(program.sidecar->port) + "/command";
   std::vector<std::pair<std::string, std::string>> headers;
   const auto add_header = [&](const char* name, const std::string& value) {
     if (!value.empty()) headers.emplace_back(name, value);

@@ -17,7 +17,7 @@ struct Program;
 
 struct SidecarState {
   std::mutex mutex;
-  std::string state = "absent";  // absent, starting, running, exited
+  std::string state = "absent";  // as of the last look: ask sidecar_state()
   std::uint32_t pid = 0;
   int port = 0;
 };
@@ -26,6 +26,8 @@ struct SidecarState {
 bool sidecar_wanted(const std::filesystem::path& settings_dir);
 /// Finds an interpreter, starts the sidecar and ties it to this program.
 void sidecar_start(const std::shared_ptr<Program>& program);
+/// "absent", "starting", "running" or "exited", as it is now.
+std::string sidecar_state(Program& program);
 bool sidecar_is_running(Program& program);
 
 /// Posts {command, args}; the sidecar's answer, or a failure with "sidecar_absent",
