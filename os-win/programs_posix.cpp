@@ -86,6 +86,8 @@ StartedProgram spawn(const std::vector<std::string>& command,
 
 StartedProgram start_program(const ProgramStart& start) {
   const int in = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
+  std::error_code error;
+  if (start.output.has_parent_path()) fs::create_directories(start.output.parent_path(), error);
   const std::string output = start.output.empty() ? "/dev/null" : start.output.string();
   const int out = ::open(output.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
   // The death signal follows the thread that forked, so such a program is started by one that stays.

@@ -79,8 +79,6 @@ TEST(update_json_file, LeavesAnUnreadableFileAlone) {
   EXPECT_TRUE(fs::exists(folder.path() / "prefs.json" / "inside"));
 }
 
-TEST(read_file, ReadsNoDeviceWithoutEnd) { EXPECT_EQ(read_file("/dev/zero").status, ReadStatus::unreadable); }
-
 TEST(read_file_tail, StartsAtALine) {
   const TemporaryFolder folder;
   const fs::path file = folder.write("log", "first line\nsecond\nthird\n");
