@@ -45,6 +45,7 @@ VerbTable all_verbs() {
            run_verbs(),
            schematic_verbs(),
            showcase_verbs(),
+           simulation_verbs(),
            standard_verbs(),
            state_verbs(),
            symbol_art_verbs(),

@@ -39,6 +39,7 @@ VerbTable replicate_layout_verbs();
 VerbTable run_verbs();
 VerbTable schematic_verbs();
 VerbTable showcase_verbs();
+VerbTable simulation_verbs();
 VerbTable standard_verbs();
 VerbTable state_verbs();
 VerbTable symbol_art_verbs();

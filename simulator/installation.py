@@ -64,6 +64,7 @@ class Installation:
         _write_script(self.fusion, _FUSION)
         _write_script(launcher, _LAUNCHER.format(control=control))
         install_package_generator(self.fusion.parent)
+        install_ngspice(self.fusion.parent)
         _write_script(self._local / "Zurn Bridge/zurn-bridge-cli.exe", _AGENT_TOOL.format(control=control))
 
     def leave_recovery_file(self, document):
@@ -91,6 +92,16 @@ def install_package_generator(build):
     source = Path(__file__).resolve().parent / "package_generator"
     target = build / "Api/InternalAddins/ElectronicsPackageGenerator"
     shutil.copytree(source, target, ignore=shutil.ignore_patterns("__pycache__"), dirs_exist_ok=True)
+
+
+def install_ngspice(build):
+    """Fusion's own circuit simulator, for which this machine's stands in; without that one Fusion has none."""
+    ngspice = shutil.which("ngspice")
+    program = build / "Applications/Electron/LibEagle/ngspice/bin/ngspice_con.exe"
+    if ngspice and not program.exists():
+        program.parent.mkdir(parents=True, exist_ok=True)
+        program.unlink(missing_ok=True)  # a link to one that was removed
+        program.symlink_to(ngspice)
 
 
 def _reserve_port():

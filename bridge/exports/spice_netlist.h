@@ -1,0 +1,29 @@
+// What a simulation needs to know of a SPICE netlist: what it leaves out, what can be
+// probed and what can be changed between runs.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct NetlistScan {
+  std::vector<std::string> unmapped;  // parts without a SPICE model
+  std::vector<std::string> analyses;  // the netlist's own analysis lines
+  std::vector<std::string> body;      // the lines that go into a deck, after its title
+  std::vector<std::string> elements;  // those that are elements of the circuit itself, not of a subcircuit
+  std::vector<std::string> nets;      // in lower case, without ground
+};
+
+/// Lines that continue another are joined to it.
+NetlistScan scan_netlist(std::string_view text);
+
+/// The line of a part: R4 is found as R4 and as R_R4.
+std::optional<std::string> find_element(const NetlistScan& netlist, std::string_view part);
+/// The name by which ngspice's commands know an element.
+std::string element_name(std::string_view element);
+/// The models that the netlist defines, in lower case.
+std::vector<std::string> model_names(const std::vector<std::string>& body);
+
+/// Whether ngspice's command language takes the text as a name and nothing else.
+bool is_spice_name(std::string_view text);
