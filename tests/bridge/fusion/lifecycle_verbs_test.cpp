@@ -199,7 +199,8 @@ TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
   EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("unsaved_work"));
 
   program.run("fusion_restart_for_addin", Json::object({{"decline", true}}));
-  EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("user_owns_restart"));
+  const Json held = program.run("fusion_start");
+  EXPECT_EQ(held["errorCode"], Json("user_owns_restart")) << held;
   EXPECT_EQ(open_documents(desktop).back(), "preamp");
 }
 

@@ -13,6 +13,9 @@
 
 namespace {
 
+/// Fast, since a sweep waits for minutes, and slow enough for a busy machine to close a document in a minute.
+constexpr double kSpeed = 40;
+
 std::vector<std::string> actions(const TemporaryProgram& program) {
   std::vector<std::string> names;
   for (const Json& line : ledger_since(program.settings_dir(), 0)) names.push_back(line["action"].as_text());
@@ -22,7 +25,7 @@ std::vector<std::string> actions(const TemporaryProgram& program) {
 }  // namespace
 
 TEST(janitor_sweep, LeavesADocumentInWhichTheUserWorked) {
-  const Simulator fusion(Simulator::Fusion::running, 100);
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
   JanitorState state;
@@ -46,7 +49,7 @@ TEST(janitor_sweep, LeavesADocumentInWhichTheUserWorked) {
 }
 
 TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
-  const Simulator fusion(Simulator::Fusion::running, 100);
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
   JanitorState state;
