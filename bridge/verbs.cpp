@@ -44,6 +44,7 @@ VerbTable all_verbs() {
            replicate_layout_verbs(),
            run_verbs(),
            schematic_verbs(),
+           sheet_file_verbs(),
            showcase_verbs(),
            simulation_verbs(),
            standard_verbs(),

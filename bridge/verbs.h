@@ -38,6 +38,7 @@ VerbTable record_verbs();
 VerbTable replicate_layout_verbs();
 VerbTable run_verbs();
 VerbTable schematic_verbs();
+VerbTable sheet_file_verbs();
 VerbTable showcase_verbs();
 VerbTable simulation_verbs();
 VerbTable standard_verbs();

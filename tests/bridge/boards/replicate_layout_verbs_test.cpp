@@ -14,7 +14,8 @@ namespace {
 
 /// U1 has its resistor beside it and its capacitor below the board; U2 is turned. U3 with
 /// R3 is a channel at the bottom, and U4 is turned there.
-constexpr std::string_view kBoard = R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="mm" unit="mm"/><layers/><board><plain/>
+constexpr std::string_view kBoard =
+    R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="mm" unit="mm"/><layers/><board><plain/>
 <libraries><library name="parts"><packages>
 <package name="IC"><smd name="1" x="-2" y="1" dx="1" dy="0.5" layer="1"/><smd name="2" x="-2" y="-1" dx="1" dy="0.5" layer="1"/>
 <smd name="3" x="2" y="0" dx="1" dy="0.5" layer="1"/></package>
