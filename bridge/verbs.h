@@ -40,6 +40,7 @@ VerbTable run_verbs();
 VerbTable schematic_verbs();
 VerbTable sheet_file_verbs();
 VerbTable showcase_verbs();
+VerbTable signin_verbs();
 VerbTable simulation_verbs();
 VerbTable standard_verbs();
 VerbTable state_verbs();

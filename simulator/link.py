@@ -68,6 +68,10 @@ class DesktopLink:
         """Takes the window away, with the dialogs that it owns."""
         self._request("close_window", hwnd=hwnd)
 
+    def open_link(self, url):
+        """In the browser that the system takes for links."""
+        self._request("open_link", url=url)
+
     def ask(self, title, texts, buttons, class_name=FUSION_CLASS, owner=None, rect=None):
         """Shows a modal dialog and waits; returns the pressed button, or None when the dialog was closed."""
         controls = [{"name": name, "role": "Button"} for name in buttons]

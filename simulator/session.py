@@ -1,5 +1,6 @@
 """What the running Fusion knows: its user, its open documents and the workspace that is shown."""
 
+import itertools
 import os
 import threading
 from dataclasses import dataclass
@@ -36,6 +37,11 @@ WORKSPACES = [
     WorkspaceInfo("ElectronLbrEnvironment", "Electronics Library", "ElectronLibraryProductType"),
 ]
 
+_SIGNIN_URL = (
+    "https://signin.autodesk.com/as/authorize?response_type=code&client_id=fusion"
+    "&redirect_uri=https%3A%2F%2Fsignin.autodesk.com%2Fidmgr%2Fcallback"
+)
+
 
 @dataclass
 class UserInfo:
@@ -53,6 +59,7 @@ class Session:
         self.windows = windows
         self.user = user
         self._signed_in = threading.Event()
+        self._signin_requests = itertools.count(1)
         self.process_id = os.getpid()
         self.started = False
         self.offline = False
@@ -74,8 +81,13 @@ class Session:
         """Signed out, Fusion shows nothing but its welcome, and loads no add-in."""
         if self.user is None:
             self.windows.show_main("Welcome to Fusion", controls=[{"name": "Sign In", "role": "Button"}])
+            self.windows.hear_main(self._ask_for_sign_in)
             self._signed_in.wait()
             self.windows.show_main("Autodesk Fusion", controls=[])
+
+    def _ask_for_sign_in(self, kind, detail):
+        if (kind, detail) == ("click", "Sign In"):
+            self.windows.open_link(f"{_SIGNIN_URL}&request_id={next(self._signin_requests)}")
 
     def sign_in(self, user):
         """Called from any thread, when the user is done in the browser."""

@@ -36,6 +36,10 @@ class Windows:
         answer = self._link and self._link.ask(title, [text], buttons, CLASS_NAME, self.main)
         return answer or buttons[-1]
 
+    def open_link(self, url):
+        if self._link:
+            self._link.open_link(url)
+
     def hear_main(self, on_input):
         """on_input(kind, detail) hears what is done to the main window."""
         self._listeners[self.main] = on_input

@@ -1,12 +1,75 @@
 #include "bridge/signin/signin_profile.h"
 
+#include <algorithm>
+
+#include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
 
+namespace {
+
+std::filesystem::path signin_profile_path(const HandlerContext& context) {
+  return context.host().home_dir() / ".zurn" / "fusion-signin" / "profile.json";
+}
+
+std::filesystem::path signin_method_path(const HandlerContext& context) {
+  return context.settings_dir() / "signin-method.json";
+}
+
+std::optional<std::string> text_in(const std::filesystem::path& file, std::string_view key) {
+  const std::string text = read_json_file(file).value_or(Json())[key].as_text();
+  return text.empty() ? std::nullopt : std::optional(text);
+}
+
+std::string capitalised(std::string_view word) {
+  const std::string first = first_chars(word, 1);
+  return upper(first) + lower(word.substr(first.size()));
+}
+
+std::pair<int, std::int64_t> profile_candidate_rank(const Json& profile) {
+  const std::string& confidence = profile["_conf"].as_text();
+  const int rank = confidence == "high" ? 3 : confidence == "medium" ? 2 : confidence == "low" ? 1 : 0;
+  return {rank, profile["_cookies"].as_int()};
+}
+
+}  // namespace
+
 std::optional<std::string> load_signin_profile(const HandlerContext& context) {
-  const Json record =
-      read_json_file(context.host().home_dir() / ".zurn" / "fusion-signin" / "profile.json").value_or(Json());
-  const std::string& profile = record["profile"].as_text();
-  return profile.empty() ? std::nullopt : std::optional(profile);
+  return text_in(signin_profile_path(context), "profile");
+}
+
+// A profile or method that can't be remembered is asked for again: no reason to fail.
+void save_signin_profile(const HandlerContext& context, const std::string& profile) {
+  (void)write_file(signin_profile_path(context), json_text(Json::object({{"profile", profile}})));
+}
+
+std::optional<std::string> load_signin_method(const HandlerContext& context) {
+  return text_in(signin_method_path(context), "method");
+}
+
+void save_signin_method(const HandlerContext& context, const std::string& method,
+                        const std::optional<std::string>& account) {
+  (void)write_file(signin_method_path(context), json_text(Json::object({{"method", method}, {"account", account}})));
+}
+
+std::string browser_profile_label(const Json& profile) {
+  const std::string browser = capitalised(trim(text_arg(profile, "browser", "browser")));
+  const std::string name(trim(profile["displayName"].as_text())), email(trim(profile["email"].as_text()));
+  if (email.empty()) {
+    const std::string& which = name.empty() ? profile["profileDir"].as_text() : name;
+    return which.empty() ? browser : browser + " - " + which;
+  }
+  // The name is often just the first part of the address.
+  if (contains(lower(email), lower(name))) return browser + " - " + email;
+  return fill("{} - {} ({})", {browser, name, email});
+}
+
+std::optional<Json> best_signed_in_profile(const std::vector<Json>& profiles) {
+  const Json* best = nullptr;
+  for (const Json& profile : profiles)
+    if (profile["_ad"] == Json("signed-in") &&
+        (!best || profile_candidate_rank(profile) > profile_candidate_rank(*best)))
+      best = &profile;
+  return best ? std::optional(*best) : std::nullopt;
 }

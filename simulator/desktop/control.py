@@ -224,13 +224,14 @@ def monitors(desktop, monitors):
 
 
 @action
-def browser(desktop, profiles=None, logins=None, pages=None, extension_installed=None):
+def browser(desktop, profiles=None, logins=None, pages=None, extension_installed=None, opens_links=None):
     """The user's browsers; see desktop/browser.py for the members."""
     with desktop.lock:
         state = desktop.browser
         state.profiles = state.profiles if profiles is None else profiles
         state.logins = state.logins if logins is None else logins
         state.pages = state.pages if pages is None else [Page(**page) for page in pages]
+        state.opens_links = opens_links or state.opens_links
         if extension_installed is not None:
             state.extension_installed = extension_installed
 

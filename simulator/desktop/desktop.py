@@ -4,13 +4,15 @@ import itertools
 import threading
 import time
 
-from desktop.browser import Browser
+from desktop.browser import CLASS_NAME, Browser, Page
 from desktop.cloud_services import CloudServices
 from desktop.dialogs import DIALOGS
 from desktop.faults import Asked, Faults
 from desktop.fusion import Fusion
 from desktop.notices import Notices
 from desktop.screenshots import Screenshots
+from desktop.signin_page import PATH as SIGNIN_PATH
+from desktop.signin_page import SigninPage
 from desktop.windows import Windows
 
 _NAMES = {"className": "class_name"}  # What the link calls otherwise than Window does.
@@ -44,7 +46,8 @@ class Desktop:
         self.faults = Faults()
         self.asked = Asked()
         self.notices = Notices()
-        self.browser = Browser()
+        self.browser = Browser(installation.environment["LOCALAPPDATA"])
+        self.browser.make_page = self._make_page
         self.cloud = CloudServices(installation.environment["ZURN_SIM_CLOUD"])
         self.answers = []  # How the dialogs were answered that a test raised.
         self.touched = []  # What was done to windows that are nobody's business but the user's.
@@ -68,6 +71,21 @@ class Desktop:
 
     def next_foreign_pid(self):
         return next(self._foreign_pids)
+
+    # Links
+
+    def open_link(self, url):
+        """What the system does with a link of Fusion's: it takes the default browser, whoever is signed in there."""
+        browser, profile_folder = self.browser.opens_links
+        page = self.browser.page_at(url)
+        image = {"edge": "msedge.exe"}.get(browser, "chrome.exe")
+        self.open_foreign_window(page.title, CLASS_NAME, image, texts=page.texts, controls=page.controls)
+        self.browser.note_visit(browser, profile_folder, url)
+
+    def _make_page(self, url):
+        if SIGNIN_PATH in url:
+            return SigninPage(url, self.fusion.sign_in)
+        return Page(url, f"{url} - Google Chrome")
 
     # Windows
 

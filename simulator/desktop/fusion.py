@@ -18,16 +18,18 @@ class Fusion:
         self._starter = Starter()
         self._links = {}  # pid -> FusionLink
         self._busy_until = {}  # pid -> time on the shared clock
+        self._signed_out = False  # which Fusion remembers
         self.log = installation.home / "fusion360.log"
 
     # Starting
 
-    def start(self, start_seconds=None, signed_out=False, environment=None):
+    def start(self, start_seconds=None, signed_out=None, environment=None):
         """Starts Fusion360.exe and returns its pid, long before Fusion is ready."""
+        self._signed_out = self._signed_out if signed_out is None else signed_out
         variables = {**os.environ, **self._installation.environment, **(environment or {})}
         if start_seconds is not None:
             variables["ZURN_SIM_FUSION_START_SECONDS"] = str(start_seconds)
-        if signed_out:
+        if self._signed_out:
             variables["ZURN_SIM_FUSION_SIGNED_OUT"] = "1"
         return self._starter.start([str(self._installation.fusion)], variables, self.log)
 
@@ -142,6 +144,11 @@ class Fusion:
         """Hands something to the Fusion process; its answer, or None when it doesn't answer within real seconds."""
         link = self._links.get(pid)
         return link.deliver(do, args, seconds) if link and state_of(pid) != "T" else None
+
+    def sign_in(self):
+        """The browser hands the user's login over."""
+        self._signed_out = False
+        self.request("sign_in", {})
 
     def request(self, do, args):
         """For what only Fusion itself can do."""

@@ -75,6 +75,8 @@ class FusionLink(socketserver.StreamRequestHandler):
                 desktop.change_window(args["hwnd"], args["what"])
             elif do == "close_window":
                 desktop.close_window(args["hwnd"])
+            elif do == "open_link":
+                desktop.open_link(args["url"])
             elif do == "asked":
                 return {"fault": desktop.request_seen(args["where"], args["command"], args["args"])}
             else:

@@ -51,12 +51,13 @@ def open_url(desktop, args):
 
 
 def evaluate(desktop, args):
-    return {"result": _tab(desktop, args).page.next_result()}
+    return {"result": _tab(desktop, args).page.evaluate(args.get("expression", ""))}
 
 
 def click(desktop, args):
-    _tab(desktop, args).clicked.append(args.get("text"))
-    return {"ok": True}
+    tab = _tab(desktop, args)
+    tab.clicked.append(args.get("text"))
+    return {"ok": tab.page.press(args.get("text"))}
 
 
 def list_tabs(desktop, args):

@@ -1,0 +1,72 @@
+#include "bridge/signin/agent_calls.h"
+
+#include <algorithm>
+
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/channels/agent_client.h"
+#include "core/context.h"
+#include "core/desktop/dialogs.h"
+
+namespace {
+
+constexpr double kFindSeconds = 40;
+
+bool is_address_bar(const Json& field) { return contains(uia_element_key(field), "address and search bar"); }
+
+}  // namespace
+
+Json signin_agent_call(const HandlerContext& context, std::string_view tool, const Json& args, double seconds) {
+  const auto client = kelo_client_from_env();
+  if (!client) return Json::object({{"_zdCallError", "kelo loopback unavailable"}});
+  const KeloAnswer answer = kelo_post(*client, tool, args, context.caller(), seconds);
+  return answer ? answer.value() : Json::object({{"_zdCallError", kelo_error_text(answer.error())}});
+}
+
+Json agent_data(const Json& answer) {
+  if (answer["data"].is_object() && !answer["data"].empty()) return answer["data"];
+  return answer.is_object() ? answer : Json::object();
+}
+
+bool agent_ok(const Json& value) { return value.is_true() || value == Json("ok"); }
+
+bool agent_did(const Json& answer, std::initializer_list<std::string_view> keys) {
+  const Json data = agent_data(answer);
+  return std::ranges::any_of(keys, [&](std::string_view key) { return agent_ok(data[key]); });
+}
+
+bool agent_refused(const Json& answer) {
+  const Json data = agent_data(answer);
+  return !answer["_zdCallError"].is_null() || data["success"].is_false() || data["ok"].is_false();
+}
+
+std::vector<Json> edit_fields(const HandlerContext& context, std::int64_t hwnd) {
+  const Json wanted = Json::object({{"hwnd", hwnd}, {"role", "edit"}});
+  const Json answer = signin_agent_call(context, "desktop_find_control", wanted, kFindSeconds);
+  const Json match = controls_best_match(answer);
+  std::vector<Json> fields = match["controls"].items();
+  if (fields.empty()) fields = agent_data(answer)["matches"].items();
+  if (fields.empty() && !match["best"].empty()) fields = {match["best"]};
+  std::erase_if(fields, is_address_bar);
+  return fields;
+}
+
+std::string uia_element_key(const Json& element) {
+  return lower(element["name"].as_text() + element["automationId"].as_text());
+}
+
+std::string field_label(const Json& field) {
+  for (const char* key : {"name", "automationId"})
+    if (!field[key].as_text().empty()) return py_str_literal(field[key].as_text());
+  return "None";
+}
+
+Json fill_field(const HandlerContext& context, std::int64_t hwnd, const Json& field, std::string_view text,
+                double seconds) {
+  const Json args = Json::object({{"hwnd", hwnd},
+                                  {"automationId", field["automationId"]},
+                                  {"name", field["name"]},
+                                  {"text", text},
+                                  {"value", text}});
+  return signin_agent_call(context, "desktop_ui_set", args, seconds);
+}

@@ -1,0 +1,89 @@
+// The e-mailed code of a sign-in. It goes into the page and nowhere else.
+
+#include <algorithm>
+
+#include "bridge/reply.h"
+#include "bridge/signin/agent_calls.h"
+#include "bridge/signin/signin.h"
+#include "bridge/signin/signin_button.h"
+#include "bridge/signin/signin_wall.h"
+#include "bridge/signin/texts.h"
+#include "core/base/text.h"
+#include "core/context.h"
+
+namespace {
+
+constexpr std::size_t kFewestDigits = 4, kFieldsShown = 8;
+constexpr double kTypeSeconds = 20;
+
+std::string digits_of(const Json& code) {
+  std::string digits = code.is_integer() ? json_text(code) : code.as_text();
+  std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
+  return digits;
+}
+
+bool asks_for_credentials(const Json& field) {
+  const std::string key = uia_element_key(field);
+  return contains(key, "email") || contains(key, "user") || contains(key, "password");
+}
+
+/// Into a box for each digit, or all into one field; what was done, or nothing when a field didn't take its part.
+std::optional<std::string> type_code(const HandlerContext& context, std::int64_t hwnd, const std::vector<Json>& fields,
+                                     const std::string& digits) {
+  const auto typed = [&](const Json& field, std::string_view text) {
+    return !agent_refused(fill_field(context, hwnd, field, text, kTypeSeconds));
+  };
+  if (fields.size() >= std::max(digits.size(), kFewestDigits)) {
+    for (std::size_t i = 0; i < digits.size(); ++i)
+      if (!typed(fields[i], digits.substr(i, 1))) return std::nullopt;
+    return fill("typed {} digits into {} segmented boxes (background UIA)",
+                {std::to_string(digits.size()), std::to_string(fields.size())});
+  }
+  if (fields.empty() || !typed(fields.front(), digits)) return std::nullopt;
+  return fill("typed the code into {} (background UIA)", {field_label(fields.front())});
+}
+
+Json refusal(const char* code, const char* status_verb) {
+  return failure(code, signin_texts("second_factor")[code]["error"].as_text(),
+                 signin_texts("second_factor")[code]["hint"].as_text(), {{"statusVerb", status_verb}});
+}
+
+Json code_field_not_found(std::int64_t hwnd, std::vector<Json> fields) {
+  fields.resize(std::min(fields.size(), kFieldsShown));
+  for (Json& field : fields)  // which may be a part of the code, or anything else that somebody typed
+    for (const char* key : {"value", "text"}) field.erase(key);
+  const Json& texts = signin_texts("second_factor")["code_field_not_found"];
+  return Json::object({{"success", false},
+                       {"errorCode", "code_field_not_found"},
+                       {"error", texts["error"]},
+                       {"controlsSeen", fields},
+                       {"_hint", fill(texts["hint"].as_text(), {std::to_string(hwnd)})},
+                       {"statusVerb", "fusion_signin_2fa"}});
+}
+
+}  // namespace
+
+Json handle_signin_2fa(const Json& args, HandlerContext& context) {
+  const std::string digits = digits_of(args["code"]);
+  if (digits.size() < kFewestDigits) return refusal("bad_code", "fusion_signin_2fa");
+  const SigninWall wall =
+      args["hwnd"].is_integer() ? SigninWall{"twofactor_email_code", args["hwnd"]} : signin_wall(context);
+  if (!wall.hwnd.is_integer()) return refusal("no_2fa_window", "fusion_readiness");
+
+  const std::int64_t hwnd = wall.hwnd.as_int();
+  std::vector<Json> fields = edit_fields(context, hwnd);
+  // Any page of the sign-in may ask for the code, but it may also be at an earlier step.
+  if (wall.wall != "twofactor_email_code") std::erase_if(fields, asks_for_credentials);
+  const std::optional<std::string> typed = type_code(context, hwnd, fields, digits);
+  if (!typed) return code_field_not_found(hwnd, fields);
+
+  ClickOutcome submitted = uia_click(context, hwnd, "Next");
+  if (!submitted.clicked) submitted = uia_click(context, hwnd, "Verify");
+  const std::string how = submitted.clicked ? submitted.via : "no submit control found";
+  const Json& texts = signin_texts("second_factor")["submitted"];
+  return success({{"submitted", true},
+                  {"steps", Json::array({*typed, "submitted via " + how})},
+                  {"narrate", texts["narrate"]},
+                  {"_hint", texts["hint"]},
+                  {"statusVerb", "fusion_readiness"}});
+}

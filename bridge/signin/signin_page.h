@@ -1,0 +1,24 @@
+// Getting through Autodesk's sign-in page in the user's browser: the method, the
+// account at its provider, and "Open Product", which hands the login to Fusion.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// On a page that the agent's browser extension opened. {stage, steps, ..., _hint};
+/// where a person has to decide or to type a secret, the stage says so.
+Json drive_signin_page(const HandlerContext& context, const std::string& session_id,
+                       const std::optional<std::string>& method, const std::optional<std::string>& account);
+
+struct ProviderSignin {
+  bool done = false;
+  std::vector<std::string> steps;
+};
+/// On a tab whose page can't be read that way: presses what bears the provider's and the account's names.
+ProviderSignin continue_with_provider(const HandlerContext& context, const std::string& profile, const Json& tab_id,
+                                      const std::optional<std::string>& account, const std::string& provider);

@@ -1,0 +1,100 @@
+#include "bridge/signin/signin_wall.h"
+
+#include <algorithm>
+
+#include "bridge/signin/agent_calls.h"
+#include "bridge/signin/texts.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/desktop/owner_notification.h"
+#include "core/desktop/windows.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr double kTypeSeconds = 30, kPressSeconds = 25, kPageSeconds = 4;
+
+std::string wall_in_title(const std::string& window_title) {
+  const std::string title = lower(window_title);
+  if (contains(title, "2-step verification") || contains(title, "confirm sign-in")) return "twofactor_email_code";
+  if (contains(title, "identity manager")) return "protocol_handoff";
+  return contains(title, "sign in - autodesk") ? "credentials" : "";
+}
+
+bool asks_for_password(const std::vector<Json>& fields) {
+  return std::ranges::any_of(fields, [](const Json& field) { return contains(uia_element_key(field), "password"); });
+}
+
+Json find_email_field(const std::vector<Json>& fields) {
+  for (const Json& field : fields)
+    for (const char* word : {"email", "username", "user id", "userid"})
+      if (contains(uia_element_key(field), word)) return field;
+  return fields.front();
+}
+
+/// The label of the button that led on; empty when none did.
+std::string press_next(const HandlerContext& context, std::int64_t hwnd) {
+  for (const char* label : {"Next", "NEXT", "Sign in", "Sign In", "Continue"}) {
+    const Json button = Json::object({{"hwnd", hwnd}, {"name", label}});
+    const Json pressed = signin_agent_call(context, "desktop_ui_click", button, kPressSeconds);
+    if (agent_did(pressed, {"success", "ok", "status"})) return label;
+  }
+  return {};
+}
+
+}  // namespace
+
+SigninWall signin_wall(HandlerContext& context, const std::vector<std::int64_t>& excluded) {
+  SigninWall found;
+  for (const Json& window : list_desktop_windows(context).windows) {
+    const Json& hwnd = window["hwnd"];
+    if (hwnd.is_integer() && std::ranges::find(excluded, hwnd.as_int()) != excluded.end()) continue;
+    const std::string wall = wall_in_title(window["title"].as_text());
+    if (wall.empty() || (wall == "credentials" && found)) continue;
+    found = {wall, hwnd, {}, false};
+    if (wall == "twofactor_email_code") break;
+  }
+  return found;
+}
+
+SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, const std::optional<std::string>& email) {
+  if (wall.wall != "credentials" || !wall.hwnd.is_integer()) return wall;
+  const std::int64_t hwnd = wall.hwnd.as_int();
+  const std::vector<Json> fields = edit_fields(context, hwnd);
+  if (asks_for_password(fields)) {
+    wall.wall = "password";
+    wall.advance = "password field present - the human step";
+    return wall;
+  }
+  if (!email || fields.empty()) return wall;
+
+  const Json field = find_email_field(fields);
+  if (!agent_did(fill_field(context, hwnd, field, *email, kTypeSeconds), {"success", "ok"})) return wall;
+  wall.advance = fill("typed email {} into {} (background UIA)", {py_str_literal(*email), field_label(field)});
+  const std::string pressed = press_next(context, hwnd);
+  if (pressed.empty()) return wall;
+  wall.advanced = true;
+  wall.advance += "; invoked " + py_str_literal(pressed);
+  sleep_secs(kPageSeconds);
+  if (asks_for_password(edit_fields(context, hwnd))) {
+    wall.wall = "password";
+    wall.advance += "; page advanced to the PASSWORD step";
+  }
+  return wall;
+}
+
+bool notify_wall_owner(HandlerContext& context, const std::string& wall) {
+  const Json& notices = signin_texts("notices");
+  const Json& notice = notices[notices.contains(wall) ? wall : "other"];
+  return handle_notify_owner(
+             context,
+             Json::object({{"title", notice["title"]}, {"body", notice["body"]}, {"level", "warning"}}))["success"]
+      .is_true();
+}
+
+std::string wall_hint(const std::string& wall, bool delivered) {
+  const Json& walls = signin_texts("walls");
+  return fill(signin_texts("wall_told").as_text(), {delivered ? "True" : "False"}) +
+         walls[walls.contains(wall) ? wall : "credentials"].as_text();
+}

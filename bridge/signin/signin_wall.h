@@ -1,0 +1,31 @@
+// Steps of a sign-in that only the user can take: credentials, a password, an
+// e-mailed code, the browser's question whether it may open another program.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+struct SigninWall {
+  std::string wall;     // "twofactor_email_code", "protocol_handoff", "credentials" or "password"; empty for none
+  Json hwnd;            // of the browser window that shows it
+  std::string advance;  // what was typed and pressed there
+  bool advanced = false;
+
+  explicit operator bool() const { return !wall.empty(); }
+};
+
+/// What stands on the screen, apart from the excluded windows. A code comes first, then the browser's question.
+SigninWall signin_wall(HandlerContext& context, const std::vector<std::int64_t>& excluded = {});
+/// Types the account's e-mail into a credentials page and goes on to the next one; never a password.
+SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, const std::optional<std::string>& email);
+
+/// Calls the user; whether the notice was delivered.
+bool notify_wall_owner(HandlerContext& context, const std::string& wall);
+/// What the calling agent should do about it.
+std::string wall_hint(const std::string& wall, bool delivered);

@@ -1,0 +1,174 @@
+// Signing the simulated Fusion in, through the simulated user's browser.
+
+#include "bridge/signin/signin.h"
+
+#include <gtest/gtest.h>
+
+#include "bridge/signin/signin_profile.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "os-win/os_host.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+constexpr const char* kProfile = "chrome:alex@example.com";
+
+/// What stands in the controls of a window, one after the other.
+std::string typed_into(const Simulator& desktop, const Json& hwnd) {
+  std::string typed;
+  for (const Json& window : desktop.control("state")["windows"].items())
+    if (window["hwnd"] == hwnd)
+      for (const Json& control : window["controls"].items()) typed += control["value"].as_text() + "|";
+  return typed;
+}
+
+class Signin : public testing::Test {
+ protected:
+  void SetUp() override {
+    desktop.control("start_fusion", Json::object({{"signed_out", true}, {"start_seconds", 0}}));
+    for (int i = 0; i < 60 && !program.run("readiness")["needsSignin"].is_true(); ++i) sleep_secs(1);
+  }
+
+  Json signin(const Json& args = Json::object()) const { return program.run("signin", args); }
+
+  void changes_browser(const char* what, const Json& value) const {
+    desktop.control("browser", Json::object({{what, value}}));
+  }
+
+  Json fusion_pid() const { return desktop.control("state")["processes"][0]["pid"]; }
+
+  bool left_history_behind() const {
+    for (const auto& entry : std::filesystem::directory_iterator(program.context().host().temp_dir()))
+      if (entry.path().filename().string().starts_with("zurn_hist_")) return true;
+    return false;
+  }
+
+  const Simulator desktop{Simulator::Fusion::closed, 40};
+  const TemporaryProgram program{desktop};
+};
+
+Json edit(const char* name) { return Json::object({{"name", name}, {"role", "Edit"}}); }
+Json button(const char* name) { return Json::object({{"name", name}, {"role", "Button"}}); }
+
+}  // namespace
+
+TEST_F(Signin, FinishesWhereFusionOpenedItWhenThatIsTheRightProfile) {
+  EXPECT_EQ(signin(Json::object({{"auto", false}}))["stage"], Json("click_signin"));
+  changes_browser("opens_links", Json::array({"chrome", "Default"}));
+  const Json here = signin(Json::object({{"profile", kProfile}}));
+  EXPECT_EQ(here["stage"], Json("already_right_profile")) << here;
+  EXPECT_EQ(here["signinWall"], Json("credentials"));
+  EXPECT_TRUE(here["notifyDelivered"].is_true());
+  EXPECT_EQ(typed_into(desktop, here["signinWallHwnd"]), "|alex@example.com||") << "not into the address bar";
+  EXPECT_FALSE(left_history_behind());
+
+  // A request that is too old to be completed.
+  sleep_secs(160);
+  const Json by_hand = Json::object({{"auto", false}, {"method", "google"}});
+  EXPECT_EQ(signin(Json::object({{"auto", false}}))["stage"], Json("stale"));
+  const Json before = fusion_pid();
+  EXPECT_EQ(signin(by_hand)["stage"], Json("stale"));
+  EXPECT_NE(fusion_pid(), before) << "restarted for a fresh one";
+}
+
+TEST_F(Signin, MovesTheRequestFromTheWrongBrowserToTheRightOne) {
+  // Edge's profile folder is called "Default", too.
+  changes_browser("extension_installed", false);
+  const Json opened = signin();
+  EXPECT_EQ(opened["stage"], Json("opened")) << opened;
+  EXPECT_EQ(opened["signinOpenedVia"], Json("extension_free"));
+  EXPECT_EQ(opened["signinWrongBrowser"], Json("edge / Default"));
+  EXPECT_EQ(opened["signinWall"], Json("credentials"));
+
+  changes_browser("extension_installed", true);
+  const Json asked = signin();
+  EXPECT_EQ(asked["stage"], Json("method_required")) << asked;
+  EXPECT_EQ(asked["methods"], Json::array({"google", "apple"}));
+  const Json password = signin(Json::object({{"method", "password"}}));
+  EXPECT_EQ(password["stage"], Json("password_required")) << password;
+  EXPECT_TRUE(password["success"].is_false());
+
+  const Json done = signin(Json::object({{"method", " Google "}, {"account", "Alex@example.com"}}));
+  EXPECT_EQ(done["stage"], Json("signed_in")) << done;
+  EXPECT_TRUE(done["done"].is_true() && done["openProductClicked"].is_true());
+  EXPECT_EQ(load_signin_method(program.context()), "google");
+  for (int i = 0; i < 60 && !program.run("readiness")["ready"].is_true(); ++i) sleep_secs(1);
+  EXPECT_EQ(signin()["stage"], Json("already"));
+}
+
+TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  const auto post = [&](const Json& code) { return program.run("signin_2fa", Json::object({{"code", code}})); };
+  EXPECT_EQ(post("12 a")["errorCode"], Json("bad_code"));
+  EXPECT_EQ(post(123456)["errorCode"], Json("no_2fa_window"));
+
+  const Json page = Json::object({{"title", "2-Step Verification - Google Chrome"}, {"image", "chrome.exe"}});
+  const auto shows = [&](const std::vector<Json>& controls) {
+    Json window = page;
+    window.set("controls", controls);
+    return desktop.control("open_window", window)["hwnd"].as_int();
+  };
+  const auto typed_and_closed = [&](std::int64_t hwnd) {
+    const std::string typed = typed_into(desktop, hwnd);
+    desktop.control("close_window", Json::object({{"hwnd", hwnd}}));
+    return typed;
+  };
+
+  const Json bar = edit("Address and search bar"), verify = button("Verify");
+  std::int64_t hwnd = shows({bar, edit("Code"), verify});
+  const Json one_field = post("123 456");
+  EXPECT_EQ(one_field["steps"],
+            Json::array({"typed the code into 'Code' (background UIA)", "submitted via uia_background"}));
+  EXPECT_EQ(json_text(one_field).find("123456"), std::string::npos);
+  EXPECT_EQ(typed_and_closed(hwnd), "|123456||");
+
+  hwnd = shows({bar, edit("Digit 1"), edit("Digit 2"), edit("Digit 3"), edit("Digit 4"), verify});
+  EXPECT_TRUE(post(9876)["submitted"].is_true());
+  EXPECT_EQ(typed_and_closed(hwnd), "|9|8|7|6||");
+
+  hwnd =
+      desktop
+          .control("open_window",
+                   Json::object({{"title", "Sign in - Autodesk"}, {"controls", Json::array({edit("Email")})}}))["hwnd"]
+          .as_int();
+  EXPECT_EQ(post(123456)["errorCode"], Json("code_field_not_found"));
+  EXPECT_EQ(typed_and_closed(hwnd), "|");
+
+  // The field doesn't take the code.
+  hwnd = shows({bar, edit("Code"), verify});
+  desktop.control("fault", Json::object({{"where", "agent"}, {"command", "desktop_ui_set"}, {"kind", "error"}}));
+  const Json refused = post("123456");
+  EXPECT_EQ(refused["errorCode"], Json("code_field_not_found")) << refused;
+  EXPECT_EQ(refused["controlsSeen"].size(), 1);
+}
+
+TEST(browser_profile_label, NamesTheAccountOnce) {
+  const struct {
+    Json profile;
+    const char* label;
+  } cases[] = {
+      {Json::object({{"browser", "EDGE"}, {"displayName", "Ann"}, {"email", "ann.b@example.com"}}),
+       "Edge - ann.b@example.com"},
+      {Json::object({{"browser", "edge"}, {"displayName", "Work"}, {"email", "ann.b@example.com"}}),
+       "Edge - Work (ann.b@example.com)"},
+      {Json::object({{"browser", "chrome"}, {"displayName", " Work "}}), "Chrome - Work"},
+      {Json::object({{"browser", "brave"}, {"profileDir", "Profile 1"}}), "Brave - Profile 1"},
+      {Json::object(), "Browser"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(browser_profile_label(c.profile), c.label);
+}
+
+TEST(best_signed_in_profile, TakesTheOneOfWhichTheAgentIsSurest) {
+  const auto profile = [](const char* name, const char* state, const char* confidence, int cookies) {
+    return Json::object({{"profile", name}, {"_ad", state}, {"_conf", confidence}, {"_cookies", cookies}});
+  };
+  const std::vector<Json> profiles = {profile("out", "signed-out", "high", 90),
+                                      profile("unsure", "signed-in", "medium", 50),
+                                      profile("few", "signed-in", "high", 2), profile("most", "signed-in", "high", 7),
+                                      profile("later", "signed-in", "high", 7)};
+  EXPECT_EQ((*best_signed_in_profile(profiles))["profile"], Json("most"));
+  EXPECT_FALSE(best_signed_in_profile({profiles[0]}));
+}
