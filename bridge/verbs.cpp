@@ -21,6 +21,7 @@ VerbTable all_verbs() {
            check_verbs(),
            cloud_verbs(),
            component_verbs(),
+           design_rules_verbs(),
            desktop_verbs(),
            document_verbs(),
            footprint_verbs(),

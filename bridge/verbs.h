@@ -15,6 +15,7 @@ VerbTable capture_verbs();
 VerbTable check_verbs();
 VerbTable cloud_verbs();
 VerbTable component_verbs();
+VerbTable design_rules_verbs();
 VerbTable desktop_verbs();
 VerbTable document_verbs();
 VerbTable footprint_verbs();

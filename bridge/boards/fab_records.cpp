@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "bridge/boards/rule_packs.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/http.h"
 
 namespace {
 
-constexpr std::string_view kRecords = "/api/v1/pages/zurn/pcb-design-rules/files/rules/records/";
 constexpr double kTimeoutSeconds = 300;
 
 /// "Pcb Way!" is pcbway. What is left can't lead to another place of the wiki.
@@ -48,7 +48,7 @@ FabRecord fab_record_in(const Json& file, std::string_view vendor, std::int64_t 
 
 FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std::int64_t copper_layers,
                            const std::optional<std::string>& process) {
-  const std::string address = context.addresses().wiki + std::string(kRecords) + vendor_slug(vendor) + ".json";
+  const std::string address = design_rules_file(context, "/rules/records/" + vendor_slug(vendor) + ".json");
   const HttpAnswer answer = http_get(address, kTimeoutSeconds);
   if (answer.status != 200)
     return {{},
