@@ -27,17 +27,13 @@ Json browser_eval_result(const Json& answer) {
   return nullptr;
 }
 
-/// Calls the function in one of the script files.
-Json run_in_page(const HandlerContext& context, const std::string& session_id, std::string_view script,
-                 const std::string& argument) {
-  const std::string_view function = trim(embedded_file(embedded_signin_files(), script));
-  const std::string call = "(" + std::string(function) + ")(" + argument + ")";
-  const Json args = Json::object({{"sessionId", session_id}, {"expression", call}});
+Json run_in_page(const HandlerContext& context, const std::string& session_id, const std::string& script) {
+  const Json args = Json::object({{"sessionId", session_id}, {"expression", script}});
   return browser_eval_result(signin_agent_call(context, "nbrowser_eval", args, kScriptSeconds));
 }
 
 bool click_page_label(const HandlerContext& context, const std::string& session_id, const std::string& label) {
-  return run_in_page(context, session_id, "click_label.js", json_text(label))["clicked"].is_true();
+  return run_in_page(context, session_id, page_script("click_label.js", json_text(label)))["clicked"].is_true();
 }
 
 bool click_text_in_tab(const HandlerContext& context, const std::string& profile, const Json& tab_id,
@@ -67,7 +63,8 @@ class PageDriver {
 
   Json drive() {
     for (int pass = 0; pass < kPasses; ++pass)
-      if (std::optional<Json> end = pass_page(run_in_page(context_, session_id_, "read_page.js", ""))) return *end;
+      if (std::optional<Json> end = pass_page(run_in_page(context_, session_id_, page_script("read_page.js", ""))))
+        return *end;
     return stage("gave_up");
   }
 
@@ -152,6 +149,11 @@ bool says_signed_in(const std::string& page) {
 }
 
 }  // namespace
+
+std::string page_script(std::string_view file, const std::string& argument) {
+  const std::string_view function = trim(embedded_file(embedded_signin_files(), file));
+  return "(" + std::string(function) + ")(" + argument + ")";
+}
 
 Json drive_signin_page(const HandlerContext& context, const std::string& session_id,
                        const std::optional<std::string>& method, const std::optional<std::string>& account) {

@@ -4,11 +4,15 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/base/json.h"
 
 class HandlerContext;
+
+/// A call of the function in one of the script files. `argument` is JSON, or empty.
+std::string page_script(std::string_view file, const std::string& argument);
 
 /// On a page that the agent's browser extension opened. {stage, steps, ..., _hint};
 /// where a person has to decide or to type a secret, the stage says so.

@@ -1,4 +1,4 @@
-// The verbs that sign Fusion in.
+// The verbs that sign the user in at Autodesk.
 
 #include "bridge/signin/signin.h"
 #include "bridge/verbs.h"
@@ -7,5 +7,6 @@ VerbTable signin_verbs() {
   return {
       {.name = "signin", .handler = handle_signin},
       {.name = "signin_2fa", .handler = handle_signin_2fa},
+      {.name = "web_signin", .handler = handle_web_signin},
   };
 }
