@@ -46,7 +46,11 @@ std::string_view text_escape(char c) {
     case '&': return "&amp;";
     case '<': return "&lt;";
     case '>': return "&gt;";
-    default: return {};
+    case '\t':
+    case '\n':
+    case '\r': return {};
+    // XML has no way to write other control characters: one would make the file unreadable.
+    default: return static_cast<unsigned char>(c) < ' ' ? "\uFFFD" : std::string_view();
   }
 }
 

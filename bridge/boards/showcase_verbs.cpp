@@ -83,7 +83,7 @@ struct ShownParts {
 /// those, a leftover without gates or footprint is left out.
 ShownParts find_parts(const Json& args, const LbrElement& library) {
   const std::vector<std::string> available = all_devicesets(library);
-  const bool shows_all = args["devicesets"].empty();
+  const bool shows_all = args["devicesets"].items().empty();
   const std::vector<std::string> wanted = shows_all ? available : arg_str_list(args, "devicesets");
   check_devicesets(wanted, available);
   ShownParts shown;

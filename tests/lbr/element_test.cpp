@@ -106,6 +106,13 @@ TEST(lbr_container_elem, InsertsAMissingContainerAtItsPlace) {
             "<devicesets>\n</devicesets><note /></library>");
 }
 
+TEST(lbr_to_xml, WritesNothingThatXmlCannotHold) {
+  const LbrElement note{"note", {{"name", "a\x01\tb"}}, "\x1F\n", {}, {}};
+  const LbrElement read = lbr_parse(lbr_to_xml(note));
+  EXPECT_EQ(lbr_name(read), "a\uFFFD\tb");
+  EXPECT_EQ(read.text, "\uFFFD\n");
+}
+
 TEST(lbr_element_clone, IsADeepCopy) {
   LbrElement original = lbr_parse("<a><b x='1'/></a>");
   const LbrElement copy = lbr_element_clone(original);
