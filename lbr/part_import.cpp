@@ -83,7 +83,7 @@ bool remove_component(LbrElement& library, const std::string& name) {
   return removed;
 }
 
-/// The symbol with the pins named as in `pinmap`, which has one entry for each pin of the spec.
+/// The symbol with the pins named as in `pinmap`, which has one entry for each imported pin.
 LbrElement make_symbol(const LbrSymbolSpec& spec, const std::vector<LbrPinmapEntry>& pinmap) {
   LbrElement symbol = lbr_element_with_attrs("symbol", {{"name", spec.name}});
   symbol.children = spec.drawing;
