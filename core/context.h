@@ -79,11 +79,11 @@ struct AddinTiming {
   double after = 0;    // tidying the desktop afterwards
 };
 
-struct AddinState;      // core/addin_client.h
+struct AddinState;      // core/channels/addin_client.h
 struct CloudState;      // core/cloud/state.h
-struct DesktopState;    // core/desktop_state.h
+struct DesktopState;    // core/desktop/desktop_state.h
 struct LifecycleState;  // core/lifecycle/state.h
-struct SidecarState;    // core/sidecar.h
+struct SidecarState;    // core/channels/sidecar.h
 
 struct Program {
   Program();

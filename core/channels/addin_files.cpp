@@ -48,7 +48,7 @@ AddinSync sync_addin(OsHost& host) {
     for (const auto& [name, content] : wanted) {
       const auto old = present.find(name);
       if (problem.empty() && (old == present.end() || old->second != content))
-        problem = write_file(copy / name, content);
+        problem = write_file_copy(copy / name, content);
     }
     std::error_code error;
     for (const auto& [name, content] : present)

@@ -92,8 +92,12 @@ std::mutex& mutex_of(const std::string& path) {
   return (*mutexes)[path];
 }
 
-/// Without a `mode` the file keeps its own.
-std::string replace_file(const fs::path& path, std::string_view bytes, std::optional<mode_t> mode) {
+struct WriteOptions {
+  std::optional<mode_t> mode = {};  // without one the file keeps its own
+  bool waits_for_disk = true;
+};
+
+std::string replace_file(const fs::path& path, std::string_view bytes, const WriteOptions& options) {
   static std::atomic<unsigned> counter{0};
   const fs::path target = real_path(path);
   std::error_code error;
@@ -104,12 +108,13 @@ std::string replace_file(const fs::path& path, std::string_view bytes, std::opti
   struct stat old {};
   const bool existed = ::stat(target.c_str(), &old) == 0;
   if (existed && S_ISDIR(old.st_mode)) return "it is a folder";
-  if (existed && !mode) mode = old.st_mode & 07777;
+  const std::optional<mode_t> mode = existed && !options.mode ? old.st_mode & 07777 : options.mode;
   File file(temporary, O_WRONLY | O_CREAT | O_EXCL, mode.value_or(0666));
   if (!file) return system_error_text();
   std::string problem;
   if (mode && ::fchmod(file.fd(), *mode) != 0) problem = system_error_text();
-  if (problem.empty() && (!file.write_all(bytes) || ::fdatasync(file.fd()) != 0)) problem = system_error_text();
+  if (problem.empty() && !file.write_all(bytes)) problem = system_error_text();
+  if (problem.empty() && options.waits_for_disk && ::fdatasync(file.fd()) != 0) problem = system_error_text();
   if (!file.close() && problem.empty()) problem = system_error_text();
   if (problem.empty() && ::rename(temporary.c_str(), target.c_str()) != 0) problem = system_error_text();
   if (!problem.empty()) ::unlink(temporary.c_str());
@@ -133,7 +138,12 @@ std::optional<Json> read_json_file(const fs::path& path) {
 }
 
 std::string write_file(const fs::path& path, std::string_view bytes) { return replace_file(path, bytes, {}); }
-std::string write_private_file(const fs::path& path, std::string_view bytes) { return replace_file(path, bytes, 0600); }
+std::string write_private_file(const fs::path& path, std::string_view bytes) {
+  return replace_file(path, bytes, {.mode = 0600});
+}
+std::string write_file_copy(const fs::path& path, std::string_view bytes) {
+  return replace_file(path, bytes, {.waits_for_disk = false});
+}
 
 std::string append_line(const fs::path& path, std::string_view line) {
   File file(path, O_WRONLY | O_APPEND | O_CREAT);

@@ -35,6 +35,8 @@ std::string_view without_byte_order_mark(std::string_view text);
 [[nodiscard]] std::string write_file(const std::filesystem::path& path, std::string_view bytes);
 /// The same for secrets: only this user can read the file, from its first byte on.
 [[nodiscard]] std::string write_private_file(const std::filesystem::path& path, std::string_view bytes);
+/// The same for copies that can be made again: quicker, since it doesn't wait for the disk.
+[[nodiscard]] std::string write_file_copy(const std::filesystem::path& path, std::string_view bytes);
 /// Appends one line in one write, so that lines of several writers don't mix.
 [[nodiscard]] std::string append_line(const std::filesystem::path& path, std::string_view line);
 /// `stem.ext`, `stem-2.ext`, `stem-3.ext` …: the first that doesn't exist.
