@@ -7,6 +7,7 @@ import xml.etree.ElementTree as ElementTree
 import zipfile
 
 from . import documents
+from .folders import plain_temp_folder
 from .replies import CommandFailed
 
 # Extension of the copy, and of the EAGLE file in it.
@@ -20,7 +21,7 @@ FORMS = {
 def source(app, document):
     """The document as EAGLE XML, in bytes."""
     copied, extension = FORMS[documents.product_type(document)]
-    with tempfile.TemporaryDirectory(prefix="zurn-copy-", ignore_cleanup_errors=True) as folder:
+    with tempfile.TemporaryDirectory("", "zurn-copy-", plain_temp_folder(), ignore_cleanup_errors=True) as folder:
         path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
         with documents.in_front(app, document):
             app.executeTextCommand(f"Document.CopyToDesktop {path}")

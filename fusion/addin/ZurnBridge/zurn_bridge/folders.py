@@ -10,6 +10,16 @@ def temp_folder():
     return os.environ.get("TEMP") or tempfile.gettempdir()
 
 
+def plain_temp_folder():
+    """A folder for temporary files without a blank in its path, where a text command would end it.
+
+    The user's own temporary folder has one when the user's name does.
+    """
+    own, public = os.environ.get("LOCALAPPDATA"), os.environ.get("PUBLIC")
+    candidates = [temp_folder(), own, public, os.path.abspath(os.sep)]
+    return next((folder for folder in candidates if folder and " " not in folder and os.access(folder, os.W_OK)), None)
+
+
 def make(folder):
     """The folder, made with all its parents when it is missing."""
     os.makedirs(folder or ".", exist_ok=True)
