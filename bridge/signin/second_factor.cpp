@@ -67,7 +67,7 @@ Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   const std::string digits = digits_of(args["code"]);
   if (digits.size() < kFewestDigits) return refusal("bad_code", "fusion_signin_2fa");
   const SigninWall wall =
-      args["hwnd"].is_integer() ? SigninWall{"twofactor_email_code", args["hwnd"]} : signin_wall(context);
+      args["hwnd"].is_integer() ? SigninWall{"twofactor_email_code", args["hwnd"], "", false} : signin_wall(context);
   if (!wall.hwnd.is_integer()) return refusal("no_2fa_window", "fusion_readiness");
 
   const std::int64_t hwnd = wall.hwnd.as_int();
