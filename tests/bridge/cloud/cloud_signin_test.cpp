@@ -49,7 +49,7 @@ TEST_F(CloudSignin, StoresTheTokensWhenTheUserApproves) {
   const Json answer = program.run("aps_signin");
   EXPECT_EQ(answer["data"]["openedVia"], Json("os_window_extension_free")) << answer;
   const Json account = status_when_done();
-  EXPECT_TRUE(account["signedIn"].is_true()) << account;
+  ASSERT_TRUE(account["signedIn"].is_true()) << account;
   EXPECT_EQ(account["signedInAs"]["email"], Json("alex@example.com"));
 
   const std::string token = *aps_access_token(program.context());

@@ -36,8 +36,11 @@ TEST(addin_gates, OpenAClosedFusion) {
   const StartedProgram program(desktop);
   EXPECT_EQ(program.error_code(Json::object({{"noAutoStart", true}})), "fusion_not_running");
   std::future<Json> other = std::async(std::launch::async, [&] { return program.run("fusion_start"); });
-  EXPECT_TRUE(program.ask()["success"].is_true());
+  // It opens Fusion itself, or finds it on its way up: whichever request came first.
+  const Json first = program.ask();
+  EXPECT_TRUE(first["success"].is_true() || first["errorCode"] == Json("fusion_starting")) << first;
   EXPECT_TRUE(other.get()["success"].is_true());
+  EXPECT_TRUE(program.ask()["success"].is_true());
   EXPECT_EQ(desktop.dialog_answers(), "") << "it was launched twice";
   desktop.control("crash_fusion");
   EXPECT_TRUE(program.ask()["success"].is_true());
