@@ -5,6 +5,8 @@
 
 #include <filesystem>
 #include <functional>
+#include <optional>
+#include <string>
 
 #include "core/base/json.h"
 
@@ -17,6 +19,18 @@ std::filesystem::path prove_last_path(OsHost& host);
 Json prove_runs_load(OsHost& host);
 /// Loads, changes and saves the registry, with nobody else in between.
 void prove_runs_change(OsHost& host, const std::function<void(Json& runs)>& change);
+
+/// For a run that starts now: 12 hexadecimal digits.
+std::string prove_run_id();
+
+/// Stores a run's record, also as the latest one; only the 20 youngest runs stay. A cancel request that was
+/// made meanwhile is kept, though `record` doesn't know of it. Failures are dropped.
+void prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record);
+/// Replaces the latest record by one that is no run's, such as a part's proof.
+void prove_last_write(OsHost& host, const Json& record);
+
+/// Who asked the run to stop, "user" when nobody is named; nothing when nobody asked.
+std::optional<std::string> prove_run_cancel(OsHost& host, const std::string& run_id);
 
 /// Whether a run has ended: "done", "failed" or "cancelled".
 bool run_is_over(const Json& run);
