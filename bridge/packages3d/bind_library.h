@@ -1,0 +1,10 @@
+// Giving one component of a library file its 3D package.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The answer of fusion_bind_library_3d. Mints args.stepPath for args.deviceset, writes the
+/// binding into the file args.libraryPath, and opens that anew.
+Json handle_bind_library_3d(HandlerContext& context, const Json& args);

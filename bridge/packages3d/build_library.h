@@ -1,0 +1,21 @@
+// The 3D packages of a library of many parts: minted one by one, bound in one pass.
+#pragma once
+
+#include <cstddef>
+#include <functional>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Called after each part, minted or failed, with its entry of the answer's `parts`. `done` is 1 for the first.
+using BuildProgress = std::function<void(const Json& part, std::size_t done, std::size_t total)>;
+
+/// Mints args.parts and binds them into args.lbrPath or args.outLbrPath, on the caller's thread:
+/// {"success", "cancelled", "boundLbr", "partsBound", "partsTotal", "parts", "screenshots", "opened"}.
+/// A failed part doesn't stop the others; a cancel of the run args._cancelKey does. `progress` may be empty.
+Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress);
+
+/// The answer of fusion_build_library_3d: the id of a run that goes on in the background, or
+/// with args.async false the worker's answer. Either shows its progress in Fusion's banner.
+Json handle_build_library_3d_start(HandlerContext& context, const Json& args);

@@ -1,0 +1,12 @@
+// Minting a 3D package: a part's STEP model on its footprint, saved as a design in the
+// cloud, without any dialog.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The answer of fusion_make_3d_package. Puts args.modelPath on the first footprint of
+/// args.lbrPath; the answer's `wip_urn` is what a library binds. The library and the new
+/// design stay open in Fusion.
+Json handle_make_3d_package(HandlerContext& context, const Json& args);
