@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
 #include "core/cloud/state.h"
@@ -36,6 +37,8 @@ std::shared_ptr<Program> make_program() {
   if (const char* port = std::getenv("ZURN_FUSION_MCP_PORT"))
     program->addresses.fusion_mcp = "http://127.0.0.1:" + std::string(port) + "/mcp";
   if (const char* wiki = std::getenv("ZURN_WIKI_URL")) program->addresses.wiki = address_from(wiki);
+  if (const char* service = std::getenv("ZURN_STEP2GLB_URL"); service && !trim(service).empty())
+    program->addresses.step2glb = address_from(service);
   if (const char* cloud = std::getenv("ZURN_CLOUD_URL"))
     program->addresses.cloud.services = program->addresses.cloud.profiles = address_from(cloud);
   program->addresses.cloud.guarded_root_folder = ZURN_GUARDED_ROOT_FOLDER;

@@ -51,6 +51,8 @@ struct Addresses {
   std::string fusion_mcp = "http://127.0.0.1:27182/mcp";
   /// The wiki on which fabricators' limits and rules are published; empty when none is set.
   std::string wiki;
+  /// The service that turns STEP models into optimised GLB; empty when none is set.
+  std::string step2glb;
   CloudAddresses cloud;
   /// The program's own "/command"; empty until it listens.
   std::string own_command;
