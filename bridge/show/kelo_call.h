@@ -1,0 +1,15 @@
+// The desktop agent as a show calls it: every outcome is one JSON object, so a
+// failed call can be recorded and the show goes on.
+#pragma once
+
+#include <string_view>
+
+#include "core/base/json.h"
+
+struct CallerContext;
+
+/// The agent's answer, or {"success": false, "_zdCallError": what went wrong}. Never tries again.
+Json kelo_call(const CallerContext& caller, std::string_view tool, const Json& args, double timeout_seconds);
+
+/// The array under the first `key` anywhere in an answer; empty when there is none.
+Json::Array listed_in(const Json& answer, std::string_view key);
