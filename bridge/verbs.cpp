@@ -46,6 +46,7 @@ VerbTable all_verbs() {
            run_verbs(),
            schematic_verbs(),
            sheet_file_verbs(),
+           show_verbs(),
            showcase_verbs(),
            signin_verbs(),
            simulation_verbs(),

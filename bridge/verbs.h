@@ -40,6 +40,7 @@ VerbTable replicate_layout_verbs();
 VerbTable run_verbs();
 VerbTable schematic_verbs();
 VerbTable sheet_file_verbs();
+VerbTable show_verbs();
 VerbTable showcase_verbs();
 VerbTable signin_verbs();
 VerbTable simulation_verbs();

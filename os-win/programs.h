@@ -25,6 +25,23 @@ struct StartedProgram {
 /// Starts a program and goes on at once.
 StartedProgram start_program(const ProgramStart& start);
 
+/// A program that runs without a window or standard streams, and no longer than this object lives.
+/// Unlike a bare process id, it can't come to mean another process once the program has ended.
+class ChildProgram {
+ public:
+  explicit ChildProgram(const std::vector<std::string>& command);
+  ~ChildProgram();
+  ChildProgram(const ChildProgram&) = delete;
+  ChildProgram& operator=(const ChildProgram&) = delete;
+
+  /// Empty when it was started, else the system's words.
+  const std::string& problem() const { return started_.problem; }
+  bool running();
+
+ private:
+  StartedProgram started_;
+};
+
 struct ProgramResult {
   int exit_code = -1;  // -1 when it could not be started, was killed or ran out of time
   std::string output;  // what it printed, errors too

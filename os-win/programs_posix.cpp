@@ -118,6 +118,25 @@ StartedProgram start_program(const ProgramStart& start) {
   return started;
 }
 
+ChildProgram::ChildProgram(const std::vector<std::string>& command) {
+  const int nothing = ::open("/dev/null", O_RDWR | O_CLOEXEC);
+  started_ = spawn(command, {}, {}, nothing, nothing, false);
+  ::close(nothing);
+}
+
+ChildProgram::~ChildProgram() {
+  if (!running()) return;
+  const auto pid = static_cast<pid_t>(started_.pid);
+  ::kill(-pid, SIGKILL);
+  ::waitpid(pid, nullptr, 0);
+}
+
+bool ChildProgram::running() {
+  // Nobody else reaps it, so the id is its own until here.
+  if (started_.pid != 0 && ::waitpid(static_cast<pid_t>(started_.pid), nullptr, WNOHANG) != 0) started_.pid = 0;
+  return started_.pid != 0;
+}
+
 ProgramResult run_program(const std::vector<std::string>& command, double timeout_seconds, const std::string& input) {
   ::signal(SIGPIPE, SIG_IGN);  // a program that doesn't read its input is no reason to end
   int to_child[2], from_child[2];

@@ -126,7 +126,12 @@ std::string xml_unescape(std::string_view text) {
 }
 
 std::string eagle_word(std::string_view text) { return doubled_quotes(text); }
-std::string powershell_literal(std::string_view text) { return doubled_quotes(text); }
+std::string powershell_literal(std::string_view text) {
+  std::string out = doubled_quotes(text);
+  // For PowerShell, typographic quotes end a string too.
+  for (const std::string quote : {"\u2018", "\u2019", "\u201A", "\u201B"}) out = replace_all(out, quote, quote + quote);
+  return out;
+}
 
 std::string url_component(std::string_view text) {
   std::string out;

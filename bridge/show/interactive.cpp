@@ -1,0 +1,66 @@
+#include "bridge/show/interactive.h"
+
+#include <cstdint>
+#include <optional>
+
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/channels/scripts.h"
+#include "core/desktop/banner.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr std::int64_t kSlowMainThreadMs = 2500;
+
+constexpr const char* kInteractiveHint =
+    "Fusion is taking input: drive it. The tour's narrator stamps fusion-busy / fusion-interactive transitions in the "
+    "record from this probe.";
+constexpr const char* kBusyHint =
+    "Fusion is busy (a long command, active jobs, or a slow main thread); wait and probe again before driving.";
+
+/// Both unknown when the probe didn't run.
+struct MainThread {
+  std::optional<bool> active_jobs;
+  std::optional<std::int64_t> latency_ms;
+
+  bool occupied() const { return active_jobs == true || latency_ms >= kSlowMainThreadMs; }
+};
+
+/// The script is tiny, so its time is that of the main thread's queue.
+MainThread probe(HandlerContext& context) {
+  const double started = now_secs();
+  const Json answer = run_script(context, trim_end(embedded_script("scripts/active_jobs.py")));
+  if (!answer["success"].is_true()) return {};
+  const Json& jobs = answer["data"]["result"]["jobs"];
+  return {jobs.is_bool() ? std::optional(jobs.as_bool()) : std::nullopt,
+          static_cast<std::int64_t>((now_secs() - started) * 1000)};
+}
+
+Json last_banner() {
+  const std::optional<Banner> banner = palette_last_banner();
+  if (!banner) return Json::object({{"lastAction", nullptr}});
+  return Json::object({{"lastAction", banner->action},
+                       {"lastTitle", banner->title},
+                       {"ok", banner->accepted},
+                       {"error", banner->error.empty() ? Json() : Json(banner->error)},
+                       {"secondsAgo", static_cast<std::int64_t>(now_secs() - banner->at)}});
+}
+
+}  // namespace
+
+Json handle_interactive(HandlerContext& context, bool probe_main_thread) {
+  const std::optional<Json> status = addin_status_get(context, 3);
+  const bool busy = status && (*status)["busy"].is_true();
+  const bool free = status && !busy;
+  const MainThread main_thread = free && probe_main_thread ? probe(context) : MainThread();
+  const bool interactive = free && !main_thread.occupied();
+  return success({{"interactive", interactive},
+                  {"addinUp", status.has_value()},
+                  {"addinBusy", busy},
+                  {"activeJobs", main_thread.active_jobs},
+                  {"mainThreadMs", main_thread.latency_ms},
+                  {"palette", last_banner()},
+                  {"_hint", interactive ? kInteractiveHint : kBusyHint}});
+}
