@@ -22,7 +22,6 @@
 namespace {
 
 constexpr double kLoginSeconds = 40, kOpenSeconds = 60, kTabsSeconds = 45;
-constexpr const char* kAccountSite = "https://accounts.autodesk.com";
 
 // The choice of the profile
 
@@ -32,12 +31,7 @@ struct Choice {
 };
 
 bool is_work_profile(const Json& profile) {
-  const std::string email = lower(profile["email"].as_text());
-  if (!profile["live"].is_true() || email.empty()) return false;
-  for (const char* webmail :
-       {"@gmail.com", "@googlemail.com", "@outlook.com", "@hotmail.com", "@yahoo.com", "@icloud.com"})
-    if (email.ends_with(webmail)) return false;
-  return true;
+  return profile["live"].is_true() && !is_personal_email(profile["email"].as_text());
 }
 
 /// Notes on every running profile whether it is signed in to Autodesk.

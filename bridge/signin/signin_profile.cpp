@@ -28,9 +28,7 @@ std::string capitalised(std::string_view word) {
 }
 
 std::pair<int, std::int64_t> profile_candidate_rank(const Json& profile) {
-  const std::string& confidence = profile["_conf"].as_text();
-  const int rank = confidence == "high" ? 3 : confidence == "medium" ? 2 : confidence == "low" ? 1 : 0;
-  return {rank, profile["_cookies"].as_int()};
+  return login_evidence_rank(profile["_conf"], profile["_cookies"]);
 }
 
 }  // namespace
@@ -63,6 +61,19 @@ std::string browser_profile_label(const Json& profile) {
   // The name is often just the first part of the address.
   if (contains(lower(email), lower(name))) return browser + " - " + email;
   return fill("{} - {} ({})", {browser, name, email});
+}
+
+bool is_personal_email(std::string_view email) {
+  const std::string address = lower(email);
+  for (const char* webmail :
+       {"@gmail.com", "@googlemail.com", "@outlook.com", "@hotmail.com", "@yahoo.com", "@icloud.com"})
+    if (address.ends_with(webmail)) return true;
+  return address.empty();
+}
+
+std::pair<int, std::int64_t> login_evidence_rank(const Json& confidence, const Json& cookie_count) {
+  const std::string& word = confidence.as_text();
+  return {word == "high" ? 3 : word == "medium" ? 2 : word == "low" ? 1 : 0, cookie_count.as_int()};
 }
 
 std::optional<Json> best_signed_in_profile(const std::vector<Json>& profiles) {
