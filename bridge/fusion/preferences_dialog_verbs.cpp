@@ -205,6 +205,9 @@ bool wait_for_mcp(HandlerContext& context) {
 Json mcp_enable(const Json&, HandlerContext& context) {
   const std::string& address = context.addresses().fusion_mcp;
   if (mcp_is_on(context)) return success({{"mutated", false}, {"on", true}, {"address", address}});
+  if (find_preferences_window(context).hwnd)
+    return failure("preferences_open", "Fusion's Preferences are open: saving them would keep what was changed there.",
+                   "Let the user finish, or close them with fusion_prefs_close, then call again.");
   const Json opened = prefs_open(Json::object({{"section", "api"}}), context);
   if (!opened["success"].is_true()) return opened;
   const PrefsShot shot = {opened["shotId"], opened["imageWidth"].as_double(), opened["imageHeight"].as_double(), {}};

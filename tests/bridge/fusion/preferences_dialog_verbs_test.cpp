@@ -26,6 +26,9 @@ TEST(fusion_prefs_open, ShowsAPageAndKeepsItOpen) {
 TEST(fusion_mcp_enable, TurnsTheServerOnAndNeverOff) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
+  program.run("fusion_prefs_open");  // half edited, for all that anybody knows
+  EXPECT_EQ(program.run("fusion_mcp_enable")["errorCode"], Json("preferences_open"));
+  program.run("fusion_prefs_close", Json::object({{"save", false}}));
   for (const bool changes : {true, false}) {
     const Json reply = program.run("fusion_mcp_enable");
     EXPECT_TRUE(reply["on"].is_true()) << reply;
