@@ -3,6 +3,7 @@
 import concurrent.futures
 import os
 from pathlib import Path
+from xml.etree.ElementTree import Element
 
 import clock
 import textcommands
@@ -72,6 +73,17 @@ class DesktopRequests:
                 self._session.show_title()
 
         self._on_main_thread(open_it)
+
+    def _do_user_edits(self, name):
+        """The user rewrites the description of a library, schematic or board."""
+
+        def edit():
+            document = next(document for document in self._session.documents if document.name == name)
+            text = Element("description")
+            text.text = "by hand"
+            document.editor.apply(lambda: document.drawing.content.insert(0, text))
+
+        self._on_main_thread(edit)
 
     def _do_text_command(self, command):
         return {"output": self._on_main_thread(lambda: textcommands.run(self._session, command))}

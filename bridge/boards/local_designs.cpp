@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -51,7 +52,8 @@ struct Wanted {
 
 }  // namespace
 
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, Confirm confirm, int polls) {
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, Confirm confirm, int polls,
+                              Whose whose) {
   const StagedPath staged = stage_for_fusion(context.settings_dir(), path);
   // A staged copy has another name, and the document is called after the file.
   const std::string file = staged ? staged.path : path;
@@ -59,7 +61,8 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   const bool is_board = lower(file).ends_with(".brd");
   const Wanted wanted{lower(name), is_board ? "SchematicProductType" : "BoardProductType"};
   // When Fusion refuses, an older design of that name in front says nothing.
-  const std::size_t before = confirm == Confirm::always ? wanted.count(context.addin("get_app_state")) : 0;
+  const std::size_t before =
+      confirm == Confirm::always || whose == Whose::users ? wanted.count(context.addin("get_app_state")) : 0;
 
   const Json answer =
       context.addin("execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + file}}));
@@ -76,7 +79,13 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
       sleep_secs(kPollSeconds);
     }
   }
-  if (design.opened || design.accepted) bridge_docs_add(context.settings_dir(), name);
+  if (!design.opened && !design.accepted) return design;
+  if (whose == Whose::scratch) {
+    bridge_docs_add(context.settings_dir(), name);
+  } else if (const Json state = context.addin("get_app_state");
+             wanted.is_in_front(state) && wanted.count(state) > before) {
+    note_as_opened(name, context.addin_call());
+  }
   return design;
 }
 

@@ -20,9 +20,14 @@ enum class Confirm {
   always,
 };
 
-/// Looks at most `polls` times, every 3 seconds, for the design. What came up is remembered
-/// as the program's own.
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, Confirm confirm, int polls);
+enum class Whose {
+  scratch,  // the program's own: it may be closed unsaved
+  users,    // somebody is going to work in it
+};
+
+/// Looks at most `polls` times, every 3 seconds, for the design.
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, Confirm confirm, int polls,
+                              Whose whose = Whose::scratch);
 
 /// Shows the whole of the document in front.
 void fit_window(HandlerContext& context);

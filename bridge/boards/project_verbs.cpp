@@ -86,7 +86,7 @@ void write_project(const NewProject& project, const Json& args) {
 Json open_project(const NewProject& project, const Json& plan, HandlerContext& context) {
   Json steps = Json::array();
   for (const auto& [kind, path] : {std::pair("board", project.board), std::pair("schematic", project.schematic)}) {
-    const LocalDesign design = open_local_design(context, path, Confirm::when_refused, kPolls);
+    const LocalDesign design = open_local_design(context, path, Confirm::when_refused, kPolls, Whose::users);
     steps.push_back(fill("{}: {}", {kind, design.opened ? "opened" : "not opened"}));
     if (!design.opened)
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},

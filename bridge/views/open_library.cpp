@@ -124,19 +124,25 @@ Json invalid_library(const LibraryFile& library, const lbr::LbrPreflightReport& 
                        {"_hint", kInvalidHint}});
 }
 
-/// A design may have the library's name, and a library from the cloud may hold changes
-/// that somebody wants to keep: neither is a copy to get rid of.
-bool is_stale_copy(const Json& document) {
-  return may_be_library(document["productType"].as_text()) &&
-         !(document["isCloudDocument"].is_true() && document["isModified"].is_true());
+/// A design may have the library's name, and a library may hold changes that somebody
+/// wants to keep: neither is a copy to get rid of.
+bool is_stale_copy(const HandlerContext& context, const Json& document) {
+  if (!may_be_library(document["productType"].as_text())) return false;
+  return document["isModified"].is_false() || (!document["isCloudDocument"].is_true() &&
+                                               bridge_doc_lookup(context.settings_dir(), document["name"].as_text()));
 }
 
 /// Closes the copies of the library that are open, and answers how many documents of its name are left.
 std::size_t close_stale_copies(HandlerContext& context, const std::string& name) {
-  const std::vector<Json> copies =
-      documents_named_after(context.addin("document_info")["data"]["openDocuments"].items(), name);
-  // Documents are closed by name, which must not hit another one.
-  if (!std::ranges::all_of(copies, is_stale_copy)) return copies.size();
+  std::vector<Json> copies;
+  for (const Json& copy :
+       documents_named_after(context.addin("document_info")["data"]["openDocuments"].items(), name)) {
+    const bool untouched = copy["asOpened"].is_true() && may_be_library(copy["productType"].as_text());
+    if (!untouched || !close_untouched_copy(copy["name"].as_text(), context.addin_call())) copies.push_back(copy);
+  }
+  // The others are closed by name, which must not hit another one.
+  if (!std::ranges::all_of(copies, [&](const Json& copy) { return is_stale_copy(context, copy); }))
+    return copies.size();
   return static_cast<std::size_t>(std::ranges::count_if(copies, [&](const Json& copy) {
     const std::string open = without_change_mark(copy["name"].as_text());
     return !close_documents_when_idle(context, open, kCloseSeconds, context.addin_call())["closed"].is_true();
@@ -154,8 +160,7 @@ struct Opening {
   std::size_t left_open;  // documents of the library's name from before
   Json steps = Json::array();
 
-  bool is_in_front() const {
-    const FrontDocument front = front_document(context);
+  bool is_in_front(const FrontDocument& front) const {
     return glob_match(front.name, library.name) && may_be_library(front.product_type) &&
            (left_open == 0 || documents_named_after(front.documents, library.name).size() > left_open);
   }
@@ -173,7 +178,7 @@ struct Opening {
     }
     for (int poll = 0; poll < kSlowOpenPolls; ++poll) {
       sleep_secs(3);
-      if (!is_in_front()) continue;
+      if (!is_in_front(front_document(context))) continue;
       steps.push_back("Document.newDesignFromLocal: ok (verified by app state after slow open)");
       return {};
     }
@@ -217,10 +222,10 @@ std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, 
                               "Fusion's Electronics Library editor, in the background",
                               timing_eta_known(context.settings_dir(), "open_lbr"));
   Opening opening{context, library, library.name.empty() ? 0 : close_stale_copies(context, library.name)};
-  // The program's own documents are known by name: one that the user has open too stays the user's.
-  if (opening.left_open == 0) bridge_docs_add(context.settings_dir(), staged_path);
   const std::string problem = opening.open(staged_path);
   if (!problem.empty()) return problem;
+  if (const FrontDocument front = front_document(context); opening.is_in_front(front))
+    note_as_opened(front.name, context.addin_call());
 
   const std::string symbol = text_arg(args, "symbolName");
   if (!symbol.empty()) {

@@ -63,3 +63,14 @@ Json close_documents_when_idle(HandlerContext& context, std::string_view documen
   }
   return still_open(fill("document still open after {}s", {std::to_string(limit_seconds)}));
 }
+
+void note_as_opened(std::string_view document_name, const AddinCall& addin) {
+  // Without the note the document counts as changed, which is safe.
+  addin("note_as_opened", Json::object({{"name", without_change_mark(document_name)}}));
+}
+
+bool close_untouched_copy(std::string_view document_name, const AddinCall& addin) {
+  const std::string name = without_change_mark(document_name);
+  return wait_for_uploads(name, addin) &&
+         addin("close_untouched_copy", Json::object({{"name", name}}))["success"].is_true();
+}

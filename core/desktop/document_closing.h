@@ -13,3 +13,12 @@
 /// it open too.
 Json close_documents_when_idle(HandlerContext& context, std::string_view document_name, int limit_seconds,
                                const AddinCall& addin);
+
+/// For a document in front that the program has just opened from a caller's file. It stays
+/// the user's, who may go on working in it; the add-in notes its content, and lists it with
+/// `asOpened` true until it finds a change.
+void note_as_opened(std::string_view document_name, const AddinCall& addin);
+
+/// Closes a document of that name whose content is still as it was noted, so that nothing
+/// is lost and nobody is asked. False when there is none, or while Fusion goes on uploading.
+bool close_untouched_copy(std::string_view document_name, const AddinCall& addin);

@@ -1,6 +1,7 @@
 // Whose document is it? The program opens and creates many documents in Fusion
 // and remembers them by name, so that everybody who closes or discards one can
-// ask first. What isn't known here belongs to the user.
+// ask first. What isn't known here belongs to the user, and so does a file of his
+// that a verb opened (see `note_as_opened` in document_closing.h).
 #pragma once
 
 #include <filesystem>

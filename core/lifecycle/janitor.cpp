@@ -67,30 +67,39 @@ bool has_changes(const Json& document) {
          document["name"].as_text().ends_with('*');
 }
 
-/// The program's own documents that the user may have changed stay open: one may have been opened for him.
-void note_work_of_user(HandlerContext& context, const FusionWindows& fusion, JanitorState& state) {
-  const std::string active = document_in_title(fusion.main_title.value_or(""));
-  if (const auto own = bridge_doc_lookup(context.settings_dir(), active)) state.used_by_user.insert(*own);
+/// A document in which the user was seen stays open: it may have been opened for him.
+void note_work_of_user(const FusionWindows& fusion, JanitorState& state) {
+  if (fusion.main_title) state.used_by_user.insert(document_name_key(document_in_title(*fusion.main_title)));
 }
 
-void forget_closed_documents(HandlerContext& context, const Json::Array& open, JanitorState& state) {
+bool user_worked_in_scratch(HandlerContext& context, const JanitorState& state) {
+  return std::ranges::any_of(state.used_by_user, [&](const std::string& name) {
+    return bridge_doc_lookup(context.settings_dir(), name).has_value();
+  });
+}
+
+void forget_closed_documents(const Json::Array& open, JanitorState& state) {
   std::set<std::string> still_open;
-  for (const Json& document : open)
-    if (const auto own = bridge_doc_lookup(context.settings_dir(), document["name"].as_text())) still_open.insert(*own);
-  std::erase_if(state.used_by_user, [&](const std::string& own) { return !still_open.contains(own); });
+  for (const Json& document : open) still_open.insert(document_name_key(document["name"].as_text()));
+  std::erase_if(state.used_by_user, [&](const std::string& name) { return !still_open.contains(name); });
+}
+
+bool close_without_loss(HandlerContext& context, const Json& document) {
+  const std::string& name = document["name"].as_text();
+  if (document["asOpened"].is_true()) return close_untouched_copy(name, context.addin_call());
+  return bridge_doc_lookup(context.settings_dir(), name) &&
+         close_documents_when_idle(context, name, kDocumentSeconds, context.addin_call())["closed"].is_true();
 }
 
 void close_own_documents(HandlerContext& context, JanitorState& state) {
   const Json open = context.addin("document_info")["data"]["openDocuments"];
   if (!open.is_array()) return;
   hand_over_saved_documents(context.settings_dir(), open.items());
-  forget_closed_documents(context, open.items(), state);
+  forget_closed_documents(open.items(), state);
   for (const Json& document : open.items()) {
     const std::string& name = document["name"].as_text();
-    const auto own = bridge_doc_lookup(context.settings_dir(), name);
-    if (!has_changes(document) || !own || state.used_by_user.contains(*own)) continue;
-    const Json answer = close_documents_when_idle(context, name, kDocumentSeconds, context.addin_call());
-    if (!answer["closed"].is_true()) continue;
+    if (!has_changes(document) || state.used_by_user.contains(document_name_key(name))) continue;
+    if (!close_without_loss(context, document)) continue;
     log_line(fill("janitor: closed dirty bridge doc {} (verified gone)", {py_str_literal(name)}));
     ledger_append(context.settings_dir(), "idle_doc_close", Json::object({{"doc", name}}));
   }
@@ -148,9 +157,9 @@ void janitor_sweep(HandlerContext& context, JanitorState& state) {
     const FusionWindows fusion = fusion_windows(context);
     size_main_window(context, fusion, state);
     tend_driving_badge(context, fusion);
-    if (user_is_here) note_work_of_user(context, fusion, state);
+    if (user_is_here) note_work_of_user(fusion, state);
     // Whoever works here may be reading the prompt.
-    if (!user_is_here && state.used_by_user.empty()) save_prompt_sentinel(context);
+    if (!user_is_here && !user_worked_in_scratch(context, state)) save_prompt_sentinel(context);
     if (!why_fusion_is_in_use(context)) close_own_documents(context, state);
   }
   if (!user_is_here) decline_create_prompts(context);

@@ -16,7 +16,7 @@ struct Program;
 struct JanitorState {
   std::map<std::int64_t, unsigned> sizing_attempts;  // by main window
   double last_auto_update_at = 0;
-  /// The program's own documents in which the user may have worked, as `bridge_doc_lookup` names them.
+  /// The documents in which the user may have worked, as `document_name_key` names them.
   std::set<std::string> used_by_user;
 };
 

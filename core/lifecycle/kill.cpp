@@ -71,11 +71,15 @@ std::string close_document(HandlerContext& context, const Json& document) {
   const std::string& name = document["name"].as_text();
   // With saveToClose, Fusion asks when the document has changed in the meantime.
   Json args = Json::object({{"name", name}, {"save", false}, {"saveToClose", true}});
-  if (has_changes(document)) {
+  const char* command = "close_document";
+  if (document["asOpened"].is_true()) {
+    command = "close_untouched_copy";
+    args = Json::object({{"name", name}});
+  } else if (has_changes(document)) {
     if (!bridge_doc_lookup(context.settings_dir(), name)) return "it has unsaved changes that the bridge did not make";
     args.erase("saveToClose");
   }
-  const Json answer = addin_post(context, "close_document", args, 10);
+  const Json answer = addin_post(context, command, args, 10);
   if (answer["success"].is_true()) return {};
   return contains(answer["error"].as_text(), "Add-in request failed") ? "no answer" : text_arg(answer, "error", "?");
 }

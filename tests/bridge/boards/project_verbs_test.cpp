@@ -105,3 +105,12 @@ TEST(make_test_project, IsShownAgainLater) {
   const Json board = program.run("routing_state", Json::object({{"expectDocument", "ZURN-TEST-SHUNT_5m"}}));
   EXPECT_EQ(board["components"].size(), 2u) << board;
 }
+
+TEST(project_create, MakesAProjectThatIsTheUsers) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const TemporaryFolder folder;
+  ASSERT_TRUE(program.run("project_create", project_args(folder, R"({"name": "amp"})"))["success"].is_true());
+  fusion.control("user_edits", Json::object({{"name", "amp"}}));
+  EXPECT_EQ(program.run("stop")["errorCode"], Json("unsaved_work"));
+}

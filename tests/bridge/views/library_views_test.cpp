@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <future>
 
 #include "core/base/text.h"
@@ -184,4 +185,33 @@ TEST(library_views, RefuseWhatNeedsNoFusion) {
   EXPECT_EQ(refusal("show_symbol", {{"symbolXml", kSymbol}, {"libraryPath", "C:/a.lbr"}})["error"],
             Json("Pass EITHER libraryPath OR a bare XML fragment, not both."));
   EXPECT_EQ(refusal("show_library", {})["error"], Json("libraryPath or name required."));
+}
+
+TEST(library_views, KeepWhatTheUserChangedInALibraryThatAVerbOpened) {
+  const Desk desk;
+  const std::string path = desk.write("parts.lbr", library());
+  const auto open = [&] {
+    return desk.run("open_lbr", {{"path", path}, {"symbolName", "OPAMP"}})["success"].is_true();
+  };
+  ASSERT_TRUE(open() && open());
+  EXPECT_EQ(desk.documents(), "Untitled:Desi parts:Elec") << "a copy that was only looked at gives way";
+
+  desk.fusion.control("user_edits", Json::object({{"name", "parts"}}));
+  ASSERT_TRUE(open() && open());
+  EXPECT_EQ(desk.documents(), "Untitled:Desi parts:Elec parts:Elec") << "his copy, and one fresh one";
+  EXPECT_EQ(desk.fusion.dialog_answers(), "");
+
+  EXPECT_EQ(desk.run("stop")["errorCode"], Json("unsaved_work"));
+  EXPECT_EQ(desk.run("restart_for_addin", {{"wait", true}})["errorCode"], Json("unsaved_named_document"));
+  const Json left = desk.front()["documents"];
+  EXPECT_EQ(std::ranges::count(left.items(), Json("parts"), [](const Json& row) { return row["name"]; }), 1) << left;
+  EXPECT_FALSE(contains(desk.fusion.dialog_answers(), "Don't Save"));
+}
+
+TEST(library_views, DontHoldUpAStopWhileNobodyChangedThem) {
+  const Desk desk;
+  ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write("parts.lbr", library())}})["success"].is_true());
+  const Json stopped = desk.run("stop");
+  EXPECT_TRUE(stopped["success"].is_true()) << stopped;
+  EXPECT_EQ(desk.fusion.dialog_answers(), "");
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/desktop/document_closing.h"
 #include "core/desktop/driving.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/windows.h"
@@ -46,6 +47,22 @@ TEST(janitor_sweep, LeavesADocumentInWhichTheUserWorked) {
   sleep_secs(301);
   janitor_sweep(context, state);
   EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "shown"}));
+}
+
+TEST(janitor_sweep, ClosesAnOpenedFileOnlyWhileNobodyChangedIt) {
+  const Simulator fusion(Simulator::Fusion::running, kSpeed);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  for (const char* name : {"viewed", "edited"}) {
+    open_changed_document(fusion, name);
+    note_as_opened(name, context.addin_call());
+  }
+  fusion.control("user_edits", Json::object({{"name", "edited"}}));  // between two sweeps
+  sleep_secs(301);
+  JanitorState state;
+  janitor_sweep(context, state);
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "edited"}));
+  EXPECT_EQ(fusion.dialog_answers(), "");
 }
 
 TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
