@@ -34,6 +34,7 @@ VerbTable all_verbs() {
            manufacturing_verbs(),
            opening_verbs(),
            package_generator_verbs(),
+           package_verbs(),
            panel_verbs(),
            part_import_verbs(),
            part_verbs(),

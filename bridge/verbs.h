@@ -28,6 +28,7 @@ VerbTable managed_verbs();
 VerbTable manufacturing_verbs();
 VerbTable opening_verbs();
 VerbTable package_generator_verbs();
+VerbTable package_verbs();
 VerbTable panel_verbs();
 VerbTable part_import_verbs();
 VerbTable part_verbs();

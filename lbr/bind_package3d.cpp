@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "core/base/text.h"
 #include "lbr/markup.h"
@@ -13,6 +14,9 @@ namespace {
 
 constexpr std::string_view package3d_template =
     R"(<package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model"><description>{}</description>)"
+    R"(<packageinstances><packageinstance name="{}"/></packageinstances></package3d>)";
+constexpr std::string_view component_package3d_template =
+    R"(<package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model">)"
     R"(<packageinstances><packageinstance name="{}"/></packageinstances></package3d>)";
 constexpr std::string_view package3dinstances_template_lbr =
     R"(<package3dinstances><package3dinstance package3d_urn="{}"/></package3dinstances>)";
@@ -47,11 +51,11 @@ Replacement removal(std::string_view text, const MarkupElement& element) {
   return {before == std::string_view::npos ? 0 : before + 1, element.end, {}};
 }
 
-/// Whether footprints besides the one of its own name use this 3D package.
-bool is_shared(const Package3d& package3d) {
+/// Whether other footprints than that one use this 3D package.
+bool is_shared(const Package3d& package3d, std::string_view footprint) {
   bool shared = false;
   for_each_markup(package3d.xml, "packageinstance", [&](const MarkupElement& instance) {
-    shared |= markup_attr(instance.start_tag, "name") != package3d.name;
+    shared |= markup_attr(instance.start_tag, "name") != footprint;
   });
   return shared;
 }
@@ -74,7 +78,7 @@ void bind(const Package3dBinding& binding, std::vector<Package3d>& packages3d) {
   const std::string xml =
       fill(package3d_template, {name, lbr_escape_attr(binding.wip_urn), lbr_escape_text(binding.footprint), name});
   const auto older = std::ranges::find_if(
-      packages3d, [&](const Package3d& each) { return each.name == binding.footprint && !is_shared(each); });
+      packages3d, [&](const Package3d& each) { return each.name == binding.footprint && !is_shared(each, each.name); });
   if (older == packages3d.end()) {
     packages3d.push_back({binding.footprint, xml});
   } else {
@@ -111,7 +115,7 @@ void link_device(std::string_view device, std::size_t begin, const std::string& 
   });
 }
 
-std::string apply(std::string_view text, std::vector<Replacement> edits) {
+std::string edited(std::string_view text, std::vector<Replacement> edits) {
   std::ranges::stable_sort(edits, {}, &Replacement::begin);
   std::string out;
   std::size_t copied = 0;
@@ -123,11 +127,88 @@ std::string apply(std::string_view text, std::vector<Replacement> edits) {
   return out.append(text, copied);
 }
 
-}  // namespace
-
-std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Package3dBinding>& bindings) {
+/// The library's footprints; nothing when it has none.
+std::optional<MarkupElement> find_packages(std::string_view text) {
   auto packages = find_markup(text, "packages");
   while (packages && packages->is_self_closing) packages = find_markup(text, "packages", packages->end);
+  return packages;
+}
+
+std::set<std::string> linked_urns(std::string_view text) {
+  std::set<std::string> urns;
+  for_each_markup(text, "package3dinstance",
+                  [&](const MarkupElement& link) { urns.insert(markup_attr(link.start_tag, "package3d_urn")); });
+  urns.erase("");
+  return urns;
+}
+
+/// The device with `link` as its only 3D package, in front of its technologies, where EAGLE wants it.
+std::string relinked(std::string_view device, const std::string& link) {
+  std::vector<Replacement> edits;
+  for_each_markup(device, "package3dinstances", [&](const MarkupElement& old) {
+    edits.push_back({old.begin, old.end, {}});
+  });
+  if (device.ends_with("/>")) {
+    edits.push_back({device.size() - 2, device.size(), ">" + link + "</device>"});
+  } else {
+    const auto technologies = find_markup(device, "technologies");
+    const std::size_t at = technologies ? technologies->begin : device.rfind("</");
+    edits.push_back({at, at, link});
+  }
+  return edited(device, std::move(edits));
+}
+
+/// Nothing when the component has no device on that footprint.
+std::optional<std::string> link_component(std::string_view text, std::string_view component,
+                                          const Package3dBinding& binding) {
+  const std::string link = fill(package3dinstances_template_lbr, {lbr_escape_attr(binding.wip_urn)});
+  std::vector<Replacement> edits;
+  for_each_markup(text, "deviceset", [&](const MarkupElement& set) {
+    if (markup_attr(set.start_tag, "name") != component) return;
+    const std::string_view devices = slice(text, set);
+    for_each_markup(devices, "device", [&](const MarkupElement& device) {
+      if (markup_attr(device.start_tag, "package") == binding.footprint)
+        edits.push_back({set.begin + device.begin, set.begin + device.end, relinked(slice(devices, device), link)});
+    });
+  });
+  return edits.empty() ? std::nullopt : std::optional(edited(text, std::move(edits)));
+}
+
+bool has_one_of(const Package3d& package3d, const std::set<std::string>& urns) {
+  const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
+  return urns.contains(markup_attr(tag, "wip_urn")) || urns.contains(markup_attr(tag, "urn"));
+}
+
+}  // namespace
+
+std::optional<std::string> lbr_bind_component_text(std::string_view text, std::string_view component,
+                                                   const Package3dBinding& binding) {
+  const std::optional<std::string> linked = link_component(text, component, binding);
+  const auto packages = linked ? find_packages(*linked) : std::nullopt;
+  if (!packages) return std::nullopt;
+
+  const std::set<std::string> in_use = linked_urns(*linked), were_in_use = linked_urns(text);
+  UrnsByFootprint unused;
+  std::vector<Package3d> packages3d = read_packages3d(*linked, unused);
+  std::erase_if(packages3d, [&](const Package3d& old) {
+    if (is_shared(old, binding.footprint)) return false;
+    const bool was_the_components = old.name == component || has_one_of(old, were_in_use);
+    return has_one_of(old, {binding.wip_urn}) || (was_the_components && !has_one_of(old, in_use));
+  });
+  // EAGLE wants each name once.
+  std::string name(component);
+  for (int n = 2; std::ranges::find(packages3d, name, &Package3d::name) != packages3d.end(); ++n)
+    name = fill("{}_{}", {component, std::to_string(n)});
+  packages3d.push_back(
+      {name, fill(component_package3d_template,
+                  {lbr_escape_attr(name), lbr_escape_attr(binding.wip_urn), lbr_escape_attr(binding.footprint)})});
+  std::vector<Replacement> edits;
+  replace_packages3d(*linked, *packages, packages3d_block(packages3d), edits);
+  return edited(*linked, std::move(edits));
+}
+
+std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Package3dBinding>& bindings) {
+  const auto packages = find_packages(text);
   if (!packages) return std::string(text);  // no footprints
 
   UrnsByFootprint older_urns, urns;
@@ -149,7 +230,7 @@ std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Pac
       link_device(device, element.begin, older->second, edits);
     }
   });
-  return apply(text, std::move(edits));
+  return edited(text, std::move(edits));
 }
 
 }  // namespace lbr

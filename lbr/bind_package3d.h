@@ -1,6 +1,7 @@
 // Giving a library's footprints their 3D packages.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,5 +19,10 @@ struct Package3dBinding {
 /// stays as it is, other 3D packages included. Never fails: where something to hold on
 /// to is missing, that edit is left out.
 std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Package3dBinding>& bindings);
+
+/// The same for one component alone: its devices on that footprint get a 3D package of the component's
+/// name. The one that they had goes unless others use it. Nothing when there is no such device.
+std::optional<std::string> lbr_bind_component_text(std::string_view text, std::string_view component,
+                                                   const Package3dBinding& binding);
 
 }  // namespace lbr

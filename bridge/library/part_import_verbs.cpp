@@ -2,9 +2,11 @@
 
 #include "bridge/arguments.h"
 #include "bridge/library/library_edit.h"
+#include "bridge/packages3d/bind_library.h"
 #include "bridge/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
+#include "core/busy.h"
 #include "lbr/part_import.h"
 
 namespace {
@@ -51,9 +53,9 @@ Json bind_body(HandlerContext& context, const std::string& library, const std::s
     return Json::object(
         {{"success", false},
          {"error", "no component in this import: the 3D package binds through a component (pass symbolSpec)"}});
-  return run_other_verb(
-      "bind_library_3d",
-      Json::object({{"libraryPath", library}, {"stepPath", step}, {"deviceset", component}, {"force", true}}), context);
+  const LongOperation operation("fusion_import_part");
+  return handle_bind_library_3d(
+      context, Json::object({{"libraryPath", library}, {"stepPath", step}, {"deviceset", component}, {"force", true}}));
 }
 
 /// Adds what became of the body to the written library's answer.

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <functional>
+#include <string>
 
 #include "core/base/json.h"
 
@@ -10,6 +11,9 @@ class HandlerContext;
 
 /// Called after each part, minted or failed, with its entry of the answer's `parts`. `done` is 1 for the first.
 using BuildProgress = std::function<void(const Json& part, std::size_t done, std::size_t total)>;
+
+/// The file that a build writes: args.outLbrPath, else args.lbrPath.
+std::string bound_library_path(const Json& args);
 
 /// Mints args.parts and binds them into args.lbrPath or args.outLbrPath, on the caller's thread:
 /// {"success", "cancelled", "boundLbr", "partsBound", "partsTotal", "parts", "screenshots", "opened"}.

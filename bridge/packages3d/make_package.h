@@ -10,3 +10,7 @@ class HandlerContext;
 /// args.lbrPath; the answer's `wip_urn` is what a library binds. The library and the new
 /// design stay open in Fusion.
 Json handle_make_3d_package(HandlerContext& context, const Json& args);
+
+/// The same for a run of many parts, whose caller doesn't look at each failure: the design that a
+/// failed attempt has begun is closed.
+Json make_3d_package_or_leave_nothing(HandlerContext& context, const Json& args);

@@ -17,6 +17,9 @@ struct WorkFolder {
   std::optional<std::string> folder_id;  // nothing when none could be found or made
 };
 
+/// The installation's project, ZURN_DEFAULT_PROJECT_ID; empty when there is none.
+std::string default_project_id();
+
 /// args.projectId and args.folderId, or else the work folder in the installation's project
 /// and in it the folder of args.task, which are made when missing. Never fails.
 WorkFolder mint_work_folder(HandlerContext& context, const Json& args);

@@ -23,12 +23,6 @@ constexpr const char* kPromptLog =
 
 Json still_open(const std::string& why) { return Json::object({{"closed", false}, {"why", why}}); }
 
-bool is_uploading(const AddinCall& addin) {
-  const Json script = Json::object({{"script", trim_end(embedded_script("scripts/active_jobs.py"))}});
-  const Json answer = addin("run_modeling_script", script);
-  return answer["success"].is_true() && answer["data"]["result"]["jobs"].is_true();
-}
-
 /// False when the time ran out first.
 bool wait_for_uploads(const std::string& name, const AddinCall& addin) {
   for (const double deadline = now_secs() + kUploadSeconds; now_secs() < deadline; sleep_secs(5)) {
@@ -49,6 +43,12 @@ bool is_gone(const std::string& name, const AddinCall& addin) {
 }
 
 }  // namespace
+
+bool is_uploading(const AddinCall& addin) {
+  const Json script = Json::object({{"script", trim_end(embedded_script("scripts/active_jobs.py"))}});
+  const Json answer = addin("run_modeling_script", script);
+  return answer["success"].is_true() && answer["data"]["result"]["jobs"].is_true();
+}
 
 Json close_documents_when_idle(HandlerContext& context, std::string_view document_name, int limit_seconds,
                                const AddinCall& addin) {

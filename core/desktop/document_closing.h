@@ -6,6 +6,9 @@
 #include "core/base/json.h"
 #include "core/context.h"
 
+/// Whether Fusion says that it has jobs running, which are uploads mostly.
+bool is_uploading(const AddinCall& addin);
+
 /// Closes the open document of that name and waits up to `limit_seconds` until it
 /// has gone: {"closed": true}, or {"closed": false, "why"}. While Fusion still
 /// uploads, closing would lose what is on its way: after two minutes of that it

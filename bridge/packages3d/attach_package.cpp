@@ -1,0 +1,83 @@
+#include "bridge/packages3d/attach_package.h"
+
+#include "bridge/arguments.h"
+#include "bridge/packages3d/package_environment.h"
+#include "bridge/packages3d/texts.h"
+#include "bridge/reply.h"
+#include "bridge/views/editor_turn.h"
+#include "bridge/views/library_in_front.h"
+#include "bridge/views/open_library.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/system/clock.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr double kBackgroundSeconds = 600;
+
+const std::string& text(std::string_view key) { return package_text("attach", key); }
+
+/// The refusal when the caller means another footprint of the library than the one that Fusion will take.
+std::optional<Json> other_footprint_meant(const std::string& library, const std::string& package) {
+  const lbr::LbrElement root = read_library_tree(library);
+  const lbr::LbrElement *meant = find_footprint(root, package), *first = first_footprint(root);
+  if (!meant || meant == first) return std::nullopt;
+  return failure("wrong_footprint_loaded",
+                 fill(text("not_first"), {py_str_literal(lbr::lbr_name(*first)), py_str_literal(package)}),
+                 text("not_first_hint"));
+}
+
+Json stage_failed(const std::string& error, const Json& steps, std::string_view hint = {}) {
+  Json reply = failure_without_code(error);
+  if (!hint.empty()) reply.set("_hint", hint);
+  reply.set("data", Json::object({{"steps", steps}}));
+  return reply;
+}
+
+void note_import(const Json& result, Json& steps) {
+  steps.push_back(fill("import+orient: ok ({})", {py_literal(result.is_object() ? result["dims_mm"] : result)}));
+  if (!result["bodies"].is_null())
+    steps.push_back(
+        fill("bodies: {}; layers hidden: {}", {py_literal(result["bodies"]), py_literal(result["layersHidden"])}));
+}
+
+}  // namespace
+
+Json handle_attach_3d_package(HandlerContext& context, const Json& args) {
+  const std::optional<std::string> library = arg_path(args, "filePath"), model = arg_path(args, "modelPath");
+  const std::string& package = args["packageName"].as_text();
+  if (!library || !model) return failure_without_code(text("no_paths"), {{"_hint", text("no_paths_hint")}});
+  if (const auto refusal = other_footprint_meant(*library, package)) return *refusal;
+  if (!args["foreground"].is_true()) context.host().keep_fusion_in_background(kBackgroundSeconds, false);
+
+  const EditorTurn turn;
+  Json steps = Json::array();
+  const Json opened = handle_open_lbr(context, Json::object({{"filePath", *library}}));
+  if (!opened["success"].is_true()) return stage_failed(stage_error("open_lbr", opened), steps);
+  steps.push_back("open_lbr: ok (library active)");
+  sleep_secs(1);
+
+  const Json entered = require_library_active(context, *library);
+  if (!entered["success"].is_true())
+    return stage_failed(stage_error("Create3DPackage", entered), steps, text("not_entered_hint"));
+  steps.push_back("Create3DPackage: ok (Package3DEnvironment)");
+  sleep_secs(2);
+
+  const Json imported = run_package_model(
+      context, "attach",
+      Json::object({{"modelPath", *model}, {"orient", !args["orient"].is_false()}, {"layersOff", layers_off(args)}}));
+  if (!imported["success"].is_true()) return stage_failed(stage_error("import/orient", imported), steps);
+  note_import(imported["data"]["result"], steps);
+  sleep_secs(1);
+
+  // The Save dialog may hold up the answer, so only a plain "no" is a failure.
+  if (run_package_model(context, "finish")["data"]["result"]["finished"].is_false())
+    return stage_failed("FINISH (Package3DStop) failed: Fusion did not run the command", steps);
+  steps.push_back("FINISH (Package3DStop): executed");
+  return success({{"output", fill(text("attached"), {package.empty() ? *library : package})},
+                  {"data", Json::object({{"steps", steps}, {"package", package}})},
+                  {"savePending", true},
+                  {"_hint", text("save_pending_hint")}});
+}

@@ -1,0 +1,143 @@
+#include "bridge/packages3d/bind_library.h"
+
+#include <filesystem>
+#include <system_error>
+
+#include "bridge/arguments.h"
+#include "bridge/packages3d/make_package.h"
+#include "bridge/packages3d/package_environment.h"
+#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/packages3d/texts.h"
+#include "bridge/refusal.h"
+#include "bridge/views/editor_turn.h"
+#include "bridge/views/open_library.h"
+#include "bridge/views/part_in_3d.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/desktop/dialogs.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "lbr/bind_package3d.h"
+#include "lbr/xml.h"
+
+namespace {
+
+constexpr std::size_t kBlankDocuments = 24;
+
+const std::string& text(std::string_view key) { return package_text("bind", key); }
+
+[[noreturn]] void fail(std::string_view error, std::initializer_list<Json::Member> more = {}) {
+  throw Refusal{failure_without_code(error, more)};
+}
+
+lbr::LbrElement read_library(const std::string& path) {
+  const FileText file = read_file(path);
+  if (!file) fail(fill("cannot read {}: {}", {path, read_problem(file)}));
+  try {
+    return lbr::lbr_parse(to_utf8(file.text));
+  } catch (const lbr::LbrError& error) {
+    fail(fill("cannot read {}: {}", {path, error.what()}));
+  }
+}
+
+/// The one of that name, or the first for an empty name.
+const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& name) {
+  const lbr::LbrElement* components = lbr::lbr_find_deep(root, "devicesets");
+  const lbr::LbrElement* first = components ? lbr::lbr_find_child(components->children, "deviceset") : nullptr;
+  if (!first) fail("no deviceset in the library");
+  const lbr::LbrElement* named = name.empty() ? first : lbr::lbr_find_named_ci(components->children, "deviceset", name);
+  if (!named) fail(fill("no deviceset {} in the library", {name}));
+  return *named;
+}
+
+std::string footprint_of(const lbr::LbrElement& component) {
+  for (const lbr::LbrElement& device : lbr::lbr_contents(component, "devices"))
+    if (const std::string& name = lbr::lbr_attr_text(device.attributes, "package"); !name.empty()) return name;
+  fail(fill("deviceset {} has no footprint to put a 3D package on", {lbr::lbr_name(component)}));
+}
+
+std::string mint(HandlerContext& context, const std::string& library, const std::string& model,
+                 const std::string& component, const std::string& footprint) {
+  Json minted = handle_make_3d_package(
+      context, Json::object({{"lbrPath", library_beginning_with(context, library, footprint)},
+                             {"modelPath", model},
+                             {"fileName", fill("ZURN-{}-3D", {first_chars(file_word(component), 40)})}}));
+  check_error_dialog(minted, context);
+  if (minted["wip_urn"].as_text().empty())
+    fail("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
+         {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
+  return minted["wip_urn"].as_text();
+}
+
+/// The copy from before the first binding is never replaced. Its path; null when there is none.
+Json keep_pristine_copy(const std::string& library, std::string_view bytes) {
+  const std::string copy = library + ".prebind";
+  std::error_code error;
+  return std::filesystem::exists(copy, error) || write_file(copy, bytes).empty() ? Json(copy) : Json();
+}
+
+/// Into the file as it is now: a mint takes minutes, in which others may have edited it. Answers the pristine copy.
+Json write_binding(const std::string& library, const std::string& component, const lbr::Package3dBinding& binding) {
+  const auto not_written = [&](const std::string& why) {
+    return Refusal{failure_without_code("binding write failed: " + why, {{"wip_urn", binding.wip_urn}})};
+  };
+  const FileLock lock(library);
+  const FileText file = read_file(library);
+  if (!file) throw not_written(read_problem(file));
+  const std::optional<std::string> bound = lbr::lbr_bind_component_text(file.text, component, binding);
+  if (!bound) throw not_written(fill("the library has no {} on the footprint {}", {component, binding.footprint}));
+  const Json copy = keep_pristine_copy(library, file.text);
+  if (const std::string problem = write_file(library, *bound); !problem.empty()) throw not_written(problem);
+  return copy;
+}
+
+Json reopen(HandlerContext& context, const std::string& library, const std::string& component, const std::string& urn,
+            const Json& copy) {
+  sleep_secs(1);
+  const Json opened = handle_open_lbr(context, Json::object({{"filePath", library}}));
+  if (opened["success"].is_true())
+    return success({{"wip_urn", urn},
+                    {"mutatedInput", true},
+                    {"untitledScratchClosed", close_blank_documents(context, kBlankDocuments).size()},
+                    {"prebindBackup", copy},
+                    {"libraryPath", library},
+                    {"deviceset", component},
+                    {"bound", true},
+                    {"reopened", true},
+                    {"_hint", fill(text("bound_hint"), {component})}});
+  const std::string why =
+      arg_str(opened, {"error", "_hint"}).value_or("library re-open returned success:false with no detail (open_lbr)");
+  return success({{"wip_urn", urn},
+                  {"libraryPath", library},
+                  {"deviceset", component},
+                  {"bound", true},
+                  {"reopened", false},
+                  {"mutatedInput", true},
+                  {"prebindBackup", copy},
+                  {"reopenError", first_chars(why, 220)},
+                  {"_hint", fill(text("not_reopened_hint"), {urn})}});
+}
+
+Json bind_library(const Json& args, HandlerContext& context) {
+  const std::optional<std::string> library = arg_path(args, "libraryPath"), model = arg_path(args, "stepPath");
+  if (!library || !model) fail("libraryPath (.lbr) and stepPath (.step) required (Windows paths).");
+  const lbr::LbrElement root = read_library(*library);
+  const lbr::LbrElement& component = component_of(root, args["deviceset"].as_text());
+  const std::string& name = lbr::lbr_name(component);
+  if (const auto bound = bound_package3d_urn(root, name); bound && !args["force"].is_true())
+    return success({{"alreadyBound", true},
+                    {"wip_urn", bound->urn},
+                    {"deviceset", name},
+                    {"libraryPath", *library},
+                    {"_hint", text("already_bound_hint")}});
+
+  const std::string footprint = footprint_of(component);
+  if (!find_footprint(root, footprint)) fail(fill("no package {} in the library", {footprint}));
+  const EditorTurn turn;
+  const std::string urn = mint(context, *library, *model, name, footprint);
+  return reopen(context, *library, name, urn, write_binding(*library, name, {footprint, urn}));
+}
+
+}  // namespace
+
+Json handle_bind_library_3d(HandlerContext& context, const Json& args) { return refuses<bind_library>(args, context); }

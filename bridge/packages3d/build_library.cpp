@@ -1,0 +1,169 @@
+#include "bridge/packages3d/build_library.h"
+
+#include <filesystem>
+#include <system_error>
+#include <vector>
+
+#include "bridge/arguments.h"
+#include "bridge/packages3d/make_package.h"
+#include "bridge/packages3d/package_environment.h"
+#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/packages3d/step_stories.h"
+#include "bridge/packages3d/texts.h"
+#include "bridge/packages3d/work_folder.h"
+#include "bridge/refusal.h"
+#include "bridge/views/editor_turn.h"
+#include "bridge/views/library_in_front.h"
+#include "bridge/views/open_library.h"
+#include "core/base/text.h"
+#include "core/records/run_registry.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "lbr/bind_package3d.h"
+
+namespace {
+
+Json failed_part(const std::string& package, const Json& error) {
+  return Json::object({{"package", package}, {"success", false}, {"error", error}});
+}
+
+class LibraryBuild {
+ public:
+  LibraryBuild(HandlerContext& context, const Json& args)
+      : context_(context), args_(args), library_(arg_first_path(args, {"lbrPath"})), target_(bound_library_path(args)) {
+    const std::string& task = args["task"].as_text();
+    task_ = task.empty() ? name_before_extension(library_) : task;
+    work_folder_ = mint_work_folder(context, Json(args).merge(Json::object({{"task", task_}})));
+  }
+
+  /// False when it was cancelled.
+  bool mint_parts(const BuildProgress& progress) {
+    const lbr::LbrElement combined = read_library_tree(source());
+    for (const Json& part : args_["parts"].items()) {
+      if (args_["_cancelKey"].is_text() && prove_run_cancel(context_.host(), args_["_cancelKey"].as_text()))
+        return false;
+      const Json result = build_part(part, combined);
+      parts_.push_back(result);
+      if (progress) progress(result, parts_.size(), args_["parts"].size());
+    }
+    return true;
+  }
+
+  Json bind_and_open(bool cancelled) {
+    Json bound, opened;
+    if (!bindings_.empty()) {
+      if (const std::string problem = write_bindings(); !problem.empty()) return not_bound(problem);
+      bound = target_;
+      if (!args_["openWhenDone"].is_false())
+        opened = handle_open_lbr(context_, Json::object({{"filePath", target_}}))["success"].is_true();
+    }
+    const std::size_t total = args_["parts"].size();
+    const std::string hint =
+        fill(package_text("build", "built_hint"),
+             {std::to_string(bindings_.size()), std::to_string(total), bindings_.empty() ? "None" : target_});
+    return Json::object({{"success", !bindings_.empty()},
+                         {"cancelled", cancelled},
+                         {"boundLbr", bound},
+                         {"partsBound", bindings_.size()},
+                         {"partsTotal", total},
+                         {"parts", parts_},
+                         {"screenshots", screenshots_},
+                         {"opened", opened},
+                         {"_hint", hint}});
+  }
+
+ private:
+  /// The target once it exists, so that a run for the missing parts adds to what an earlier one bound.
+  const std::string& source() const {
+    std::error_code error;
+    return std::filesystem::exists(target_, error) ? target_ : library_;
+  }
+
+  Json build_part(const Json& part, const lbr::LbrElement& combined) {
+    const std::string& package = part["package"].as_text();
+    if (package.empty() || !arg_path(part, "lbrPath") || !arg_path(part, "modelPath"))
+      return failed_part(package, "package, lbrPath (per-part .lbr) and modelPath (.step) all required");
+    // Its 3D package would count as bound, and belong to nothing.
+    if (!combined.tag.empty() && !find_footprint(combined, package))
+      return failed_part(package, fill("no package {} in {}", {package, source()}));
+
+    const EditorTurn turn;
+    const std::vector<std::string> open_before = open_documents(context_);
+    const Json minted = mint_with_second_try(part);
+    Json result = minted["success"].is_true() ? note_binding(package, minted) : failed_part(package, minted["error"]);
+    for (const char* stage : {"before", "after"})
+      if (!minted[stage].is_null())
+        screenshots_.push_back(Json::object({{"package", package}, {"stage", stage}, {"path", minted[stage]}}));
+    result.set("scratchClosed", mint_close_scratch_docs(context_, open_before));
+    return result;
+  }
+
+  Json mint_with_second_try(const Json& part) try {
+    const std::string& package = part["package"].as_text();
+    const Json request =
+        Json::object({{"lbrPath", library_beginning_with(context_, *arg_path(part, "lbrPath"), package)},
+                      {"modelPath", part["modelPath"]},
+                      {"projectId", work_folder_.project_id},
+                      {"folderId", work_folder_.folder_id},
+                      {"projectName", args_["projectName"]},
+                      {"folderPath", args_["folderPath"]},
+                      {"fileName", package + "_3d"},
+                      {"task", task_},
+                      {"placement", part["placement"]},
+                      {"orient", flag_arg(part, "orient", true)},
+                      {"captureLabel", args_["capture"].is_false() ? Json() : Json(package)}});
+    const Json minted = make_3d_package_or_leave_nothing(context_, request);
+    if (minted["success"].is_true()) return minted;
+    sleep_secs(2);
+    return make_3d_package_or_leave_nothing(context_, request);
+  } catch (Refusal& refusal) {
+    return std::move(refusal.reply);
+  }
+
+  Json note_binding(const std::string& package, const Json& minted) {
+    bindings_.push_back({package, minted["wip_urn"].as_text()});
+    return Json::object({{"package", package},
+                         {"success", true},
+                         {"wip_urn", minted["wip_urn"]},
+                         {"dims_mm", minted["dims_mm"]},
+                         {"pin1", minted["pin1"]},
+                         {"stepStory", step_story(minted["bodies"])}});
+  }
+
+  /// Empty on success, else what went wrong.
+  std::string write_bindings() const {
+    const FileLock lock(target_);
+    const FileText file = read_file(source());
+    return file ? write_file(target_, lbr::lbr_bind_package3d_text(file.text, bindings_)) : read_problem(file);
+  }
+
+  /// With the URNs, so that nothing has to be minted again.
+  Json not_bound(const std::string& problem) const {
+    Json pairs = Json::array();
+    for (const lbr::Package3dBinding& binding : bindings_)
+      pairs.push_back(Json::object({{"package", binding.footprint}, {"wip_urn", binding.wip_urn}}));
+    return failure_without_code("binding injection failed: " + problem,
+                                {{"parts", parts_}, {"bindings", pairs}, {"screenshots", screenshots_}});
+  }
+
+  HandlerContext& context_;
+  const Json& args_;
+  const std::string library_, target_;
+  std::string task_;
+  WorkFolder work_folder_;
+  std::vector<lbr::Package3dBinding> bindings_;
+  Json parts_ = Json::array(), screenshots_ = Json::array();
+};
+
+}  // namespace
+
+std::string bound_library_path(const Json& args) { return arg_first_path(args, {"outLbrPath", "lbrPath"}); }
+
+Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress) {
+  if (!arg_path(args, "lbrPath") || args["parts"].items().empty())
+    return failure_without_code("lbrPath (combined .lbr) and parts[] are required.",
+                                {{"_hint", package_text("build", "no_parts_hint")}});
+  LibraryBuild build(context, args);
+  const bool cancelled = !build.mint_parts(progress);
+  return build.bind_and_open(cancelled);
+}

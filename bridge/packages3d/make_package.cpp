@@ -1,0 +1,273 @@
+#include "bridge/packages3d/make_package.h"
+
+#include <algorithm>
+
+#include "bridge/packages3d/mint_request.h"
+#include "bridge/packages3d/package_environment.h"
+#include "bridge/packages3d/package_upload.h"
+#include "bridge/packages3d/texts.h"
+#include "bridge/packages3d/work_folder.h"
+#include "bridge/refusal.h"
+#include "bridge/views/document_names.h"
+#include "bridge/views/editor_turn.h"
+#include "bridge/views/front_document.h"
+#include "bridge/views/library_in_front.h"
+#include "bridge/views/open_library.h"
+#include "core/base/hashes.h"
+#include "core/base/numbers.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/screenshot_files.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr std::string_view kDesign = "DesignProductType";
+/// The resistor of the generated test projects, which take their 3D package from "r3d-urn.json".
+constexpr std::string_view kSampleResistor = "0603WAF3300T5E";
+
+const std::string& text(std::string_view key) { return package_text("make", key); }
+
+Json step_source_record(const std::string& path) {
+  const FileText file = read_file(path);
+  if (!file) return Json::object({{"path", path}, {"error", read_problem(file)}});
+  return Json::object({{"path", path},
+                       {"bytes", file.text.size()},
+                       {"sha256", sha256_hex(file.text)},
+                       {"preserved", true},
+                       {"note", "the STEP is imported as-is; the bridge never rewrites it"}});
+}
+
+Json warnings(const MintRequest& request) {
+  if (!request.placement.is_null()) return Json::array();
+  return Json::array({text(request.orient ? "heuristic_warning" : "orient_off_warning")});
+}
+
+/// [x, y] in mm; null when the footprint has no pad of the name "1".
+Json pad1_of(const lbr::LbrElement& footprint) {
+  for (const lbr::LbrElement& pad : footprint.children) {
+    if ((pad.tag != "smd" && pad.tag != "pad") || lbr::lbr_name(pad) != "1") continue;
+    const auto x = parse_number(lbr::lbr_attr_text(pad.attributes, "x"));
+    const auto y = parse_number(lbr::lbr_attr_text(pad.attributes, "y"));
+    if (x && y) return Json::array({*x, *y});
+  }
+  return {};
+}
+
+/// One mint, step by step. A step that can't go on throws the reply.
+class Mint {
+ public:
+  Mint(HandlerContext& context, const Json& args) : context_(context), args_(args), request_(args) {}
+
+  Json run() {
+    work_folder_ = mint_work_folder(context_, args_);
+    source_ = step_source_record(request_.model);
+    start_generator();
+    const lbr::LbrElement library = read_library_tree(request_.library);
+    const lbr::LbrElement* footprint = first_footprint(library);
+    if (footprint) check_loaded_footprint(lbr::lbr_name(*footprint));
+    before_ = capture_footprint();
+    const Json answer = place_and_save(footprint ? pad1_of(*footprint) : Json());
+    after_ = capture("after");
+
+    const Json& result = answer["data"]["result"];
+    const std::string& file_id = result["path"].as_text();
+    if (const auto urn = wip_urn_of(file_id)) return saved(*urn, result);
+    if (!request_.project_name.empty()) return not_in_project(result, answer);
+    if (result["errorCode"].as_text() == "no_cloud_project") return no_project(result);
+    if (file_id.ends_with(".f3d")) return upload(file_id, result);
+    return not_saved(result, answer);
+  }
+
+  /// Only a design that this mint has begun, and only while nothing else of its name is in front.
+  void discard_design() {
+    if (!generator_is_new_) return;
+    const FrontDocument front = front_document(context_);
+    if (front.name == generator_ && front.product_type == kDesign)
+      context_.addin("close_document", Json::object({{"name", generator_}, {"save", false}}));
+  }
+
+ private:
+  void start_generator() {
+    const Json opened = handle_open_lbr(context_, Json::object({{"filePath", request_.library}}));
+    if (!opened["success"].is_true()) throw Refusal{failure_without_code(stage_error("open_lbr", opened))};
+    sleep_secs(1);
+    const FrontDocument earlier = front_document(context_);
+    const Json started = require_library_active(context_, request_.library);
+    if (!started["success"].is_true())
+      throw Refusal{
+          failure_without_code(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}})};
+    sleep_secs(2);
+
+    generator_ = front_document(context_).name;
+    generator_is_new_ =
+        earlier.is_known && std::ranges::none_of(earlier.documents, [&](const Json& document) {
+          return document["name"].as_text() == generator_ && document["productType"].as_text() == kDesign;
+        });
+    // The program's own documents are known by name: one that the user has open too stays the user's.
+    if (earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty())
+      bridge_docs_add(context_.settings_dir(), request_.document_name);
+  }
+
+  /// Fusion names the generator's design after its footprint, or not at all.
+  void check_loaded_footprint(const std::string& expected) {
+    const std::string loaded = without_change_mark(generator_);
+    if (loaded.empty() || expected.empty() || glob_match(loaded, expected) || lower(loaded).starts_with("untitled"))
+      return;
+    generator_is_new_ = false;  // the user may have brought it to the front
+    refuse("wrong_footprint_loaded", fill(text("wrong_footprint"), {py_str_literal(loaded), py_str_literal(expected)}),
+           text("wrong_footprint_hint"));
+  }
+
+  Json capture(std::string_view stage) {
+    if (request_.capture_label.empty()) return {};
+    return save_screenshot_png(context_, fill("{}_{}", {request_.capture_label, stage}));
+  }
+
+  Json capture_footprint() {
+    if (request_.capture_label.empty()) return {};
+    run_package_model(context_, "fit");
+    sleep_secs(0.4);
+    return capture("before");
+  }
+
+  Json place_and_save(const Json& pad1) {
+    return run_package_model(context_, "mint",
+                             Json::object({{"document", generator_},
+                                           {"modelPath", request_.model},
+                                           {"orient", request_.orient},
+                                           {"placement", request_.placement},
+                                           {"pad1", pad1},
+                                           {"layersOff", layers_off(args_)},
+                                           {"name", request_.document_name},
+                                           {"task", request_.task},
+                                           {"workFolder", kWorkFolderName},
+                                           {"projectName", request_.project_name},
+                                           {"folderPath", args_["folderPath"].as_text()},
+                                           {"defaultProjectId", default_project_id()}}));
+  }
+
+  Json placement_record(const Json& result) const {
+    if (result["placement"].is_object()) return result["placement"];
+    const Json heuristics =
+        Json::object({{"orient", request_.orient}, {"centering", false}, {"pin1", result["pin1"]["status"]}});
+    return Json::object({{"requested", nullptr},
+                         {"heuristics", heuristics},
+                         {"verification", "heuristic (no explicit placement to verify against)"}});
+  }
+
+  Json saved(const std::string& urn, const Json& result) const {
+    if (contains(request_.library, kSampleResistor))
+      (void)write_file(context_.settings_dir() / "r3d-urn.json",
+                       json_text(Json::object({{std::string(kSampleResistor), urn}})));
+    return success({{"wip_urn", urn},
+                    {"lineageUrn", result["path"]},
+                    {"dims_mm", result["dims"]},
+                    {"pin1", result["pin1"]},
+                    {"placement", placement_record(result)},
+                    {"source", source_},
+                    {"warnings", warnings(request_)},
+                    {"bodies", result["bodies"]},
+                    {"renamedTo", result["renamedTo"]},
+                    {"fileName", request_.file_name()},
+                    {"savedTo", result["savedTo"].is_object() ? result["savedTo"] : "cloud (Zurn AI Workspace)"},
+                    {"before", before_},
+                    {"after", after_},
+                    {"_hint", text("saved_hint")}});
+  }
+
+  /// Fusion has the design on disk, but its own upload doesn't get through.
+  Json upload(const std::string& local_path, const Json& result) {
+    if (!work_folder_.folder_id)
+      return with_pictures(
+          failure("no_work_folder", fill(text("no_work_folder"), {first_chars(py_literal(result), 120)})),
+          "no_work_folder_hint");
+    Json reply;
+    try {
+      const std::string urn =
+          upload_package(context_, work_folder_.project_id, *work_folder_.folder_id, local_path, request_.file_name());
+      reply = success({{"wip_urn", urn},
+                       {"dims_mm", result["dims"]},
+                       {"f3d", local_path},
+                       {"before", before_},
+                       {"after", after_},
+                       {"_hint", fill(text("uploaded_hint"), {urn, urn})}});
+    } catch (Refusal& refusal) {
+      reply = std::move(refusal.reply);
+    }
+    // By name: after a minute, the document in front may be one of the user's.
+    context_.addin("close_document", Json::object({{"name", result["document"].as_text()}, {"save", false}}));
+    return reply;
+  }
+
+  Json not_in_project(const Json& result, const Json& answer) const {
+    const std::string code = text_arg(result, "errorCode", "cloud_save_failed");
+    const std::string why = text_arg(
+        result, "err", text_arg(result, "projErr", text_arg(answer, "error", "Fusion's in-app cloud save failed")));
+    const std::string error = code == "project_not_found"
+                                  ? fill(text("project_not_found"), {request_.project_name})
+                                  : fill("The model could not be saved into {}: {}", {request_.project_name, why});
+    return Json::object({{"success", false},
+                         {"errorCode", code},
+                         {"projectName", request_.project_name},
+                         {"folderPath", args_["folderPath"]},
+                         {"detail", result},
+                         {"error", error},
+                         {"_hint", text("project_hint")}});
+  }
+
+  Json no_project(const Json& result) const {
+    Json errors = Json::object();
+    for (const char* key : {"projErr", "projErr2", "createErr"})
+      if (!result[key].is_null()) errors.set(key, result[key]);
+    const std::string detail = errors.empty() ? "(no per-step detail)" : py_literal(errors);
+    return with_pictures(failure("no_cloud_project", fill(text("no_project"), {detail})), "no_project_hint");
+  }
+
+  Json not_saved(const Json& result, const Json& answer) const {
+    std::string error = "f3d saveAs did not produce a .f3d path: " + py_literal(result);
+    if (const std::string& of_addin = answer["error"].as_text(); !of_addin.empty())
+      error += " | addin: " + first_chars(of_addin, 200);
+    return with_pictures(failure_without_code(error), "not_saved_hint");
+  }
+
+  Json with_pictures(Json reply, std::string_view hint) const {
+    return reply.merge(Json::object({{"before", before_}, {"after", after_}, {"_hint", text(hint)}}));
+  }
+
+  HandlerContext& context_;
+  const Json& args_;
+  const MintRequest request_;
+  WorkFolder work_folder_;
+  Json source_;
+  std::string generator_;  // the name of its design; empty when Fusion doesn't tell
+  bool generator_is_new_ = false;
+  Json before_, after_;
+};
+
+enum class AfterFailure { leave_design, discard_design };
+
+Json make_package(HandlerContext& context, const Json& args, AfterFailure after_failure) {
+  const EditorTurn turn;
+  std::optional<Mint> mint;
+  Json reply;
+  try {
+    reply = mint.emplace(context, args).run();
+  } catch (Refusal& refusal) {
+    reply = std::move(refusal.reply);
+  }
+  if (mint && !reply["success"].is_true() && after_failure == AfterFailure::discard_design) mint->discard_design();
+  return reply;
+}
+
+}  // namespace
+
+Json handle_make_3d_package(HandlerContext& context, const Json& args) {
+  return make_package(context, args, AfterFailure::leave_design);
+}
+
+Json make_3d_package_or_leave_nothing(HandlerContext& context, const Json& args) {
+  return make_package(context, args, AfterFailure::discard_design);
+}

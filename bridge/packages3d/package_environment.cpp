@@ -1,0 +1,71 @@
+#include "bridge/packages3d/package_environment.h"
+
+#include <algorithm>
+#include <set>
+
+#include "bridge/refusal.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "lbr/xml.h"
+#include "os-win/os_host.h"
+
+Json failure_without_code(std::string_view error, std::initializer_list<Json::Member> more) {
+  return Json::object({{"success", false}, {"error", error}}).merge(Json::object(more));
+}
+
+std::string stage_error(std::string_view stage, const Json& answer) {
+  return fill("{} failed: {}", {stage, text_arg(answer, "error", "None")});
+}
+
+std::string name_before_extension(std::string_view path) {
+  const std::string_view file = path.substr(path.rfind('/') + 1);
+  const std::size_t dot = file.rfind('.');
+  return dot == std::string_view::npos ? "" : std::string(file.substr(0, dot));
+}
+
+std::string read_problem(const FileText& file) {
+  return file.status == ReadStatus::missing ? "No such file or directory" : file.problem;
+}
+
+lbr::LbrElement read_library_tree(const std::string& path) {
+  try {
+    return lbr::lbr_parse(to_utf8(read_file(path).text));
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
+const lbr::LbrElement* first_footprint(const lbr::LbrElement& root) { return lbr::lbr_find_deep(root, "package"); }
+
+const lbr::LbrElement* find_footprint(const lbr::LbrElement& root, std::string_view name) {
+  const lbr::LbrElement* footprints = lbr::lbr_find_deep(root, "packages");
+  return footprints ? lbr::lbr_find_named(footprints->children, "package", name) : nullptr;
+}
+
+std::string library_beginning_with(HandlerContext& context, const std::string& path, const std::string& footprint) {
+  lbr::LbrElement root = read_library_tree(path);
+  const lbr::LbrElement* wanted = find_footprint(root, footprint);
+  if (!wanted || wanted == first_footprint(root)) return path;
+
+  lbr::LbrElements& footprints = lbr::lbr_find_deep(root, "packages")->children;
+  const auto at = std::ranges::find_if(footprints, [&](const lbr::LbrElement& each) { return &each == wanted; });
+  footprints.splice(footprints.begin(), footprints, at);
+  const std::filesystem::path copy = context.host().temp_dir() / "zurn-fusion-wrap" /
+                                     fill("zurn-mint-{}.lbr", {first_chars(file_word(footprint), 60)});
+  const std::string problem = write_file_copy(copy, lbr::lbr_to_xml(root));
+  if (!problem.empty()) throw Refusal{failure_without_code(fill("cannot write {}: {}", {path_text(copy), problem}))};
+  return path_text(copy);
+}
+
+Json layers_off(const Json& args) {
+  std::set<std::string> names;
+  for (const Json& name : args["layersOff"].items()) names.insert(name.is_text() ? name.as_text() : json_text(name));
+  return Json::Array(names.begin(), names.end());
+}
+
+Json run_package_model(HandlerContext& context, std::string_view action, const Json& args) {
+  return run_script(context, module_script("packages3d/package_model.py", action, args));
+}

@@ -1,0 +1,40 @@
+// What the verbs share that work in Fusion's 3D package environment. It opens on the first
+// footprint of the library in front, and on no other.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+#include "lbr/element.h"
+
+class HandlerContext;
+struct FileText;
+
+/// {"success": false, "error", …}: these verbs give most of their failures no code.
+Json failure_without_code(std::string_view error, std::initializer_list<Json::Member> more = {});
+/// "open_lbr failed: " and the error of that stage's answer.
+std::string stage_error(std::string_view stage, const Json& answer);
+
+/// "R_4k7" of "C:/parts/R_4k7.step"; empty for a file without an extension.
+std::string name_before_extension(std::string_view path);
+
+/// Why a file was not read, in the system's words.
+std::string read_problem(const FileText& file);
+/// The library's tree; an empty element when the file is missing or no XML.
+lbr::LbrElement read_library_tree(const std::string& path);
+/// Null when the library has none.
+const lbr::LbrElement* first_footprint(const lbr::LbrElement& root);
+/// The one of exactly that name; null when the library hasn't got it.
+const lbr::LbrElement* find_footprint(const lbr::LbrElement& root, std::string_view name);
+
+/// A library on which the environment opens with that footprint: the given one, unless the footprint stands further
+/// down in it; then a temporary copy that begins with it. Throws Refusal when that can't be written.
+std::string library_beginning_with(HandlerContext& context, const std::string& path, const std::string& footprint);
+
+/// The names in args.layersOff, sorted and each once.
+Json layers_off(const Json& args);
+
+/// The add-in's answer to an action of fusion/packages3d/package_model.py.
+Json run_package_model(HandlerContext& context, std::string_view action, const Json& args = Json::object());

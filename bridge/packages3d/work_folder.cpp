@@ -1,0 +1,65 @@
+#include "bridge/packages3d/work_folder.h"
+
+#include <cstdlib>
+
+#include "bridge/arguments.h"
+#include "bridge/cloud/cloud.h"
+#include "core/base/text.h"
+#include "core/context.h"
+
+namespace {
+
+constexpr std::size_t kLongestTaskName = 60;
+
+std::string setting(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
+/// The top folder of the installation's project; empty when there is none.
+std::string default_top_folder(const HandlerContext& context) {
+  const std::string folder = setting("ZURN_DEFAULT_FOLDER_ID");
+  return folder.empty() ? context.addresses().cloud.guarded_root_folder : folder;
+}
+
+std::optional<std::string> find_or_make_subfolder(HandlerContext& context, const std::string& project_id,
+                                                  const std::string& parent_id, std::string_view name) {
+  if (auto found = aps_find_subfolder(context, project_id, parent_id, name)) return found;
+  const Json made = handle_aps_create_folder(
+      Json::object({{"projectId", project_id}, {"parentFolderId", parent_id}, {"name", name}}), context);
+  return made["success"].is_true() ? arg_str(made["data"], "folderId") : std::nullopt;
+}
+
+}  // namespace
+
+std::string default_project_id() { return setting("ZURN_DEFAULT_PROJECT_ID"); }
+
+WorkFolder mint_work_folder(HandlerContext& context, const Json& args) {
+  const std::string &project = args["projectId"].as_text(), &folder = args["folderId"].as_text();
+  WorkFolder work{project.empty() ? default_project_id() : project, std::nullopt};
+  const std::string top = default_top_folder(context);
+  if (!folder.empty() && folder != top) return {work.project_id, folder};
+  if (work.project_id.empty() || top.empty()) return work;
+
+  work.folder_id = find_or_make_subfolder(context, work.project_id, top, kWorkFolderName);
+  if (!work.folder_id || !args["task"].is_text()) return work;
+  const std::string task = sanitize_task_name(args["task"].as_text());
+  if (auto of_task = find_or_make_subfolder(context, work.project_id, *work.folder_id, task)) work.folder_id = of_task;
+  return work;
+}
+
+std::optional<std::string> aps_find_subfolder(HandlerContext& context, const std::string& project_id,
+                                              const std::string& parent_id, std::string_view name) {
+  const Json listed = handle_aps_browse(Json::object({{"projectId", project_id}, {"folderId", parent_id}}), context);
+  for (const Json& item : listed["data"]["items"].items())
+    if (item["type"].as_text() == "folders" && trim(item["name"].as_text()) == name) return arg_str(item, "id");
+  return std::nullopt;
+}
+
+std::string sanitize_task_name(std::string_view task) {
+  std::string name(task);
+  std::erase_if(name, [](char c) { return contains(R"(<>:"/\|?*)", {&c, 1}); });
+  // A folder is made without a blank at its end, and would never be found again by a name that has one.
+  name = std::string(trim_end(first_chars(trim(name), kLongestTaskName)));
+  return name.empty() ? "task" : name;
+}

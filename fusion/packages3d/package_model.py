@@ -1,0 +1,82 @@
+"""Work in Fusion's generator of 3D packages, which must be in front with a footprint in it.
+
+handle(app, args, action)
+  fit     shows the whole design
+  attach  modelPath, orient, layersOff -> dims_mm, layersError?, bodies, layersHidden
+  finish  -> finished; Fusion then asks whether to save
+  mint    as attach, and: document (the generator's name, when known), placement {translation, rotation} or None,
+          pad1 [x, y] in mm or None, name, task, workFolder, projectName, folderPath, defaultProjectId
+          -> bodies, layersHidden, pin1, placement; once saved: path (the file's id), dims, savedTo?, renamedTo?,
+          document (its name now); else err, errorCode?, projErr?, projErr2?, createErr?
+"""
+
+import contextlib
+
+import adsk.fusion
+
+import model_placing
+import package_saving
+from pin1_mark import align_pin1
+
+
+def handle(app, args, action):
+    return {"fit": fit, "attach": attach, "finish": finish, "mint": mint}[action](app, args)
+
+
+def fit(app, args):
+    with contextlib.suppress(Exception):  # It is only for the picture.
+        app.activeViewport.fit()
+    return {}
+
+
+def attach(app, args):
+    design = _design(app)
+    model = model_placing.import_model(app, design, args["modelPath"])
+    size = model_placing.extents(model)
+    if args["orient"]:
+        model_placing.lay_flat(model, size)
+        model_placing.keep_position(design)
+    return {"dims_mm": model_placing.in_mm(size), **model_placing.hide_layers(model, args["layersOff"])}
+
+
+def finish(app, args):
+    command = app.userInterface.commandDefinitions.itemById("Package3DStop")
+    return {"finished": bool(command and command.execute())}
+
+
+def mint(app, args):
+    document = app.activeDocument
+    if args["document"] and document.name != args["document"]:
+        raise RuntimeError(f"'{document.name}' has come to the front in place of the 3D package '{args['document']}'")
+    design = _design(app)
+    chip = model_placing.import_model(app, design, args["modelPath"])
+    size = model_placing.extents(chip)
+    position = _position(chip, size, args)
+    model_placing.keep_position(design)
+    fit(app, args)
+    report = {**model_placing.hide_layers(chip, args["layersOff"]), **position}
+    try:
+        package_saving.save(document, args["name"], package_saving.destination(app, args, report), report)
+        report["path"] = package_saving.wait_for_cloud_id(document)
+        report.update(dims=model_placing.in_mm(size), document=document.name)
+    except Exception as error:
+        report["err"] = str(error)[:80]
+    return report
+
+
+def _design(app):
+    design = adsk.fusion.Design.cast(app.activeProduct)
+    if not design:
+        raise RuntimeError("Fusion's 3D package generator is not in front")
+    return design
+
+
+def _position(chip, size, args):
+    """By the maker's own transform, else by shape and pin-1 mark, else not at all -> pin1, placement"""
+    if placement := args["placement"]:
+        placed = model_placing.place(chip, placement["translation"], placement["rotation"])
+        return {"pin1": {**align_pin1(chip, None), "status": "skipped_explicit_placement"}, "placement": placed}
+    if not args["orient"]:
+        return {"pin1": {**align_pin1(chip, None), "status": "skipped_orient_false"}, "placement": None}
+    model_placing.lay_flat(chip, size)
+    return {"pin1": align_pin1(chip, args["pad1"]), "placement": None}

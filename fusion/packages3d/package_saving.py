@@ -1,0 +1,123 @@
+"""Saving a 3D package straight into the cloud, into a folder of the program's own. No dialog comes up."""
+
+import contextlib
+import os
+import time
+
+import adsk
+
+CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
+
+_DESCRIPTION = "3d package (footprint+chip)"
+_NEW_PROJECT = "Zurn"
+
+
+def destination(app, args, report):
+    """The task's folder, made when missing. What went wrong on the way is noted in `report`."""
+    if args["projectName"]:
+        project = _named_project(app, args["projectName"], report)
+        path = [name for name in args["folderPath"].replace("\\", "/").split("/") if name.strip()]
+    else:
+        project = _usual_project(app, args["defaultProjectId"], report)
+        path = []
+    path = (path or [args["workFolder"]]) + [args["task"]]
+    folder = project.rootFolder
+    for name in path:
+        folder = _subfolder(folder, name)
+    if args["projectName"]:
+        report["savedTo"] = {"project": project.name, "folder": "/".join(path)}
+    return folder
+
+
+def save(document, name, folder, report):
+    """Never over a file of that name: then the time is added to it, and the report has renamedTo."""
+    try:
+        saved = document.saveAs(name, folder, _DESCRIPTION, "")
+    except Exception as error:
+        if not _is_name_taken(error):
+            raise
+        name += time.strftime("-%m%d%H%M%S")
+        saved = document.saveAs(name, folder, _DESCRIPTION, "")
+        report["renamedTo"] = name
+    if not saved:
+        raise RuntimeError(f"Fusion did not save {name}")
+
+
+def wait_for_cloud_id(document):
+    """Until the upload is through, a file's id is the path of its local copy. That is answered after a minute."""
+    file_id = None
+    for _ in range(40):
+        with contextlib.suppress(Exception):  # There is no file in the first moments.
+            file_id = document.dataFile.id
+        if file_id and "dm.lineage:" in file_id:
+            break
+        _pause(1.5)
+    return file_id
+
+
+def _pause(seconds):
+    adsk.doEvents()
+    time.sleep(seconds / CLOCK_SPEED)
+
+
+def _is_name_taken(error):
+    return "CB_NAE" in str(error) or "same name" in str(error)
+
+
+@contextlib.contextmanager
+def _noting(report, key):
+    try:
+        yield
+    except Exception as error:
+        report[key] = str(error)[:60]
+
+
+def _projects(app):
+    for hub in app.data.dataHubs:
+        yield from hub.dataProjects
+
+
+def _named_project(app, name, report):
+    with _noting(report, "projErr"):
+        for project in _projects(app):
+            if project.name.casefold() == name.casefold():
+                return project
+    report.update(errorCode="project_not_found", projectName=name)
+    raise RuntimeError(f"no project named {name} in this hub")
+
+
+def _usual_project(app, default_id, report):
+    """The active one, the installation's, any that works, or a new one: a new account may have none."""
+    with _noting(report, "projErr"):
+        if project := app.data.activeProject:
+            return project
+    with _noting(report, "projErr"):
+        for project in _projects(app):
+            if project.id == default_id or project.name == "Main":
+                return project
+    with _noting(report, "projErr2"):
+        for project in _projects(app):
+            with contextlib.suppress(Exception):
+                if project.rootFolder:
+                    return project
+        for hub in app.data.dataHubs:
+            with _noting(report, "createErr"):
+                if project := hub.dataProjects.add(_NEW_PROJECT):
+                    return project
+    report["errorCode"] = "no_cloud_project"
+    raise RuntimeError("no usable cloud project on this account")
+
+
+def _subfolder(parent, name):
+    """The cloud may know of a folder for some seconds before it lists it."""
+    for _ in range(4):
+        for folder in parent.dataFolders:
+            if folder.name.casefold() == name.casefold():
+                return folder
+        try:
+            return parent.dataFolders.add(name)
+        except Exception as error:
+            if not _is_name_taken(error):
+                raise
+        _pause(2)
+    raise RuntimeError(f"cloud folder {name} exists but cannot be resolved")
