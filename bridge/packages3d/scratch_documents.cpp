@@ -78,18 +78,24 @@ struct Leftovers {
   }
 };
 
+/// Tries to close one of the documents of that name; false when none may go now.
+bool close_one(HandlerContext& context, const std::string& name, const Json::Array& named, const Leftovers& leftovers) {
+  const auto is_leftover = [&](const Json& document) { return leftovers.holds(document); };
+  const auto is_copy = [&](const Json& document) { return document["asOpened"].is_true() && is_leftover(document); };
+  if (std::ranges::any_of(named, is_copy)) return close_untouched_copy(name, context.addin_call());
+  if (named.empty() || !std::ranges::all_of(named, is_leftover)) return false;
+  // Fusion's question about the changes is answered only for the program's own documents.
+  if (std::ranges::any_of(named, has_changes)) bridge_docs_add(context.settings_dir(), without_change_mark(name));
+  return !close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["deferred"].is_true();
+}
+
 /// Closes the documents of that name for as long as that gets anywhere.
 void close_all_named(HandlerContext& context, const std::string& name, const Leftovers& leftovers,
                      std::vector<std::string>& closed) {
   Json::Array open = list_documents(context);
-  for (std::size_t attempt = 0; attempt < kAttempts; ++attempt) {
+  for (std::size_t attempt = 0; attempt < kAttempts && open.size() > 1; ++attempt) {
     const Json::Array named = namesakes(open, name);
-    const auto is_leftover = [&](const Json& document) { return leftovers.holds(document); };
-    if (open.size() < 2 || named.empty() || !std::ranges::all_of(named, is_leftover)) return;
-    // Only then is Fusion's question about its changes answered.
-    if (is_scratch_name(name) && std::ranges::any_of(named, has_changes))
-      bridge_docs_add(context.settings_dir(), without_change_mark(name));
-    if (close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["deferred"].is_true()) return;
+    if (!close_one(context, name, named, leftovers)) return;
     open = list_documents(context);
     if (open.empty() || namesakes(open, name).size() >= named.size()) return;
     closed.push_back(name);
