@@ -57,17 +57,20 @@ def _model(element, library, find_file):
         return file and solids.load(file.read())
     package = next(one for one in library.iterfind("packages/package") if one.get("name") == element.get("package"))
     model = solids.Component(package.get("name"))
-    model.bodies = body_of_package(package, _PLAIN_HEIGHT)
+    model.bodies = _body_of_package(package)
     return model
 
 
-def body_of_package(package, height):
+def _body_of_package(package):
     """A box on the package's whole drawing; none for a package without one."""
     corners = [corner for shape in shapes_of_package(package) for corner in shape.corners()]
-    if not corners:
-        return []
+    return [box_over(corners, 0, _PLAIN_HEIGHT)] if corners else []
+
+
+def box_over(corners, bottom, top):
+    """Round points of a drawing, which are in mm."""
     xs, ys = zip(*corners)
-    return [solids.Body("Body", (min(xs) * _MM, min(ys) * _MM, 0), (max(xs) * _MM, max(ys) * _MM, height))]
+    return solids.Body("Body", (min(xs) * _MM, min(ys) * _MM, bottom), (max(xs) * _MM, max(ys) * _MM, top))
 
 
 def _bound_urn(library, package):

@@ -7,6 +7,7 @@ A test puts files there by hand or through these classes; whatever serves the cl
 """
 
 import hashlib
+import itertools
 import json
 import os
 import shutil
@@ -50,8 +51,13 @@ class Place:
 
     @property
     def id(self):
-        kinds = {1: "a.hub", 2: "a.project"}
-        return kinds.get(self.depth(), "urn:adsk.wipprod:fs.folder:co.") + self.key()
+        kind = {1: "a.hub", 2: "a.project"}.get(self.depth())
+        return kind + self.key() if kind else self.folder_id
+
+    @property
+    def folder_id(self):
+        """A project's root folder is the project itself on disk."""
+        return f"urn:adsk.wipprod:fs.folder:co.{self.key()}"
 
     def places(self):
         """The places right inside this one, by name."""
@@ -75,12 +81,19 @@ class Place:
         """Makes the file, or its next version."""
         file = self.file(name, extension)
         if file is None:
-            _check_name(name)
-            path = self.path / f"{name}.{extension}"
-            path.mkdir(parents=True)
-            file = File(path, self)
-            file.write_record({"id": _new_id(path), "name": name, "extension": extension, "versions": []})
+            return self.add(name, extension, data, description)
         file.add_version(data, description)
+        return file
+
+    def add(self, name, extension, data, description=""):
+        """Makes a file, beside those that have the same name."""
+        _check_name(name)
+        paths = (self.path / f"{name}.{extension}{f' ({copy})' if copy else ''}" for copy in itertools.count())
+        path = next(path for path in paths if not path.exists())
+        path.mkdir(parents=True)
+        file = File(path, self)
+        # With its first version, since whoever finds the record takes the file to be there.
+        file.add_version(data, description, {"id": _new_id(path), "name": name, "extension": extension, "versions": []})
         return file
 
 
@@ -92,6 +105,9 @@ class Cloud(Place):
         self.path.mkdir(parents=True, exist_ok=True)
         if not self.places():
             self.make(DEFAULT_HUB).make(DEFAULT_PROJECT)
+
+    def first_project(self):
+        return self.places()[0].places()[0]
 
     def all_files(self):
         """Every file of every hub."""
@@ -151,8 +167,8 @@ class File:
     def read(self, number=None):
         return (self.path / str(number or self.version)).read_bytes()
 
-    def add_version(self, data, description=""):
-        record = self.record()
+    def add_version(self, data, description="", record=None):
+        record = record or self.record()
         number = len(record["versions"]) + 1
         (self.path / str(number)).write_bytes(data)
         record["versions"].append({"at": clock.now(), "description": description})

@@ -1,11 +1,13 @@
 """What the desktop wants of Fusion: a test's wishes, and what the user does to the main window."""
 
 import concurrent.futures
+import dataclasses
 import os
 from pathlib import Path
 from xml.etree.ElementTree import Element
 
 import clock
+import screen
 import textcommands
 from session import UserInfo
 
@@ -58,7 +60,7 @@ class DesktopRequests:
         if hwnd != self._session.windows.main:
             return {}
         if self._picture_task.done():
-            self._picture_task = self._session.main_thread.start(lambda: self._session.draw(width, height))
+            self._picture_task = self._session.main_thread.start(lambda: screen.draw(self._session, width, height))
         try:
             self._picture = self._picture_task.result(_PICTURE_PATIENCE)
         except TimeoutError:
@@ -94,6 +96,24 @@ class DesktopRequests:
     def _do_upload(self, seconds):
         """Fusion uploads something for that long: it says so, and refuses to save."""
         self._session.uploads_until = clock.now() + seconds
+
+    def _do_slow_saves(self, seconds):
+        """From now on a save is followed by an upload of that length: an active job, and a new file has no urn yet."""
+        self._session.save_seconds = seconds
+
+    def _do_blank_canvas(self, blank=True):
+        self._session.paints = not blank
+
+    def _do_view(self):
+        """What the document in front shows: the box of an editor in mm, or the camera of a design in cm."""
+
+        def view():
+            document = self._session.active
+            if document.editor:
+                return {"box": document.editor.visible_box(), "edited": document.editor.edited}
+            return dataclasses.asdict(document.camera) | {"style": self._session.visual_style}
+
+        return self._on_main_thread(view)
 
     def _do_alert(self, text):
         self._session.app_log.alert(text)

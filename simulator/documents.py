@@ -1,5 +1,6 @@
 """Open documents: what one of Fusion's tabs holds, and how it is kept in the cloud."""
 
+import clock
 import scene
 import solids
 from editor.drawing import Drawing
@@ -31,6 +32,8 @@ class OpenDocument:
         self.board = None  # of a 3D board: the document of the board that it shows
         self.render_settings = {}
         self.library_of_package = None  # while Fusion's 3D package generator works in this design
+        self.workspace_id = None  # the one that it was last in; None for its usual one
+        self.uploaded_at = 0  # until then the cloud doesn't have what was saved
         self.cloud_file = None
         self.version = None
 
@@ -48,6 +51,7 @@ class OpenDocument:
             document = cls(file.name, _PRODUCT_TYPES[file.extension])
             if document.model:
                 document.model = solids.load(file.read())
+                document.fit_view()
         else:
             raise RuntimeError(f"3 : Fusion can't open a .{file.extension} file.")
         document.cloud_file = file
@@ -58,13 +62,30 @@ class OpenDocument:
     def extension(self):
         return EXTENSIONS[self.product_type]
 
+    def fit_view(self):
+        self.camera = scene.fitted(self.camera, self.model)
+
+    def is_uploading(self):
+        return clock.now() < self.uploaded_at
+
+    def is_file(self, name, folder):
+        return self.cloud_file is not None and (self.cloud_file.name, self.cloud_file.parent) == (name, folder)
+
     def save(self, name, folder, description):
-        """As a new file, or as the next version of the one of that name."""
+        """As the next version of its own file, or as a new file, whatever else bears that name there.
+
+        The parts of an electronics design find each other by their name, so these take the place of their namesakes.
+        """
         if self.drawing:
             data = self.drawing.packed(name)
         else:
             data = solids.save(self.model) if self.model else b"{}"
-        self.cloud_file = folder.save(name, self.extension, data, description)
+        if self.is_file(name, folder):
+            self.cloud_file.add_version(data, description)
+        elif self.extension in ("fprj", "fsch", "fbrd"):
+            self.cloud_file = folder.save(name, self.extension, data, description)
+        else:
+            self.cloud_file = folder.add(name, self.extension, data, description)
         self.name = name
         self.version = self.cloud_file.version
         self.modified = False

@@ -5,7 +5,6 @@ tabs, which starts at the project's.
 """
 
 import board_in_3d
-import scene
 from documents import EXTENSIONS, OpenDocument
 from editor.board_from_schematic import EMPTY_BOARD, EMPTY_SCHEMATIC, part_names, update_board
 from editor.drawing import Drawing
@@ -73,7 +72,7 @@ def _show_in_3d(session, document):
         view = session.add(OpenDocument(document.name, "DesignProductType"), beside=board)
     view.name, view.board = board.name, board
     view.model = board_in_3d.build(view.name, board.drawing, session.find_file)
-    view.camera = scene.fitted(view.camera, view.model)
+    view.fit_view()
     session.activate(view)
 
 

@@ -41,3 +41,24 @@ def invert(matrix):
     turn = tuple(zip(*(row[:3] for row in matrix[:3])))
     shift = tuple(-sum(a * row[3] for a, row in zip(column, matrix)) for column in turn)
     return tuple((*row, part) for row, part in zip(turn, shift)) + (IDENTITY[3],)
+
+
+def of_axes(origin, z, x):
+    """Takes the origin and the axes of space to these; `x` need only lean the right way."""
+    z = unit(z)
+    y = unit(cross(z, x)) or unit(cross(z, (0, 1, 0)))
+    return tuple(zip(cross(y, z), y, z, origin)) + (IDENTITY[3],)
+
+
+def dot(a, b):
+    return sum(x * y for x, y in zip(a, b))
+
+
+def cross(a, b):
+    return a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]
+
+
+def unit(vector):
+    """None for a vector without a length."""
+    size = math.sqrt(dot(vector, vector))
+    return tuple(part / size for part in vector) if size > 1e-9 else None

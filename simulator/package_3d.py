@@ -3,10 +3,14 @@
 from xml.etree.ElementTree import SubElement
 
 import board_in_3d
-import solids
 from documents import OpenDocument
 from editor.command_line import CommandError
+from editor.shapes import shapes_of_package
 
+WORKSPACE_ID = "Package3DEnvironment"
+
+_COPPER, _SILK = (200, 140, 60), (190, 190, 190)
+_COPPER_CM = 0.0035
 _SAVE_BUTTON = "QTApplication.QTFrameWindow.standardActions.SaveButton"
 
 
@@ -19,12 +23,19 @@ def create(session):
     if package is None:
         raise CommandError("The library has no footprint")
     document = OpenDocument(package.get("name"), "DesignProductType")
-    footprint = solids.Component("Footprint")
-    footprint.bodies += board_in_3d.body_of_package(package, height=0.0035)
-    document.model.place(footprint)
+    document.model.footprint = [_flat(shape) for shape in shapes_of_package(package)]
+    document.fit_view()
+    document.workspace_id = WORKSPACE_ID
     document.library_of_package = library
     document.modified = True
     session.add(document, beside=library)
+
+
+def _flat(shape):
+    """Pads and lines are sketches: a package without a model has no body."""
+    box = board_in_3d.box_over(shape.corners(), -_COPPER_CM, 0)
+    box.colour = _COPPER if shape.layer in (1, 16, 17) else _SILK
+    return box
 
 
 def finish(session):
@@ -49,6 +60,7 @@ def _save(session, document):
     session.save_as(document, document.name, session.active_project)
     library.editor.apply(lambda: _bind(library.drawing.content, document.name, document.cloud_file.id))
     document.library_of_package = None
+    document.workspace_id = None
     session.activate(library)
 
 

@@ -40,7 +40,9 @@ class Canvas:
 
     def line(self, x1, y1, x2, y2, colour, width=1):
         steps = int(max(abs(x2 - x1), abs(y2 - y1), 1))
-        for step in range(steps + 1):
+        across = _steps_inside(x1, x2, steps, -width, self.width + width)
+        down = _steps_inside(y1, y2, steps, -width, self.height + width)
+        for step in range(max(across.start, down.start), min(across.stop, down.stop)):
             x = x1 + (x2 - x1) * step / steps
             y = y1 + (y2 - y1) * step / steps
             self.box(x - (width - 1) / 2, y - (width - 1) / 2, width, width, colour)
@@ -56,7 +58,7 @@ class Canvas:
 
     def disc(self, x, y, radius, colour):
         """A filled circle."""
-        for row in range(math.ceil(y - radius), math.floor(y + radius) + 1):
+        for row in range(max(math.ceil(y - radius), 0), min(math.floor(y + radius) + 1, self.height)):
             half = math.sqrt(max(radius * radius - (row - y) ** 2, 0))
             self.box(round(x - half), row, max(round(2 * half), 1), 1, colour)
 
@@ -83,6 +85,13 @@ class Canvas:
                 right, low = left + number * (GLYPH_WIDTH + 1) + column, row - GLYPH_HEIGHT / 2
                 place = [start + right * a + low * d for start, a, d in zip((x, y), across, down)]
                 self.box(*place, dot + 1, dot + 1, colour)
+
+    def shade_background(self, top, bottom, bands=32):
+        """Wherever nothing is drawn, one colour goes over into the other."""
+        for band in range(bands):
+            colour = [round(a + (b - a) * band / (bands - 1)) for a, b in zip(top, bottom)]
+            start, end = (self.height * row // bands * self.width for row in (band, band + 1))
+            self._pixels[start:end] = self._pixels[start:end].replace(b"\0", bytes([self._index(colour)]))
 
     def paste(self, other, left, top):
         """Draws another canvas onto this one."""
@@ -147,6 +156,14 @@ class Canvas:
 
 def text_width(text, scale=1):
     return len(text) * (GLYPH_WIDTH + 1) * scale
+
+
+def _steps_inside(start, end, steps, low, high):
+    """Those of a line's steps that fall between two limits: close up, most of a line lies outside the picture."""
+    if start == end:
+        return range(steps + 1 if low <= start <= high else 0)
+    first, last = sorted(steps * (limit - start) / (end - start) for limit in (low, high))
+    return range(max(math.floor(first), 0), min(math.ceil(last), steps) + 1)
 
 
 def _chunk(kind, data):

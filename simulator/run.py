@@ -14,6 +14,7 @@ import threading
 import time
 
 import clock
+from cloud import Cloud
 from desktop.desktop import Desktop
 from desktop.http_server import Server
 from desktop.links import LinkServer
@@ -28,6 +29,7 @@ def main():
     token = secrets.token_urlsafe(24)
     servers = [Server(desktop, token), LinkServer(desktop)]
     http, link = (f"127.0.0.1:{server.server_address[1]}" for server in servers)
+    project = Cloud(installation.environment["ZURN_SIM_CLOUD"]).first_project()
     installation.environment.update(
         ZURN_DIRECT_API_URL=f"http://{http}",
         ZURN_BRIDGE_TOKEN=token,
@@ -35,6 +37,8 @@ def main():
         ZURN_CLOCK_START=str(clock.START),
         ZURN_SIMULATED_DESKTOP=link,
         ZURN_CLOUD_URL=f"http://{http}",
+        ZURN_DEFAULT_PROJECT_ID=project.id,
+        ZURN_DEFAULT_FOLDER_ID=project.folder_id,
         ZURN_WIKI_URL=f"http://{http}",
         ZURN_SIM_WINDOWS_URL=f"http://{http}/windows",
     )

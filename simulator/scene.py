@@ -2,14 +2,35 @@
 
 import math
 from dataclasses import dataclass, replace
+from typing import NamedTuple
 
 import matrices
 import solids
+from matrices import cross, dot, unit
 from picture import Canvas
-from step_files import BOX_FACES
 
 _BACKGROUND = (225, 230, 236)
-_EDGE = (40, 40, 40)
+_EDGE, _HIDDEN_EDGE, _MARK = (40, 40, 40), (150, 150, 150), (215, 215, 215)
+_TINTS = [(90, 140, 80), (70, 70, 75), (150, 130, 90), (110, 120, 140)]
+_TOUCHING = 1e-6
+_MOST_ROUNDS = 8  # of a body; more are its fillets
+
+SHADED_WITH_EDGES = 2
+# By Fusion's number of the style: whether faces have a colour, whether edges show, and the colour of hidden ones.
+_STYLES = [
+    (True, False, None),
+    (True, True, _HIDDEN_EDGE),
+    (True, True, None),
+    (False, True, _EDGE),
+    (False, True, _HIDDEN_EDGE),
+    (False, True, None),
+]
+
+
+class _Face(NamedTuple):
+    order: tuple
+    corners: list  # to the right, upwards and towards the eye
+    colour: tuple
 
 
 @dataclass(frozen=True)
@@ -23,15 +44,14 @@ class CameraState:
 
     def axes(self):
         """The picture's right, its up, and the direction towards the eye; None when these can't be told."""
-        to_eye = _unit([a - b for a, b in zip(self.eye, self.target)])
-        right = to_eye and _unit(_cross(self.up, to_eye))
-        return right and (right, _cross(to_eye, right), to_eye)
+        to_eye = unit([a - b for a, b in zip(self.eye, self.target)])
+        right = to_eye and unit(cross(self.up, to_eye))
+        return right and (right, cross(to_eye, right), to_eye)
 
 
 def fitted(camera, model):
     """The same view, with all of the model in it."""
-    shown = [row for row in model.walk() if row[2]] if model else []
-    box = solids.box(shown)
+    box = solids.box(_shown(model)) if model else None
     if box is None:
         return camera
     centre = tuple((low + high) / 2 for low, high in zip(*box))
@@ -40,53 +60,69 @@ def fitted(camera, model):
     return replace(camera, target=centre, eye=tuple(a + b for a, b in zip(camera.eye, by)), extents=1.1 * size or 1.0)
 
 
-def draw(model, camera, width, height):
+def draw(model, camera, width, height, style=SHADED_WITH_EDGES):
+    """`style` is one of Fusion's visual styles."""
     canvas = Canvas(width, height, _BACKGROUND)
     axes = camera.axes()
     if model is None or axes is None:
         return canvas
+    filled, edges, hidden_edges = _STYLES[style]
     scale = height / camera.extents
-    faces = []
-    for number, (body, matrix, shown) in enumerate(model.walk()):
-        if shown:
-            faces += _faces(body, matrix, number, camera, axes)
-    for _, corners, colour in sorted(faces, key=lambda face: face[0]):
-        points = [(width / 2 + x * scale, height / 2 - y * scale) for x, y in corners]
-        canvas.polygon(points, colour)
+
+    def pixels(corners):
+        return [(width / 2 + x * scale, height / 2 - y * scale) for x, y, _ in corners]
+
+    def outline(corners, colour):
+        points = pixels(corners)
         for start, end in zip(points, points[1:] + points[:1]):
-            canvas.line(*start, *end, _EDGE)
+            canvas.line(*start, *end, colour)
+
+    faces = _faces(model, camera, axes)
+    for face in faces:
+        if _area(face.corners) > 0:
+            canvas.polygon(pixels(face.corners), face.colour if filled else _BACKGROUND)
+            if edges:
+                outline(face.corners, _EDGE)
+    for face in faces:
+        if hidden_edges and _area(face.corners) <= 0:
+            outline(face.corners, hidden_edges)
     return canvas
 
 
-def _faces(body, matrix, number, camera, axes):
-    """(how near, the corners in the picture, the colour) for the sides that look at the camera."""
-    right, up, to_eye = axes
-    seen = []
-    for corner in body.corners():
-        place = [a - b for a, b in zip(matrices.apply(matrix, corner), camera.target)]
-        seen.append([_dot(place, axis) for axis in (right, up, to_eye)])
-    tint = body.colour or [(90, 140, 80), (70, 70, 75), (150, 130, 90), (110, 120, 140)][number % 4]
-    for side, face in enumerate(BOX_FACES):
-        corners = [seen[corner] for corner in face]
-        if _area(corners) > 0:
-            light = 1.25 - 0.12 * side
-            colour = tuple(min(int(part * light), 255) for part in tint)
-            yield sum(corner[2] for corner in corners) / 4, [corner[:2] for corner in corners], colour
+def _shown(model):
+    return [(body, matrix, shown) for body, matrix, shown in model.walk() if shown] + [
+        (pad, matrices.IDENTITY, True) for pad in model.footprint
+    ]
+
+
+def _faces(model, camera, axes):
+    """In the order in which they are painted.
+
+    The distance of its middle says little about a board that carries everything else. So the widest body comes after
+    all that lies beyond it, and before all that lies on the camera's side.
+    """
+
+    def seen(matrix, points):
+        places = ([a - b for a, b in zip(matrices.apply(matrix, point), camera.target)] for point in points)
+        return [[dot(place, axis) for axis in axes] for place in places]
+
+    bodies = _shown(model)
+    boxes = [solids.box([row]) for row in bodies]
+    widest = max(boxes, key=lambda box: (box[1][0] - box[0][0]) * (box[1][1] - box[0][1]), default=None)
+    faces = []
+    for number, ((body, matrix, _), box) in enumerate(zip(bodies, boxes)):
+        above = (box[0][2] >= widest[1][2] - _TOUCHING) - (box[1][2] <= widest[0][2] + _TOUCHING)
+        corners = seen(matrix, body.corners())
+        order = above * math.copysign(1, axes[2][2]), sum(corner[2] for corner in corners)
+        tint = body.colour or _TINTS[number % len(_TINTS)]
+        for side, face in enumerate(solids.BOX_FACES):
+            colour = tuple(min(int(part * (1.25 - 0.12 * side)), 255) for part in tint)
+            faces.append(_Face(order, [corners[corner] for corner in face], colour))
+        for edge in body.rounds[:_MOST_ROUNDS]:
+            faces.append(_Face(order, seen(matrix, edge.points(12)), _MARK))
+    return sorted(faces, key=lambda face: face.order)
 
 
 def _area(corners):
     """Positive for corners that go round counter-clockwise."""
     return sum(a[0] * b[1] - b[0] * a[1] for a, b in zip(corners, corners[1:] + corners[:1]))
-
-
-def _dot(a, b):
-    return sum(x * y for x, y in zip(a, b))
-
-
-def _cross(a, b):
-    return a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]
-
-
-def _unit(vector):
-    size = math.sqrt(_dot(vector, vector))
-    return tuple(part / size for part in vector) if size > 1e-9 else None

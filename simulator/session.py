@@ -8,6 +8,7 @@ from pathlib import Path
 
 import clock
 import electronics_design
+import package_3d
 import scene
 import step_files
 from app_log import AppLog
@@ -35,6 +36,7 @@ WORKSPACES = [
     WorkspaceInfo("ElectronSchEnvironment", "Schematic Editor", "SchematicProductType"),
     WorkspaceInfo("ElectronPcbEnvironment", "PCB Editor", "BoardProductType"),
     WorkspaceInfo("ElectronLbrEnvironment", "Electronics Library", "ElectronLibraryProductType"),
+    WorkspaceInfo(package_3d.WORKSPACE_ID, "3D Package", "DesignProductType"),
 ]
 
 _SIGNIN_URL = (
@@ -71,11 +73,13 @@ class Session:
         self.app_log = AppLog(user and user.user_id)
         self.libraries = LibrariesInUse()
         self.palettes = {}
-        self.visual_style = 0
+        self.visual_style = scene.SHADED_WITH_EDGES
         self.uploads_until = 0
+        self.save_seconds = 0  # how long the upload goes on after a save
+        self.paints = True  # False: the canvas stays blank, as when the graphics driver has failed
         self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
         self._cloud = cloud_from_env()
-        self.active_project = self._cloud.places()[0].places()[0]
+        self.active_project = self._cloud.first_project()
 
     def wait_for_sign_in(self):
         """Signed out, Fusion shows nothing but its welcome, and loads no add-in."""
@@ -107,6 +111,16 @@ class Session:
 
     def uploading(self):
         return clock.now() < self.uploads_until
+
+    def has_jobs(self):
+        return self.uploading() or any(document.is_uploading() for document in self.documents)
+
+    def local_copy(self, file):
+        """Where Fusion keeps a file until the cloud has it."""
+        path = Path(os.environ["LOCALAPPDATA"], "Autodesk/Autodesk Fusion 360/W.login/F", f"{file.name}.{file.extension}")
+        path.parent.mkdir(parents=True, exist_ok=True)
+        path.write_bytes(file.read())
+        return path
 
     def upload(self, path, folder):
         self.reach_cloud()
@@ -148,6 +162,7 @@ class Session:
     def open_model(self, path):
         document = OpenDocument(Path(path).stem, "DesignProductType")
         document.model.place(self.read_model(path))
+        document.fit_view()
         document.modified = True
         return self.add(document)
 
@@ -155,7 +170,7 @@ class Session:
         """What the document in front shows."""
         if self.active.editor:
             return render.view(self.active.editor, width, height)
-        return scene.draw(self.active.model, self.active.camera, width, height)
+        return scene.draw(self.active.model, self.active.camera, width, height, self.visual_style)
 
     def open_cloud_file(self, file):
         """An electronics design brings its schematic and its board along; a file that is open comes to the front."""
@@ -197,7 +212,8 @@ class Session:
 
     def activate(self, document):
         self.active = document
-        self.workspace = next(w for w in self.workspaces if w.product_type == document.product_type)
+        fitting = [workspace for workspace in self.workspaces if workspace.product_type == document.product_type]
+        self.workspace = next((workspace for workspace in fitting if workspace.id == document.workspace_id), fitting[0])
         self.show_title()
         self.tell("activated", document)
 
@@ -206,6 +222,7 @@ class Session:
         if self.active is None or self.active.product_type != workspace.product_type:
             return False
         self.workspace = workspace
+        self.active.workspace_id = workspace.id
         return True
 
     def save(self, document, description=""):
@@ -220,6 +237,7 @@ class Session:
             self.windows.ask("Save", "Save was cancelled. The design cannot be saved while packages upload.", ["OK"])
             raise RuntimeError("2 : InternalValidationError : saved")
         carry_out(self.windows, "save", {"name": name}, lambda: document.save(name, folder, description))
+        document.uploaded_at = clock.now() + self.save_seconds
         self.show_title()
         self.tell("saved", document)
 

@@ -2,21 +2,44 @@
 
 import itertools
 import json
+import math
+from typing import NamedTuple
 
 import matrices
 
+# A box's corners count up in x, y, z like the digits of a binary number; each face goes round seen from outside.
+BOX_FACES = [(0, 1, 3, 2), (4, 6, 7, 5), (0, 4, 5, 1), (2, 3, 7, 6), (0, 2, 6, 4), (1, 5, 7, 3)]
+
+
+class Round(NamedTuple):
+    """A round edge."""
+
+    centre: tuple
+    normal: tuple
+    radius: float
+
+    def points(self, count):
+        """On it, counter-clockwise as seen from the normal's head."""
+        matrix = matrices.of_axes(self.centre, self.normal, (1, 0, 0))
+        angles = (math.tau * number / count for number in range(count))
+        return [matrices.apply(matrix, (self.radius * math.cos(a), self.radius * math.sin(a), 0)) for a in angles]
+
 
 class Body:
-    def __init__(self, name, low, high):
+    def __init__(self, name, low, high, rounds=(), shown=True):
         self.name = name
         self.low = tuple(low)
         self.high = tuple(high)
-        self.shown = True
+        self.rounds = [Round(tuple(centre), tuple(normal), radius) for centre, normal, radius in rounds]
+        self.shown = shown
         self.colour = None  # the viewport's choice
         self.cut_away = 0.0  # of the volume, by engravings
 
     def corners(self):
         return list(itertools.product(*zip(self.low, self.high)))
+
+    def to_json(self):
+        return {"name": self.name, "low": self.low, "high": self.high, "rounds": self.rounds, "shown": self.shown}
 
     @property
     def volume(self):
@@ -30,6 +53,7 @@ class Component:
         self.bodies = []
         self.occurrences = []
         self.sketches = []
+        self.footprint = []  # of a 3D package: flat boxes that are seen, but are no bodies
 
     def place(self, component, matrix=matrices.IDENTITY, name=None):
         """Puts another component into this one; without a name it gets that of the component and a number."""
@@ -49,9 +73,10 @@ class Component:
     def to_json(self):
         return {
             "name": self.name,
-            "bodies": [{"name": body.name, "low": body.low, "high": body.high} for body in self.bodies],
+            "bodies": [body.to_json() for body in self.bodies],
+            "footprint": [pad.to_json() for pad in self.footprint],
             "occurrences": [
-                {"name": one.name, "matrix": one.matrix, "component": one.component.to_json()}
+                {"name": one.name, "matrix": one.matrix, "shown": one.shown, "component": one.component.to_json()}
                 for one in self.occurrences
             ],
         }
@@ -59,10 +84,11 @@ class Component:
     @staticmethod
     def from_json(content):
         component = Component(content["name"])
-        component.bodies = [Body(body["name"], body["low"], body["high"]) for body in content["bodies"]]
+        component.bodies = [Body(**body) for body in content["bodies"]]
+        component.footprint = [Body(**pad) for pad in content.get("footprint", [])]
         for one in content["occurrences"]:
             matrix = tuple(tuple(row) for row in one["matrix"])
-            component.place(Component.from_json(one["component"]), matrix, one["name"])
+            component.place(Component.from_json(one["component"]), matrix, one["name"]).shown = one.get("shown", True)
         return component
 
 

@@ -73,7 +73,7 @@ class Application(Base):
 
     @property
     def hasActiveJobs(self):
-        return self._entity.uploading()
+        return self._entity.has_jobs()
 
     @property
     def userInterface(self):

@@ -1,5 +1,7 @@
 """What every object of Fusion's Python interface can do."""
 
+_FUSION_MODULES = {f"adsk.{name}" for name in ("bodies", "design", "exports", "rendering", "sketches")}
+
 _session = None
 
 
@@ -11,6 +13,11 @@ def use_session(current):
     """Binds the interface to the running Fusion; called once, by Fusion's start."""
     global _session
     _session = current
+
+
+def changed():
+    """Something was done to the design in front."""
+    _session.mark_modified(_session.active)
 
 
 class Base:
@@ -35,7 +42,7 @@ class Base:
 
     @classmethod
     def classType(cls):
-        package = "fusion" if cls.__module__ == "adsk.design" else "core"
+        package = "fusion" if cls.__module__ in _FUSION_MODULES else "core"
         return f"adsk::{package}::{cls.__name__}"
 
     @classmethod

@@ -2,6 +2,8 @@
 
 from adsk.base import Base, Collection, session
 
+NAME_TAKEN = "3 : CB_NAE: Another object with the same name already exists in this container"
+
 
 class _Placed(Base):
     """A hub, a project or a folder."""
@@ -47,6 +49,10 @@ class DataProject(_Placed):
 
 class DataFolder(_Placed):
     """A project's root folder is the project itself on disk."""
+
+    @property
+    def id(self):
+        return self._entity.folder_id
 
     @property
     def isRoot(self):
@@ -165,6 +171,18 @@ class DataFile(Base):
         return True
 
 
+class UploadingDataFile(DataFile):
+    """A file that is on its way up is known by the path of its copy on this machine."""
+
+    @property
+    def id(self):
+        return session().local_copy(self._entity).as_posix()
+
+    @property
+    def isComplete(self):
+        return False
+
+
 class DataFileVersions(Collection):
     """The latest version first."""
 
@@ -195,8 +213,9 @@ class DataFolders(_Places):
 
     def add(self, name):
         """Raises when the name is taken, as Fusion does."""
-        if self._entity.find(name):
-            raise RuntimeError(f"3 : A folder named {name} already exists.")
+        session().reach_cloud()
+        if any(folder.name.casefold() == name.casefold() for folder in self):
+            raise RuntimeError(NAME_TAKEN)
         return DataFolder(self._entity.make(name))
 
 

@@ -1,15 +1,15 @@
 """adsk.fusion: a 3D design, its components and where they are placed."""
 
-from adsk.base import Base, Collection, session
+from adsk.base import Base, Collection, changed
+from adsk.bodies import BRepBodies, BRepBody, bounding_box
 from adsk.documents import Product
 from adsk.exports import ExportManager
-from adsk.geometry import BoundingBox3D, Matrix3D, Plane, Point3D
+from adsk.geometry import Matrix3D, Point3D
 from adsk.rendering import RenderManager
 from adsk.sketches import Sketches
 
 import matrices
 import solids
-from step_files import BOX_FACES
 
 
 class DesignTypes:
@@ -67,7 +67,7 @@ class Component(Base):
     @name.setter
     def name(self, name):
         self._entity.name = name
-        _changed()
+        changed()
 
     @property
     def bRepBodies(self):
@@ -92,7 +92,7 @@ class Component(Base):
 
     @property
     def boundingBox(self):
-        return _box(self._entity.walk())
+        return bounding_box(self._entity.walk())
 
 
 class Components(Collection):
@@ -142,7 +142,7 @@ class Occurrence(Base):
 
     @property
     def boundingBox(self):
-        return _box(self._entity.component.walk(self._matrix()))
+        return bounding_box(self._entity.component.walk(self._matrix()))
 
     @property
     def transform2(self):
@@ -154,7 +154,7 @@ class Occurrence(Base):
         for occurrence in self._outer:
             outer = matrices.multiply(outer, occurrence.matrix)
         self._entity.matrix = matrices.multiply(matrices.invert(outer), matrix.rows)
-        _changed()
+        changed()
 
     @property
     def isLightBulbOn(self):
@@ -183,7 +183,7 @@ class Occurrences(Collection):
         component, outer = self._entity
         name = f"Component{len(component.occurrences) + 1}"
         placed = component.place(solids.Component(name), transform.rows)
-        _changed()
+        changed()
         return Occurrence(placed, outer)
 
 
@@ -196,126 +196,6 @@ def _all_occurrences(occurrences):
     for occurrence in occurrences:
         yield occurrence
         yield from _all_occurrences(occurrence.childOccurrences)
-
-
-class BRepBody(Base):
-    def __init__(self, entity, matrix):
-        super().__init__(entity)
-        self._matrix = matrix
-
-    def corners(self):
-        return [matrices.apply(self._matrix, corner) for corner in self._entity.corners()]
-
-    @property
-    def name(self):
-        return self._entity.name
-
-    @name.setter
-    def name(self, name):
-        self._entity.name = name
-        _changed()
-
-    @property
-    def isSolid(self):
-        return True
-
-    @property
-    def isLightBulbOn(self):
-        return self._entity.shown
-
-    @isLightBulbOn.setter
-    def isLightBulbOn(self, shown):
-        self._entity.shown = shown
-
-    @property
-    def isVisible(self):
-        return self._entity.shown
-
-    @property
-    def boundingBox(self):
-        return _box([(self._entity, self._matrix, True)])
-
-    @property
-    def volume(self):
-        return self._entity.volume
-
-    @property
-    def faces(self):
-        return BRepFaces(self)
-
-    @property
-    def edges(self):
-        return BRepEdges(self._entity)
-
-
-class BRepBodies(Collection):
-    def __init__(self, entity, matrix=matrices.IDENTITY):
-        super().__init__(entity)
-        self._matrix = matrix
-
-    def _items(self):
-        return [BRepBody(body, self._matrix) for body in self._entity.bodies]
-
-    def itemByName(self, name):
-        return next((body for body in self if body.name == name), None)
-
-
-class BRepFaces(Collection):
-    """Of a box."""
-
-    def _items(self):
-        corners = self._entity.corners()
-        return [BRepFace(self._entity, [corners[index] for index in face]) for face in BOX_FACES]
-
-
-class BRepFace(Base):
-    """A rectangle; its corners go round as seen from outside."""
-
-    def __init__(self, body, corners):
-        super().__init__(self)
-        self.body = body
-        self._corners = [Point3D(*corner) for corner in corners]
-
-    def _across(self):
-        """At right angles to the face, as long as its area."""
-        first, second, _, last = self._corners
-        return first.vectorTo(second).crossProduct(first.vectorTo(last))
-
-    @property
-    def geometry(self):
-        normal = self._across()
-        normal.normalize()
-        return Plane(self.centroid, normal)
-
-    @property
-    def area(self):
-        return self._across().length
-
-    @property
-    def centroid(self):
-        return Point3D(*(sum(values) / 4 for values in zip(*(corner.asArray() for corner in self._corners))))
-
-    @property
-    def boundingBox(self):
-        sides = list(zip(*(corner.asArray() for corner in self._corners)))
-        return BoundingBox3D(map(min, sides), map(max, sides))
-
-
-class BRepEdges(Collection):
-    """The simulated bodies have no edges to look at: a pin-1 mark is never found."""
-
-    def _items(self):
-        return []
-
-
-def _box(bodies):
-    """None when there are no bodies."""
-    found = solids.box(bodies)
-    return found and BoundingBox3D(*found)
-
-
-def _changed():
-    session().mark_modified(session().active)
 
 
 class FeatureOperations:
@@ -345,7 +225,7 @@ class ExtrudeFeatures(Base):
             for body in bodies:
                 self._entity.bodies.append(body)
                 body.name = f"Body{len(self._entity.bodies)}"
-        _changed()
+        changed()
         return ExtrudeFeature(bodies)
 
 

@@ -1,7 +1,7 @@
 """Documents and the products in them."""
 
 from adsk.base import Base, Collection, session, wrap
-from adsk.data import DataFile
+from adsk.data import NAME_TAKEN, DataFile, UploadingDataFile
 
 
 class DocumentTypes:
@@ -67,7 +67,8 @@ class Document(Base):
     def dataFile(self):
         """The version that is open; None when the document was never saved."""
         file = self._entity.cloud_file
-        return file and DataFile(file, self._entity.version)
+        is_new = self._entity.version == 1 and self._entity.is_uploading()
+        return file and (UploadingDataFile if is_new else DataFile)(file, self._entity.version)
 
     def activate(self):
         session().activate(self._entity)
@@ -78,7 +79,11 @@ class Document(Base):
         return True
 
     def saveAs(self, name, dataFolder, description, tag):
-        session().save_as(self._entity, name, dataFolder._entity, description)
+        """Raises for a 3D design whose name is taken in that folder."""
+        document, folder = self._entity, dataFolder._entity
+        if document.model and folder.file(name, document.extension) and not document.is_file(name, folder):
+            raise RuntimeError(NAME_TAKEN)
+        session().save_as(document, name, folder, description)
         return True
 
     def close(self, saveChanges):

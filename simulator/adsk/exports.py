@@ -5,6 +5,7 @@ import struct
 from adsk.base import Base
 
 import matrices
+import solids
 import step_files
 
 
@@ -47,7 +48,7 @@ def _write_stl(path, component):
     for body, matrix, shown in component.walk():
         if shown:
             corners = [[10 * value for value in matrices.apply(matrix, corner)] for corner in body.corners()]
-            for a, b, c, d in step_files.BOX_FACES:
+            for a, b, c, d in solids.BOX_FACES:
                 triangles += [(corners[a], corners[b], corners[c]), (corners[a], corners[c], corners[d])]
     with open(path, "wb") as file:
         file.write(b"\0" * 80 + struct.pack("<I", len(triangles)))

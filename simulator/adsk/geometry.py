@@ -177,6 +177,35 @@ class BoundingBox3D(Base):
         return all(low <= value <= high for low, value, high in rows)
 
 
+class Curve3DTypes:
+    Line3DCurveType, Arc3DCurveType, Circle3DCurveType, Ellipse3DCurveType = range(4)
+    EllipticalArc3DCurveType, InfiniteLine3DCurveType, NurbsCurve3DCurveType = 4, 5, 6
+
+
+class Line3D(Base):
+    curveType = Curve3DTypes.Line3DCurveType
+
+    def __init__(self, startPoint, endPoint):
+        super().__init__(self)
+        self.startPoint, self.endPoint = startPoint, endPoint
+
+
+class _Round(Base):
+    def __init__(self, center, normal, radius):
+        super().__init__(self)
+        self.center, self.normal, self.radius = center, normal, radius
+
+
+class Circle3D(_Round):
+    curveType = Curve3DTypes.Circle3DCurveType
+
+
+class Arc3D(_Round):
+    """Scripts ask for it; the simulated bodies know an arc by its whole circle."""
+
+    curveType = Curve3DTypes.Arc3DCurveType
+
+
 class Plane(Base):
     def __init__(self, origin, normal):
         super().__init__(self)

@@ -1,6 +1,6 @@
 """Models from files."""
 
-from adsk.base import Base, session
+from adsk.base import Base, changed, session
 from adsk.documents import Document
 
 
@@ -8,6 +8,7 @@ class STEPImportOptions(Base):
     def __init__(self, filename):
         super().__init__(self)
         self.filename = filename
+        self.isViewFit = True
 
 
 class ImportManager(Base):
@@ -19,7 +20,9 @@ class ImportManager(Base):
     def importToTarget(self, importOptions, target):
         """Into a component."""
         target._entity.place(session().read_model(importOptions.filename))
-        session().mark_modified(session().active)
+        changed()
+        if importOptions.isViewFit:
+            session().active.fit_view()
         return True
 
     def importToNewDocument(self, importOptions):

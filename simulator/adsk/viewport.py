@@ -111,8 +111,7 @@ class Viewport(Base):
         self._entity.visual_style = style
 
     def fit(self):
-        document = self._entity.active
-        document.camera = scene.fitted(document.camera, document.model)
+        self._entity.active.fit_view()
         return True
 
     def goHome(self, transition=True):

@@ -1,9 +1,11 @@
 """The cloud's services for files: hubs, projects, folders, files with versions, and the storage behind them."""
 
+import base64
 import secrets
 import time
 from pathlib import PurePath
 
+import clock
 from cloud import Cloud
 
 _BUCKET = "wip.dm.prod"
@@ -60,7 +62,7 @@ class Files:
         kind, id, *what = steps
         if kind == "folders":
             folder = _find_folder(project, id)
-            return self._contents(folder) if what == ["contents"] else self._search(request, folder, settings)
+            return (self._contents if what == ["contents"] else self._search)(request, folder, settings)
         file = self._cloud.find_file(id)
         if not file or file not in _files_below(project):
             raise KeyError(id)
@@ -70,8 +72,11 @@ class Files:
             return 200, {"data": _version(file, file.version_ids().index(id) + 1)}
         return 200, {"data": _item(file)}
 
-    def _contents(self, folder):
-        return _list([_place(inside, "folders") for inside in folder.places()] + [_item(f) for f in folder.files()])
+    def _contents(self, request, folder, settings):
+        """The latest version of each file comes along."""
+        files = folder.files()
+        status, body = _list([_place(inside, "folders") for inside in folder.places()] + [_item(f) for f in files])
+        return status, body | {"included": [_with_thumbnail(file, settings["thumbnail_seconds"]) for file in files]}
 
     def _search(self, request, folder, settings):
         """The index: the latest version of every file below the folder, page by page. It learns of new names late."""
@@ -146,16 +151,11 @@ def _by_id(places, id):
     return next(place for place in places if place.id == id)
 
 
-def _folder_id(place):
-    """A project's root folder is the project itself on disk."""
-    return f"urn:adsk.wipprod:fs.folder:co.{place.key()}"
-
-
 def _find_folder(project, id):
     waiting = [project]
     while waiting:
         place = waiting.pop()
-        if _folder_id(place) == id:
+        if place.folder_id == id:
             return place
         waiting += place.places()
     raise KeyError(id)
@@ -166,7 +166,7 @@ def _files_below(place):
 
 
 def _place(place, type):
-    id = _folder_id(place) if type == "folders" else place.id
+    id = place.folder_id if type == "folders" else place.id
     return {"type": type, "id": id, "attributes": {"name": place.name, "displayName": place.name}}
 
 
@@ -195,7 +195,7 @@ def _item(file):
         "attributes": {"displayName": _display_name(file), **_times(file, file.version)},
         "relationships": {
             "tip": {"data": {"type": "versions", "id": file.version_id(file.version)}},
-            "parent": {"data": {"type": "folders", "id": _folder_id(file.parent)}},
+            "parent": {"data": {"type": "folders", "id": file.parent.folder_id}},
         },
     }
 
@@ -216,3 +216,13 @@ def _version(file, number):
             "storage": {"data": {"type": "objects", "id": f"urn:adsk.objects:os.object:{_BUCKET}/{stored}"}}
         },
     }
+
+
+def _with_thumbnail(file, seconds):
+    """The latest version. The cloud takes that long to draw one of Fusion's files; with None it never does."""
+    version = _version(file, file.version)
+    saved_at = file.record()["versions"][-1]["at"]
+    if file.extension in _FUSION and seconds is not None and clock.now() >= saved_at + seconds:
+        thumbnail = base64.urlsafe_b64encode(version["id"].encode()).decode().rstrip("=")
+        version["relationships"]["thumbnails"] = {"data": {"type": "thumbnails", "id": thumbnail}}
+    return version

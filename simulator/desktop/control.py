@@ -6,6 +6,8 @@ the running Fusion.
 
 import copy
 
+import solids
+import step_files
 from desktop import inputs
 from desktop.browser import Page
 from desktop.faults import Fault
@@ -202,6 +204,25 @@ def sign_in_to_cloud(desktop, client_id):
 def expire_cloud_tokens(desktop):
     with desktop.lock:
         desktop.cloud.accounts.expire_tokens()
+
+
+# Files
+
+
+@action
+def write_step(desktop, path, size=(5, 4, 1.5), mark=None, groups=()):
+    """A chip of that size in mm, standing on the origin, with a round mark at (x, y) of its top if one is asked for.
+
+    Each of the `groups` is a component beside it, with one thin body "Body1".
+    """
+    x, y, z = (length / 10 for length in size)
+    rounds = [((mark[0] / 10, mark[1] / 10, z), (0, 0, 1), 0.02)] if mark else []
+    chip = solids.Component("Chip")
+    chip.bodies.append(solids.Body("Body", (-x / 2, -y / 2, 0), (x / 2, y / 2, z), rounds))
+    for name in groups:
+        group = chip.place(solids.Component(name)).component
+        group.bodies.append(solids.Body("Body1", (-x / 4, -y / 4, 0.99 * z), (x / 4, y / 4, z)))
+    step_files.write(path, chip)
 
 
 # How the desktop is

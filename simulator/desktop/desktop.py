@@ -63,6 +63,7 @@ class Desktop:
             "approves_cloud": True,  # The user approves the sign-in to the cloud in a page that opens.
             "cloud_app_has_product": True,  # The application may use the cloud's services for files.
             "cloud_not_indexed": [],  # Names of files that the cloud's index doesn't know yet.
+            "thumbnail_seconds": 15,  # How long the cloud takes to draw a file's thumbnail; None: for ever.
         }
         self._foreign_pids = itertools.count(5_000_000)  # Beyond every real process id.
         self.fusion = Fusion(self, installation)

@@ -4,11 +4,13 @@ import math
 import struct
 import time
 import zlib
+from pathlib import Path
 from unittest import mock
 
 from support import LIBRARY_FILE, FusionTest, adsk
 
 import adsk.fusion
+import matrices
 import solids
 import step_files
 
@@ -59,7 +61,7 @@ class Designs(FusionTest):
         self.assertEqual(self.box(self.design.rootComponent), [0, 0, 0, 0.4, 0.2, 0.1])
         exports = self.design.exportManager
         self.assertTrue(exports.execute(exports.createSTEPExportOptions(str(self.home / "out.stp"))))
-        self.assertEqual(step_files.read(self.home / "out.stp", "x").bodies[0].high, (0.4, 0.2, 0.1))
+        self.assertEqual(solids.box(step_files.read(self.home / "out.stp", "x").walk())[1], (0.4, 0.2, 0.1))
         options = exports.createSTLExportOptions(self.design.rootComponent, str(self.home / "a.stl"))
         self.assertTrue(exports.execute(options))
         self.assertEqual((self.home / "a.stl").stat().st_size, 84 + 12 * 50)
@@ -137,6 +139,59 @@ class Designs(FusionTest):
         self.assertEqual(self.app.data.findFileById(urn).name, "0603")
         device = self.copy().content.find(".//device[@package='0603']")
         self.assertEqual(next(device.iter("package3dinstance")).get("package3d_urn"), urn)
+
+    def test_an_assembly_keeps_its_components_places_and_round_edges(self):
+        chip, lead = solids.Component("chip"), solids.Component("It's #2")
+        lead.bodies.append(solids.Body("Lead", (0, 0, 0), (0.2, 0.1, 0.1), [((0.1, 0.05, 0.1), (0, 0, 1), 0.02)]))
+        chip.place(lead)
+        chip.place(lead, matrices.move(matrices.rotation(math.pi / 2, (0, 0, 1)), (1, 0, 0)))
+        step_files.write(self.model, chip)
+        first, second = self.import_model().childOccurrences
+        self.assertEqual((second.name, second.component), ("It's #2:2", first.component))
+        self.assertEqual(self.box(second), [0.9, 0, 0, 1, 0.2, 0.1])
+        for holder, centre in [(second.component, (0.1, 0.05, 0.1)), (second, (0.95, 0.1, 0.1))]:
+            curves = [adsk.core.Circle3D.cast(edge.geometry) for edge in holder.bRepBodies.item(0).edges]
+            [circle] = filter(None, curves)
+            self.assertTrue(circle.center.isEqualTo(adsk.core.Point3D.create(*centre)))
+            self.assertAlmostEqual(circle.radius, 0.02)
+
+    def test_a_taken_name_is_refused_for_a_design_and_shared_by_libraries(self):
+        folder = self.app.data.activeFolder
+        self.app.activeDocument.saveAs("chip", folder, "", "")
+        with self.assertRaisesRegex(RuntimeError, "CB_NAE"):
+            self.app.documents.add(0).saveAs("chip", folder, "", "")
+        for _ in range(2):
+            self.open("parts.lbr", LIBRARY_FILE).saveAs("parts", folder, "", "")
+        self.app.activeDocument.save("")
+        files = [(file.name, file.versionNumber) for file in folder.dataFiles]
+        self.assertEqual(files, [("chip", 1), ("parts", 1), ("parts", 2)])
+
+    def test_a_new_file_has_no_urn_until_it_is_uploaded(self):
+        self.session.save_seconds = 100
+        document = self.app.activeDocument
+        document.saveAs("chip", self.app.data.activeFolder, "", "")
+        self.assertTrue(self.app.hasActiveJobs)
+        self.assertTrue(Path(document.dataFile.id).is_file())
+        with mock.patch("clock.now", return_value=time.time() + 101):
+            self.assertFalse(self.app.hasActiveJobs)
+            self.assertIn("dm.lineage:", document.dataFile.id)
+
+    def test_the_generator_has_its_own_workspace_and_no_body(self):
+        self.open("parts.lbr", LIBRARY_FILE)
+        self.app.executeTextCommand("Electron.Create3DPackage x")
+        interface = self.app.userInterface
+        self.assertEqual(interface.activeWorkspace.id, "Package3DEnvironment")
+        self.assertIsNone(self.design.rootComponent.boundingBox)
+        self.assertTrue(interface.workspaces.itemById("FusionSolidEnvironment").activate())
+        self.assertEqual(self.app.executeTextCommand("DebugCommands.ActiveWorkspace"), "Design")
+
+    def test_every_visual_style_looks_different(self):
+        self.import_model()
+        pictures = set()
+        for style in range(6):
+            self.app.activeViewport.visualStyle = style
+            pictures.add(self.session.draw(200, 100).png())
+        self.assertEqual(len(pictures), 6)
 
     def test_what_is_no_model_is_refused(self):
         self.model.write_text("nothing")

@@ -1,0 +1,150 @@
+"""adsk.fusion: bodies, their faces and their edges. One that was reached through an occurrence lies where that does."""
+
+from adsk.base import Base, Collection, changed
+from adsk.geometry import BoundingBox3D, Circle3D, Line3D, Matrix3D, Plane, Point3D, Vector3D
+
+import matrices
+import solids
+
+
+def bounding_box(bodies):
+    """Round what a component's `walk` gives; None when there are no bodies."""
+    found = solids.box(bodies)
+    return found and BoundingBox3D(*found)
+
+
+class BRepBody(Base):
+    def __init__(self, entity, matrix=matrices.IDENTITY):
+        super().__init__(entity)
+        self._matrix = matrix
+
+    def corners(self):
+        return [matrices.apply(self._matrix, corner) for corner in self._entity.corners()]
+
+    def createForAssemblyContext(self, occurrence):
+        return BRepBody(self._entity, occurrence.transform2.rows)
+
+    @property
+    def nativeObject(self):
+        return BRepBody(self._entity)
+
+    @property
+    def name(self):
+        return self._entity.name
+
+    @name.setter
+    def name(self, name):
+        self._entity.name = name
+        changed()
+
+    @property
+    def isSolid(self):
+        return True
+
+    @property
+    def isLightBulbOn(self):
+        return self._entity.shown
+
+    @isLightBulbOn.setter
+    def isLightBulbOn(self, shown):
+        self._entity.shown = shown
+
+    @property
+    def isVisible(self):
+        return self._entity.shown
+
+    @property
+    def boundingBox(self):
+        return bounding_box([(self._entity, self._matrix, True)])
+
+    @property
+    def volume(self):
+        return self._entity.volume
+
+    @property
+    def area(self):
+        return sum(face.area for face in self.faces)
+
+    @property
+    def faces(self):
+        return BRepFaces(self)
+
+    @property
+    def edges(self):
+        return BRepEdges(self)
+
+
+class BRepBodies(Collection):
+    """`_entity` is the component or the feature that holds them."""
+
+    def __init__(self, entity, matrix=matrices.IDENTITY):
+        super().__init__(entity)
+        self._matrix = matrix
+
+    def _items(self):
+        return [BRepBody(body, self._matrix) for body in self._entity.bodies]
+
+    def itemByName(self, name):
+        return next((body for body in self if body.name == name), None)
+
+
+class BRepFaces(Collection):
+    """Of a box."""
+
+    def _items(self):
+        corners = self._entity.corners()
+        return [BRepFace(self._entity, [corners[index] for index in face]) for face in solids.BOX_FACES]
+
+
+class BRepFace(Base):
+    """A rectangle; its corners go round as seen from outside."""
+
+    def __init__(self, body, corners):
+        super().__init__(self)
+        self.body = body
+        self._corners = [Point3D(*corner) for corner in corners]
+
+    def _across(self):
+        """At right angles to the face, as long as its area."""
+        first, second, _, last = self._corners
+        return first.vectorTo(second).crossProduct(first.vectorTo(last))
+
+    @property
+    def geometry(self):
+        normal = self._across()
+        normal.normalize()
+        return Plane(self.centroid, normal)
+
+    @property
+    def area(self):
+        return self._across().length
+
+    @property
+    def centroid(self):
+        return Point3D(*(sum(values) / 4 for values in zip(*(corner.asArray() for corner in self._corners))))
+
+    @property
+    def boundingBox(self):
+        sides = list(zip(*(corner.asArray() for corner in self._corners)))
+        return BoundingBox3D(map(min, sides), map(max, sides))
+
+
+class BRepEdges(Collection):
+    """The twelve of a box, and the round ones that the model came with, such as that of the mark at pin 1."""
+
+    def _items(self):
+        body = self._entity
+        corners = [Point3D(*corner) for corner in body.corners()]
+        pairs = [(start, start | axis) for start in range(8) for axis in (1, 2, 4) if not start & axis]
+        curves = [Line3D(corners[start], corners[end]) for start, end in pairs]
+        for edge in body._entity.rounds:
+            centre, normal = Point3D(*matrices.apply(body._matrix, edge.centre)), Vector3D(*edge.normal)
+            normal.transformBy(Matrix3D(body._matrix))
+            curves.append(Circle3D(centre, normal, edge.radius))
+        return [BRepEdge(body, curve) for curve in curves]
+
+
+class BRepEdge(Base):
+    def __init__(self, body, geometry):
+        super().__init__(self)
+        self.body, self.geometry = body, geometry
