@@ -1,0 +1,32 @@
+#include "bridge/demo/demo_documents.h"
+
+#include "bridge/demo/demo_run.h"
+#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/views/front_document.h"
+#include "bridge/views/library_in_front.h"
+#include "core/desktop/own_documents.h"
+
+namespace {
+
+bool belongs_to_tour(const DemoRun& run, const std::string& name) {
+  return bridge_doc_lookup(run.context.settings_dir(), name) ||
+         document_name_key(name) == document_name_key(run.state.design);
+}
+
+}  // namespace
+
+void demo_note_documents_before(DemoRun& run) {
+  if (run.state.documents_before) return;
+  const FrontDocument front = front_document(run.context);
+  if (!front.is_known) return;
+  run.state.documents_before.emplace();
+  for (const Json& document : front.documents) run.state.documents_before->push_back(document["name"].as_text());
+}
+
+std::vector<std::string> demo_close_documents(DemoRun& run) {
+  if (!run.state.documents_before) return {};
+  std::vector<std::string> others = *run.state.documents_before;
+  for (const std::string& name : open_documents(run.context))
+    if (!belongs_to_tour(run, name)) others.push_back(name);
+  return mint_close_scratch_docs(run.context, others, others);
+}

@@ -1,0 +1,44 @@
+// One step-list tour while it runs: what its thread owns, and its ways into its record.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bridge/demo/demo_plan.h"
+#include "core/context.h"
+
+/// What earlier steps leave for later ones.
+struct DemoStepState {
+  std::string library_path;  // always a copy that the tour may change
+  std::string deviceset;
+  bool bound = false;  // the library has its 3D chip
+  std::string design;  // the name of the design that the tour opened or generated
+  bool design_failed = false;
+  /// What was open in Fusion before the tour; nothing as long as the add-in hasn't told.
+  std::optional<std::vector<std::string>> documents_before = {};
+};
+
+struct DemoRun {
+  HandlerContext context;
+  std::string demo_id;
+  DemoOptions options;
+  DemoPlan plan;
+  bool cold_start = false;  // the add-in didn't answer when the tour was asked for
+  double started_at = 0;
+  DemoStepState state = {};
+
+  std::uint64_t elapsed_seconds() const;
+
+  // The tour's record in the demo registry.
+  /// Null when it has no such key.
+  Json recorded(std::string_view key) const;
+  void record(std::initializer_list<Json::Member> members) const;
+  void append(std::string_view key, const Json& value) const;
+  void warn(const std::string& warning) const { append("warnings", warning); }
+};
+
+/// Shows the plan, tidies up after it and stores the final record. Never throws.
+void demo_tour_runner(DemoRun run);

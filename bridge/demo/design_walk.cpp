@@ -1,0 +1,81 @@
+// The last leg of the first-time demo: a design as schematic, 2D board and 3D board.
+
+#include <algorithm>
+
+#include "bridge/demo/shots.h"
+#include "bridge/demo/staged_demo.h"
+#include "bridge/demo/texts.h"
+#include "core/base/text.h"
+#include "core/context.h"
+
+namespace {
+
+constexpr std::size_t kNamedHits = 3;
+
+struct DesignView {
+  const char* command;
+  const char* label;    // of its screenshot
+  const char* caption;  // in the steps
+};
+
+constexpr DesignView kViews[] = {
+    {"show_schematic", "schematic", "schematic"},
+    {"show_2d_board", "board_2d", "2D board"},
+    {"show_3d_board", "board_3d", "3D board"},
+};
+
+/// A walk ends on the 3D board, which Fusion doesn't count as electronics. It bears its board's name.
+bool shows_electronics(const Json& state) {
+  if (state["isElectronics"].is_true()) return true;
+  return state["productType"].as_text() == "DesignProductType" &&
+         std::ranges::any_of(state["documents"].items(), [&](const Json& document) {
+           return document["productType"].as_text() == "BoardProductType" &&
+                  document["name"] == state["activeDocument"];
+         });
+}
+
+void capture(HandlerContext& context, DemoCall& call, std::string_view label) {
+  if (const std::optional<Json> shot = demo_capture_view(context, label)) call.screenshots.push_back(*shot);
+}
+
+void show(HandlerContext& context, DemoCall& call, const DesignView& view) {
+  const Json answer = context.addin(view.command);
+  if (answer["success"].is_false()) {
+    call.steps.push_back(fill("{} failed: {}", {view.caption, answer["error"].as_text()}));
+    return;
+  }
+  call.steps.push_back(fill("showed {}", {view.caption}));
+  capture(context, call, view.label);
+}
+
+std::string cloud_line(const Json::Array& sample) {
+  if (sample.empty()) return {};
+  std::vector<std::string> names;
+  for (std::size_t i = 0; i < std::min(sample.size(), kNamedHits); ++i)
+    if (const std::optional<std::string> name = json_name(sample[i])) names.push_back(*name);
+  return fill(demo_text("done", "cloud"), {join(names, ", ")});
+}
+
+Json ask_for_design(const DemoCall& call, const std::string& query) {
+  const std::string target =
+      query.empty() && !call.cloud_sample.empty() ? text_arg(call.cloud_sample[0], "name") : query;
+  if (target.empty())
+    return demo_stage_reply(call, "need_design", demo_text("need_design", "narrate"), demo_text("need_design", "hint"));
+  return demo_stage_reply(call, "open_design", fill(demo_text("open_design", "narrate"), {target}),
+                          fill(demo_text("open_design", "hint"), {target}), Json::object({{"target", target}}));
+}
+
+}  // namespace
+
+Json demo_design_walk(HandlerContext& context, DemoCall& call, const std::string& query) {
+  const Json state = context.addin("get_app_state")["data"];
+  if (!shows_electronics(state)) return ask_for_design(call, query);
+
+  const std::string& document = state["activeDocument"].as_text();
+  call.steps.push_back(fill("electronics project open: {}", {document}));
+  capture(context, call, "project");
+  for (const DesignView& view : kViews) show(context, call, view);
+  return demo_stage_reply(call, "done", fill(demo_text("done", "narrate"), {document, cloud_line(call.cloud_sample)}),
+                          demo_text("done", "hint"),
+                          Json::object({{"document", document}, {"apsSampleSearch", call.cloud_sample}}));
+}

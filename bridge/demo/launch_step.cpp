@@ -1,0 +1,45 @@
+// The first step of a tour that finds Fusion closed.
+
+#include "bridge/demo/steps.h"
+#include "bridge/demo/texts.h"
+#include "bridge/signin/signin.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/desktop/save_prompts.h"
+#include "core/lifecycle/healing.h"
+#include "core/lifecycle/start.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr int kRounds = 30;
+constexpr double kRoundSeconds = 5;
+
+bool addin_comes_up(HandlerContext& context) {
+  for (int round = 0; round < kRounds; ++round) {
+    sleep_secs(kRoundSeconds);
+    context.forget_fusion_pids();
+    if (context.addin("get_app_state")["success"].is_true()) return true;
+    save_prompt_sentinel(context);
+  }
+  return false;
+}
+
+DemoStepEnd sign_in(DemoRun& run) {
+  run.record({{"step", "signin"}, {"stepLabel", "Signing in (one-time, driving it for you)"}});
+  const Json answer = handle_signin(Json::object({{"auto", true}}), run.context);
+  // With a warm browser session it needs nobody.
+  if (answer["done"].is_true() && demo_wait_addin(run.context)) return {};
+  const std::string wall = py_str_literal(text_arg(answer, "signinWall", "credentials"));
+  run.warn(fill("sign-in required: drove to wall {}; user toasted; {}", {wall, text_arg(answer, "stage", "None")}));
+  return {.error = fill(demo_text("tour", "signin_needed"), {wall})};
+}
+
+}  // namespace
+
+DemoStepEnd demo_launch_fusion(DemoRun& run, const DemoStep&) {
+  handle_start(run.context);
+  if (addin_comes_up(run.context)) return {};
+  if (handle_readiness(run.context)["needsSignin"].is_true()) return sign_in(run);
+  return {.error = "Fusion launched but its add-in never became ready (150s)"};
+}

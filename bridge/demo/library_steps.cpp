@@ -1,0 +1,164 @@
+// The tour's steps on the sample part: its library, its three views and its 3D chip.
+
+#include <algorithm>
+#include <filesystem>
+
+#include "bridge/demo/shots.h"
+#include "bridge/demo/steps.h"
+#include "bridge/packages3d/build_library.h"
+#include "bridge/packages3d/package_environment.h"
+#include "bridge/show/sample_files.h"
+#include "bridge/views/front_document.h"
+#include "bridge/views/library_in_front.h"
+#include "bridge/views/library_view.h"
+#include "bridge/views/open_library.h"
+#include "core/base/text.h"
+#include "core/desktop/dialog_closing.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "lbr/error.h"
+#include "lbr/listing.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool is_file(const fs::path& path) {
+  std::error_code error;
+  return fs::is_regular_file(path, error);
+}
+
+fs::path model_beside(fs::path library) { return library.replace_extension("step"); }
+
+/// Empty for a file that is no library.
+lbr::LbrListing names_in(const std::string& library_path) {
+  try {
+    return lbr::lbr_list_library(read_file(library_path).text);
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
+/// Empty on success, else what went wrong.
+std::string copy_over(const fs::path& from, const fs::path& to) {
+  const FileText file = read_file(from);
+  return file ? write_file_copy(to, file.text) : fill("{} can't be read: {}", {path_text(from), file.problem});
+}
+
+/// The tour binds a chip into its library and closes it unsaved, so the caller's own is only ever read.
+DemoStepEnd stage_own_library(DemoRun& run) {
+  const std::string& own = run.options.own_library;
+  if (!is_file(own)) return {.error = fill("sampleLbr not found on this machine: {}", {own})};
+  const fs::path copy = run.context.host().temp_dir() / "zurn-fusion-wrap" / run.demo_id / "ZurnDemoSample.lbr";
+  std::string problem = copy_over(own, copy);
+  if (problem.empty() && is_file(model_beside(own))) problem = copy_over(model_beside(own), model_beside(copy));
+  if (!problem.empty()) return {.error = fill("sampleLbr could not be copied: {}", {problem})};
+
+  const std::vector<std::string> devicesets = names_in(own).devicesets;
+  run.state.library_path = path_text(copy);
+  run.state.deviceset = devicesets.empty() ? "UNKNOWN" : devicesets.front();
+  run.record({{"sampleLbr", own}, {"deviceset", run.state.deviceset}, {"workingCopy", run.state.library_path}});
+  return {};
+}
+
+Json open_library(DemoRun& run) {
+  return handle_open_lbr(run.context, Json::object({{"filePath", run.state.library_path}}));
+}
+
+struct Binding {
+  bool bound = false;
+  std::string problem = "no STEP staged";
+  bool captured = false;
+};
+
+Binding bind_chip(DemoRun& run, const DemoStep& step) {
+  const std::string& library = run.state.library_path;
+  const std::vector<std::string> packages = names_in(library).packages;
+  if (!is_file(model_beside(library))) return {};
+  if (packages.empty()) return {.problem = "the library has no footprint"};
+
+  demo_wait_addin(run.context);
+  const Json part = Json::object(
+      {{"package", packages.front()}, {"lbrPath", library}, {"modelPath", path_text(model_beside(library))}});
+  const Json answer = build_library_3d_worker(
+      run.context,
+      Json::object({{"lbrPath", library}, {"parts", Json::array({part})}, {"outLbrPath", library}, {"capture", true}}),
+      {});
+  Binding binding = {.bound = answer["success"].is_true() && answer["partsBound"].as_int() > 0,
+                     .problem = text_arg(answer, "error", text_arg(answer["parts"][0], "error", "no part was bound"))};
+  run.record(
+      {{"bind",
+        Json::object({{"success", binding.bound}, {"partsBound", answer["partsBound"]}, {"error", answer["error"]}})}});
+  const Json::Array& pictures = answer["screenshots"].items();
+  const auto chip = std::ranges::find_if(pictures, [](const Json& picture) {
+    return (picture["stage"] == Json("after") || picture["stage"] == Json("3d")) && picture["path"].is_text();
+  });
+  binding.captured = chip != pictures.end();
+  if (binding.captured) run.append("shots", demo_shot(step.label, (*chip)["path"].as_text()));
+  return binding;
+}
+
+/// The generator's design is closed by its name, and only when that is new: whatever
+/// else has come to the front by then is somebody's work.
+void show_package_generator(DemoRun& run, const DemoStep& step) {
+  HandlerContext& context = run.context;
+  const FrontDocument before = front_document(context);
+  if (!require_library_active(context, run.state.library_path)["success"].is_true()) {
+    run.append("failedSteps", step.id);
+    return;
+  }
+  const FrontDocument generator = front_document(context);
+  const bool is_new = before.is_known && generator.product_type == "DesignProductType" &&
+                      documents_named_after(before.documents, lower(generator.name)).empty();
+  sleep_secs(3);
+  demo_step_screenshot(run, step);
+  run_package_model(context, "finish");
+  sleep_secs(2);
+  dismiss_blocking_dialogs(context);
+  if (is_new) context.addin("close_document", Json::object({{"name", generator.name}, {"save", false}}));
+  sleep_secs(1);
+}
+
+}  // namespace
+
+DemoStepEnd demo_stage_library(DemoRun& run, const DemoStep&) {
+  if (!run.options.own_library.empty()) return stage_own_library(run);
+  const std::optional<std::string> sample = demo_sample_files(run.context);
+  if (!sample) return {.error = "bundled sample library missing from the bridge install"};
+  run.state.library_path = *sample;
+  run.state.deviceset = kSampleDeviceset;
+  run.record({{"sampleLbr", *sample}, {"deviceset", kSampleDeviceset}});
+  return {};
+}
+
+DemoStepEnd demo_open_library(DemoRun& run, const DemoStep& step) {
+  const Json answer = open_library(run);
+  if (!answer["success"].is_true()) return {.error = fill("open_lbr: {}", {text_arg(answer, "error", "None")})};
+  demo_step_screenshot(run, step);
+  return {};
+}
+
+DemoStepEnd demo_show_part(DemoRun& run, const DemoStep& step) {
+  const char* view = step.id == "symbol" ? "sym" : step.id == "footprint" ? "pac" : "dev";
+  const std::string part = run.state.deviceset.empty() ? std::string(kSampleDeviceset) : run.state.deviceset;
+  const Json answer = show_library_view(run.context, part, view, run.state.library_path);
+  if (!answer["success"].is_true()) return {.error = text_arg(answer, "error", "None")};
+  if (answer["screenshot"].is_text()) run.append("shots", demo_shot(step.label, answer["screenshot"].as_text()));
+  return {};
+}
+
+DemoStepEnd demo_make_chip(DemoRun& run, const DemoStep& step) {
+  const Binding binding = bind_chip(run, step);
+  run.state.bound = binding.bound;
+  run.record({{"bound3d", binding.bound}});
+  if (!binding.bound) {
+    run.warn(fill("3D bind did not complete ({}); showing the package generator instead", {binding.problem}));
+    show_package_generator(run, step);
+    return {};
+  }
+  demo_wait_addin(run.context);
+  open_library(run);
+  if (!binding.captured) demo_step_screenshot(run, step);
+  return {};
+}

@@ -1,0 +1,10 @@
+#include "bridge/demo/texts.h"
+
+#include "bridge/demo/embedded_files.h"
+#include "core/base/json.h"
+
+const std::string& demo_text(std::string_view group, std::string_view key) {
+  // Never destroyed: a tour may still ask while the program ends.
+  static const Json& texts = *new Json(parse_json(embedded_file(embedded_demo_files(), "texts.json")).value());
+  return texts[group][key].as_text();
+}
