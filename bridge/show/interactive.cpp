@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/scripts.h"
+#include "core/context.h"
 #include "core/desktop/banner.h"
 #include "core/system/clock.h"
 
@@ -20,22 +21,27 @@ constexpr const char* kInteractiveHint =
 constexpr const char* kBusyHint =
     "Fusion is busy (a long command, active jobs, or a slow main thread); wait and probe again before driving.";
 
-/// Both unknown when the probe didn't run.
 struct MainThread {
+  // Both unknown unless the probe ran through.
   std::optional<bool> active_jobs;
   std::optional<std::int64_t> latency_ms;
-
-  bool occupied() const { return active_jobs == true || latency_ms >= kSlowMainThreadMs; }
+  bool slow = false;
 };
 
 /// The script is tiny, so its time is that of the main thread's queue.
 MainThread probe(HandlerContext& context) {
-  const double started = now_secs();
+  const double started = now_secs(), in_addin_before = context.addin_timing.addin;
   const Json answer = run_script(context, trim_end(embedded_script("scripts/active_jobs.py")));
-  if (!answer["success"].is_true()) return {};
-  const Json& jobs = answer["data"]["result"]["jobs"];
-  return {jobs.is_bool() ? std::optional(jobs.as_bool()) : std::nullopt,
-          static_cast<std::int64_t>((now_secs() - started) * 1000)};
+  // The gates around a command take a second of their own, which says nothing about Fusion.
+  const double in_addin = context.addin_timing.addin - in_addin_before;
+  const auto latency_ms = static_cast<std::int64_t>((in_addin > 0 ? in_addin : now_secs() - started) * 1000);
+
+  MainThread found;
+  found.slow = latency_ms >= kSlowMainThreadMs;  // also when the wait ended in a time-out
+  if (!answer["success"].is_true()) return found;
+  found.latency_ms = latency_ms;
+  if (const Json& jobs = answer["data"]["result"]["jobs"]; jobs.is_bool()) found.active_jobs = jobs.as_bool();
+  return found;
 }
 
 Json last_banner() {
@@ -55,7 +61,7 @@ Json handle_interactive(HandlerContext& context, bool probe_main_thread) {
   const bool busy = status && (*status)["busy"].is_true();
   const bool free = status && !busy;
   const MainThread main_thread = free && probe_main_thread ? probe(context) : MainThread();
-  const bool interactive = free && !main_thread.occupied();
+  const bool interactive = free && !main_thread.slow && main_thread.active_jobs != true;
   return success({{"interactive", interactive},
                   {"addinUp", status.has_value()},
                   {"addinBusy", busy},
