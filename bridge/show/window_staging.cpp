@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "bridge/show/kelo_call.h"
+#include "bridge/show/tour_snapshots.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
@@ -221,5 +222,5 @@ int restore_fusion_windows(HandlerContext& context, std::string_view tag) {
 }
 
 fs::path window_bounds_path(const fs::path& settings_dir) {
-  return settings_dir / "tours" / "window-bounds-to-restore.json";
+  return tours_dir(settings_dir) / "window-bounds-to-restore.json";
 }
