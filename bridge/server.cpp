@@ -12,6 +12,7 @@
 
 #include "bridge/catalog.h"
 #include "bridge/router.h"
+#include "bridge/tour/remote_panel.h"
 #include "core/base/text.h"
 #include "core/channels/sidecar.h"
 #include "core/context.h"
@@ -187,6 +188,12 @@ struct Server::Listeners {
                                    const httplib::ContentReader& reader) {
       const std::string body = read_body(request, reader);
       if (response.status < 400) response.set_content(router->answer(body, caller_of(request)), kJson);
+    });
+    server.Post("/demo/event", [this](const httplib::Request& request, httplib::Response& response,
+                                      const httplib::ContentReader& reader) {
+      const std::string body = read_body(request, reader);
+      if (response.status < 400)
+        response.set_content(json_text(handle_demo_event(body, HandlerContext(program))), kJson);
     });
     server.Get("/status", [this](const httplib::Request&, httplib::Response& response) {
       response.set_content(json_text(status_answer(*program)), kJson);

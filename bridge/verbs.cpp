@@ -55,6 +55,7 @@ VerbTable all_verbs() {
            state_verbs(),
            symbol_art_verbs(),
            test_board_verbs(),
+           tour_verbs(),
            update_verbs(),
        })
     // clang-format on

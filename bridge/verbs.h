@@ -49,6 +49,7 @@ VerbTable standard_verbs();
 VerbTable state_verbs();
 VerbTable symbol_art_verbs();
 VerbTable test_board_verbs();
+VerbTable tour_verbs();
 VerbTable update_verbs();
 
 /// All tables together.

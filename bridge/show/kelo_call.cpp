@@ -31,3 +31,7 @@ Json::Array listed_in(const Json& answer, std::string_view key) {
   const Json found = json_find_key(answer, key).value_or(Json());
   return found.items();
 }
+
+Json kelo_problem(const Json& answer) {
+  return answer["error"].as_text().empty() ? answer["_zdCallError"] : answer["error"];
+}

@@ -1,8 +1,7 @@
-// Verbs for presenting Fusion: moving its view, waiting it out, narration and a live feed.
+// Verbs for presenting Fusion: moving its view, waiting it out, and a live feed.
 
 #include "bridge/show/interactive.h"
 #include "bridge/show/live_feed.h"
-#include "bridge/show/narration.h"
 #include "bridge/show/view.h"
 #include "bridge/verbs.h"
 
@@ -12,17 +11,12 @@ Json interactive(const Json& args, HandlerContext& context) {
   return handle_interactive(context, flag_arg(args, "probeMainThread", true));
 }
 
-Json narrate(const Json& args, HandlerContext&) {
-  return handle_narrate(args, [](const Clip& clip) { return play_clip(clip, 0, false); });
-}
-
 }  // namespace
 
 VerbTable show_verbs() {
   return {
       {.name = "interactive", .handler = interactive},
       {.name = "live_feed", .handler = handle_live_feed, .owner = "addinOwner", .timed = false},
-      {.name = "narrate", .handler = narrate, .timed = false},
       {.name = "view", .handler = handle_view},
   };
 }

@@ -178,13 +178,13 @@ Json place_fusion_window(HandlerContext& context, const MainWindow& window) {
   const Json answer =
       change_window(context, "desktop_set_window_bounds", window.hwnd,
                     {{"x", to.left}, {"y", to.top}, {"w", to.width}, {"h", to.height}, {"reason", kPlacingReason}});
-  const bool complains = !answer["error"].as_text().empty();
-  return Json::object({{"placed", answer["success"].is_true() && !complains},
+  const Json problem = kelo_problem(answer);
+  return Json::object({{"placed", answer["success"].is_true() && problem.is_null()},
                        {"x", to.left},
                        {"y", to.top},
                        {"w", to.width},
                        {"h", to.height},
-                       {"error", complains ? answer["error"] : answer["_zdCallError"]}});
+                       {"error", problem}});
 }
 
 bool bring_fusion_to_front(HandlerContext& context, std::int64_t hwnd, std::string_view reason) {

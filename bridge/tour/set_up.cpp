@@ -1,0 +1,80 @@
+#include <re2/re2.h>
+
+#include <filesystem>
+
+#include "bridge/show/sample_files.h"
+#include "bridge/tour/remote_panel.h"
+#include "bridge/tour/tour_run.h"
+#include "core/desktop/driving.h"
+#include "core/desktop/taskbar.h"
+#include "core/system/files.h"
+
+namespace {
+
+int count_matches(const RE2& pattern, re2::StringPiece text) {
+  int count = 0;
+  while (RE2::FindAndConsume(&text, pattern)) ++count;
+  return count;
+}
+
+std::string first_capture_group(const RE2& pattern, const std::string& text) {
+  std::string group;
+  RE2::PartialMatch(text, pattern, &group);
+  return group;
+}
+
+TourSample describe_sample(const std::string& path, const std::string& text) {
+  const std::filesystem::path model = std::filesystem::path(path).replace_extension("step");
+  std::error_code ignored;
+  return {.lbr = path,
+          .deviceset = first_capture_group(R"re(<deviceset name="([^"]+)")re", text),
+          .package = first_capture_group(R"re(<package name="([^"]+)")re", text),
+          .pins = count_matches("<pin ", text),
+          .pads = count_matches("<(smd|pad) ", text),
+          .step = std::filesystem::exists(model, ignored) ? std::optional(path_text(model)) : std::nullopt};
+}
+
+void tidy_desktop(TourRun& run) {
+  tour_panel_drain(run.tour);
+  restore_fusion_windows(run.context, "leftovers");
+  taskbar_badge_off(run.context);
+  taskbar_progress(run.context, "none");
+}
+
+void stage_window(TourRun& run) {
+  const std::optional<MainWindow> window = find_fusion_window(run.context);
+  if (!window) return;
+  const Json placement = place_fusion_window(run.context, *window);
+  const bool in_front = bring_fusion_to_front(run.context, window->hwnd, "the tour is starting");
+  tour_record_set(
+      run.tour,
+      {{"placed", placement["placed"].is_true()}, {"placedAtStart", placement}, {"foregroundedAtStart", in_front}});
+}
+
+/// Empty on success, else what went wrong.
+std::string stage_sample(TourRun& run) {
+  const std::optional<std::string> path = demo_sample_files(run.context);
+  if (!path) return "the bundled sample library is missing from this bridge install";
+  const FileText file = read_file(*path);
+  if (!file) return file.problem.empty() ? *path + " is missing" : file.problem;
+  const TourSample& sample = run.sample = describe_sample(*path, file.text);
+  tour_record_set(run.tour, {{"sample", Json::object({{"lbr", sample.lbr},
+                                                      {"deviceset", sample.deviceset},
+                                                      {"package", sample.package},
+                                                      {"pins", sample.pins},
+                                                      {"pads", sample.pads},
+                                                      {"step", sample.step}})}});
+  return {};
+}
+
+}  // namespace
+
+std::string tour_set_up(TourRun& run) {
+  tour_record_set(run.tour, {{"bridgeVersion", kVersion}});
+  tidy_desktop(run);
+  const std::size_t stale = close_stale_tour_documents(run.context);
+  if (!run.tour.stop_requested) stage_window(run);
+  tour_record_set(run.tour, {{"staleDocsClosed", stale}, {"docsBefore", run.documents.note_before(run.context)}});
+  if (!run.board_urn) run.hub_search = hub_search_thread(run.context, run.board_name);
+  return stage_sample(run);
+}

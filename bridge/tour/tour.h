@@ -1,0 +1,94 @@
+// One guided tour, as its threads and the requests that follow and steer it share it.
+//
+// Every tour has a record, flags and presses of its own: a thread that is late
+// can't write into the next tour, and no start can wipe out an early press.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <future>
+#include <initializer_list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+#include "core/context.h"
+
+using TourRecord = Json;
+
+/// The remote panel and the narration's caption bear this id at the desktop agent.
+inline constexpr const char* kTourId = "fusion-tour";
+/// What `tourDocsClosed` holds until it is the list of the closed documents.
+inline constexpr const char* kClosing = "closing";
+/// A larger capture is not put into a record or an answer.
+inline constexpr std::size_t kLargestShotBytes = 4 << 20;
+
+struct NarrationSlot {
+  std::string beat;
+  int fillers_played = 0;
+};
+
+struct Tour {
+  Tour(std::shared_ptr<Program> program, CallerContext caller, TourRecord record);
+
+  const std::shared_ptr<Program> program;
+  /// Who started the tour: the desktop agent is called in their name.
+  const CallerContext tour_caller;
+
+  std::atomic<bool> stop_requested = false;
+  /// The run is tidying up, which has to reach Fusion after a stop too.
+  std::atomic<bool> tearing_down = false;
+  std::atomic<bool> tour_muted;
+  std::atomic<bool> tour_paused = false;
+  /// The run is inside a beat's work, whose silences may be filled.
+  std::atomic<bool> filler_window = false;
+  std::atomic<bool> panel_shown = false;
+  std::atomic<bool> panel_retired = false;
+
+  /// Guards what follows. Never held while somebody outside is asked.
+  mutable std::mutex mutex;
+  TourRecord record;  // null while no tour was started
+  std::deque<std::string> press_queue;
+  std::map<std::string, double> press_history;  // when each action was last accepted or taken
+  std::set<std::string> callback_stamps;
+  std::optional<bool> panel_mute_toggle;  // as the panel last told it
+  std::optional<NarrationSlot> narration_slot;
+  /// Takes the panel down after an exit. Last, since it works on the members above until it is destroyed.
+  std::future<void> hiding_panel;
+};
+
+/// The tour that was started last; before the first, one without a record.
+std::shared_ptr<Tour> current_tour(const HandlerContext& context);
+
+struct TourStart {
+  enum class Outcome { started, another_runs, another_closes } outcome;
+  std::shared_ptr<Tour> tour;  // the new one, or the one in the way
+};
+/// Makes a new tour the current one, unless the last one still runs or tidies up.
+TourStart tour_begin(const HandlerContext& context, bool muted);
+
+// The record. Without one, readers get null and writers write nothing.
+
+TourRecord tour_record_get(const Tour& tour);
+/// One value, without the cost of copying the pictures.
+Json tour_record_get(const Tour& tour, std::string_view key);
+/// Sets the keys in one step.
+void tour_record_set(Tour& tour, std::initializer_list<Json::Member> members);
+void tour_record_push(Tour& tour, std::string_view key, Json value);
+
+bool tour_is_current(const Tour& tour, std::string_view demo_id);
+bool tour_is_running(const Tour& tour);
+
+/// Seconds since the start, to two decimals; 0 without a record.
+double tour_elapsed(const Tour& tour);
+void tour_event(Tour& tour, std::string_view name, Json detail = Json::object());
+/// Sets `percent` (100 is left to the end), `elapsedSec` and `etaSec`.
+void tour_progress(Tour& tour, int planned_total, double started_at, int planned_done);
+
+/// Calls the desktop agent for the tour's caller; see `kelo_call`.
+Json kelo_call(const Tour& tour, std::string_view tool, const Json& args, double timeout_seconds);

@@ -1,0 +1,68 @@
+#include "bridge/tour/tour_addin.h"
+
+#include "bridge/tour/tour.h"
+#include "bridge/views/front_document.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr double kBusySeconds = 20;
+constexpr double kSlowCommandSeconds = 1.5;
+
+bool says_busy(const Json& answer) {
+  const std::string& error = answer["error"].as_text();
+  return !answer["success"].is_true() &&
+         (contains(error, "main thread busy") || contains(error, "Fusion is busy") || contains(error, "busy_"));
+}
+
+}  // namespace
+
+Json tour_addin_call(Tour& tour, const AddinCall& send, std::string_view command, const Json& args) {
+  const auto is_cut_off = [&] { return tour.stop_requested && !tour.tearing_down; };
+  if (is_cut_off()) return Json::object({{"success", false}, {"error", "the user stopped the tour"}});
+  const double started = now_secs();
+  Json answer = send(command, args);
+  while (says_busy(answer) && now_secs() - started <= kBusySeconds && !is_cut_off()) {
+    sleep_secs(0.4);
+    answer = send(command, args);
+  }
+  if (const double seconds = now_secs() - started; seconds > kSlowCommandSeconds)
+    tour_event(tour, "verb",
+               Json::object({{"verb", command}, {"secs", round_to(seconds, 1)}, {"ok", answer["success"]}}));
+  return answer;
+}
+
+HandlerContext tour_context(const std::shared_ptr<Tour>& tour) {
+  HandlerContext context(tour->program, tour->tour_caller);
+  context.send_addin_commands_with([tour](std::string_view command, const Json& args) {
+    // Each command is a request of its own: copies of the context work on other threads.
+    HandlerContext request(tour->program, tour->tour_caller);
+    return tour_addin_call(*tour, request.addin_call(), command, args);
+  });
+  return context;
+}
+
+std::string tour_active_doc(HandlerContext& context) { return front_document(context).name; }
+
+DocumentTest doc_changed(std::string name_before) {
+  return [before = std::move(name_before)](const std::string& name) { return !name.empty() && name != before; };
+}
+
+DocumentTest doc_changed_not_sample(std::string name_before) {
+  return [changed = doc_changed(std::move(name_before))](const std::string& name) {
+    return changed(name) && !contains(lower(name), "zurndemosample");
+  };
+}
+
+DocumentTest doc_has_prefix(std::string prefix) {
+  return [prefix = std::move(prefix)](const std::string& name) { return lower(name).starts_with(prefix); };
+}
+
+bool wait_for_active_doc(const Tour& tour, HandlerContext& context, const DocumentTest& test, int limit_seconds) {
+  for (const double deadline = now_secs() + limit_seconds; now_secs() <= deadline && !tour.stop_requested;
+       sleep_secs(2))
+    if (test(tour_active_doc(context))) return true;
+  return false;
+}

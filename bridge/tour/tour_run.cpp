@@ -1,0 +1,74 @@
+#include "bridge/tour/tour_run.h"
+
+#include <exception>
+#include <thread>
+
+#include "bridge/arguments.h"
+#include "bridge/tour/remote_panel.h"
+#include "bridge/tour/tour_addin.h"
+#include "bridge/tour/voice.h"
+#include "core/base/text.h"
+#include "core/log.h"
+#include "core/system/clock.h"
+
+namespace {
+
+/// Whether `work` came to its end: what a thread throws would end the program.
+bool survives(std::string_view name, const std::function<void()>& work) {
+  try {
+    work();
+    return true;
+  } catch (const std::exception& error) {
+    log_line(fill("tour: the {} failed: {}", {name, error.what()}));
+  } catch (...) {
+    log_line(fill("tour: the {} failed", {name}));
+  }
+  return false;
+}
+
+void tour_run(TourRun& run) {
+  const std::string problem = tour_set_up(run);
+  if (problem.empty()) return tour_end(run, play_beats(run));
+  tour_record_set(
+      run.tour,
+      {{"done", true}, {"failed", true}, {"error", problem}, {"stepLabel", "Tour failed: no sample library"}});
+}
+
+void clean_up_after_failure(TourRun& run) {
+  if (tour_is_running(run.tour))
+    tour_record_set(run.tour, {{"done", true},
+                               {"failed", true},
+                               {"error", "the tour thread ended unexpectedly"},
+                               {"tourDocsClosed", kClosing}});
+  narration_end(run.tour);
+  tour_panel_hide(run.tour);
+  restore_fusion_windows(run.context, "end");
+}
+
+}  // namespace
+
+TourRun::TourRun(const std::shared_ptr<Tour>& tour, const Json& args)
+    : tour(*tour),
+      context(tour_context(tour)),
+      started_at(now_secs()),
+      board_name(text_arg(args, "board", "BQ25792")),
+      board_urn(arg_str(args, "boardUrn")) {}
+
+void Beat::conclude(const Json& answer) {
+  step.set("ok", answer["success"].is_true());
+  step.set("error", answer["error"]);
+}
+
+void tour_supervisor(const std::shared_ptr<Tour>& tour, const Json& args) {
+  TourRun run(tour, args);
+  std::jthread narrator;  // ends with the record's `done`
+  const bool ended_well = survives("run", [&] {
+    narrator = std::jthread([&] { survives("narrator", [&] { busy_narrator(*tour); }); });
+    tour_run(run);
+  });
+  if (!ended_well) survives("clean-up", [&] { clean_up_after_failure(run); });
+  tour_panel_await_hiding(*tour);
+  // Until now no other tour could start.
+  if (tour_record_get(*tour, "tourDocsClosed") == Json(kClosing))
+    tour_record_set(*tour, {{"tourDocsClosed", Json::array()}});
+}

@@ -1,0 +1,76 @@
+// The guided tour's own thread: set-up, the beats, the end.
+#pragma once
+
+#include <future>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "bridge/show/window_staging.h"
+#include "bridge/tour/beat_plan.h"
+#include "bridge/tour/hub_search.h"
+#include "bridge/tour/tour.h"
+#include "bridge/tour/tour_documents.h"
+
+/// The staged copy of the sample library.
+struct TourSample {
+  std::string lbr;
+  std::string deviceset;
+  std::string package;
+  int pins = 0, pads = 0;
+  std::optional<std::string> step;
+};
+
+/// What the beats share. Only the tour's thread sees it.
+struct TourRun {
+  TourRun(const std::shared_ptr<Tour>& tour, const Json& args);
+
+  Tour& tour;
+  HandlerContext context;  // see `tour_context`
+  const double started_at;
+  const std::string board_name;
+  const std::optional<std::string> board_urn;
+
+  TourSample sample;
+  TourDocuments documents;
+  std::future<std::optional<HubBoard>> hub_search;
+  std::optional<MainWindow> window;
+  /// One for each beat before the next one: going back shortens it.
+  std::vector<Json> steps;
+
+  std::optional<Json> minted;  // the chip isn't minted twice
+  bool chip_bound = false;
+  bool hub_board_shown = false;
+  std::string board_document;
+};
+
+/// One pass through one beat.
+struct Beat {
+  const PlannedBeat& plan;
+  std::size_t number;  // from 1
+  Json step;           // its entry of the record's `steps`
+  std::string space = "2d";
+  std::string expected_title = {};
+
+  bool ok() const { return step["ok"].is_true(); }
+  /// The beat went as the verb or command went that gave this answer.
+  void conclude(const Json& answer);
+};
+
+enum class TourOutcome { complete, stopped, failed };
+
+/// Plays a tour that `tour_begin` made, and leaves its record in a final state whatever happens.
+void tour_supervisor(const std::shared_ptr<Tour>& tour, const Json& args);
+
+/// Empty when the beats can begin, else why there is no sample library.
+std::string tour_set_up(TourRun& run);
+TourOutcome play_beats(TourRun& run);
+/// Captions, narrates and opens what the beat shows.
+void do_beat_work(TourRun& run, Beat& beat);
+/// Makes sure that the audience sees it, then moves the view.
+void check_and_move(TourRun& run, Beat& beat);
+/// Why a beat counts as failed, in words for a caption; nothing when it doesn't.
+std::optional<std::string> beat_failure(const Json& step);
+/// Tells how it went, closes the tour's documents and gives the user their window back.
+void tour_end(TourRun& run, TourOutcome outcome);
