@@ -86,7 +86,8 @@ bool close_one(HandlerContext& context, const std::string& name, const Json::Arr
   if (named.empty() || !std::ranges::all_of(named, is_leftover)) return false;
   // Fusion's question about the changes is answered only for the program's own documents.
   if (std::ranges::any_of(named, has_changes)) bridge_docs_add(context.settings_dir(), without_change_mark(name));
-  return !close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["deferred"].is_true();
+  const Json answer = close_documents_when_idle(context, name, kCloseSeconds, context.addin_call(), named.size() - 1);
+  return !answer["deferred"].is_true();
 }
 
 /// Closes the documents of that name for as long as that gets anywhere.

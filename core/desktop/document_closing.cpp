@@ -33,13 +33,13 @@ bool wait_for_uploads(const std::string& name, const AddinCall& addin) {
 }
 
 /// An add-in that doesn't answer doesn't show that the document has gone.
-bool is_gone(const std::string& name, const AddinCall& addin) {
+bool is_gone(const std::string& name, std::size_t namesakes, const AddinCall& addin) {
   const Json answer = addin("document_info", Json::object());
   const Json::Array& open = answer["data"]["openDocuments"].items();
-  return answer["success"].is_true() && std::none_of(open.begin(), open.end(), [&](const Json& document) {
-           return document["name"].is_text() &&
-                  document_name_key(document["name"].as_text()) == document_name_key(name);
-         });
+  const std::size_t left = std::ranges::count_if(open, [&](const Json& document) {
+    return document["name"].is_text() && document_name_key(document["name"].as_text()) == document_name_key(name);
+  });
+  return answer["success"].is_true() && left <= namesakes;
 }
 
 }  // namespace
@@ -51,14 +51,14 @@ bool is_uploading(const AddinCall& addin) {
 }
 
 Json close_documents_when_idle(HandlerContext& context, std::string_view document_name, int limit_seconds,
-                               const AddinCall& addin) {
+                               const AddinCall& addin, std::size_t namesakes) {
   const std::string name = without_change_mark(document_name);
   if (name.empty()) return still_open("no name");
   if (!wait_for_uploads(name, addin)) return Json::object({{"closed", false}, {"deferred", true}, {"why", kDeferred}});
 
   addin("close_document", Json::object({{"name", name}, {"save", false}, {"saveToClose", true}}));
   for (const double deadline = now_secs() + limit_seconds; now_secs() < deadline; sleep_secs(2)) {
-    if (is_gone(name, addin)) return Json::object({{"closed", true}});
+    if (is_gone(name, namesakes, addin)) return Json::object({{"closed", true}});
     if (save_prompt_sentinel(context).handled) log_line(fill(kPromptLog, {name}));
   }
   return still_open(fill("document still open after {}s", {std::to_string(limit_seconds)}));

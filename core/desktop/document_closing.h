@@ -13,9 +13,9 @@ bool is_uploading(const AddinCall& addin);
 /// has gone: {"closed": true}, or {"closed": false, "why"}. While Fusion still
 /// uploads, closing would lose what is on its way: after two minutes of that it
 /// stays open, with "deferred" true. Changes that aren't the program's own keep
-/// it open too.
+/// it open too. `namesakes` is how many other documents of that name are open and stay.
 Json close_documents_when_idle(HandlerContext& context, std::string_view document_name, int limit_seconds,
-                               const AddinCall& addin);
+                               const AddinCall& addin, std::size_t namesakes = 0);
 
 /// For a document in front that the program has just opened from a caller's file. It stays
 /// the user's, who may go on working in it; the add-in notes its content, and lists it with
