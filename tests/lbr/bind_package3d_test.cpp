@@ -80,4 +80,31 @@ TEST(lbr_bind_package3d_text, ChangesOnlyWhatItBinds) {
   }
 }
 
+TEST(lbr_bind_component_text, LeavesOtherComponentsWhatTheyHave) {
+  const auto body = [](std::string_view name, std::string_view urn) {
+    return fill(R"(<package3d name="{}" urn="" wip_urn="{}" locally_modified="yes" type="model">)"
+                R"(<packageinstances><packageinstance name="P"/></packageinstances></package3d>)",
+                {name, urn});
+  };
+  const auto library = [](const std::string& bodies, const std::string& of_a, const std::string& of_b) {
+    return fill(
+        "<packages>\xB5</packages>{}<deviceset name='A'><device package='P'>{}<technologies/></device></deviceset>"
+        "<deviceset name='B&amp;'><device package='P'{}<device package='Q'/></deviceset>",
+        {bodies.empty() ? "" : "\n<packages3d>\n" + bodies + "\n</packages3d>\n", of_a,
+         of_b.empty() ? "/>" : ">" + of_b + "</device>"});
+  };
+  const struct {
+    const char *name, *component;
+    std::string before, after;
+  } kCases[] = {
+      {"the second component", "B&", library("", "", ""), library(body("B&amp;", "new"), "", link("new"))},
+      {"its older body goes", "A", library(body("P", "1"), link("1"), ""), library(body("A", "new"), link("new"), "")},
+      {"one that another uses stays", "A", library(body("A", "1"), link("1"), link("1")),
+       library(body("A", "1") + "\n" + body("A_2", "new"), link("new"), link("1"))},
+  };
+  for (const auto& c : kCases)
+    EXPECT_EQ(lbr_bind_component_text(c.before, c.component, {"P", "new"}), c.after) << c.name;
+  EXPECT_EQ(lbr_bind_component_text(library("", "", ""), "A", {"Q", "new"}), std::nullopt);
+}
+
 }  // namespace

@@ -1,0 +1,65 @@
+// Models attached and shown in the 3D package environment of a simulated Fusion.
+
+#include "core/desktop/windows.h"
+#include "lbr/bind_package3d.h"
+#include "tests/bridge/packages3d/two_parts.h"
+#include "tests/support/fusion_documents.h"
+
+namespace {
+
+class AttachPackageTest : public TwoParts {
+ protected:
+  bool save_dialog_is_up() const {
+    HandlerContext context = program.context();
+    const std::vector<Json> windows = list_fusion_windows(context).windows;
+    return std::ranges::any_of(windows, [](const Json& window) { return window["title"].as_text() == "Save"; });
+  }
+};
+
+TEST_F(AttachPackageTest, EndsWithTheSaveDialog) {
+  const std::string step = model("chip", R"({"size":[10,2,4],"groups":["Zurn.Board","Lid"]})");
+  const Json attached = run("fusion_attach_3d_package", {{"filePath", library}, {"modelPath", step}},
+                            R"({"packageName":"SO8","layersOff":["Zurn.Board","Lid"]})");
+  ASSERT_TRUE(attached["savePending"].is_true()) << attached;
+  EXPECT_EQ(attached["data"]["steps"][2].as_text(), "import+orient: ok ([10.0, 2.0, 4.0])");
+  EXPECT_EQ(attached["data"]["steps"][3].as_text(),
+            "bodies: ['/Body', 'Zurn.Board/Body1', '/Body1']; layers hidden: ['Zurn.Board/Body1']");
+  EXPECT_TRUE(save_dialog_is_up());
+}
+
+TEST_F(AttachPackageTest, SaysHowFarItGot) {
+  const Json other =
+      run("attach_3d_package", {{"filePath", library}, {"modelPath", "a.step"}, {"packageName", "R0603"}});
+  EXPECT_EQ(other["errorCode"].as_text(), "wrong_footprint_loaded") << other;
+  EXPECT_EQ(open_documents(fusion).size(), 1u);
+
+  const Json missing = run("attach_3d_package", {{"filePath", library}, {"modelPath", "a.step"}});
+  EXPECT_TRUE(missing["error"].as_text().starts_with("import/orient failed: ")) << missing;
+  EXPECT_EQ(missing["data"]["steps"].size(), 2u);
+  EXPECT_FALSE(save_dialog_is_up());
+}
+
+TEST_F(AttachPackageTest, ShowsOnlyALibraryThatHasA3dPackage) {
+  const auto show = [&](const char* more) { return run("fusion_show_3d_chip", {{"libraryPath", library}}, more); };
+  EXPECT_TRUE(show(R"({"name":" ","stepPath":"chip"})")["error"].as_text().starts_with("name required"));
+  EXPECT_TRUE(show(R"({"name":"SO8","libraryPath":""})")["error"].as_text().starts_with("Need a footprint"));
+  EXPECT_EQ(show(R"({"name":"SO8"})")["errorCode"].as_text(), "no_3d_package_bound");
+  EXPECT_EQ(open_documents(fusion).back(), "parts");
+
+  ASSERT_EQ(write_file(library, lbr::lbr_bind_package3d_text(kTwoParts, {{"SO8", "urn:1"}})), "");
+  const Json shown = show(R"({"name":" SO8 ","capture":true})");
+  EXPECT_EQ(shown["view"].as_text(), "3d-package") << shown;
+  EXPECT_TRUE(read_file(shown["screenshot"].as_text()));
+  EXPECT_TRUE(shown["shot"]["image"].is_text());
+  EXPECT_EQ(open_documents(fusion).back(), "SO8");
+}
+
+TEST_F(AttachPackageTest, PutsAModelAloneOnACarrierThatIsNotBoundBeforeItIsSaved) {
+  const Json shown = run("show_3d_package", {{"stepPath", model("QFN 32")}});
+  EXPECT_EQ(shown["errorCode"].as_text(), "3d_attach_failed") << shown;
+  EXPECT_TRUE(contains(read_file(shown["libraryPath"].as_text()).text, R"(<package name="QFN_32">)"));
+  EXPECT_TRUE(shown["savePending"].is_true());
+  EXPECT_TRUE(save_dialog_is_up());
+}
+
+}  // namespace

@@ -1,0 +1,167 @@
+// Libraries that get their 3D packages: one component, a part that is imported, or all at once.
+
+#include "bridge/packages3d/build_library.h"
+#include "bridge/packages3d/step_stories.h"
+#include "bridge/views/part_in_3d.h"
+#include "core/records/run_registry.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+#include "lbr/xml.h"
+#include "tests/bridge/packages3d/two_parts.h"
+#include "tests/support/fusion_documents.h"
+
+namespace {
+
+std::string urn_in(const std::string& library, const std::string& component) {
+  const auto bound = bound_package3d_urn(lbr::lbr_parse(read_file(library).text), component);
+  return bound ? bound->urn : "";
+}
+
+class BindLibraryTest : public TwoParts {
+ protected:
+  Json bind(const char* more) const {
+    return run("fusion_bind_library_3d", {{"libraryPath", library}, {"stepPath", model("chip")}}, more);
+  }
+};
+
+TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
+  const Json second = bind(R"({"deviceset":"R/10K"})");
+  ASSERT_TRUE(second["reopened"].is_true()) << second;
+  EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
+  EXPECT_EQ(urn_in(library, "LM358"), "");
+  EXPECT_TRUE(contains(fusion.asked("addin", "run_modeling_script").back()["args"]["script"].as_text(),
+                       "{'document': 'R0603', "));
+  EXPECT_EQ(second["untitledScratchClosed"].as_int(), 1);
+
+  const Json first = bind("{}");
+  EXPECT_EQ(first["deviceset"].as_text(), "LM358") << first;
+  const Json again = bind(R"({"force":"true"})");
+  EXPECT_TRUE(again["alreadyBound"].is_true()) << again;
+  EXPECT_EQ(again["wip_urn"], first["wip_urn"]);
+
+  const Json forced = bind(R"({"force":true})");
+  EXPECT_EQ(urn_in(library, "LM358"), forced["wip_urn"].as_text());
+  EXPECT_FALSE(contains(read_file(library).text, first["wip_urn"].as_text()));
+  EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
+  EXPECT_EQ(read_file(library + ".prebind").text, kTwoParts);
+}
+
+TEST_F(BindLibraryTest, LeavesTheFileAloneWhenItFails) {
+  const struct {
+    const char *args, *error;
+  } kCases[] = {
+      {R"({"stepPath":""})", "libraryPath (.lbr) and stepPath (.step) required"},
+      {R"({"libraryPath":"C:\\no.lbr"})", "cannot read C:/no.lbr: "},
+      {R"({"deviceset":"LM359"})", "no deviceset LM359 in the library"},
+      {R"({"stepPath":"missing.step"})", "mint failed: f3d saveAs did not produce"},
+  };
+  for (const auto& c : kCases) {
+    const Json reply = bind(c.args);
+    EXPECT_TRUE(reply["error"].as_text().starts_with(c.error)) << reply;
+  }
+  EXPECT_EQ(read_file(library).text, kTwoParts);
+  EXPECT_FALSE(read_file(library + ".prebind"));
+}
+
+TEST_F(BindLibraryTest, GivesAnImportedPartItsBody) {
+  const Json imported =
+      run("fusion_import_part", {{"libraryPath", library}, {"step", model("chip")}},
+          R"({"footprintSpec":"META|SOD|small\nPAD|1|-1|0|1|1|rect|0|top|0\nPAD|2|1|0|1|1|rect|0|top|0",
+                                "symbolSpec":"META|D1|diode|D\nPIN|0|1|A|-100|0|left|100\nPIN|0|2|K|100|0|right|100"})");
+  ASSERT_TRUE(imported["success"].is_true()) << imported;
+  const Json& body = imported["steps"].items().back();
+  EXPECT_TRUE(body["add_body"].is_true());
+  EXPECT_EQ(urn_in(library, imported["symbol"].as_text()), body["wipUrn"].as_text());
+  EXPECT_EQ(urn_in(library, "LM358"), "");
+}
+
+class BuildLibraryTest : public TwoParts {
+ protected:
+  Json part(const char* package, const std::string& step) const {
+    return Json::object({{"package", package}, {"lbrPath", library}, {"modelPath", step}});
+  }
+  Json builds_in_flight() const { return read_json_file(program.settings_dir() / "builds_in_flight.json").value(); }
+};
+
+TEST_F(BuildLibraryTest, GoesOnPastFailedPartsAndAddsTheMissingOneLater) {
+  open_changed_document(fusion, "mine");
+  const std::string out = path_text(fusion.home() / "bound.lbr");
+  const Json parts = Json::array({part("SO8", "missing.step"), part("SO8", ""), part("SO16", model("a")),
+                                  part("R0603", model("b", R"({"mark":[2,0]})"))});
+  const Json built = run("build_library_3d", {{"lbrPath", library}, {"outLbrPath", out}, {"parts", parts}},
+                         R"({"async":false,"openWhenDone":false})");
+  ASSERT_TRUE(built["success"].is_true()) << built;
+  EXPECT_EQ(built["partsBound"].as_int(), 1);
+  EXPECT_TRUE(contains(built["parts"][0]["error"].as_text(), "f3d saveAs"));
+  EXPECT_TRUE(built["parts"][1]["error"].as_text().ends_with("all required"));
+  EXPECT_TRUE(built["parts"][2]["error"].as_text().starts_with("no package SO16 in "));
+  EXPECT_EQ(built["parts"][3]["pin1"]["status"].as_text(), "aligned") << "by the pad of its own footprint";
+  EXPECT_TRUE(built["opened"].is_null());
+  EXPECT_EQ(built["screenshots"].size(), 4u);
+  EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"mine"});
+
+  // The first attempt fails.
+  fusion.control("fault", *parse_json(R"({"where":"fusion","command":"save","kind":"error","times":1})"));
+  const Json added = run("build_library_3d",
+                         {{"lbrPath", library}, {"outLbrPath", out}, {"parts", Json::array({part("SO8", model("a"))})}},
+                         R"({"async":false,"capture":false})");
+  EXPECT_TRUE(added["opened"].is_true()) << added;
+  EXPECT_TRUE(added["screenshots"].empty());
+  EXPECT_EQ(urn_in(out, "LM358"), added["parts"][0]["wip_urn"].as_text());
+  EXPECT_EQ(urn_in(out, "R/10K"), built["parts"][3]["wip_urn"].as_text());
+  EXPECT_EQ(read_file(library).text, kTwoParts);
+}
+
+TEST_F(BuildLibraryTest, RunsInTheBackgroundUnderARunId) {
+  ASSERT_EQ(write_file(program.settings_dir() / "builds_in_flight.json", R"({"other.lbr":1})"), "");
+  const Json parts = Json::array({part("SO8", model("a")), part("R0603", model("b"))});
+  const long holders = program.program().use_count();
+  const Json started = run("build_library_3d", {{"lbrPath", library}, {"parts", parts}}, R"({"capture":false})");
+  EXPECT_EQ(started["status"].as_text(), "started") << started;
+  EXPECT_TRUE(builds_in_flight().contains(library));
+  // The build's thread holds the program until it has ended.
+  for (int wait = 0; wait < 3000 && program.program().use_count() > holders; ++wait) sleep_secs(2);
+
+  EXPECT_EQ(json_text(builds_in_flight()), R"({"other.lbr":1})");
+  const Json record = prove_runs_load(*program.program()->host)[started["runId"].as_text()];
+  EXPECT_EQ(record["stage"].as_text(), "done");
+  EXPECT_EQ(record["partsDone"].as_int(), 2);
+  EXPECT_EQ(record["parts"], record["result"]["parts"]);
+  EXPECT_EQ(urn_in(library, "R/10K"), record["parts"][1]["wip_urn"].as_text());
+  EXPECT_EQ(timings_load(program.settings_dir())["mint.part|any"]["samples"].size(), 1u);
+  const Json banner = [&] {
+    for (const Json& asked : fusion.asked("addin", "activity_banner"))
+      if (asked["args"]["title"].as_text() == "parts: binding 3D, part 1 of 2") return asked["args"];
+    return Json();
+  }();
+  EXPECT_EQ(banner["percent"].as_double(), 20) << banner;
+  EXPECT_EQ(banner["etaSec"].as_double(), 180);
+}
+
+TEST_F(BuildLibraryTest, BindsWhatWasMintedBeforeACancel) {
+  HandlerContext context = program.context();
+  const Json args = Json::object({{"lbrPath", library},
+                                  {"parts", Json::array({part("SO8", model("a")), part("R0603", model("b"))})},
+                                  {"capture", false},
+                                  {"_cancelKey", "run"}});
+  const Json built = build_library_3d_worker(context, args, [&](const Json&, std::size_t, std::size_t) {
+    prove_runs_upsert(context.host(), "run", Json::object({{"cancelRequested", true}}));
+  });
+  EXPECT_TRUE(built["cancelled"].is_true()) << built;
+  EXPECT_EQ(built["parts"].size(), 1u);
+  EXPECT_NE(urn_in(library, "LM358"), "");
+}
+
+TEST(step_story, TellsWhatIsThereBesideTheChip) {
+  EXPECT_EQ(step_story(Json::array({"C/Zurn.Chip", "V/Zurn.HeatsinkVias", "V/Zurn.HeatsinkVias", "Zurn.Board", 5,
+                                    "/Zurn.Lid", "Zurn.Pads/Body1"})),
+            "unlike the chip-only model, this one carries 1 board stock and 2 heatsink via barrels under the exposed "
+            "pad and 1 Lid, all left visible");
+  const TemporaryFolder folder;
+  EXPECT_EQ(step_feature_story(folder.write("a.step", "'Zurn.Pads' 'Zurn.SolderBalls'").string()),
+            "unlike the chip-only model this STEP carries solder-ball hemispheres on every pad and rendered pads, kept "
+            "visible");
+  EXPECT_EQ(step_feature_story(folder.write("b.step", "'Zurn.Chip'").string()), step_story(Json()));
+}
+
+}  // namespace
