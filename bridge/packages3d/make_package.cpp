@@ -184,10 +184,12 @@ class Mint {
       return with_pictures(
           failure("no_work_folder", fill(text("no_work_folder"), {first_chars(py_literal(result), 120)})),
           "no_work_folder_hint");
+    // The file of the first name holds an older model.
+    const std::string file_name = text_arg(result, "renamedTo", request_.document_name) + ".f3d";
     Json reply;
     try {
       const std::string urn =
-          upload_package(context_, work_folder_.project_id, *work_folder_.folder_id, local_path, request_.file_name());
+          upload_package(context_, work_folder_.project_id, *work_folder_.folder_id, local_path, file_name);
       reply = success({{"wip_urn", urn},
                        {"dims_mm", result["dims"]},
                        {"f3d", local_path},

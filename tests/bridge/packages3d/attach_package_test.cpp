@@ -1,5 +1,7 @@
 // Models attached and shown in the 3D package environment of a simulated Fusion.
 
+#include <algorithm>
+
 #include "core/desktop/windows.h"
 #include "lbr/bind_package3d.h"
 #include "tests/bridge/packages3d/two_parts.h"

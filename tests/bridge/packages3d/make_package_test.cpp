@@ -125,6 +125,12 @@ TEST_F(MakePackageTest, UploadsWhatFusionDoesNotGetThrough) {
   EXPECT_TRUE(made["f3d"].as_text().ends_with("chip_3d.f3d"));
   EXPECT_TRUE(contains(made["_hint"].as_text(), made["wip_urn"].as_text()));
   EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "parts"}));
+
+  // Both go into the task's folder, where the cloud knows the design already.
+  const Json first = make(model("chip"), R"({"task":"both"})"), second = make(model("chip"), R"({"task":"both"})");
+  EXPECT_TRUE(first["success"].is_true() && second["success"].is_true()) << first << second;
+  EXPECT_NE(first["wip_urn"], second["wip_urn"]);
+  EXPECT_EQ(cloud_files("both").size(), 2u);
 }
 
 TEST_F(MakePackageTest, HasAWorkFolderOnlyWhereItCanMakeOne) {
