@@ -4,6 +4,7 @@ import clock
 import scene
 import solids
 from editor.drawing import Drawing
+from history import History
 
 _PRODUCT_TYPES = {
     "fprj": "EcadDesignProductType",
@@ -28,6 +29,8 @@ class OpenDocument:
         self.editor = None
         self.modified = False
         self.model = solids.Component(name) if product_type == "DesignProductType" else None
+        self.creation_id = solids.new_token()
+        self.history = History()  # of the model; a file keeps only what has come of it
         self.camera = scene.CameraState()
         self.board = None  # of a 3D board: the document of the board that it shows
         self.render_settings = {}

@@ -26,6 +26,7 @@ sys.path[0] = {simulator!r}
 """
 _FUSION = "from fusion360 import main\n\nmain()"
 _LAUNCHER = "from launcher import main\n\nmain({control!r}, __file__)"
+_POWERSHELL = "from clip_player import main\n\nmain({control!r})"
 _AGENT_TOOL = "from agent_tool import main\n\nmain({control!r})"
 
 
@@ -38,6 +39,7 @@ class Installation:
         self._roaming = self.home / "AppData/Roaming"
         self.temp = self._local / "Temp"
         self.fusion = self._local / "Autodesk/webdeploy/production" / _VERSION_FOLDER / "Fusion360.exe"
+        self._powershell = self.home / "WindowsPowerShell/powershell"
         self._ports = [_reserve_port(), _reserve_port()]
         addin, mcp = (str(port.getsockname()[1]) for port in self._ports)
         self.environment = {
@@ -45,6 +47,7 @@ class Installation:
             "APPDATA": str(self._roaming),
             "LOCALAPPDATA": str(self._local),
             "TEMP": str(self.temp),
+            "PATH": os.pathsep.join([str(self._powershell.parent), os.environ.get("PATH", os.defpath)]),
             "ZURN_ADDIN_PORT": addin,
             "ZURN_FUSION_MCP_PORT": mcp,
             "ZURN_SIM_CLOUD": str(self.home / "cloud"),
@@ -63,6 +66,7 @@ class Installation:
         _write_new(Path(f"{launcher}.ini"), "[Launcher]\nstream=production\n")
         _write_script(self.fusion, _FUSION)
         _write_script(launcher, _LAUNCHER.format(control=control))
+        _write_script(self._powershell, _POWERSHELL.format(control=control))
         install_package_generator(self.fusion.parent)
         install_ngspice(self.fusion.parent)
         _write_script(self._local / "Zurn Bridge/zurn-bridge-cli.exe", _AGENT_TOOL.format(control=control))

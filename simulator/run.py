@@ -14,7 +14,9 @@ import threading
 import time
 
 import clock
+import hub_designs
 from cloud import Cloud
+from desktop import conversion
 from desktop.desktop import Desktop
 from desktop.http_server import Server
 from desktop.links import LinkServer
@@ -39,12 +41,15 @@ def main():
         ZURN_CLOUD_URL=f"http://{http}",
         ZURN_DEFAULT_PROJECT_ID=project.id,
         ZURN_DEFAULT_FOLDER_ID=project.folder_id,
+        ZURN_STEP2GLB_URL=f"http://{http}{conversion.START}",
         ZURN_WIKI_URL=f"http://{http}",
         ZURN_SIM_WINDOWS_URL=f"http://{http}/windows",
     )
     installation.write(f"http://{http}/control")
     for server in servers:
         threading.Thread(target=server.serve_forever, args=(0.05,), daemon=True).start()
+    if arguments.sample_design:
+        hub_designs.put(installation.environment["ZURN_SIM_CLOUD"], hub_designs.SAMPLE)
     if arguments.start_fusion:
         installation.install_addin()
         desktop.fusion.start()
@@ -61,6 +66,7 @@ def parse_arguments():
     parser.add_argument("--home", required=True, help="folder that takes the place of the user's home")
     parser.add_argument("--speed", type=float, default=1, help="how many times faster than real time everybody waits")
     parser.add_argument("--start-fusion", action="store_true", help="have Fusion running from the beginning")
+    parser.add_argument("--sample-design", action="store_true", help="have a board lying in the user's hub")
     return parser.parse_args()
 
 

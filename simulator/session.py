@@ -10,6 +10,7 @@ import clock
 import electronics_design
 import package_3d
 import scene
+import solids
 import step_files
 from app_log import AppLog
 from cloud import cloud_from_env
@@ -20,6 +21,7 @@ from editor.drawing import UnreadableDrawing
 from editor.editor import Editor
 from editor.libraries import LibrariesInUse
 from fusion_faults import carry_out
+from history import Transactions
 from options import Options
 
 
@@ -73,6 +75,7 @@ class Session:
         self.app_log = AppLog(user and user.user_id)
         self.libraries = LibrariesInUse()
         self.palettes = {}
+        self.transactions = Transactions(self)
         self.visual_style = scene.SHADED_WITH_EDGES
         self.uploads_until = 0
         self.save_seconds = 0  # how long the upload goes on after a save
@@ -132,6 +135,13 @@ class Session:
     def new_design(self):
         return self.add(OpenDocument(self.untitled(), "DesignProductType"))
 
+    def document_of(self, component):
+        holding = (one for one in self.documents if one.model and component in one.model.components())
+        document = next(holding, None)
+        if document is None:
+            raise RuntimeError("4 : An API Object refers to a deleted Object")
+        return document
+
     def untitled(self):
         taken = {document.name for document in self.documents}
         return next(name for name in _untitled_names() if name not in taken)
@@ -153,14 +163,16 @@ class Session:
         return self.add(document)
 
     def read_model(self, path):
-        """A STEP file as a component."""
+        """A STEP file, or an archive of Fusion's own, as a component."""
+        path = Path(path)
         try:
-            return step_files.read(path, Path(path).stem)
+            return solids.load(path.read_bytes()) if path.suffix == ".f3d" else step_files.read(path, path.stem)
         except (OSError, ValueError, step_files.UnreadableModel) as error:
             raise RuntimeError(f"3 : The model can't be imported: {error}") from None
 
     def open_model(self, path):
         document = OpenDocument(Path(path).stem, "DesignProductType")
+        document.history.keep(False)
         document.model.place(self.read_model(path))
         document.fit_view()
         document.modified = True

@@ -3,12 +3,18 @@
 import itertools
 import json
 import math
+import uuid
 from typing import NamedTuple
 
 import matrices
 
 # A box's corners count up in x, y, z like the digits of a binary number; each face goes round seen from outside.
 BOX_FACES = [(0, 1, 3, 2), (4, 6, 7, 5), (0, 4, 5, 1), (2, 3, 7, 6), (0, 2, 6, 4), (1, 5, 7, 3)]
+
+
+def new_token():
+    """By which a script finds a thing again, while its document is open."""
+    return str(uuid.uuid4())
 
 
 class Round(NamedTuple):
@@ -27,6 +33,7 @@ class Round(NamedTuple):
 
 class Body:
     def __init__(self, name, low, high, rounds=(), shown=True):
+        self.token = new_token()
         self.name = name
         self.low = tuple(low)
         self.high = tuple(high)
@@ -49,7 +56,9 @@ class Body:
 
 class Component:
     def __init__(self, name):
-        self.name = name
+        self.token = new_token()
+        self.name = self.part_number = name
+        self.description = ""
         self.bodies = []
         self.occurrences = []
         self.sketches = []
@@ -70,9 +79,27 @@ class Component:
             inner = matrices.multiply(matrix, occurrence.matrix)
             yield from occurrence.component.walk(inner, shown and occurrence.shown)
 
+    def components(self):
+        """This one and all that are placed in it, however deep; each of them once."""
+        inside = (component for one in self.occurrences for component in one.component.components())
+        return list(dict.fromkeys([self, *inside]))
+
+    def entities(self):
+        """Everything that the design is made of."""
+        return [thing for one in self.components() for thing in (one, *one.bodies, *one.occurrences, *one.sketches)]
+
+    def triangles(self):
+        """Two for each side of every box that is shown."""
+        for body, matrix, shown in self.walk():
+            corners = [matrices.apply(matrix, corner) for corner in body.corners()]
+            for a, b, c, d in BOX_FACES if shown else ():
+                yield from [(corners[a], corners[b], corners[c]), (corners[a], corners[c], corners[d])]
+
     def to_json(self):
         return {
             "name": self.name,
+            "part_number": self.part_number,
+            "description": self.description,
             "bodies": [body.to_json() for body in self.bodies],
             "footprint": [pad.to_json() for pad in self.footprint],
             "occurrences": [
@@ -84,6 +111,8 @@ class Component:
     @staticmethod
     def from_json(content):
         component = Component(content["name"])
+        component.part_number = content.get("part_number", component.name)
+        component.description = content.get("description", "")
         component.bodies = [Body(**body) for body in content["bodies"]]
         component.footprint = [Body(**pad) for pad in content.get("footprint", [])]
         for one in content["occurrences"]:
@@ -96,6 +125,7 @@ class Occurrence:
     """A component at its place in another one."""
 
     def __init__(self, component, name, matrix):
+        self.token = new_token()
         self.component = component
         self.name = name
         self.matrix = matrix

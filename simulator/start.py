@@ -32,7 +32,8 @@ def main():
 
 
 def start_simulator():
-    command = [sys.executable, ROOT / "simulator/run.py", "--home", ROOT / "build/simulated-home", "--start-fusion"]
+    command = [sys.executable, ROOT / "simulator/run.py", "--home", ROOT / "build/simulated-home"]
+    command += ["--start-fusion", "--sample-design"]
     # In a group of its own, so that Ctrl+C reaches only this script, which ends everything in order.
     return subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, start_new_session=True)
 

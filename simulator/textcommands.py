@@ -76,6 +76,9 @@ _COMMANDS = {
     "Electron.Create3DPackage": lambda session, argument: package_3d.create(session),
     "Electron.ImmediateRepaint": _repaint,
     "Electron.run": _electron_run,
+    "PTransaction.Abort": lambda session, argument: session.transactions.abort(),
+    "PTransaction.Commit": lambda session, argument: session.transactions.commit(),
+    "PTransaction.Start": lambda session, argument: session.transactions.start(),
     "TextCommands.List": _list,
     "UI.SwitchToTab": _switch_to_tab,
 }

@@ -1,6 +1,6 @@
 """What every object of Fusion's Python interface can do."""
 
-_FUSION_MODULES = {f"adsk.{name}" for name in ("bodies", "design", "exports", "rendering", "sketches")}
+_FUSION_MODULES = ("bodies", "design", "exports", "features", "rendering", "sketches", "timeline")
 
 _session = None
 
@@ -42,12 +42,20 @@ class Base:
 
     @classmethod
     def classType(cls):
-        package = "fusion" if cls.__module__ in _FUSION_MODULES else "core"
+        package = "fusion" if cls.__module__.removeprefix("adsk.") in _FUSION_MODULES else "core"
         return f"adsk::{package}::{cls.__name__}"
 
     @classmethod
     def cast(cls, thing):
         return thing if isinstance(thing, cls) else None
+
+
+class Entity(Base):
+    """Something of a design that can be found again."""
+
+    @property
+    def entityToken(self):
+        return self._entity.token
 
 
 class Collection(Base):

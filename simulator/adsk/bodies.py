@@ -1,6 +1,6 @@
 """adsk.fusion: bodies, their faces and their edges. One that was reached through an occurrence lies where that does."""
 
-from adsk.base import Base, Collection, changed
+from adsk.base import Base, Collection, Entity, changed
 from adsk.geometry import BoundingBox3D, Circle3D, Line3D, Matrix3D, Plane, Point3D, Vector3D
 
 import matrices
@@ -13,7 +13,7 @@ def bounding_box(bodies):
     return found and BoundingBox3D(*found)
 
 
-class BRepBody(Base):
+class BRepBody(Entity):
     def __init__(self, entity, matrix=matrices.IDENTITY):
         super().__init__(entity)
         self._matrix = matrix

@@ -1,12 +1,16 @@
 """adsk.fusion: a 3D design, its components and where they are placed."""
 
-from adsk.base import Base, Collection, changed
-from adsk.bodies import BRepBodies, BRepBody, bounding_box
+import hashlib
+
+from adsk.base import Collection, Entity, changed, session
+from adsk.bodies import BRepBodies, bounding_box
 from adsk.documents import Product
 from adsk.exports import ExportManager
-from adsk.geometry import Matrix3D, Point3D
+from adsk.features import Features
+from adsk.geometry import Matrix3D
 from adsk.rendering import RenderManager
-from adsk.sketches import Sketches
+from adsk.sketches import ConstructionPlane, Sketches
+from adsk.timeline import FusionUnitsManager, ParameterList, Timeline, UserParameters
 
 import matrices
 import solids
@@ -17,7 +21,46 @@ class DesignTypes:
 
 
 class Design(Product):
-    designType = DesignTypes.DirectDesignType
+    @property
+    def designType(self):
+        return DesignTypes.ParametricDesignType if self._entity.history.is_kept else DesignTypes.DirectDesignType
+
+    @designType.setter
+    def designType(self, designType):
+        self._entity.history.keep(designType == DesignTypes.ParametricDesignType)
+
+    def _parametric(self):
+        if not self._entity.history.is_kept:
+            raise RuntimeError("3 : this is not a parametric design")
+        return self._entity
+
+    @property
+    def timeline(self):
+        return Timeline(self._parametric())
+
+    @property
+    def userParameters(self):
+        return UserParameters(self._parametric())
+
+    @property
+    def allParameters(self):
+        return ParameterList(self._entity)
+
+    @property
+    def unitsManager(self):
+        return FusionUnitsManager(self._entity)
+
+    fusionUnitsManager = unitsManager
+
+    def computeAll(self):
+        self._entity.history.compute()
+        return True
+
+    def findEntityByToken(self, entityToken):
+        things = [*self.allParameters, *self.rootComponent.allOccurrences]
+        for component in self.allComponents:
+            things += [component, *component.bRepBodies, *component.sketches]
+        return [thing for thing in things if thing.entityToken == entityToken]
 
     @property
     def rootComponent(self):
@@ -48,7 +91,7 @@ Product.kinds["DesignProductType"] = Design
 
 
 class Snapshots(Collection):
-    """In a direct design a component stays where it was put, and nothing waits for a snapshot."""
+    """Here a component stays where it was put, and nothing waits for a snapshot."""
 
     hasPendingSnapshot = False
 
@@ -59,15 +102,34 @@ class Snapshots(Collection):
         return None
 
 
-class Component(Base):
-    @property
-    def name(self):
-        return self._entity.name
-
-    @name.setter
-    def name(self, name):
-        self._entity.name = name
+def _text(member):
+    def put(self, text):
+        setattr(self._entity, member, text)
         changed()
+
+    return property(lambda self: getattr(self._entity, member), put)
+
+
+class Component(Entity):
+    name, partNumber, description = _text("name"), _text("part_number"), _text("description")
+
+    @property
+    def id(self):
+        return self._entity.token
+
+    @property
+    def revisionId(self):
+        """Follows what the component holds, not the design's parameters as such."""
+        sketches = [(sketch.name, sketch.rectangles, len(sketch.texts)) for sketch in self._entity.sketches]
+        return hashlib.sha1(solids.save(self._entity) + repr(sketches).encode()).hexdigest()
+
+    @property
+    def parentDesign(self):
+        return Design(session().document_of(self._entity))
+
+    @property
+    def xYConstructionPlane(self):
+        return ConstructionPlane((0, 0, 1))
 
     @property
     def bRepBodies(self):
@@ -97,13 +159,10 @@ class Component(Base):
 
 class Components(Collection):
     def _items(self):
-        found = [self._entity]
-        for component in found:
-            found += [one.component for one in component.occurrences if one.component not in found]
-        return [Component(component) for component in found]
+        return [Component(component) for component in self._entity.components()]
 
 
-class Occurrence(Base):
+class Occurrence(Entity):
     """Seen from the root: `_outer` are the occurrences that hold this one, outermost first."""
 
     def __init__(self, entity, outer=()):
@@ -196,63 +255,3 @@ def _all_occurrences(occurrences):
     for occurrence in occurrences:
         yield occurrence
         yield from _all_occurrences(occurrence.childOccurrences)
-
-
-class FeatureOperations:
-    JoinFeatureOperation, CutFeatureOperation, IntersectFeatureOperation = range(3)
-    NewBodyFeatureOperation, NewComponentFeatureOperation = 3, 4
-
-
-class Features(Base):
-    @property
-    def extrudeFeatures(self):
-        return ExtrudeFeatures(self._entity)
-
-
-class ExtrudeFeatures(Base):
-    """Texts of a sketch, made into bodies or cut out of some."""
-
-    def createInput(self, profile, operation):
-        return ExtrudeFeatureInput(profile, operation)
-
-    def add(self, input):
-        bodies = [_extruded(input.profile.parentSketch, letter, input.distance) for letter in input.profile.letters()]
-        if input.operation == FeatureOperations.CutFeatureOperation:
-            for body in input.participantBodies:
-                body._entity.cut_away += sum(one.volume for one in bodies)
-            bodies = [body._entity for body in input.participantBodies]
-        else:
-            for body in bodies:
-                self._entity.bodies.append(body)
-                body.name = f"Body{len(self._entity.bodies)}"
-        changed()
-        return ExtrudeFeature(bodies)
-
-
-class ExtrudeFeatureInput(Base):
-    def __init__(self, profile, operation):
-        super().__init__(self)
-        self.profile, self.operation = profile, operation
-        self.distance = 0
-        self.participantBodies = []
-
-    def setDistanceExtent(self, isSymmetric, distance):
-        self.distance = distance.realValue
-        return True
-
-
-class ExtrudeFeature(Base):
-    @property
-    def bodies(self):
-        return BodiesOfFeature(self._entity)
-
-
-class BodiesOfFeature(Collection):
-    def _items(self):
-        return [BRepBody(body, matrices.IDENTITY) for body in self._entity]
-
-
-def _extruded(sketch, box, distance):
-    (x1, y1), (x2, y2) = box
-    ends = [sketch.sketchToModelSpace(Point3D(*point)).asArray() for point in ((x1, y1, 0), (x2, y2, distance))]
-    return solids.Body("", map(min, *ends), map(max, *ends))

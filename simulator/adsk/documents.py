@@ -43,6 +43,17 @@ class Document(Base):
     def name(self):
         return self._entity.name
 
+    @name.setter
+    def name(self, name):
+        if self.isSaved:
+            raise RuntimeError("3 : The name of a saved document is that of its file.")
+        self._entity.name = name
+        session().show_title()
+
+    @property
+    def creationId(self):
+        return self._entity.creation_id
+
     @property
     def isActive(self):
         return self._entity is session().active

@@ -31,13 +31,19 @@ class _Triple(Base):
 
 
 class ValueInput(Base):
+    def __init__(self, realValue=0, stringValue=""):
+        super().__init__(self)
+        self.realValue, self.stringValue = realValue, stringValue
+
     @classmethod
     def createByReal(cls, realValue):
-        return cls(realValue)
+        return cls(realValue=realValue)
 
-    @property
-    def realValue(self):
-        return self._entity
+    @classmethod
+    def createByString(cls, stringValue):
+        if not stringValue.strip():
+            raise RuntimeError("3 : invalid argument stringValue")
+        return cls(stringValue=stringValue)
 
 
 class Point3D(_Triple):

@@ -4,11 +4,15 @@ from adsk.base import Base, changed, session
 from adsk.documents import Document
 
 
-class STEPImportOptions(Base):
+class ImportOptions(Base):
     def __init__(self, filename):
         super().__init__(self)
         self.filename = filename
         self.isViewFit = True
+
+
+class STEPImportOptions(ImportOptions):
+    pass
 
 
 class ImportManager(Base):
@@ -16,6 +20,12 @@ class ImportManager(Base):
 
     def createSTEPImportOptions(self, filename):
         return STEPImportOptions(filename)
+
+    def createFusionArchiveImportOptions(self, filename):
+        return ImportOptions(filename)
+
+    # The simulated Fusion finds no solid in these.
+    createIGESImportOptions = createSATImportOptions = createSMTImportOptions = createFusionArchiveImportOptions
 
     def importToTarget(self, importOptions, target):
         """Into a component."""

@@ -1,7 +1,10 @@
-"""Sketches on the faces of bodies, and the texts in them. A sketch measures in cm along two axes of the model."""
+"""Sketches on planes and faces, their rectangles and texts. A sketch measures in cm along two axes of the model."""
 
-from adsk.base import Base, Collection
-from adsk.geometry import BoundingBox3D, Point3D
+from adsk.base import Base, Collection, Entity, changed, session
+from adsk.geometry import BoundingBox3D, Plane, Point3D, Vector3D
+
+import history
+import solids
 
 _LETTER_WIDTH = 0.8  # of its height, with the gap to the next one
 _LINE_HEIGHT = 1.5
@@ -15,6 +18,14 @@ class VerticalAlignments:
     TopVerticalAlignment, MiddleVerticalAlignment, BottomVerticalAlignment = range(3)
 
 
+class ConstructionPlane(Base):
+    """Through the origin."""
+
+    def __init__(self, normal):
+        super().__init__(self)
+        self.geometry = Plane(Point3D(0, 0, 0), Vector3D(*normal))
+
+
 class Sketches(Collection):
     """`_entity` is the component that holds them."""
 
@@ -24,23 +35,35 @@ class Sketches(Collection):
     def add(self, planarEntity):
         sketch = Sketch(planarEntity, f"Sketch{self.count + 1}")
         self._entity.sketches.append(sketch)
+        session().document_of(self._entity).history.add(history.Step(sketch.name, sketch))
+        changed()
         return sketch
 
 
-class Sketch(Base):
+class Sketch(Entity):
     def __init__(self, face, name):
         super().__init__(self)
         self.name = name
+        self.token = solids.new_token()
         self.texts = []
+        self.rectangles = []  # ((x1, y1), (x2, y2))
         normal = face.geometry.normal.asArray()
         self._normal = max(range(3), key=lambda axis: abs(normal[axis]))
         self.outwards = 1 if normal[self._normal] > 0 else -1
         self._axes = [axis for axis in range(3) if axis != self._normal]
-        self._height = face.centroid.asArray()[self._normal]
+        self._height = face.geometry.origin.asArray()[self._normal]
 
     @property
     def sketchTexts(self):
         return SketchTexts(self)
+
+    @property
+    def sketchCurves(self):
+        return SketchCurves(self)
+
+    @property
+    def profiles(self):
+        return Profiles(self)
 
     def modelToSketchSpace(self, point):
         place = point.asArray()
@@ -52,6 +75,31 @@ class Sketch(Base):
         place[self._axes[0]], place[self._axes[1]] = point.x, point.y
         place[self._normal] = self._height + self.outwards * point.z
         return Point3D(*place)
+
+
+class SketchCurves(Base):
+    @property
+    def sketchLines(self):
+        return SketchLines(self._entity)
+
+
+class SketchLines(Base):
+    def addTwoPointRectangle(self, pointOne, pointTwo):
+        if pointOne.x == pointTwo.x or pointOne.y == pointTwo.y:
+            raise RuntimeError("3 : The rectangle has no area.")
+        self._entity.rectangles.append(((pointOne.x, pointOne.y), (pointTwo.x, pointTwo.y)))
+        changed()
+
+
+class Profiles(Collection):
+    def _items(self):
+        return [Profile(self._entity, corners) for corners in self._entity.rectangles]
+
+
+class Profile(Base):
+    def __init__(self, sketch, corners):
+        super().__init__(self)
+        self.parentSketch, self.corners = sketch, corners
 
 
 class SketchTexts(Collection):

@@ -6,11 +6,13 @@ the running Fusion.
 
 import copy
 
+import hub_designs
 import solids
 import step_files
 from desktop import inputs
 from desktop.browser import Page
 from desktop.faults import Fault
+from desktop.processes import state_of
 from desktop.windows import Monitor
 
 ACTIONS = {}
@@ -185,9 +187,29 @@ def answer_notice(desktop, button=None, id=None):
 
 
 @action
-def press_panel(desktop, button, id="fusion-tour", synthetic=False):
-    """Presses a button of the tour's remote; "reply" is what the program answered to the call-back."""
-    return {"reply": desktop.notices.panels[id].press(button, synthetic)}
+def press_panel(desktop, button, id="fusion-tour", synthetic=False, call_back=True):
+    """Presses a button of the tour's remote; "reply" is what the program answered to the call-back.
+
+    Without `call_back` that gets lost, and only a poll tells of the press.
+    """
+    with desktop.lock:
+        panel = desktop.notices.panels[id]
+        event = panel.press(button, synthetic)
+    return {"reply": panel.call_back(event) if call_back else None}
+
+
+@action
+def close_panel(desktop, id="fusion-tour"):
+    """The user closes the remote without pressing any of its buttons."""
+    with desktop.lock:
+        del desktop.notices.panels[id]
+
+
+@action
+def clip_plays(desktop, file, pid):
+    """What the simulated PowerShell tells."""
+    with desktop.lock:
+        desktop.clips.append((file, pid))
 
 
 # The cloud
@@ -198,6 +220,13 @@ def sign_in_to_cloud(desktop, client_id):
     """As if the user had approved that application: {"tokens": what the token service answers}."""
     with desktop.lock:
         return {"tokens": desktop.cloud.accounts.give_tokens(client_id)}
+
+
+@action
+def put_design(desktop, name=hub_designs.SAMPLE, **what):
+    """An electronics design lies in the hub; see hub_designs.py. "urn" opens it."""
+    with desktop.lock:
+        return {"urn": hub_designs.put(desktop.installation.environment["ZURN_SIM_CLOUD"], name, **what).id}
 
 
 @action
@@ -270,7 +299,9 @@ def _state(desktop):
         "taskbar": desktop.taskbar,
         "pointer": desktop.pointer,
         "notices": desktop.notices.notices,
-        "captions": desktop.notices.captions,
+        "captions": desktop.notices.captions(),
+        "panels": {id: {**p.shown, "state": p.state, "muted": p.muted} for id, p in desktop.notices.panels.items()},
+        "clips": [{"file": file, "playing": state_of(pid) != "Z"} for file, pid in desktop.clips],
         "tabs": [{"url": t.url, "profile": t.profile, "clicked": t.clicked} for t in desktop.browser.tabs],
         "processes": desktop.fusion.processes(),
         "fusionLog": str(desktop.fusion.log),

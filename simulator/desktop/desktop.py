@@ -6,6 +6,7 @@ import time
 
 from desktop.browser import CLASS_NAME, Browser, Page
 from desktop.cloud_services import CloudServices
+from desktop.conversion import Conversion
 from desktop.dialogs import DIALOGS
 from desktop.faults import Asked, Faults
 from desktop.fusion import Fusion
@@ -49,6 +50,8 @@ class Desktop:
         self.browser = Browser(installation.environment["LOCALAPPDATA"])
         self.browser.make_page = self._make_page
         self.cloud = CloudServices(installation.environment["ZURN_SIM_CLOUD"])
+        self.conversion = Conversion()
+        self.clips = []  # The sound files that were played, and by which process.
         self.answers = []  # How the dialogs were answered that a test raised.
         self.touched = []  # What was done to windows that are nobody's business but the user's.
         self.taskbar = {}  # hwnd -> what its taskbar button shows
@@ -64,6 +67,7 @@ class Desktop:
             "cloud_app_has_product": True,  # The application may use the cloud's services for files.
             "cloud_not_indexed": [],  # Names of files that the cloud's index doesn't know yet.
             "thumbnail_seconds": 15,  # How long the cloud takes to draw a file's thumbnail; None: for ever.
+            "conversion_seconds": 5,  # How long a model takes to become a GLB file; None: for ever.
         }
         self._foreign_pids = itertools.count(5_000_000)  # Beyond every real process id.
         self.fusion = Fusion(self, installation)

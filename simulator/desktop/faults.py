@@ -5,7 +5,7 @@ from dataclasses import dataclass
 
 import clock
 
-PLACES = {"agent", "addin", "cloud", "mcp", "fusion"}
+PLACES = {"agent", "addin", "cloud", "conversion", "mcp", "fusion"}
 KINDS = {"drop", "refuse", "silent", "slow", "garbage", "status_500", "error"}
 
 

@@ -1,5 +1,5 @@
 """The simulator's HTTP port: the agent's "/command", Windows' own facts at "/windows", the wiki's files, Autodesk's
-cloud, and "/control" for tests."""
+cloud, the conversion service, and "/control" for tests."""
 
 import json
 import socket
@@ -8,7 +8,7 @@ import traceback
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 import clock
-from desktop import cloud_services, control, system_facts, wiki
+from desktop import cloud_services, control, conversion, system_facts, wiki
 from desktop.agent import verbs
 
 _CALLER_HEADERS = ("X-Zurn-Caller-Thread", "X-Zurn-Caller-Container", "X-Zurn-Caller-Reason")
@@ -39,8 +39,8 @@ class Handler(BaseHTTPRequestHandler):
     wbufsize = -1  # Headers and body leave in one piece.
 
     def do_GET(self):
-        if self._is_cloud():
-            self._cloud()
+        if self._is_service():
+            self._service()
         elif self.path.startswith("/windows/"):
             self._reply(*system_facts.read(self.server.desktop, self.path.removeprefix("/windows/")))
         elif self.path.startswith(wiki.FILES):
@@ -49,11 +49,11 @@ class Handler(BaseHTTPRequestHandler):
             self._reply(404, {"error": "not found"})
 
     def do_PUT(self):
-        self._cloud()
+        self._service()
 
     def do_POST(self):
-        if self._is_cloud():
-            self._cloud()
+        if self._is_service():
+            self._service()
             return
         try:
             body = json.loads(self.rfile.read(int(self.headers.get("Content-Length") or 0)))
@@ -70,6 +70,12 @@ class Handler(BaseHTTPRequestHandler):
             self._reply(*control.answer(self.server.desktop, body))
         else:
             self._reply(404, {"error": "not found"})
+
+    def handle_expect_100(self):
+        """The caller waits for this before it sends a large body."""
+        super().handle_expect_100()
+        self.wfile.flush()
+        return True
 
     def log_message(self, format, *args):
         pass
@@ -103,16 +109,23 @@ class Handler(BaseHTTPRequestHandler):
             else:
                 self._reply(500 if kind == "status_500" else 200, answer)
 
-    def _is_cloud(self):
-        return self.path.startswith(cloud_services.STARTS)
+    def _is_service(self):
+        return self.path.startswith((*cloud_services.STARTS, conversion.START))
 
-    def _cloud(self):
+    def _service(self):
         body = self.rfile.read(int(self.headers.get("Content-Length") or 0))
         origin = f"http://{self.headers['Host']}"
         request = cloud_services.request_from(self.command, self.path, self.headers, body, origin)
         desktop = self.server.desktop
-        has_token = "authorization" in request.headers
-        fault = desktop.request_seen("cloud", request.path, request.query, method=request.method, hasToken=has_token)
+        if request.path.startswith(conversion.START):
+            service = desktop.conversion
+            sizes = {name: len(data) for name, data in conversion.uploads(request).items()}
+            more = {"uploads": sizes, "headers": request.headers}
+            fault = desktop.request_seen("conversion", conversion.route(request), request.query, **more)
+        else:
+            service = desktop.cloud
+            more = {"method": request.method, "hasToken": "authorization" in request.headers}
+            fault = desktop.request_seen("cloud", request.path, request.query, **more)
         kind = fault and fault["kind"]
         if kind in ("refuse", "drop"):
             self._hang_up()
@@ -123,7 +136,7 @@ class Handler(BaseHTTPRequestHandler):
             self._reply(403 if kind == "error" else 500, fault["answer"] or {"developerMessage": "no"})
             return
         with desktop.lock:
-            answer = desktop.cloud.answer(request, desktop.settings)
+            answer = service.answer(request, desktop.settings)
         is_json = not isinstance(answer.body, bytes)
         content = json.dumps(answer.body).encode() if is_json else answer.body
         self._send(answer.status, content, "application/json" if is_json else "text/plain", answer.headers)

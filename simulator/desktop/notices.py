@@ -1,17 +1,30 @@
 """What the agent shows to the user: notifications with buttons, captions, and the remote of a guided tour."""
 
 import json
+import math
 import secrets
 import urllib.request
 
 import clock
 
+_STATE_AFTER = {"play": "playing", "pause": "paused", "stop": "stopped"}
+
 
 class Notices:
     def __init__(self):
         self.notices = []
-        self.captions = {}  # id -> text
+        self._captions = {}  # id -> (text, until when it stays)
         self.panels = {}  # id -> Panel
+
+    def show_caption(self, caption_id, text, milliseconds=None):
+        self._captions[caption_id] = text, clock.now() + (milliseconds / 1000 if milliseconds else math.inf)
+
+    def hide_caption(self, caption_id):
+        self._captions.pop(caption_id, None)
+
+    def captions(self):
+        """{id: text} of those on the screen."""
+        return {caption_id: text for caption_id, (text, until) in self._captions.items() if clock.now() < until}
 
     def notify(self, args):
         notice = {**args, "id": secrets.token_hex(8), "at": clock.now(), "pending": True, "button": None}
@@ -50,14 +63,17 @@ class Panel:
         self.callback = args.get("eventCallbackUrl", self.callback)
 
     def press(self, button, synthetic=False):
-        """Returns what the program answered to the call-back; None when it wasn't reached."""
+        """The event, which waits for the next poll, also when it goes to the call-back."""
         if button in ("mute", "unmute"):
             self.muted = button == "mute"
-        if button == "stop":
-            self.state = "stopped"
+        self.state = _STATE_AFTER.get(button, self.state)
         stamp = f"{clock.now():.6f}"
         event = {"id": self.id, "button": button, "at": stamp, "muted": self.muted, "synthetic": synthetic}
         self.events.append(event)
+        return event
+
+    def call_back(self, event):
+        """What the program answered; None when it wasn't reached."""
         return _post(self.callback, event) if self.callback else None
 
 

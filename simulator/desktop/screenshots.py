@@ -24,7 +24,7 @@ class Shot:
     scale: float  # Pixels of the picture for each pixel of the screen.
     hwnd: int
     title: str
-    popups: int
+    popups: list  # The windows that it owns.
 
 
 class Screenshots:
@@ -50,7 +50,7 @@ class Screenshots:
         scale = min(1, longest_side / max(width, height)) if longest_side else 1
         if scale < 1:
             canvas = canvas.scaled(scale)
-        return self._store(canvas, scale, window, len(popups))
+        return self._store(canvas, scale, window, popups)
 
     def _picture_from_fusion(self, desktop, window):
         """What Fusion draws inside its window: as it was last, when its main thread is held up. None: nothing."""

@@ -6,7 +6,10 @@ from desktop.agent.common import find_window
 
 
 def screenshot_window(desktop, args):
-    """A background capture: nothing is raised. The picture also shows the dialogs that the window owns."""
+    """A background capture: nothing is raised. The picture also shows the dialogs that the window owns.
+
+    Each of these has a picture of its own in `screenshots`.
+    """
     shot = desktop.screenshots.take(desktop, find_window(desktop, args), args.get("resizeMax"))
     path = str(shot.path)
     return {
@@ -21,10 +24,16 @@ def screenshot_window(desktop, args):
         "height": shot.height,
         "shotId": shot.id,
         "coordMap": {"shotId": shot.id, "image": {"w": shot.width, "h": shot.height}},
-        "ownedPopupCount": shot.popups,
-        "screenshots": [{"fullPath": path, "safePath": path, "label": shot.title}],
+        "ownedPopupCount": len(shot.popups),
+        "screenshots": [_popup(desktop, window) for window in shot.popups],
         "image": base64.b64encode(shot.png).decode(),
     }
+
+
+def _popup(desktop, window):
+    path = str(desktop.screenshots.take(desktop, window).path)
+    rect = dict(zip(("left", "top", "width", "height"), window.rect))
+    return {"fullPath": path, "safePath": path, "hwnd": window.hwnd, "title": window.title, "rect": rect}
 
 
 VERBS = {"desktop_screenshot_window": screenshot_window}

@@ -23,12 +23,13 @@ def notify_response(desktop, args):
 @locked
 def caption(desktop, args):
     if args.get("action") == "hide":
-        desktop.notices.captions.pop(args.get("id"), None)
+        desktop.notices.hide_caption(args.get("id"))
     else:
-        desktop.notices.captions[args.get("id")] = args.get("text", "")
+        desktop.notices.show_caption(args.get("id"), args.get("text", ""), args.get("duration"))
     return {}
 
 
+@locked
 def demo_panel(desktop, args):
     """The floating remote: `action` shows, hides or polls it."""
     panels = desktop.notices.panels

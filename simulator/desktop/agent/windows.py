@@ -22,8 +22,9 @@ def set_bounds(desktop, args):
     """Moves the window without activating it."""
     window = find_window(desktop, args)
     _move(desktop, window, args, "desktop_set_window_bounds")
+    window.maximized = False
     if args.get("restore"):
-        window.minimized = window.maximized = False
+        window.minimized = False
     return {}
 
 
