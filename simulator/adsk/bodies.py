@@ -1,6 +1,6 @@
 """adsk.fusion: bodies, their faces and their edges. One that was reached through an occurrence lies where that does."""
 
-from adsk.base import Base, Collection, Entity, changed
+from adsk.base import Base, Collection, Entity, changed, session
 from adsk.geometry import BoundingBox3D, Circle3D, Line3D, Matrix3D, Plane, Point3D, Vector3D
 
 import matrices
@@ -27,6 +27,13 @@ class BRepBody(Entity):
     @property
     def nativeObject(self):
         return BRepBody(self._entity)
+
+    @property
+    def parentComponent(self):
+        from adsk.design import Component  # which needs this module
+
+        components = (one for document in session().documents if document.model for one in document.model.components())
+        return Component(next(one for one in components if self._entity in one.bodies))
 
     @property
     def name(self):

@@ -66,6 +66,7 @@ class ParametricDesigns(FusionTest):
         self.assertAlmostEqual(body.volume, 12)
         self.assertNotEqual(self.root.revisionId, revision)
         self.assertEqual(self.design.findEntityByToken(body.entityToken), [body])
+        self.assertEqual(body.parentComponent, self.root)
         self.design.allParameters.itemByName("d1").expression = "0"
         self.assertEqual([(one.name, one.healthState) for one in self.design.timeline], [("Sketch1", 0), ("Extrude1", 2)])
         self.design.designType = adsk.fusion.DesignTypes.DirectDesignType
