@@ -9,9 +9,10 @@ SAMPLE = "BQ25792"  # the board that the tour looks for
 _SAMPLE_FILES = Path(__file__).resolve().parent / "samples/charger"
 
 
-def put(cloud_folder, name, project=DEFAULT_PROJECT, schematic=None, board=None):
+def put(cloud_folder, name, project=DEFAULT_PROJECT, folder="Boards", schematic=None, board=None):
     """Of these two EAGLE files, or of the sample's. Answers the design's file; one that is there already stays."""
-    folder = Cloud(cloud_folder).places()[0].make(project)
+    place = Cloud(cloud_folder).places()[0].make(project)
+    folder = place.make(folder) if folder else place
     if not folder.file(name, "fprj"):
         for kind, path in (("sch", schematic), ("brd", board)):
             drawing = Drawing(Path(path or f"{_SAMPLE_FILES}.{kind}").read_bytes())

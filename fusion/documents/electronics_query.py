@@ -20,7 +20,7 @@ def handle(app, args, action):
         kind = ENTITIES.get(str(args.get("entity")).lower())
         if not kind:
             raise Refused("bad_args", "entity is Instance (schematic) or Element (board)")
-        documents = design_documents(app, args)
+        documents = design_documents(app, args, to_read=True)
         if kind not in documents:
             raise Refused(f"no_{kind}", f"The design has no {kind} open")
         drawing = ElementTree.fromstring(eagle_copy(app, documents[kind])).find("drawing")

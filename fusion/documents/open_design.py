@@ -58,8 +58,11 @@ def path_of(file):
         return None
 
 
-def design_documents(app, args):
-    """{kind: document} of the design that the arguments name, else of the one in front."""
+def design_documents(app, args, to_read=False):
+    """{kind: document} of the design that the arguments name, else of the one in front.
+
+    `to_read` it is enough that a 3D board without a file stands beside a saved design of its name.
+    """
     name = args.get("documentName") or args.get("expectDocument")
     candidates = [document for document in app.documents if document.name == name] if name else [app.activeDocument]
     if not candidates:
@@ -67,10 +70,18 @@ def design_documents(app, args):
     if candidates == [None]:
         raise Refused("no_document", "No document is open")
     for document in sorted(candidates, key=lambda document: document != app.activeDocument):
-        found = same_design(app, document)
+        found = same_design(app, (to_read and board_behind(app, document)) or document)
         if found.keys() - {"model"}:  # a 3D design by itself is no electronics design
             return found
     raise Refused("not_an_electronics_design", f"{candidates[0].name} is no schematic, board or electronics design")
+
+
+def board_behind(app, document):
+    """The saved board that a 3D board was made of, as long as that has no file itself; else None."""
+    if kind_of(document) != "model" or document.isSaved:
+        return None
+    boards = (other for other in neighbouring_tabs(app, document) if kind_of(other) == "board" and other.isSaved)
+    return next((board for board in boards if board.name == document.name), None)
 
 
 def same_design(app, document):

@@ -13,6 +13,7 @@ os.environ["ZURN_CLOCK_SPEED"] = "50"
 
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
+import hub_designs
 from zurn_bridge import commands, png
 from zurn_bridge.commands import board
 from zurn_bridge.replies import AnswerFirst
@@ -188,6 +189,11 @@ class Electronics(CommandsTest):
         self.assertEqual(self.ask("get_app_state")["productType"], "DesignProductType")
         self.open("parts.lbr", LIBRARY_FILE)
         self.assertEqual(self.show("2d_board", documentName="amp"), ("amp", "BoardProductType"))
+
+    def test_the_way_back_from_the_3d_board_of_a_saved_design(self):
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+        self.show("3d_board")
+        self.assertEqual(self.show("2d_board"), ("charger", "BoardProductType"))
 
     def test_editor_commands(self):
         error = self.refused("electron_run", command="EDIT x.sym")["error"]

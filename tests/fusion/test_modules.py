@@ -9,6 +9,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion"))
 
+import hub_designs
 from bundle import bundle
 
 
@@ -72,6 +73,13 @@ class ElectronicsQuery(ModulesTest):
         self.assertEqual(answer["items"][0], {"name": "R2", "y": 5.5, "rotation": 90.5, "side": "bottom"})
         self.assertEqual(self.query(entity="Instance")["documentName"], "amp")
         self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+
+    def test_the_parts_of_a_saved_design_while_its_3d_board_is_in_front(self):
+        self.session.open_cloud_file(hub_designs.put(self.home / "cloud", "charger"))
+        self.app.executeTextCommand("Commands.Start Switch3DPcbDocCmd")
+        self.session.main_thread.run_pending()
+        self.assertEqual(self.query(entity="Element")["total"], 6)
+        self.assertEqual(self.app.activeProduct.productType, "DesignProductType")
 
 
 PLAIN = """<?xml version="1.0" encoding="utf-8"?>

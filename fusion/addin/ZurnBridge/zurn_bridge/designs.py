@@ -37,7 +37,9 @@ def member(app, document, kind):
     if file:
         return next((tab for tab in tabs if same_place(file, documents.data_file(tab))), None)
     group = unsaved_group(app, document)
-    return next((tab for tab in tabs if tab in group and tab.name == document.name and not tab.isSaved), None)
+    namesakes = [tab for tab in tabs if tab in group and tab.name == document.name]
+    is_3d = documents.product_type(document) == MODEL  # which a saved design has long before that is saved too
+    return next((tab for tab in namesakes if is_3d or not tab.isSaved), None)
 
 
 def same_place(file, other):
