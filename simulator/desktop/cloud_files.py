@@ -67,22 +67,24 @@ class Files:
         if not file or file not in _files_below(project):
             raise KeyError(id)
         if what == ["versions"]:
-            return _list(_version(file, number) for number in range(file.version, 0, -1))
+            return _list(_version(file, number, settings) for number in range(file.version, 0, -1))
+        if what == ["tip"]:
+            return 200, {"data": _version(file, file.version, settings)}
         if kind == "versions" and not what:
-            return 200, {"data": _version(file, file.version_ids().index(id) + 1)}
+            return 200, {"data": _version(file, file.version_ids().index(id) + 1, settings)}
         return 200, {"data": _item(file)}
 
     def _contents(self, request, folder, settings):
         """The latest version of each file comes along."""
         files = folder.files()
         status, body = _list([_place(inside, "folders") for inside in folder.places()] + [_item(f) for f in files])
-        return status, body | {"included": [_with_thumbnail(file, settings["thumbnail_seconds"]) for file in files]}
+        return status, body | {"included": [_version(file, file.version, settings) for file in files]}
 
     def _search(self, request, folder, settings):
         """The index: the latest version of every file below the folder, page by page. It learns of new names late."""
         known = [file for file in _files_below(folder) if _display_name(file) not in settings["cloud_not_indexed"]]
         page = int(request.query.get("page[number]", 0))
-        shown = [_version(file, file.version) for file in known[page * _PAGE : (page + 1) * _PAGE]]
+        shown = [_version(file, file.version, settings) for file in known[page * _PAGE : (page + 1) * _PAGE]]
         links = {}
         if len(known) > (page + 1) * _PAGE:
             links["next"] = {"href": f"{request.origin}{request.path}?page[number]={page + 1}"}
@@ -200,7 +202,7 @@ def _item(file):
     }
 
 
-def _version(file, number):
+def _version(file, number, settings):
     stored = f"{file.id.rpartition(':')[2]}.v{number}"
     return {
         "type": "versions",
@@ -213,16 +215,16 @@ def _version(file, number):
             **_times(file, number),
         },
         "relationships": {
-            "storage": {"data": {"type": "objects", "id": f"urn:adsk.objects:os.object:{_BUCKET}/{stored}"}}
+            "storage": {"data": {"type": "objects", "id": f"urn:adsk.objects:os.object:{_BUCKET}/{stored}"}},
+            **_thumbnail(file, number, settings["thumbnail_seconds"]),
         },
     }
 
 
-def _with_thumbnail(file, seconds):
-    """The latest version. The cloud takes that long to draw one of Fusion's files; with None it never does."""
-    version = _version(file, file.version)
-    saved_at = file.record()["versions"][-1]["at"]
-    if file.extension in _FUSION and seconds is not None and clock.now() >= saved_at + seconds:
-        thumbnail = base64.urlsafe_b64encode(version["id"].encode()).decode().rstrip("=")
-        version["relationships"]["thumbnails"] = {"data": {"type": "thumbnails", "id": thumbnail}}
-    return version
+def _thumbnail(file, number, seconds):
+    """The cloud takes that long to draw a version of one of Fusion's files; with None it never does."""
+    saved_at = file.record()["versions"][number - 1]["at"]
+    if file.extension not in _FUSION or seconds is None or clock.now() < saved_at + seconds:
+        return {}
+    id = base64.urlsafe_b64encode(file.version_id(number).encode()).decode().rstrip("=")
+    return {"thumbnails": {"data": {"type": "thumbnails", "id": id}}}

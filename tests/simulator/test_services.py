@@ -40,6 +40,19 @@ class Show(SimulationTest):
         self.assertEqual(self.state("clips"), [{"file": str(clip), "playing": False}])
 
 
+class Thumbnails(SimulationTest):
+    def test_a_version_has_one_when_the_cloud_has_had_its_time(self):
+        simulation = self.simulation
+        urn = simulation.control("put_design")["urn"]
+        token = simulation.control("sign_in_to_cloud", client_id="test")["tokens"]["access_token"]
+        project = f"{simulation.env['ZURN_CLOUD_URL']}/data/v1/projects/{simulation.env['ZURN_DEFAULT_PROJECT_ID']}"
+        request = urllib.request.Request(f"{project}/items/{urn}/tip", headers={"Authorization": f"Bearer {token}"})
+        for seconds, drawn in [(None, False), (10**6, False), (0, True)]:
+            simulation.control("settings", thumbnail_seconds=seconds)
+            with urllib.request.urlopen(request, timeout=30) as answer:
+                self.assertEqual("thumbnails" in json.load(answer)["data"]["relationships"], drawn)
+
+
 class Conversion(SimulationTest):
     def get(self, path, *more):
         request = urllib.request.Request(self.simulation.env["ZURN_STEP2GLB_URL"] + path, *more)
