@@ -103,7 +103,8 @@ class Parameters:
                 value, powers = self._quantity(node.operand, unit, asking)
                 return Quantity(-value if isinstance(sign, ast.USub) else value, powers)
             case ast.BinOp():
-                return _combine(node.op, *(self._quantity(side, unit, asking) for side in (node.left, node.right)), unit)
+                left, right = (self._quantity(side, unit, asking) for side in (node.left, node.right))
+                return _combine(node.op, left, right, unit)
         raise ValueError
 
 

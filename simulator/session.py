@@ -120,8 +120,9 @@ class Session:
 
     def local_copy(self, file):
         """Where Fusion keeps a file until the cloud has it."""
-        path = Path(os.environ["LOCALAPPDATA"], "Autodesk/Autodesk Fusion 360/W.login/F", f"{file.name}.{file.extension}")
-        path.parent.mkdir(parents=True, exist_ok=True)
+        folder = Path(os.environ["LOCALAPPDATA"], "Autodesk/Autodesk Fusion 360/W.login/F")
+        folder.mkdir(parents=True, exist_ok=True)
+        path = folder / f"{file.name}.{file.extension}"
         path.write_bytes(file.read())
         return path
 

@@ -134,8 +134,8 @@ class ModelParameter(Parameter):
 
 class ParameterList(Collection):
     def _items(self):
-        document = self._entity
-        return [(ModelParameter if one.owner else UserParameter)(one, document) for one in document.history.parameters.all]
+        found = self._entity.history.parameters.all
+        return [(ModelParameter if one.owner else UserParameter)(one, self._entity) for one in found]
 
     def itemByName(self, name):
         return next((parameter for parameter in self if parameter.name == name), None)

@@ -25,7 +25,7 @@ class Job:
 
 
 def route(request):
-    """ "convert", "status", or the name of a job's file, such as "result"."""
+    """One of "convert", "status", or the name of a job's file, such as "result"."""
     steps = request.parts()[1:]
     return "status" if len(steps) == 2 else "".join(steps[-1:])
 
@@ -52,7 +52,9 @@ class Conversion:
         done = seconds is not None and clock.now() >= job.submitted_at + seconds
         if wanted == "status":
             return Answer(200, job.status if done else {"status": "processing"})
-        return Answer(200, job.files[wanted]) if done and wanted in job.files else Answer(404, {"error": "no such file"})
+        if not done or wanted not in job.files:
+            return Answer(404, {"error": "no such file"})
+        return Answer(200, job.files[wanted])
 
     def _submit(self, request):
         parts = uploads(request)

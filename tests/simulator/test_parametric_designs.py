@@ -68,7 +68,8 @@ class ParametricDesigns(FusionTest):
         self.assertEqual(self.design.findEntityByToken(body.entityToken), [body])
         self.assertEqual(body.parentComponent, self.root)
         self.design.allParameters.itemByName("d1").expression = "0"
-        self.assertEqual([(one.name, one.healthState) for one in self.design.timeline], [("Sketch1", 0), ("Extrude1", 2)])
+        health = [(one.name, one.healthState) for one in self.design.timeline]
+        self.assertEqual(health, [("Sketch1", 0), ("Extrude1", 2)])
         self.design.designType = adsk.fusion.DesignTypes.DirectDesignType
         self.assertRaises(RuntimeError, getattr, self.design, "timeline")
 
