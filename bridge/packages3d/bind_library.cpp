@@ -15,6 +15,7 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/document_closing.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/bind_package3d.h"
@@ -58,14 +59,16 @@ std::string footprint_of(const lbr::LbrElement& component) {
 
 std::string mint(HandlerContext& context, const std::string& library, const std::string& model,
                  const std::string& component, const std::string& footprint) {
+  const std::string source = library_beginning_with(context, library, footprint);
   Json minted = handle_make_3d_package(
-      context, Json::object({{"lbrPath", library_beginning_with(context, library, footprint)},
+      context, Json::object({{"lbrPath", source},
                              {"modelPath", model},
                              {"fileName", fill("ZURN-{}-3D", {first_chars(file_word(component), 40)})}}));
   check_error_dialog(minted, context);
   if (minted["wip_urn"].as_text().empty())
     fail("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
          {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
+  if (source != library) close_untouched_copy(name_before_extension(source), context.addin_call());
   return minted["wip_urn"].as_text();
 }
 

@@ -1,5 +1,7 @@
 // Libraries that get their 3D packages: one component, a part that is imported, or all at once.
 
+#include <algorithm>
+
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/views/part_in_3d.h"
@@ -29,8 +31,10 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
   ASSERT_TRUE(second["reopened"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(urn_in(library, "LM358"), "");
-  EXPECT_TRUE(contains(fusion.asked("addin", "run_modeling_script").back()["args"]["script"].as_text(),
-                       "{'document': 'R0603', "));
+  EXPECT_TRUE(std::ranges::any_of(fusion.asked("addin", "run_modeling_script"), [](const Json& asked) {
+    return contains(asked["args"]["script"].as_text(), "{'document': 'R0603', ");
+  })) << "minted on the component's footprint, not on the library's first";
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"ZURN-R_10K-3D", "parts"}));
   EXPECT_EQ(second["untitledScratchClosed"].as_int(), 1);
 
   const Json first = bind("{}");
