@@ -16,6 +16,8 @@
 
 /// The file as UTF-8 text; one with other bytes is unreadable.
 FileText read_text_file(const std::string& path);
+/// The library's tree; an empty element when the file is missing or no XML.
+lbr::LbrElement read_library_tree(const std::string& path);
 
 /// The component that a verb is about: "symbolName", else "name".
 std::string component_arg(const Json& args);

@@ -1,6 +1,7 @@
 #include "bridge/packages3d/attach_package.h"
 
 #include "bridge/arguments.h"
+#include "bridge/library/library_edit.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/reply.h"

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "bridge/arguments.h"
+#include "bridge/library/library_edit.h"
 #include "bridge/packages3d/make_package.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/scratch_documents.h"

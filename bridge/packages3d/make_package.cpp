@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/library/library_edit.h"
 #include "bridge/packages3d/mint_request.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/package_upload.h"

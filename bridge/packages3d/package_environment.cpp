@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "bridge/library/library_edit.h"
 #include "bridge/refusal.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -28,14 +29,6 @@ std::string name_before_extension(std::string_view path) {
 
 std::string read_problem(const FileText& file) {
   return file.status == ReadStatus::missing ? "No such file or directory" : file.problem;
-}
-
-lbr::LbrElement read_library_tree(const std::string& path) {
-  try {
-    return lbr::lbr_parse(to_utf8(read_file(path).text));
-  } catch (const lbr::LbrError&) {
-    return {};
-  }
 }
 
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root) { return lbr::lbr_find_deep(root, "package"); }

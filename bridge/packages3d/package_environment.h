@@ -22,8 +22,7 @@ std::string name_before_extension(std::string_view path);
 
 /// Why a file was not read, in the system's words.
 std::string read_problem(const FileText& file);
-/// The library's tree; an empty element when the file is missing or no XML.
-lbr::LbrElement read_library_tree(const std::string& path);
+
 /// Null when the library has none.
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root);
 /// The one of exactly that name; null when the library hasn't got it.

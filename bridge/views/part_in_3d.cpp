@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "bridge/library/library_edit.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/library_in_front.h"
 #include "core/base/text.h"
@@ -11,9 +12,6 @@
 #include "core/desktop/document_closing.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/system/clock.h"
-#include "core/system/files.h"
-#include "lbr/error.h"
-#include "lbr/xml.h"
 
 namespace {
 
@@ -39,15 +37,6 @@ const lbr::LbrElement* find_where(const lbr::LbrElement& parent, std::string_vie
   for (const lbr::LbrElement* element : lbr::lbr_find_all_deep(parent, tag))
     if (passes(lbr::lbr_attr_text(element->attributes, key))) return element;
   return nullptr;
-}
-
-lbr::LbrElement read_library(const std::string& path) {
-  const FileText file = read_file(path);
-  try {
-    if (file) return lbr::lbr_parse(file.text);
-  } catch (const lbr::LbrError&) {
-  }
-  return {};
 }
 
 void note_failure(Json& entry, std::string_view code, std::string_view error, std::string_view hint = {}) {
@@ -110,7 +99,7 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
     note_failure(entry, "library_path_required", "The 3d view needs libraryPath to find the part's bound 3D package.");
     return entry;
   }
-  const lbr::LbrElement library = read_library(library_path);
+  const lbr::LbrElement library = read_library_tree(library_path);
   if (library.tag == "eagle" && !lbr::lbr_find_deep(library, "package3d")) {
     note_failure(entry, "no_3d_package_bound", kOnlyPlaceholder, kOnlyPlaceholderHint);
     return entry;
