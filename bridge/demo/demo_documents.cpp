@@ -5,6 +5,7 @@
 #include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "core/desktop/own_documents.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -24,7 +25,8 @@ void demo_note_documents_before(DemoRun& run) {
 }
 
 std::vector<std::string> demo_close_documents(DemoRun& run) {
-  if (!run.state.documents_before) return {};
+  // Asking a Fusion that the user has quit meanwhile would start it again.
+  if (!run.state.documents_before || run.context.host().fusion_pids().empty()) return {};
   std::vector<std::string> others = *run.state.documents_before;
   for (const std::string& name : open_documents(run.context))
     if (!belongs_to_tour(run, name)) others.push_back(name);

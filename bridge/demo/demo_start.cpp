@@ -4,7 +4,7 @@
 
 #include "bridge/demo/demo.h"
 #include "bridge/demo/demo_registry.h"
-#include "bridge/demo/demo_run.h"
+#include "bridge/demo/steps.h"
 #include "bridge/demo/texts.h"
 #include "bridge/reply.h"
 #include "core/base/hashes.h"
@@ -47,7 +47,7 @@ Json start_reply(const DemoRun& run) {
 
 Json handle_demo_legacy(const Json& args, HandlerContext& context) {
   const DemoOptions options = demo_options(args);
-  const bool cold_start = !context.addin("get_app_state")["success"].is_true();
+  const bool cold_start = !demo_addin_answers(context);
   const DemoRun run = {.context = HandlerContext(context.program_pointer(), context.caller()),
                        .demo_id = "tour-" + hex_text(random_bytes(4)),
                        .options = options,

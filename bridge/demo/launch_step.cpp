@@ -18,8 +18,7 @@ constexpr double kRoundSeconds = 5;
 bool addin_comes_up(HandlerContext& context) {
   for (int round = 0; round < kRounds; ++round) {
     sleep_secs(kRoundSeconds);
-    context.forget_fusion_pids();
-    if (context.addin("get_app_state")["success"].is_true()) return true;
+    if (demo_addin_answers(context)) return true;
     save_prompt_sentinel(context);
   }
   return false;

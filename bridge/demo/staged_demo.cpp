@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::size_t kSampleHits = 5;
 constexpr std::size_t kReasonChars = 220;
+constexpr double kHandOverSeconds = 30;
 
 /// At these stages fusion_signin's own answer says best what is to be done.
 constexpr std::array<std::string_view, 4> kSigninStages = {"opened", "click_signin", "ask_profile", "open_failed"};
@@ -40,6 +41,14 @@ Json as_demo_stage(Json signin) {
   if (signin["done"].is_null()) signin.set("done", false);
   signin.set("_hint", fill(demo_text("signin", "delegated"), {signin["_hint"].as_text()}));
   return signin;
+}
+
+/// The browser is through a moment before Fusion has got the login from it.
+Json readiness_after_signin(HandlerContext& context) {
+  for (const double deadline = now_secs() + kHandOverSeconds;; sleep_secs(2)) {
+    Json readiness = handle_readiness(context);
+    if (!readiness["needsSignin"].is_true() || now_secs() >= deadline) return readiness;
+  }
 }
 
 void search_sample(HandlerContext& context, DemoCall& call, const std::string& query) {
@@ -100,7 +109,7 @@ Json handle_demo_staged(const Json& args, HandlerContext& context) {
     const Json signin = handle_signin(Json::object({{"profile", args["signinProfile"]}}), context);
     if (std::ranges::count(kSigninStages, signin["stage"].as_text())) return as_demo_stage(signin);
     // With a warm browser session it gets all the way, and nobody is to be asked a second time.
-    if (signin["done"].is_true()) readiness = handle_readiness(context);
+    if (signin["done"].is_true()) readiness = readiness_after_signin(context);
     if (readiness["needsSignin"].is_true()) return demo_browser_signin(context, call);
     call.steps.push_back("signed in to Autodesk");
   }

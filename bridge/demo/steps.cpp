@@ -24,7 +24,7 @@ constexpr std::pair<std::string_view, DemoStepEnd (*)(DemoRun&, const DemoStep&)
 DemoStepEnd demo_step_work(DemoRun& run, const DemoStep& step) {
   // A tour lasts long enough for Fusion to come and go.
   run.context.forget_fusion_pids();
-  demo_note_documents_before(run);
+  if (step.id != "launch") demo_note_documents_before(run);
   for (const auto& [id, work] : kWork)
     if (id == step.id) return work(run, step);
   return {};
@@ -34,11 +34,14 @@ void demo_step_screenshot(DemoRun& run, const DemoStep& step) {
   if (const std::optional<Json> shot = demo_capture_view(run.context, step.label)) run.append("shots", *shot);
 }
 
+bool demo_addin_answers(HandlerContext& context) {
+  context.forget_fusion_pids();
+  return context.addin("get_app_state", Json::object({{"noAutoStart", true}}))["success"].is_true();
+}
+
 bool demo_wait_addin(HandlerContext& context) {
-  for (const double deadline = now_secs() + kAddinSeconds; now_secs() < deadline; sleep_secs(kBetweenProbes)) {
-    context.forget_fusion_pids();
-    if (context.addin("get_app_state")["success"].is_true()) return true;
-  }
+  for (const double deadline = now_secs() + kAddinSeconds; now_secs() < deadline; sleep_secs(kBetweenProbes))
+    if (demo_addin_answers(context)) return true;
   return false;
 }
 

@@ -29,6 +29,8 @@ DemoStepEnd demo_export_design(DemoRun& run, const DemoStep& step);
 
 /// Adds a picture of Fusion to the record's `shots`, when one can be taken.
 void demo_step_screenshot(DemoRun& run, const DemoStep& step);
+/// Whether the add-in answers now. Unlike other commands, this one doesn't start a closed Fusion.
+bool demo_addin_answers(HandlerContext& context);
 /// Waits up to three minutes for the add-in; whether it answered.
 bool demo_wait_addin(HandlerContext& context);
 void demo_highlight(const DemoRun& run, std::string_view key, const Json& found);

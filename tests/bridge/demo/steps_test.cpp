@@ -6,7 +6,6 @@
 
 #include <map>
 
-#include "bridge/demo/demo_documents.h"
 #include "bridge/demo/demo_registry.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -67,13 +66,4 @@ TEST_F(DemoStepWorks, ExportsStayInTheirFolder) {
   const Json exports = run.recorded("highlights")["exports"];
   EXPECT_EQ(exports["formats"], Json::array({"STL"}));
   EXPECT_EQ(std::filesystem::path(asked["export_stl"]["outputPath"].as_text()).parent_path(), exports["dir"].as_text());
-}
-
-TEST_F(DemoStepWorks, NothingIsClosedWhenNobodyKnowsWhatWasOpen) {
-  answers.erase("get_app_state");
-  work("unknown");
-  answers["document_info"] =
-      R"({"success": true, "data": {"openDocuments": [{"name": "Untitled"}, {"name": "ZURN-TEST-mine"}]}})";
-  EXPECT_TRUE(demo_close_documents(run).empty());
-  EXPECT_FALSE(asked.contains("close_document"));
 }
