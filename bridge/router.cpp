@@ -78,7 +78,8 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   Json reply;
   try {
     const auto found = verbs_.find(context.verb);
-    if (!resolved.args.is_object() && !resolved.args.is_null())
+    const bool takes_any_args = found != verbs_.end() && found->second->takes_any_args;
+    if (!resolved.args.is_object() && !resolved.args.is_null() && !takes_any_args)
       reply = unreadable_arguments(resolved.name);
     else if (found == verbs_.end())
       reply = hand_to_sidecar(resolved.name, resolved.args, context);

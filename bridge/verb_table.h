@@ -31,6 +31,8 @@ struct Verb {
   std::string_view estimate = {};
   /// The router adds `shell` as the last key unless the handler set it.
   bool adds_shell = true;
+  /// The handler also gets `args` that are no object, and has an answer of its own for them.
+  bool takes_any_args = false;
 };
 
 using VerbTable = std::vector<Verb>;

@@ -32,6 +32,7 @@ VerbTable all_verbs() {
            managed_list_verbs(),
            managed_verbs(),
            manufacturing_verbs(),
+           mechanical_verbs(),
            opening_verbs(),
            package_generator_verbs(),
            package_verbs(),

@@ -26,6 +26,7 @@ VerbTable lifecycle_verbs();
 VerbTable managed_list_verbs();
 VerbTable managed_verbs();
 VerbTable manufacturing_verbs();
+VerbTable mechanical_verbs();
 VerbTable opening_verbs();
 VerbTable package_generator_verbs();
 VerbTable package_verbs();

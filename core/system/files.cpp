@@ -13,6 +13,7 @@
 
 #include "core/base/json.h"
 #include "core/system/clock.h"
+#include "core/system/new_files.h"
 
 namespace fs = std::filesystem;
 
@@ -156,6 +157,17 @@ std::string append_line(const fs::path& path, std::string_view line) {
   whole += '\n';
   if (!file || !file.write_all(whole) || !file.close()) return system_error_text();
   return {};
+}
+
+std::error_code create_new_file(const fs::path& path) {
+  const File file(path, O_WRONLY | O_CREAT | O_EXCL);
+  return file ? std::error_code() : std::error_code(errno, std::generic_category());
+}
+
+std::error_code flush_file(const fs::path& path, std::string_view bytes) {
+  File file(path, O_RDWR | O_APPEND);
+  const bool done = file && file.write_all(bytes) && ::fsync(file.fd()) == 0 && file.close();
+  return done ? std::error_code() : std::error_code(errno, std::generic_category());
 }
 
 fs::path free_path(const fs::path& wanted) {
