@@ -2,11 +2,10 @@
 
 import json
 import os
-import uuid
 
 import adsk.core
 
-from . import cloud, commands, folders
+from . import cloud, commands
 from .main_thread import MainThread
 from .server import Server
 
@@ -29,7 +28,7 @@ class Bridge:
         self._app.unregisterCustomEvent(EVENT)  # one that a stopped copy left behind
         self._event = self._app.registerCustomEvent(EVENT)
         self._event.add(self._handler)
-        announce_session()
+        commands.mechanical.announce_session()
         self._server.start()
 
     def stop(self):
@@ -78,14 +77,3 @@ class TakeUp(adsk.core.CustomEventHandler):
 def manifest_version(folder):
     with open(os.path.join(folder, "ZurnBridge.manifest"), encoding="utf-8-sig") as file:
         return json.load(file)["version"]
-
-
-def announce_session():
-    """Tells the program which Fusion process typed mechanical operations would run in."""
-    session = {
-        "protocol": "exe-journal-1",
-        "pid": os.getpid(),
-        "sessionId": uuid.uuid4().hex,
-        "transactions": None,
-    }
-    folders.write_json(os.path.join(folders.journal_folder(), "session.json"), session)

@@ -1,9 +1,10 @@
 """Folders and files that the add-in shares with the program."""
 
-import json
 import os
 import tempfile
 import uuid
+
+from .replies import to_json
 
 
 def temp_folder():
@@ -33,13 +34,19 @@ def journal_folder():
     return os.path.join(local, "Zurn", "Velquin", "mechanical")
 
 
+def write_to_disk(file, value):
+    file.write(to_json(value))
+    file.flush()
+    os.fsync(file.fileno())
+
+
 def write_json(path, value):
     """Replaces the file in one step, so that a reader never sees half of it."""
     make(os.path.dirname(path))
     temporary = f"{path}.{uuid.uuid4().hex}.tmp"
     try:
         with open(temporary, "w", encoding="utf-8") as file:
-            json.dump(value, file)
+            write_to_disk(file, value)
         os.replace(temporary, path)
     except OSError:
         if os.path.exists(temporary):

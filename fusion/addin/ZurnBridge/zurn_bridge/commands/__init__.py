@@ -7,7 +7,7 @@ Each module's description lists its commands with what they take and what their 
 import traceback
 
 from ..replies import CommandFailed
-from . import application, banner, board, cloud_files, electronics, models, opening, scripts, sources
+from . import application, banner, board, cloud_files, electronics, mechanical, models, opening, scripts, sources
 
 COMMANDS = {
     **application.COMMANDS,
@@ -15,6 +15,7 @@ COMMANDS = {
     **board.COMMANDS,
     **cloud_files.COMMANDS,
     **electronics.COMMANDS,
+    **mechanical.COMMANDS,
     **models.COMMANDS,
     **opening.COMMANDS,
     **scripts.COMMANDS,

@@ -1,0 +1,68 @@
+"""The design as a file, which appears whole or not at all."""
+
+import hashlib
+import os
+import tempfile
+from typing import NamedTuple
+
+import adsk.fusion
+
+from ... import arguments, folders
+from ...replies import CommandFailed
+
+
+class Format(NamedTuple):
+    options: str  # the export manager's method
+    extension: str
+    is_mesh: bool = False  # those take the geometry first
+
+
+# Fusion's interface exports neither FBX nor SketchUp files.
+FORMATS = {
+    "step": Format("createSTEPExportOptions", ".step"),
+    "stl": Format("createSTLExportOptions", ".stl", is_mesh=True),
+    "3mf": Format("createC3MFExportOptions", ".3mf", is_mesh=True),
+    "f3d": Format("createFusionArchiveExportOptions", ".f3d"),
+    "iges": Format("createIGESExportOptions", ".igs"),
+    "sat": Format("createSATExportOptions", ".sat"),
+    "smt": Format("createSMTExportOptions", ".smt"),
+    "usdz": Format("createUSDExportOptions", ".usdz"),
+}
+
+
+def formats():
+    """Those that this Fusion has."""
+    return [name for name, kind in FORMATS.items() if hasattr(adsk.fusion.ExportManager, kind.options)]
+
+
+def check(model, args):
+    if args["format"] not in formats():
+        error = f"This Fusion's interface exports no {args['format']} files."
+        raise CommandFailed(error, "format_not_available", exportFormats=formats())
+    destination(args)
+
+
+def destination(args):
+    path = arguments.plain_path(args["path"])
+    if not os.path.isabs(path) or path.endswith("/") or os.path.isdir(path):
+        raise CommandFailed(f"'{path}' is not the absolute path of a file.", "invalid_input")
+    if os.path.lexists(path) and args.get("overwrite") is not True:
+        raise CommandFailed(f"There is a file at {path} already.", "file_exists", "Pass overwrite true to replace it.")
+    return path
+
+
+def export(model, args):
+    kind, manager = FORMATS[args["format"]], model.design.exportManager
+    folder, name = os.path.split(destination(args))
+    with tempfile.TemporaryDirectory(prefix=".zurn-export-", dir=folders.make(folder)) as beside:
+        draft = os.path.join(beside, os.path.splitext(name)[0] + kind.extension)  # Fusion adds one that is missing
+        geometry = [model.design.rootComponent] if kind.is_mesh else []
+        done = manager.execute(getattr(manager, kind.options)(*geometry, draft))
+        if not done or not os.path.isfile(draft) or not os.path.getsize(draft):
+            raise CommandFailed(f"Fusion did not write {name}.", "export_failed")
+        with open(draft, "r+b") as file:
+            content = file.read()
+            os.fsync(file.fileno())
+        path = destination(args)  # an export can take minutes, and somebody may have taken the name
+        os.replace(draft, path)
+    return {"path": path, "format": args["format"], "bytes": len(content), "sha256": hashlib.sha256(content).hexdigest()}

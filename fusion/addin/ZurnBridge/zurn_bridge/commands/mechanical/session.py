@@ -1,0 +1,40 @@
+"""This run of the add-in. A write that was meant for an earlier one is never carried out."""
+
+import os
+import uuid
+
+from ... import folders
+from ...replies import CommandFailed
+
+ID = uuid.uuid4().hex  # the add-in's modules are read afresh at each start
+
+_transactions = {
+    "verified": False,
+    "backend": "PTransaction",
+    "evidence": None,
+    "scope": "one active Fusion Design; no document lifecycle, files or cloud effects",
+}
+_documents = []  # (document, id)
+
+
+def announce(**abilities):
+    """Tells the program the session, and what is known so far of what it can do."""
+    _transactions.update(abilities)
+    announcement = {"protocol": "exe-journal-1", "pid": os.getpid(), "sessionId": ID, "transactions": _transactions}
+    folders.write_json(os.path.join(folders.journal_folder(), "session.json"), announcement)
+
+
+def require(session_id):
+    if session_id != ID:
+        hint = "Fusion or its add-in has started anew: fusion_mech_capabilities names the session."
+        raise CommandFailed("The operation was meant for another session of the add-in.", "session_mismatch", hint)
+
+
+def document_id(document):
+    """The same for as long as the document is open. Fusion's own ids won't do: a copy has its original's."""
+    _documents[:] = [known for known in _documents if known[0].isValid]
+    for known, known_id in _documents:
+        if known == document:
+            return known_id
+    _documents.append((document, uuid.uuid4().hex))
+    return _documents[-1][1]
