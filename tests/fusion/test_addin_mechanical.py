@@ -29,7 +29,8 @@ class Mechanical(CommandsTest):
 
     def dispatch(self, op, **args):
         envelope = {"sessionId": mechanical.session.ID, "operationId": "one", "target": self.target()}
-        return self.run_command("mechanical", **{"op": op, "_dispatch": {"dispatchId": uuid.uuid4().hex}, **envelope, **args})
+        envelope["_dispatch"] = {"dispatchId": uuid.uuid4().hex}
+        return self.run_command("mechanical", op=op, **{**envelope, **args})
 
     def done(self, op, **args):
         result = self.dispatch(op, **args)["result"]
@@ -67,13 +68,14 @@ class Mechanical(CommandsTest):
         once = {"dispatchId": "a" * 32}
         self.done("new_design", name="Lid", _dispatch=once)
         self.assertEqual(self.never_begun("new_design", name="Lid", _dispatch=once), "dispatch_taken")
-        self.assertEqual(self.dispatch("new_design", name="Lid", _dispatch={"dispatchId": "../x"})["errorCode"], "bad_args")
+        astray = {"dispatchId": "../x"}
+        self.assertEqual(self.dispatch("new_design", name="Lid", _dispatch=astray)["errorCode"], "bad_args")
         self.assertEqual(self.refused("mechanical", op="new_design", name="Lid")["errorCode"], "dispatch_required")
         self.assertEqual(self.names().count("Lid"), 1)
 
     def test_a_new_design_that_fails_goes_and_no_other(self):
         before = self.names()
-        self.assertFalse(self.dispatch("new_design", name="Case", box={"width": "wide", "height": 1, "depth": 1})["success"])
+        self.assertFalse(self.dispatch("new_design", name="Case", box={"width": 1})["success"])
         self.assertEqual(self.names(), before)
 
     def test_parameters_drive_the_body(self):
@@ -103,7 +105,8 @@ class Mechanical(CommandsTest):
             ]:
                 with self.subTest(abort=abort, code=code):
                     result = self.dispatch("parameter_batch", changes=[*good, last])["result"]
-                    self.assertEqual((result["errorCode"], result["rolledBack"], self.expressions()), (code, True, before))
+                    self.assertEqual((result["errorCode"], result["rolledBack"]), (code, True))
+                    self.assertEqual(self.expressions(), before)
 
     def test_a_change_that_stayed_is_not_called_taken_back(self):
         self.desk.faults.update({"PTransaction.Commit": {"kind": "error"}, "PTransaction.Abort": {"kind": "silent"}})
@@ -120,7 +123,8 @@ class Mechanical(CommandsTest):
         for abort, verified in ((None, True), ({"kind": "silent"}, False)):
             self.desk.faults["PTransaction.Abort"] = abort
             self.assertEqual(self.done("transaction_probe")["verified"], verified)
-            self.assertEqual(json.loads((self.journal() / "session.json").read_text())["transactions"]["verified"], verified)
+            announced = json.loads((self.journal() / "session.json").read_text())
+            self.assertEqual(announced["transactions"]["verified"], verified)
             self.assertEqual(self.expressions(), before)
 
     def test_an_export_replaces_a_file_only_when_told_and_only_with_a_whole_one(self):

@@ -1,6 +1,5 @@
 """The design as a file, which appears whole or not at all."""
 
-import hashlib
 import os
 import tempfile
 from typing import NamedTuple
@@ -58,11 +57,11 @@ def export(model, args):
         draft = os.path.join(beside, os.path.splitext(name)[0] + kind.extension)  # Fusion adds one that is missing
         geometry = [model.design.rootComponent] if kind.is_mesh else []
         done = manager.execute(getattr(manager, kind.options)(*geometry, draft))
-        if not done or not os.path.isfile(draft) or not os.path.getsize(draft):
+        size = os.path.getsize(draft) if done and os.path.isfile(draft) else 0
+        if not size:
             raise CommandFailed(f"Fusion did not write {name}.", "export_failed")
         with open(draft, "r+b") as file:
-            content = file.read()
             os.fsync(file.fileno())
         path = destination(args)  # an export can take minutes, and somebody may have taken the name
         os.replace(draft, path)
-    return {"path": path, "format": args["format"], "bytes": len(content), "sha256": hashlib.sha256(content).hexdigest()}
+    return {"path": path, "format": args["format"], "bytes": size}

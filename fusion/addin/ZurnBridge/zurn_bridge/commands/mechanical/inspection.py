@@ -77,7 +77,12 @@ def problems(model):
     states = adsk.fusion.FeatureHealthStates
     severities = {states.WarningFeatureHealthState: "warning", states.ErrorFeatureHealthState: "error"}
     return [
-        {"index": index, "name": step.name, "severity": severities[step.healthState], "message": step.errorOrWarningMessage}
+        {
+            "index": index,
+            "name": step.name,
+            "severity": severities[step.healthState],
+            "message": step.errorOrWarningMessage,
+        }
         for index, step in enumerate(model.steps())
         if step.healthState in severities
     ]
