@@ -95,7 +95,6 @@ class Mechanical(CommandsTest):
         before = self.expressions()
         good = [change("create", "gap", "1 mm"), change("set", "wall", "2 * gap"), change("delete", "old")]
         for abort in (None, {"kind": "silent"}):
-            self.desk.faults["PTransaction.Abort"] = abort
             for last, code in [
                 (change("set", "d1", "0 mm"), "feature_broken"),
                 (change("set", "d1", "nonsense"), "parameter_refused"),
@@ -104,9 +103,12 @@ class Mechanical(CommandsTest):
                 (change("delete", "gap"), "parameter_in_use"),
             ]:
                 with self.subTest(abort=abort, code=code):
+                    self.desk.faults["PTransaction.Abort"] = abort
                     result = self.dispatch("parameter_batch", changes=[*good, last])["result"]
                     self.assertEqual((result["errorCode"], result["rolledBack"]), (code, True))
                     self.assertEqual(self.expressions(), before)
+                    if abort:
+                        self.app.executeTextCommand("PTransaction.Commit")  # it was left open
 
     def test_a_change_that_stayed_is_not_called_taken_back(self):
         self.desk.faults.update({"PTransaction.Commit": {"kind": "error"}, "PTransaction.Abort": {"kind": "silent"}})
