@@ -127,7 +127,10 @@ void show_step_alone(TourRun& run, Beat& beat, const std::string& document_befor
   const Json imported = run.context.addin("import_step", Json::object({{"filePath", run.sample.step}}));
   beat.step.set("fallback",
                 Json::object({{"importStep", imported["success"]}, {"error", imported["error"]}, {"why", why}}));
-  if (!imported["success"].is_true() || !comes_to_front(run, doc_changed(document_before), 60)) return;
+  if (!imported["success"].is_true()) return;
+  // Fusion may call the design after its file, and then it bears the name of the library that was in front.
+  const bool in_front = imported["data"]["productType"] == Json("DesignProductType");
+  if (!comes_to_front(run, doc_changed(in_front ? "" : document_before), 60)) return;
   beat.step.set("ok", true);
   view_script_run(run.context, view_iso_fragment());
 }

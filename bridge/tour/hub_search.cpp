@@ -11,9 +11,11 @@ namespace {
 
 constexpr int kHitsConsidered = 12;
 
+/// The index names a file by its latest version, a folder's listing by its lineage.
+bool is_file(const std::string& id) { return contains(id, "fs.file") || contains(id, "dm.lineage"); }
+
 bool is_design_named(const Json& hit, std::string_view name) {
-  return hit["name"].is_text() && ascii_iequals(trim(hit["name"].as_text()), name) &&
-         contains(hit["id"].as_text(), "fs.file");
+  return hit["name"].is_text() && ascii_iequals(trim(hit["name"].as_text()), name) && is_file(hit["id"].as_text());
 }
 
 std::pair<bool, std::string> rank(const Json& hit) {

@@ -9,45 +9,19 @@
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "os-win/programs.h"
+#include "tests/bridge/show/test_with_clips.h"
 #include "tests/support/temporary_program.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-/// Clips beside the test program, and a PowerShell that notes its id and its script and plays until it is stopped.
-class Narration : public testing::Test {
+class Narration : public TestWithClips {
  protected:
-  Narration() {
-    const std::string player = fill("#!/bin/sh\necho \"$$ $3\" >> '{}'\nexec sleep 300\n", {log_.string()});
-    fs::permissions(folder_.write("powershell", player), fs::perms::owner_all);
-    ::setenv("PATH", (folder_.path().string() + ":" + path_before_).c_str(), 1);
-  }
-  ~Narration() override {
-    narration_stop();
-    ::setenv("PATH", path_before_.c_str(), 1);
-    for (const fs::path& clip : clips_) fs::remove(clip);
-  }
-
-  /// Tests that run side by side share the folder of clips.
-  static std::string own(std::string_view name) { return fill("test{}{}", {std::to_string(::getpid()), name}); }
-  std::string add_clip(std::string_view name) {
-    EXPECT_EQ(write_file(clips_.emplace_back(demo_audio_dir() / (own(name) + ".mp3")), "ID3"), "");
-    return own(name);
-  }
-  /// The line of the player that was started as the n-th, from 0.
-  std::string player(std::size_t n) const {
-    for (int look = 0; look < 3000 && split_lines(read_file(log_).text).size() <= n; ++look) ::usleep(10'000);
-    return split_lines(read_file(log_).text).at(n);
-  }
   Json narrate(const Json& clip) const { return program_.run("narrate", Json::object({{"clip", clip}})); }
 
  private:
   const TemporaryProgram program_;
-  const TemporaryFolder folder_;
-  const fs::path log_ = folder_.path() / "played";
-  const std::string path_before_ = std::getenv("PATH");
-  std::vector<fs::path> clips_;
 };
 
 }  // namespace

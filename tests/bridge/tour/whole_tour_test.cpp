@@ -1,0 +1,199 @@
+// Guided tours over HTTP, on a simulated Fusion.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "bridge/show/tour_snapshots.h"
+#include "bridge/tour/tour.h"
+#include "core/base/text.h"
+#include "core/lifecycle/addin_gates.h"
+#include "core/system/files.h"
+#include "os-win/programs.h"
+#include "tests/bridge/tour/eventually.h"
+#include "tests/support/fusion_documents.h"
+#include "tests/support/running_server.h"
+#include "tests/support/simulator.h"
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+class WholeTour : public testing::Test {
+ protected:
+  WholeTour() { program.program()->gates = addin_gates(); }
+  ~WholeTour() override {
+    control("exit");
+    // The tour's threads hold it for as long as they run.
+    EXPECT_TRUE(eventually([&] { return current_tour(program.context()).use_count() <= 2; }));
+  }
+
+  Json post(std::string_view verb, std::initializer_list<Json::Member> args = {}) const {
+    const Json request = Json::object({{"command", verb}, {"args", Json::object(args)}});
+    return parse_json(server.post(json_text(request)).body).value_or(Json());
+  }
+  Json start(std::string_view board = "BQ25792") const {
+    return post("fusion_demo", {{"mode", "tour"}, {"board", board}});
+  }
+  Json control(std::string_view action) const { return post("fusion_demo_control", {{"action", action}}); }
+  void press(std::string_view button) const { fusion.control("press_panel", Json::object({{"button", button}})); }
+  void fails(std::string_view command) const {
+    const Json answer = Json::object({{"success", false}, {"error", "Not today. Sorry."}});
+    fusion.control("fault", Json::object({{"where", "addin"}, {"command", command}, {"answer", answer}}));
+  }
+
+  /// The record once `key` has that value, or once the tour is over.
+  Json progress_until(std::string_view key, const Json& value) const {
+    Json record;
+    eventually([&] {
+      record = post("fusion_demo_progress", {{"imagesAs", "paths"}});
+      return record[key] == value || record["tourDocsClosed"].is_array();
+    });
+    return record;
+  }
+  Json final_record() const { return progress_until("success", false); }
+
+  static std::string beats(const Json& record) {
+    Names played;
+    for (const Json& step : record["steps"].items())
+      played.push_back(step["step"].as_text() + (step["ok"].is_true() ? "" : "!"));
+    return join(played, " ");
+  }
+
+  /// But for the blank design with which Fusion starts.
+  Names documents() const {
+    Names names = open_documents(fusion);
+    std::erase(names, "Untitled");
+    return names;
+  }
+
+  Json main_window() const {
+    for (const Json& window : fusion.control("state")["windows"].items())
+      if (window["title"].as_text().ends_with(" - Autodesk Fusion")) return window;
+    return {};
+  }
+
+  /// An electronics design in the user's hub, with the sample part on it.
+  void add_hub_design(const std::string& name) const {
+    const auto sample = program_folder() / "resources/samples/ADS8588SIPM.fusion.lbr";
+    const Json made = post("fusion_make_test_project", {{"libraryPath", path_text(sample)}});
+    add_cloud_file(name, "fsch", read_file(made["schPath"].as_text()).text);
+    add_cloud_file(name, "fbrd", read_file(made["brdPath"].as_text()).text);
+    add_cloud_file(name, "fprj", "{}");
+  }
+  /// See simulator/cloud.py.
+  static void add_cloud_file(const std::string& name, const std::string& extension, const std::string& bytes) {
+    const auto folder =
+        std::filesystem::path(std::getenv("ZURN_SIM_CLOUD")) / "Alex Sample/Main" / (name + "." + extension);
+    const Json item = Json::object({{"id", "urn:adsk.wipprod:dm.lineage:" + name + extension},
+                                    {"name", name},
+                                    {"extension", extension},
+                                    {"versions", Json::array({Json::object({{"at", 1e9}, {"description", ""}})})}});
+    ASSERT_EQ(write_file(folder / "1", bytes) + write_file(folder / "item.json", json_text(item)), "");
+  }
+
+  const Simulator fusion{Simulator::Fusion::running, 10};
+  const TemporaryProgram program{fusion};
+  const RunningServer server{program};
+};
+
+TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
+  open_changed_document(fusion, "Untitled parts");
+  open_changed_document(fusion, "charger notes");
+  open_changed_document(fusion, "ZURN-TEST-old");
+  fusion.control("open_window", Json::object({{"title", "Zurn"}, {"image", "explorer.exe"}}));
+  const Json bounds = main_window()["rect"];
+
+  const Json started = start("charger");
+  EXPECT_EQ(started["estimatedSec"], Json(390)) << started;
+  progress_until("step", "board2d");
+  const std::filesystem::path meanwhile = fusion.home() / "meanwhile.lbr";
+  ASSERT_EQ(write_file(meanwhile, read_file(fusion.home() / "charger notes.lbr").text), "");
+  control("pause");
+  progress_until("paused", true);
+  fusion.control("open_document", Json::object({{"path", meanwhile.string()}, {"modified", false}}));
+  control("play");
+  const Json record = final_record();
+
+  EXPECT_EQ(beats(record), "library symbol footprint chip schematic board2d board3d aps") << record["steps"];
+  EXPECT_TRUE(record["failed"].is_false() && record["bound3d"].is_true());
+  EXPECT_EQ(record["stepLabel"], Json("Tour complete"));
+  EXPECT_EQ(record["shotCount"], Json(8));
+  EXPECT_EQ(record["staleDocsClosed"], Json(1));
+  EXPECT_TRUE(record["steps"][3]["motion"]["viewChanged"].is_true()) << record["steps"][3];
+  EXPECT_EQ((*tour_snapshot_read(program.settings_dir(), started["demoId"].as_text()))["tourDocsClosed"],
+            record["tourDocsClosed"]);
+
+  EXPECT_EQ(documents(), (Names{"Untitled parts", "charger notes", "meanwhile"}));
+  EXPECT_EQ(main_window()["rect"], bounds);
+  for (const Json& touch : fusion.control("state")["touched"].items())
+    EXPECT_EQ(touch["detail"], Json("bottom")) << touch;  // at most sent behind Fusion
+}
+
+TEST_F(WholeTour, ShowsTheHubsBoardAndMovesOnFromBeatsThatFail) {
+  fusion.signs_in_to_cloud();
+  add_hub_design("Charger");
+  fails("show_3d_board");
+  fusion.control("fault", Json::object({{"where", "fusion"}, {"command", "Electron.Create3DPackage"}}));
+  start("Charger");
+  const Json record = final_record();
+
+  EXPECT_EQ(beats(record), "library symbol footprint chip schematic board2d board3d! aps") << record["steps"];
+  const Json& steps = record["steps"];
+  EXPECT_TRUE(steps[3]["fallback"]["importStep"].is_true()) << steps[3];
+  EXPECT_TRUE(steps[4]["hubBoard"].is_true()) << steps[4];
+  EXPECT_TRUE(steps[6]["failedNarration"].is_true());
+  EXPECT_TRUE(steps[7]["hits"].is_integer()) << steps[7];
+  EXPECT_TRUE(record["failed"].is_true());
+  EXPECT_EQ(record["result"]["failedSteps"], Json::array({"board3d"}));
+  EXPECT_EQ(documents(), Names{});
+}
+
+TEST_F(WholeTour, IsSteeredByPanelAndByVerb) {
+  start();
+  progress_until("step", "library");
+  eventually([&] { return post("fusion_demo_progress")["panel"]["shown"].is_true(); });
+  press("pause");
+  const Json paused = progress_until("paused", true);
+  EXPECT_EQ(paused["presses"][0]["via"], Json("callback"));
+  const std::int64_t played = paused["beatIndex"].as_int();
+
+  control("next");
+  progress_until("beatIndex", played + 1);
+  press("back");
+  EXPECT_EQ(progress_until("beatIndex", played)["beatIndex"], Json(played));
+  press("stop");
+  const Json record = final_record();
+
+  EXPECT_EQ(record["presses"].size(), 4u) << record["presses"];
+  EXPECT_TRUE(record["exited"].is_true() && record["failed"].is_false()) << record["steps"];
+  EXPECT_EQ(record["stepLabel"], Json("Tour stopped"));
+  EXPECT_EQ(record["windowsRestored"], Json(1));
+  EXPECT_EQ(documents(), Names{});
+}
+
+TEST_F(WholeTour, AnExitRightAfterTheStartHolds) {
+  open_changed_document(fusion, "mine");
+  start();
+  EXPECT_EQ(control("exit")["result"]["queued"], Json("exit"));
+  const Json record = final_record();
+  EXPECT_TRUE(record["exited"].is_true() && record["failed"].is_false()) << record;
+  EXPECT_EQ(documents(), Names{"mine"});
+
+  EXPECT_NE(start()["demoId"], record["demoId"]);
+  EXPECT_EQ(progress_until("step", "library")["step"], Json("library"));
+  EXPECT_TRUE(post("fusion_demo_progress", {{"demoId", record["demoId"]}})["fromSnapshot"].is_true());
+}
+
+TEST_F(WholeTour, EndsWhenTheLibraryDoesNotOpen) {
+  fails("execute_text_command");
+  start();
+  const Json record = final_record();
+  EXPECT_EQ(beats(record), "library!");
+  EXPECT_EQ(record["stepLabel"], Json("Tour failed: the sample library did not open"));
+  EXPECT_TRUE(record["failed"].is_true() && contains(record["error"].as_text(), "Not today")) << record;
+  EXPECT_EQ(record["windowsRestored"], Json(1));
+}
+
+}  // namespace
