@@ -3,14 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/tour.h"
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/system/files.h"
-#include "os-win/programs.h"
 #include "tests/bridge/tour/eventually.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/running_server.h"
@@ -74,25 +72,6 @@ class WholeTour : public testing::Test {
     return {};
   }
 
-  /// An electronics design in the user's hub, with the sample part on it.
-  void add_hub_design(const std::string& name) const {
-    const auto sample = program_folder() / "resources/samples/ADS8588SIPM.fusion.lbr";
-    const Json made = post("fusion_make_test_project", {{"libraryPath", path_text(sample)}});
-    add_cloud_file(name, "fsch", read_file(made["schPath"].as_text()).text);
-    add_cloud_file(name, "fbrd", read_file(made["brdPath"].as_text()).text);
-    add_cloud_file(name, "fprj", "{}");
-  }
-  /// See simulator/cloud.py.
-  static void add_cloud_file(const std::string& name, const std::string& extension, const std::string& bytes) {
-    const auto folder =
-        std::filesystem::path(std::getenv("ZURN_SIM_CLOUD")) / "Alex Sample/Main" / (name + "." + extension);
-    const Json item = Json::object({{"id", "urn:adsk.wipprod:dm.lineage:" + name + extension},
-                                    {"name", name},
-                                    {"extension", extension},
-                                    {"versions", Json::array({Json::object({{"at", 1e9}, {"description", ""}})})}});
-    ASSERT_EQ(write_file(folder / "1", bytes) + write_file(folder / "item.json", json_text(item)), "");
-  }
-
   const Simulator fusion{Simulator::Fusion::running, 10};
   const TemporaryProgram program{fusion};
   const RunningServer server{program};
@@ -107,19 +86,22 @@ TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
 
   const Json started = start("charger");
   EXPECT_EQ(started["estimatedSec"], Json(390)) << started;
-  progress_until("step", "board2d");
   const std::filesystem::path meanwhile = fusion.home() / "meanwhile.lbr";
   ASSERT_EQ(write_file(meanwhile, read_file(fusion.home() / "charger notes.lbr").text), "");
+  progress_until("step", "schematic");
   control("pause");
   progress_until("paused", true);
   fusion.control("open_document", Json::object({{"path", meanwhile.string()}, {"modified", false}}));
-  control("play");
+  control("prev");
   const Json record = final_record();
 
-  EXPECT_EQ(beats(record), "library symbol footprint chip schematic board2d board3d aps") << record["steps"];
+  EXPECT_EQ(beats(record), "library symbol footprint chip schematic chip schematic board2d board3d aps")
+      << record["steps"];
   EXPECT_TRUE(record["failed"].is_false() && record["bound3d"].is_true());
   EXPECT_EQ(record["stepLabel"], Json("Tour complete"));
-  EXPECT_EQ(record["shotCount"], Json(8));
+  EXPECT_EQ(record["result"]["openedBeats"], Json(8));
+  EXPECT_EQ(record["shotCount"], Json(10));
+  EXPECT_TRUE(record["steps"][5]["bind"]["reused"].is_true());
   EXPECT_EQ(record["staleDocsClosed"], Json(1));
   EXPECT_TRUE(record["steps"][3]["motion"]["viewChanged"].is_true()) << record["steps"][3];
   EXPECT_EQ((*tour_snapshot_read(program.settings_dir(), started["demoId"].as_text()))["tourDocsClosed"],
@@ -133,7 +115,7 @@ TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
 
 TEST_F(WholeTour, ShowsTheHubsBoardAndMovesOnFromBeatsThatFail) {
   fusion.signs_in_to_cloud();
-  add_hub_design("Charger");
+  fusion.control("put_design", Json::object({{"name", "Charger"}, {"folder", ""}}));
   fails("show_3d_board");
   fusion.control("fault", Json::object({{"where", "fusion"}, {"command", "Electron.Create3DPackage"}}));
   start("Charger");
