@@ -146,10 +146,10 @@ Json placed_parts(HandlerContext& context) {
   return (data["summary"].is_object() ? data["summary"] : data.is_object() ? data : answer)["componentCount"];
 }
 
-void show_banner(std::size_t parts, const std::string& library, HandlerContext& context) {
-  palette_banner_show(context, fill("Showcase: {} part(s) from {}", {std::to_string(parts), library}),
-                      "a schematic and a board from EAGLE source, opened dialog-free", {},
-                      timing_eta_known(context.settings_dir(), "make_test_project"));
+ActivityBanner show_banner(std::size_t parts, const std::string& library, HandlerContext& context) {
+  return ActivityBanner(context, fill("Showcase: {} part(s) from {}", {std::to_string(parts), library}),
+                        "a schematic and a board from EAGLE source, opened dialog-free",
+                        timing_eta_known(context.settings_dir(), "make_test_project"));
 }
 
 Json make_showcase(const std::string& path, const Json& args, HandlerContext& context) {
@@ -164,7 +164,7 @@ Json make_showcase(const std::string& path, const Json& args, HandlerContext& co
   const Document board{"board", base + "-brd", stem + "-brd.brd"};
   write_document(schematic, showcase.schematic);
   write_document(board, showcase.board);
-  show_banner(parts.size(), name, context);
+  const ActivityBanner banner = show_banner(parts.size(), name, context);
   const Json steps = open_documents(schematic, board, context);
   Json reply = success({{"documentName", board.name},
                         {"boardDocument", board.name},

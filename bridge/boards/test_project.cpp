@@ -81,10 +81,10 @@ ProjectPart series_resistor(const std::optional<LbrElement>& sample, const fs::p
           text_arg(urns, kSampleResistor)};
 }
 
-void show_banner(const std::string& deviceset, HandlerContext& context) {
-  palette_banner_show(context, fill("Generating a test project around {}", {deviceset}),
-                      "a schematic and a board from EAGLE source, then Fusion imports both", {},
-                      timing_eta_known(context.settings_dir(), kEstimate));
+ActivityBanner show_banner(const std::string& deviceset, HandlerContext& context) {
+  return ActivityBanner(context, fill("Generating a test project around {}", {deviceset}),
+                        "a schematic and a board from EAGLE source, then Fusion imports both",
+                        timing_eta_known(context.settings_dir(), kEstimate));
 }
 
 struct Generated {
@@ -98,7 +98,6 @@ Generated generate(const std::string& path, const std::string& library_text, con
   const LbrElement library = lbr::lbr_parse(to_utf8(library_text));
   std::string deviceset = text_arg(args, "deviceset");
   if (deviceset.empty()) deviceset = first_deviceset(library);
-  show_banner(deviceset, context);
   const designs::DevicesetParts parts = designs::deviceset_parts(library, deviceset, arg_str(args, "device"));
   const ProjectPart part{parts, library, project_library_name(path), urn3d(library, parts)};
   std::optional<LbrElement> sample;
@@ -162,6 +161,7 @@ Json make_test_project(const Json& args, HandlerContext& context) {
     return refusal(error.what());
   }
   const auto& [deviceset, documents] = project;
+  const ActivityBanner banner = show_banner(deviceset, context);
   const ProjectFiles files = project_files(deviceset, context);
   std::string problem = write_file(files.schematic, documents.schematic);
   if (problem.empty()) problem = write_file(files.board, documents.board);

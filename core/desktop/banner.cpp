@@ -1,7 +1,8 @@
 #include "core/desktop/banner.h"
 
-#include <algorithm>
+#include <atomic>
 #include <mutex>
+#include <thread>
 
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -10,8 +11,25 @@
 
 namespace {
 
+constexpr int kHideTries = 5;
+constexpr double kBetweenTries = 2;
+
 std::mutex banner_mutex;
 std::optional<Banner> last_banner;
+std::atomic<unsigned> banners_shown = 0;
+
+/// False when Fusion was too busy for it. An add-in that has gone took its banner along.
+bool try_to_hide(HandlerContext& context) {
+  const Json answer = addin_probe(context, "activity_banner", Json::object({{"action", "hide"}}), 5);
+  return answer["success"].is_true() || !addin_status_get(context, 1);
+}
+
+void keep_trying_to_hide(HandlerContext context, unsigned banner) {
+  for (int tries = 1; tries < kHideTries; ++tries) {
+    sleep_secs(kBetweenTries);
+    if (banners_shown != banner || try_to_hide(context)) return;
+  }
+}
 
 }  // namespace
 
@@ -23,6 +41,7 @@ void palette_banner_show(HandlerContext& context, const std::string& title, cons
                                      {"percent", percent},
                                      {"etaSec", eta_seconds},
                                      {"tone", "working"}});
+  ++banners_shown;
   const Json answer = addin_probe(context, "activity_banner", payload, 5);
   const std::lock_guard lock(banner_mutex);
   last_banner =
@@ -30,7 +49,8 @@ void palette_banner_show(HandlerContext& context, const std::string& title, cons
 }
 
 void palette_banner_hide(HandlerContext& context) {
-  addin_probe(context, "activity_banner", Json::object({{"action", "hide"}}), 5);
+  const unsigned banner = banners_shown;
+  if (!try_to_hide(context)) std::thread(keep_trying_to_hide, context, banner).detach();
 }
 
 std::optional<Banner> palette_last_banner() {

@@ -17,6 +17,7 @@ struct Banner {
 /// Shows or replaces the banner. What becomes of it changes nothing for the caller.
 void palette_banner_show(HandlerContext& context, const std::string& title, const std::string& detail,
                          std::optional<double> percent = {}, std::optional<double> eta_seconds = {});
+/// When Fusion is too busy for it, tries again in the background, unless a newer banner is shown meanwhile.
 void palette_banner_hide(HandlerContext& context);
 std::optional<Banner> palette_last_banner();
 

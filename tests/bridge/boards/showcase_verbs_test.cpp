@@ -58,6 +58,7 @@ TEST(make_showcase_project, GoesOnInTheBackground) {
   EXPECT_EQ(run["stage"], Json("done")) << run;
   EXPECT_EQ(run["boardDocument"], Json("Mydots-brd"));
   EXPECT_EQ(run["partsPlaced"], Json(1));
+  EXPECT_EQ(fusion.asked("addin", "activity_banner").back()["args"]["action"], Json("hide"));
   EXPECT_EQ(run["result"]["skipped"][0]["deviceset"], Json("EMPTY"));
   EXPECT_EQ(program.run("eagle_import_status")["runId"], started["runId"]);
   EXPECT_EQ(program.run("eagle_import_status", Json::object({{"runId", "../prefs"}}))["errorCode"],

@@ -1,0 +1,24 @@
+#include "core/desktop/banner.h"
+
+#include <gtest/gtest.h>
+
+#include "core/system/clock.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+TEST(activity_banner, GoesThoughFusionWasBusyWhenTheWorkEnded) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const long users = program.program().use_count();
+  {
+    const ActivityBanner banner(context, "Opening", "");
+    fusion.control("fault", *parse_json(R"({"where": "addin", "command": "activity_banner", "kind": "error", "times": 2,
+                                            "answer": {"success": false, "error": "main thread busy"}})"));
+  }
+  // The thread that tries again holds the program until it ends.
+  while (program.program().use_count() > users) sleep_secs(1);
+  const std::vector<Json> asked = fusion.asked("addin", "activity_banner");
+  ASSERT_EQ(asked.size(), 4u);
+  EXPECT_EQ(asked.back()["args"]["action"], Json("hide"));
+}
