@@ -7,6 +7,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
+#include "core/desktop/banner.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -43,6 +44,7 @@ Json with_timing(Json answer, const HandlerContext& context) {
 Json send(const Json& args, HandlerContext& context) { return with_timing(context.addin(context.verb, args), context); }
 
 Json show_design(const Json& args, HandlerContext& context) {
+  const ActivityBanner banner(context, "Switching the design's view", "fusion_" + context.verb);
   return with_timing(activate_electronics_design(context, context.verb, args), context);
 }
 
@@ -80,26 +82,40 @@ VerbTable addin_verbs() {
       {.name = "board_info", .handler = send},
       {.name = "cleanup_cloud_files", .handler = send},
       {.name = "close_document", .handler = send},
+      {.name = "create_cloud_folder", .handler = send},
+      {.name = "detect_layers", .handler = send},
       {.name = "electron_run", .handler = send},
       {.name = "electron_select", .handler = send},
+      {.name = "electron_zoom", .handler = send},
       {.name = "execute_text_command", .handler = send},
+      {.name = "export_board_image", .handler = send},
+      {.name = "export_cpl", .handler = send},
       {.name = "export_dxf", .handler = send},
       {.name = "export_eagle_source", .handler = send},
       {.name = "export_gerbers", .handler = send},
+      {.name = "export_lbr", .handler = send},
+      {.name = "export_step", .handler = send},
+      {.name = "export_stl", .handler = send},
       {.name = "get_app_state", .handler = send},
+      {.name = "import_electronics", .handler = open_local_file},
       {.name = "import_step", .handler = import_step},
       {.name = "inspect_bodies", .handler = send},
+      {.name = "list_cloud_files", .handler = send},
       {.name = "list_cloud_projects", .handler = send},
       {.name = "list_installed_libraries", .handler = send},
       {.name = "list_text_commands", .handler = send},
       {.name = "open_board", .handler = open_local_file},
       {.name = "open_by_urn", .handler = send},
       {.name = "open_design", .handler = open_local_file},
+      {.name = "open_schematic", .handler = open_local_file},
       {.name = "run_modeling_script", .handler = send},
       {.name = "save_to_cloud", .handler = send},
+      {.name = "search_cloud_files", .handler = send},
       {.name = "show_2d_board", .handler = show_design, .owner = "addinOwner"},
       {.name = "show_3d_board", .handler = show_design, .owner = "addinOwner"},
       {.name = "show_schematic", .handler = show_design, .owner = "addinOwner"},
       {.name = "take_screenshot", .handler = take_screenshot},
+      {.name = "take_silkscreen_screenshot", .handler = send},
+      {.name = "walk_cloud_tree", .handler = send},
   };
 }

@@ -36,6 +36,27 @@ TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {
   EXPECT_TRUE(program.run("fusion_close_document", Json::object({{"save", false}}))["success"].is_true());
 }
 
+TEST(simulated_fusion, OpensASchematicWithABlankInItsPath) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const std::string path = (fusion.home() / "my boards" / "amp.sch").string();
+  ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><layers/><schematic><libraries/><parts/>
+<sheets><sheet/></sheets></schematic></drawing></eagle>)"),
+            "");
+  const Json opened = program.run("fusion_open_schematic", Json::object({{"filePath", path}}));
+  EXPECT_EQ(opened["data"]["activeDocument"], Json("amp")) << opened;
+}
+
+TEST(simulated_fusion, FindsTheCloudFolderThatItMade) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const Json folder = Json::object({{"folderName", "Boards/2026"}});
+  EXPECT_TRUE(program.run("fusion_create_cloud_folder", folder)["data"]["existed"].is_false());
+  EXPECT_TRUE(program.run("fusion_create_cloud_folder", folder)["data"]["existed"].is_true());
+  const Json listed = program.run("fusion_list_cloud_files", Json::object({{"folderPath", "Boards"}}));
+  EXPECT_EQ(json_text(listed["data"]["folders"]), R"(["2026"])") << listed;
+}
+
 TEST(cancel_run, AsksTheLatestRunToStop) {
   const Simulator desktop(Simulator::Fusion::closed);
   const TemporaryProgram program(desktop);
