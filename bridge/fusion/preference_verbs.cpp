@@ -7,6 +7,7 @@
 #include "core/channels/mcp_client.h"
 #include "core/channels/scripts.h"
 #include "core/desktop/alerts.h"
+#include "core/desktop/driving.h"
 #include "core/desktop/fusion_options.h"
 #include "core/records/settings.h"
 #include "os-win/os_host.h"
@@ -51,6 +52,7 @@ Json set_driving_badge(const Json& args, HandlerContext& context) {
   if (!args["on"].is_bool()) return failure("bad_args", "on must be true or false.");
   if (const std::string problem = prefs_set(context.settings_dir(), "showDrivingBadge", args["on"]); !problem.empty())
     return failure("write_failed", kNotWritten + problem);
+  if (args["on"].is_false()) taskbar_badge_off(context);
   return success({{"mutated", true}, {"showDrivingBadge", args["on"]}});
 }
 
@@ -61,7 +63,15 @@ Json alerts(const Json& args, HandlerContext& context) {
 Json mcp_status(const Json&, HandlerContext& context) {
   const bool on = mcp_is_on(context);
   Json reply = success({{"mutated", false}, {"on", on}, {"address", context.addresses().fusion_mcp}});
-  if (!on) reply.set("_hint", "Fusion's MCP server is off: fusion_mcp_enable turns it on.");
+  if (!on) {
+    reply.set("_hint", "Fusion's MCP server is off: fusion_mcp_enable turns it on.");
+    return reply;
+  }
+  const Json listed = handle_mcp_tools(context, true, true);  // its hint on the cloud isn't passed on
+  if (listed["success"].is_true())
+    reply.set("tools", listed["tools"]);
+  else
+    reply.set("toolsError", listed["error"]);
   return reply;
 }
 

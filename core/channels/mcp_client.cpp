@@ -103,13 +103,3 @@ Json handle_mcp_tools(HandlerContext& context, bool aps_configured, bool aps_sig
                        {"error", "Fusion's MCP server did not answer: " + answer.problem},
                        {"_hint", hint}});
 }
-
-Json mcp_call_tool(HandlerContext& context, std::string_view tool, const Json& args, double timeout_seconds) {
-  const McpAnswer answer =
-      request(context, "tools/call", Json::object({{"name", tool}, {"arguments", args}}), timeout_seconds);
-  if (answer.problem.empty())
-    return Json::object({{"success", !answer.result["isError"].is_true()}, {"data", answer.result}});
-  return Json::object({{"success", false},
-                       {"errorCode", "mcp_unreachable"},
-                       {"error", "Fusion's MCP server did not answer: " + answer.problem}});
-}

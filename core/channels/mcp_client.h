@@ -1,8 +1,6 @@
 // The client of the MCP server that Fusion itself can run.
 #pragma once
 
-#include <string_view>
-
 #include "core/base/json.h"
 
 class HandlerContext;
@@ -11,5 +9,3 @@ class HandlerContext;
 bool mcp_is_on(HandlerContext& context, double timeout_seconds = 0.4);
 /// {"success", "tools": [{"name", …}]}, or a failure with a hint.
 Json handle_mcp_tools(HandlerContext& context, bool aps_configured, bool aps_signed_in);
-/// Calls one tool and answers what it gave.
-Json mcp_call_tool(HandlerContext& context, std::string_view tool, const Json& args, double timeout_seconds);

@@ -34,5 +34,7 @@ TEST(fusion_mcp_enable, TurnsTheServerOnAndNeverOff) {
     EXPECT_TRUE(reply["on"].is_true()) << reply;
     EXPECT_EQ(reply["mutated"], Json(changes));
   }
-  EXPECT_TRUE(program.run("fusion_mcp_status")["on"].is_true());
+  const Json status = program.run("fusion_mcp_status");
+  EXPECT_TRUE(status["on"].is_true());
+  EXPECT_EQ(status["tools"][0]["name"], Json("get_active_document")) << status;
 }

@@ -37,6 +37,17 @@ TEST(driving_badge, ShowsWhoIsInControl) {
   EXPECT_EQ(json_text(button()), R"({"progress":{"state":"none"},"flash":"stop"})");
 }
 
+TEST(driving_badge, GoesAtOnceWhenItIsTurnedOff) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  ASSERT_TRUE(taskbar_badge_on(context, *fusion_windows(context).main));
+  program.run("set_driving_badge", Json::object({{"on", true}}));
+  EXPECT_TRUE(driving_badge_shown(context));
+  program.run("set_driving_badge", Json::object({{"on", false}}));
+  EXPECT_FALSE(driving_badge_shown(context));
+}
+
 TEST(focus_log_append, CutsReasonsBetweenCharacters) {
   const TemporaryFolder folder;
   std::string reason;
