@@ -254,8 +254,22 @@ Json set_design_rules(const Json& args, HandlerContext& context) {
   return context.addin("set_design_rules", request);
 }
 
+/// Fetches ahead of time what the first request for a pack would wait for.
+Json prewarm(const Json&, HandlerContext& context) {
+  const std::string problem = design_rules_index_fetch(context).problem;
+  Json step = Json::object({{"step", "PCB design-rules catalog"}, {"ok", problem.empty()}});
+  if (!problem.empty()) {
+    step.set("error", first_chars(problem, 160));
+    step.set("note", "not fatal: fetched on first use");
+  }
+  return success({{"mutated", false}, {"steps", Json::Array{step}}});
+}
+
 }  // namespace
 
 VerbTable design_rules_verbs() {
-  return {{.name = "set_design_rules", .handler = refuses<set_design_rules>, .owner = "addinOwner"}};
+  return {
+      {.name = "prewarm", .handler = prewarm},
+      {.name = "set_design_rules", .handler = refuses<set_design_rules>, .owner = "addinOwner"},
+  };
 }

@@ -39,6 +39,19 @@ TEST_F(DesignRules, ComeFromAFabricatorsPack) {
   EXPECT_EQ(rule("layerSetup"), "(1*2+15*16)") << "rules for another number of layers were loaded";
 }
 
+TEST_F(DesignRules, AreListedFromWhatWasFetchedAhead) {
+  EXPECT_EQ(json_text(program.run("prewarm")["steps"]), R"([{"step":"PCB design-rules catalog","ok":true}])");
+  fusion.drops_the_connection_on("*", "cloud");
+  EXPECT_EQ(ask(R"({"action": "list"})")["count"], Json(3));
+}
+
+TEST(prewarm, SucceedsWithoutTheWiki) {
+  const Json reply = TemporaryProgram().run("prewarm");
+  EXPECT_TRUE(reply["success"].is_true());
+  EXPECT_TRUE(reply["steps"][0]["ok"].is_false()) << reply;
+  EXPECT_FALSE(reply["steps"][0]["error"].as_text().empty());
+}
+
 TEST_F(DesignRules, ComeFromTheCallersFile) {
   const Json sent = ask(R"({"druText": "msWidth = 0.31mm", "druName": "../evil name"})");
   EXPECT_TRUE(sent["data"]["path"].as_text().ends_with("/rules/evilname.dru")) << sent;
