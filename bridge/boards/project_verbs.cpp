@@ -10,6 +10,7 @@
 #include "bridge/opening/cloud_files.h"
 #include "bridge/refusal.h"
 #include "bridge/verbs.h"
+#include "bridge/views/view_manners.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
@@ -133,6 +134,6 @@ VerbTable project_verbs() {
   return {
       {.name = "make_test_project", .handler = make_test_project, .dialogs = DialogCheck::report},
       {.name = "project_create", .handler = refuses<project_create>, .dialogs = DialogCheck::report},
-      {.name = "show_project", .handler = show_project},
+      {.name = "show_project", .handler = as_a_view<show_project>},
   };
 }

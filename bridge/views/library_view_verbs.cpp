@@ -11,6 +11,7 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/open_library.h"
+#include "bridge/views/view_manners.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshots.h"
@@ -166,8 +167,11 @@ VerbTable library_view_verbs() {
   constexpr DialogCheck errors = DialogCheck::errors;
   return {
       {.name = "open_lbr", .handler = open_lbr, .dialogs = errors, .estimate = "open_lbr"},
-      {.name = "show_footprint", .handler = show_footprint, .dialogs = errors, .estimate = "show_library_view"},
-      {.name = "show_library", .handler = show_library, .dialogs = errors},
-      {.name = "show_symbol", .handler = show_symbol, .dialogs = errors, .estimate = "show_library_view"},
+      {.name = "show_footprint",
+       .handler = as_a_view<show_footprint>,
+       .dialogs = errors,
+       .estimate = "show_library_view"},
+      {.name = "show_library", .handler = as_a_view<show_library>, .dialogs = errors},
+      {.name = "show_symbol", .handler = as_a_view<show_symbol>, .dialogs = errors, .estimate = "show_library_view"},
   };
 }

@@ -215,3 +215,20 @@ TEST(library_views, DontHoldUpAStopWhileNobodyChangedThem) {
   EXPECT_TRUE(stopped["success"].is_true()) << stopped;
   EXPECT_EQ(desk.fusion.dialog_answers(), "");
 }
+
+TEST(library_views, ComeWithAThumbnailOrToTheFrontOnRequest) {
+  const Desk desk;
+  const std::string path = desk.write("Op Amps.lbr", library());
+  const Json unasked = desk.run("show_symbol", {{"libraryPath", path}, {"name", "OPAMP"}, {"foreground", true}});
+  EXPECT_EQ(unasked["errorCode"], Json("foreground_reason_required")) << unasked;
+  EXPECT_EQ(desk.last_edit(), "");
+
+  const Json shown = desk.run("show_symbol", {{"libraryPath", path},
+                                              {"name", "OPAMP"},
+                                              {"capture", true},
+                                              {"foreground", true},
+                                              {"foregroundReason", "to check the pins"}});
+  EXPECT_EQ(shown["shot"]["title"], Json("Symbol")) << shown["error"];
+  EXPECT_TRUE(shown["shot"]["image"].is_text());
+  EXPECT_EQ(desk.fusion.asked("agent", "desktop_bring_to_front").size(), 1u);
+}
