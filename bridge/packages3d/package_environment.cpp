@@ -27,10 +27,6 @@ std::string name_before_extension(std::string_view path) {
   return dot == std::string_view::npos ? "" : std::string(file.substr(0, dot));
 }
 
-std::string read_problem(const FileText& file) {
-  return file.status == ReadStatus::missing ? "No such file or directory" : file.problem;
-}
-
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root) { return lbr::lbr_find_deep(root, "package"); }
 
 const lbr::LbrElement* find_footprint(const lbr::LbrElement& root, std::string_view name) {

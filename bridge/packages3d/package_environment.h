@@ -20,8 +20,6 @@ std::string stage_error(std::string_view stage, const Json& answer);
 /// "R_4k7" of "C:/parts/R_4k7.step"; empty for a file without an extension.
 std::string name_before_extension(std::string_view path);
 
-/// Why a file was not read, in the system's words.
-std::string read_problem(const FileText& file);
 
 /// Null when the library has none.
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root);

@@ -21,6 +21,11 @@ struct FileText {
   explicit operator bool() const { return status == ReadStatus::ok; }
 };
 
+/// Why a file could not be read, a missing one too.
+inline std::string read_problem(const FileText& file) {
+  return file.status == ReadStatus::missing ? "No such file or directory" : file.problem;
+}
+
 /// The whole file as bytes.
 FileText read_file(const std::filesystem::path& path);
 /// The last `bytes` bytes at most, from the start of a line.
