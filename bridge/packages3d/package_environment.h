@@ -20,7 +20,6 @@ std::string stage_error(std::string_view stage, const Json& answer);
 /// "R_4k7" of "C:/parts/R_4k7.step"; empty for a file without an extension.
 std::string name_before_extension(std::string_view path);
 
-
 /// Null when the library has none.
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root);
 /// The one of exactly that name; null when the library hasn't got it.

@@ -39,6 +39,10 @@ const lbr::LbrElement* find_where(const lbr::LbrElement& parent, std::string_vie
   return nullptr;
 }
 
+const lbr::LbrElement* find_named(const lbr::LbrElement& parent, std::string_view tag, const std::string& name) {
+  return find_where(parent, tag, "name", [&](const std::string& other) { return lower(name) == lower(other); });
+}
+
 void note_failure(Json& entry, std::string_view code, std::string_view error, std::string_view hint = {}) {
   entry.set("errorCode", code);
   entry.set("error", error);
@@ -69,26 +73,31 @@ void photograph(HandlerContext& context, const std::string& component, double se
 
 }  // namespace
 
+std::string package3d_urn(const lbr::LbrElement& package3d) {
+  const std::string urn = trimmed_attr(package3d, "urn");
+  return urn.empty() ? trimmed_attr(package3d, "wip_urn") : urn;
+}
+
+std::string package3d_urn_of_footprint(const lbr::LbrElement& root, const std::string& footprint) {
+  for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(root, "package3d"))
+    if (find_named(*package3d, "packageinstance", footprint)) return package3d_urn(*package3d);
+  return {};
+}
+
+const lbr::LbrElement* find_device_with_footprint(const lbr::LbrElement& root, const std::string& component) {
+  const lbr::LbrElement* deviceset = find_named(root, "deviceset", component);
+  if (!deviceset) return nullptr;
+  return find_where(*deviceset, "device", "package", [](const std::string& package) { return !package.empty(); });
+}
+
 std::optional<BoundPackage3d> bound_package3d_urn(const lbr::LbrElement& root, const std::string& component) {
-  const auto same_as = [](const std::string& name) {
-    return [name](const std::string& other) { return ascii_iequals(name, other); };
-  };
-  const lbr::LbrElement* deviceset = find_where(root, "deviceset", "name", same_as(component));
-  if (!deviceset) return std::nullopt;
-  const lbr::LbrElement* device =
-      find_where(*deviceset, "device", "package", [](const std::string& package) { return !package.empty(); });
+  const lbr::LbrElement* device = find_device_with_footprint(root, component);
   if (!device) return std::nullopt;
 
   BoundPackage3d bound{lbr::lbr_attr_text(device->attributes, "package"), {}};
   if (const lbr::LbrElement* instance = lbr::lbr_find_deep(*device, "package3dinstance"))
     bound.urn = trimmed_attr(*instance, "package3d_urn");
-  if (!bound.urn.empty()) return bound;
-  for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(root, "package3d")) {
-    if (!find_where(*package3d, "packageinstance", "name", same_as(bound.package))) continue;
-    bound.urn = trimmed_attr(*package3d, "urn");
-    if (bound.urn.empty()) bound.urn = trimmed_attr(*package3d, "wip_urn");  // not published yet
-    break;
-  }
+  if (bound.urn.empty()) bound.urn = package3d_urn_of_footprint(root, bound.package);
   return bound.urn.empty() ? std::nullopt : std::optional(bound);
 }
 

@@ -15,6 +15,13 @@ struct BoundPackage3d {
   std::string urn;
 };
 
+/// The URN of a <package3d>, or of its draft while it isn't published; empty without either.
+std::string package3d_urn(const lbr::LbrElement& package3d);
+/// The URN of the first 3D package that names the footprint, in any letter case; empty when there is none.
+std::string package3d_urn_of_footprint(const lbr::LbrElement& root, const std::string& footprint);
+/// A component's first device with a footprint, the name in any letter case. Null when there is none.
+const lbr::LbrElement* find_device_with_footprint(const lbr::LbrElement& root, const std::string& component);
+
 /// The 3D package of a component's first footprint; nothing when none is bound.
 std::optional<BoundPackage3d> bound_package3d_urn(const lbr::LbrElement& root, const std::string& component);
 
