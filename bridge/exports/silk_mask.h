@@ -1,0 +1,8 @@
+// A picture of a board's silkscreen as the texture that is baked onto its model.
+#pragma once
+
+#include <string>
+
+/// A PNG of silkscreen white that is opaque where the capture is bright, cut to the part of
+/// the capture that isn't transparent. What is no PNG, or wholly transparent, stays as it is.
+std::string silk_mask(const std::string& capture_png);
