@@ -1,0 +1,123 @@
+// Proofs of library parts in a simulated Fusion.
+
+#include "core/records/run_registry.h"
+#include "tests/bridge/proving/proving_lab.h"
+#include "tests/support/fusion_documents.h"
+
+namespace {
+
+class ProveLibrary : public ProvingLab {
+ protected:
+  Json prove(const std::string& path, std::string_view name, std::string_view more = "{}") const {
+    return program.run("prove_library", Json::object({{"libraryPath", path}, {"name", name}}).merge(*parse_json(more)));
+  }
+  /// What the 3D step alone finds missing.
+  std::string missing_in_3d(const std::string& packages3d) const {
+    return prove(library(packages3d), "R", R"({"_skipSteps": ["symbol", "footprint", "ganged"]})")["missing"][0]
+        .as_text();
+  }
+};
+
+/// "symbol, footprint SOIC8, package3d SOIC8 rejected"
+std::string frames(const Json::Array& evidence) {
+  std::vector<std::string> frames;
+  for (const Json& frame : evidence)
+    frames.push_back(frame["step"].as_text() + (frame["package"].is_text() ? " " + frame["package"].as_text() : "") +
+                     (frame["ok"].is_true() ? "" : " rejected"));
+  return join(frames, ", ");
+}
+
+}  // namespace
+
+TEST_F(ProveLibrary, PhotographsEveryPackageOfAPartAndLeavesNothingOpen) {
+  fusion.signs_in_to_cloud();
+  // Another part's 3D package is last in the file, and nowhere in the cloud.
+  const std::string path =
+      library(bound("SOIC8") + bound("DIP8") + package3d("0603", "urn:adsk.wipprod:fs.file:vf.none"), "my.parts.lbr");
+  open_changed_document(fusion, "my");
+  const std::vector<std::string> before = open_documents(fusion);
+  const std::string sink = path_text(fusion.home() / "frames.jsonl");
+
+  const Json proof = prove(path, " AMP ", json_text(Json::object({{"_frameSink", sink}})));
+  EXPECT_TRUE(proof["proven"].is_true() && proof["success"].is_true()) << proof["error"];
+  EXPECT_EQ(frames(proof["evidence"].items()),
+            "symbol, footprint DIP8, footprint SOIC8, package3d DIP8, package3d SOIC8, ganged");
+  EXPECT_EQ(proof["imagesCaptured"], Json(6));
+  EXPECT_EQ(proof["artifacts"]["package3d"]["thumbnail"], Json("ready"));
+  EXPECT_EQ(proof["evidence"][3]["bboxMm3"], Json(8.0));
+  EXPECT_NE(proof["evidence"][0]["thumbnailDataUrl"], proof["evidence"][1]["thumbnailDataUrl"]);
+  EXPECT_TRUE(proof["scratchDocClosed"].is_true());
+  EXPECT_EQ(open_documents(fusion), before);
+
+  Json::Array sunk;
+  for (const std::string& line : split_lines(read_file(sink).text)) sunk.push_back(*parse_json(line));
+  EXPECT_TRUE(sunk == proof["evidence"].items());
+  EXPECT_EQ(read_json_file(prove_last_path(*program.program()->host)).value()["deviceset"], Json("AMP"));
+}
+
+TEST_F(ProveLibrary, NamesWhatIsMissing) {
+  const std::string path = library("");
+  const Json flat = prove(path, "");
+  EXPECT_EQ(flat["deviceset"], Json("R"));
+  EXPECT_EQ(flat["errorCode"], Json("library_not_proven"));
+  EXPECT_EQ(flat["error"].as_text(),
+            "NOT proven - missing artifacts: package3d, frame:package3d(\"No package3d bound - the 3D editor would "
+            "only show Fusion's grey Placeholder, which is not evidence.\"); only 3 of 4 evidence frames captured");
+
+  const Json unknown = run("prove_library", {{"name", "NE555"}});  // of the library from before
+  EXPECT_EQ(frames(unknown["evidence"].items()),
+            "symbol rejected, footprint rejected, package3d rejected, ganged rejected");
+  EXPECT_TRUE(contains(unknown["evidence"][1]["_hint"].as_text(), "packages ['SOIC8', 'DIP8', '0603']."));
+}
+
+TEST_F(ProveLibrary, SkipsStepsButNeverAllEvidence) {
+  const std::string path = library(bound("0603"));
+  const Json shared = prove(path, "R", R"({"_skipSteps": ["package3d", 7, "footprint"], "_sharedWith": "C"})");
+  EXPECT_TRUE(shared["proven"].is_true()) << shared["error"];
+  EXPECT_EQ(frames(shared["evidence"].items()), "symbol, ganged");
+  EXPECT_EQ(shared["stepsSkipped"], Json::array({"footprint", "package3d"}));
+  EXPECT_EQ(shared["sharedPackageProof"], Json("C"));
+  EXPECT_EQ(shared["thumbnailUnverified"], Json("aps_unavailable"));
+  EXPECT_FALSE(contains(shared["_hint"].as_text(), "FOUR"));
+
+  const char* nothing = R"({"_skipSteps": ["symbol", "footprint", "package3d", "ganged"]})";
+  EXPECT_EQ(prove(path, "R", nothing)["error"], Json("NOT proven - only 0 of 4 evidence frames captured"));
+  EXPECT_EQ(prove(path, "LOOSE", nothing)["missing"], Json::array({"connects(no connects in LOOSE)"}));
+}
+
+TEST_F(ProveLibrary, TakesNoOtherModelForThePartsOwn) {
+  EXPECT_TRUE(contains(missing_in_3d(package3d("0603", saved_design("0603_3d", "", false))), "NO bodies"));
+  EXPECT_TRUE(contains(missing_in_3d(package3d("0603", saved_design("DIP8_3d"))), "wrong_document_captured"));
+  EXPECT_TRUE(contains(missing_in_3d(bound("LED0603")), "wrong_document_captured"));
+
+  const std::size_t opens = fusion.asked("addin", "open_by_urn").size();
+  EXPECT_TRUE(contains(missing_in_3d(package3d("0603", "urn:adsk.wipprod:fs.file:vf.deleted-long-ago?version=1")),
+                       "Could not open the bound f3d (:vf.deleted-long-ago?version=1): Cloud file"));
+  EXPECT_EQ(fusion.asked("addin", "open_by_urn").size(), opens + 3);
+}
+
+TEST_F(ProveLibrary, LeavesTheUsersDesignOpen) {
+  const std::string urn = saved_design("0603_3d");
+  ASSERT_TRUE(program.context().addin("open_by_urn", Json::object({{"urn", urn}}))["success"].is_true());
+  const std::vector<std::string> before = open_documents(fusion);
+  EXPECT_EQ(missing_in_3d(package3d("0603", urn)), "");
+  EXPECT_EQ(open_documents(fusion), before);
+}
+
+TEST_F(ProveLibrary, WaitsInVainForAThumbnail) {
+  fusion.signs_in_to_cloud();
+  thumbnails_render_after(nullptr);
+  EXPECT_EQ(missing_in_3d(bound("0603")), "thumbnail(pending)");
+}
+
+TEST(prove_library, RefusesWhatItCannotOpen) {
+  const TemporaryProgram program;
+  const auto code = [&](const Json& path) {
+    return program.run("prove_library", Json::object({{"filePath", path}}))["errorCode"].as_text();
+  };
+  EXPECT_EQ(code(nullptr), "library_path_required");
+  const std::string path = path_text(program.settings_dir() / "parts.lbr");
+  EXPECT_EQ(code(path), "library_unreadable");
+  ASSERT_EQ(write_file(path, "<eagle><drawing><library/></drawing></eagle>"), "");
+  EXPECT_EQ(code(path), "library_unreadable");
+}
