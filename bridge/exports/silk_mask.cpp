@@ -32,11 +32,27 @@ std::uint8_t silk_alpha(const std::uint8_t* rgba) {
   return static_cast<std::uint8_t>(std::lround(rgba[3] / 255.0F * cover * 255));
 }
 
+/// Fusion's editor draws on a ground without transparency, which the user's palette makes white or black.
+bool is_on_white_paper(const RgbaPicture& picture) {
+  std::size_t bright = 0;
+  for (std::size_t at = 0; at < picture.rgba.size(); at += 4) {
+    if (picture.rgba[at + 3] != 255) return false;
+    bright += silk_alpha(&picture.rgba[at]) == 255;
+  }
+  return bright * 2 > picture.rgba.size() / 4;
+}
+
+void invert_colours(RgbaPicture& picture) {
+  for (std::size_t at = 0; at < picture.rgba.size(); ++at)
+    if (at % 4 != 3) picture.rgba[at] ^= 255;
+}
+
 }  // namespace
 
 std::string silk_mask(const std::string& capture_png) {
   try {
-    const RgbaPicture capture = read_rgba_png(capture_png);
+    RgbaPicture capture = read_rgba_png(capture_png);
+    if (is_on_white_paper(capture)) invert_colours(capture);
     const Box box = visible_part(capture);
     if (box.right == 0) return capture_png;
     RgbaPicture mask{box.right - box.left, box.bottom - box.top, {}};

@@ -4,5 +4,6 @@
 #include <string>
 
 /// A PNG of silkscreen white that is opaque where the capture is bright, cut to the part of
-/// the capture that isn't transparent. What is no PNG, or wholly transparent, stays as it is.
+/// the capture that isn't transparent; of a drawing on white paper the ink counts instead.
+/// What is no PNG, or wholly transparent, stays as it is.
 std::string silk_mask(const std::string& capture_png);

@@ -12,7 +12,7 @@
                    -> path, dpi (also beside data; coarser than asked when the picture gets too large)
                    listPresets true -> presets {name: layers}
     take_silkscreen_screenshot
-                   outputPath, layer "top" or "bottom" -> path, dpi
+                   outputPath, layer "top" or "bottom" -> path, dpi: in black and white
     export_gerbers outputDir -> zipPath, fileCount, files [name], camJob
     export_cpl     outputPath, side "all", "top" or "bottom" -> path, topCount, bottomCount
 """
@@ -152,7 +152,7 @@ def take_silkscreen_screenshot(app, args):
     side = arguments.text(args, "layer", default="top")
     if side not in ("top", "bottom"):
         raise CommandFailed('layer is "top" or "bottom".', "bad_args")
-    return export_layers(app, args, PRESETS[f"silkscreen_{side}"])
+    return export_layers(app, args, PRESETS[f"silkscreen_{side}"], monochrome=True)
 
 
 def export_gerbers(app, args):
