@@ -61,9 +61,7 @@ std::string mint(HandlerContext& context, const std::string& library, const std:
                  const std::string& component, const std::string& footprint) {
   const std::string source = library_beginning_with(context, library, footprint);
   Json minted = handle_make_3d_package(
-      context, Json::object({{"lbrPath", source},
-                             {"modelPath", model},
-                             {"fileName", fill("ZURN-{}-3D", {first_chars(file_word(component), 40)})}}));
+      context, Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}));
   check_error_dialog(minted, context);
   if (minted["wip_urn"].as_text().empty())
     fail("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
@@ -142,5 +140,9 @@ Json bind_library(const Json& args, HandlerContext& context) {
 }
 
 }  // namespace
+
+std::string bound_design_name(std::string_view component) {
+  return fill("ZURN-{}-3D", {first_chars(file_word(component), 40)});
+}
 
 Json handle_bind_library_3d(HandlerContext& context, const Json& args) { return refuses<bind_library>(args, context); }

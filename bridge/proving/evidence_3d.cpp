@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "bridge/packages3d/bind_library.h"
 #include "bridge/proving/evidence_frame.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/front_document.h"
@@ -15,6 +16,7 @@
 #include "core/desktop/own_documents.h"
 #include "core/log.h"
 #include "core/system/clock.h"
+#include "lbr/listing.h"
 
 namespace {
 
@@ -48,11 +50,21 @@ Json not_opened(const std::string& urn, const Json& answer) {
                       {{"error", fill("Could not open the bound f3d ({}): {}", {urn.empty() ? "no urn" : end, why})}});
 }
 
+std::vector<std::string> design_names(const lbr::LbrElement& library, const std::string& package) {
+  std::vector<std::string> names = {package + "_3d"};
+  const lbr::LbrListing listing = lbr::lbr_list_library(library);
+  for (const auto& [component, packages] : listing.device_packages)
+    if (lbr::str_list_find_ci(packages, package)) names.push_back(bound_design_name(component));
+  return names;
+}
+
 /// For a guess the name is all there is to go by, and "R0603_3d" is not the model of "0603".
 bool is_named_after(const std::string& document, const BoundModel& model) {
   const auto comparable = [](const std::string& name) { return lower(replace_all(name, "'", "")); };
-  const std::size_t at = comparable(document).find(comparable(model.package + "_3d"));
-  return model.is_guess ? at == 0 : at != std::string::npos;
+  return std::ranges::any_of(model.names, [&](const std::string& name) {
+    const std::size_t at = comparable(document).find(comparable(name));
+    return model.is_guess ? at == 0 : at != std::string::npos;
+  });
 }
 
 void judge_document(const FrontDocument& front, const BoundModel& model, Json& frame) {
@@ -90,6 +102,7 @@ BoundModel find_bound_model(const lbr::LbrElement& library, const std::optional<
   else if (const lbr::LbrElement* device = find_device_with_footprint(library, part))
     model.package = lbr::lbr_attr_text(device->attributes, "package");
 
+  model.names = design_names(library, model.package);
   if (!model.package.empty()) model.urn = package3d_urn_of_footprint(library, model.package);
   const std::vector<const lbr::LbrElement*> packages3d = lbr::lbr_find_all_deep(library, "package3d");
   model.is_guess = model.urn.empty() && packages3d.size() == 1;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/base/json.h"
 #include "lbr/element.h"
@@ -16,6 +17,8 @@ struct BoundModel {
   std::string package;    // the footprint; empty when none could be named
   std::string urn;        // empty when nothing is bound
   bool is_guess = false;  // the library's only 3D package, though it doesn't name the footprint
+  /// What the design may be called: after the footprint, or after a component that has it.
+  std::vector<std::string> names;
 };
 
 /// Without a `package` it is the first footprint of `part`; `fallback_urn` counts when there is none either.

@@ -55,6 +55,17 @@ TEST_F(ProveLibrary, PhotographsEveryPackageOfAPartAndLeavesNothingOpen) {
   EXPECT_EQ(read_json_file(prove_last_path(*program.program()->host)).value()["deviceset"], Json("AMP"));
 }
 
+TEST_F(ProveLibrary, ProvesWhatWasJustBound) {
+  fusion.signs_in_to_cloud();
+  const std::string path = library(""), step = path_text(fusion.home() / "r.step");
+  fusion.control("write_step", Json::object({{"path", step}, {"size", Json::array({1.6, 0.8, 0.5})}}));
+  const Json bound = run("bind_library_3d", {{"libraryPath", path}, {"stepPath", step}, {"deviceset", "R"}});
+  ASSERT_TRUE(bound["success"].is_true()) << bound;
+  const Json proof = prove(path, "R");
+  EXPECT_TRUE(proof["proven"].is_true()) << proof["error"];
+  EXPECT_EQ(proof["artifacts"]["package3d"]["thumbnail"], Json("ready"));
+}
+
 TEST_F(ProveLibrary, NamesWhatIsMissing) {
   const std::string path = library("");
   const Json flat = prove(path, "");
