@@ -73,6 +73,6 @@ document.close(False)
     fusion.control("settings", Json::object({{"thumbnail_seconds", seconds}}));
   }
 
-  const Simulator fusion{Simulator::Fusion::running, 40};
+  const Simulator fusion;
   const TemporaryProgram program{fusion};
 };
