@@ -147,11 +147,18 @@ std::optional<OperationRecord> record_of_dispatch(const fs::path& folder, const 
   return key ? journal_with_store(mech_journal_open(folder), *key) : std::nullopt;
 }
 
+/// The add-in may have started anew since the request read `session`. Without its claim, an open dispatch of that
+/// newer session would pass for one that never ran.
+bool is_of_ended_session(const fs::path& folder, const CurrentSession& session, const OperationRecord& record) {
+  return !belongs_to(session, record) && !belongs_to(mech_last_session_id(folder), record);
+}
+
 void sweep_dispatch(const fs::path& folder, const CurrentSession& session, const std::string& dispatch_id) {
   const std::optional<OperationRecord> record = record_of_dispatch(folder, dispatch_id);
   if (record && (*record)["dispatchId"] == Json(dispatch_id)) mech_dispatch_phase(folder, session, *record);
-  const bool done_with = record ? mech_phase_is_terminal(phase_of(*record)) || !belongs_to(session, *record)
-                                : is_stale(mech_claim_path(folder, dispatch_id));
+  const bool done_with =
+      record ? mech_phase_is_terminal(phase_of(*record)) || is_of_ended_session(folder, session, *record)
+             : is_stale(mech_claim_path(folder, dispatch_id));
   if (done_with) mech_dispatch_cleanup(folder, dispatch_id);
 }
 

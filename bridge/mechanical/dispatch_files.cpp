@@ -13,6 +13,7 @@ namespace {
 
 using enum ClaimState::Kind;
 
+constexpr std::string_view kSessionFile = "session.json";
 constexpr std::string_view kClaimSuffix = ".claim";
 constexpr std::string_view kProtocolMembers[] = {"success", "dispatchId", "nativeExecutionStarted", "observedDocument",
                                                  "result"};
@@ -20,10 +21,14 @@ constexpr std::string_view kProtocolMembers[] = {"success", "dispatchId", "nativ
 }  // namespace
 
 std::optional<AddinSession> mech_session_read(const fs::path& folder, const std::vector<std::uint32_t>& fusion_pids) {
-  const Json session = read_json_file(folder / "session.json");
+  const Json session = read_json_file(folder / kSessionFile);
   const bool runs = std::ranges::any_of(fusion_pids, [&](std::uint32_t pid) { return session["pid"] == Json(pid); });
   if (session["protocol"] != Json("exe-journal-1") || !runs || !session["sessionId"].is_text()) return std::nullopt;
   return AddinSession{session["sessionId"].as_text(), session["transactions"]};
+}
+
+std::string mech_last_session_id(const fs::path& folder) {
+  return text_arg(read_json_file(folder / kSessionFile), "sessionId");
 }
 
 fs::path mech_dispatch_dir(const fs::path& folder) { return folder / "dispatch"; }

@@ -25,6 +25,9 @@ struct AddinSession {
 std::optional<AddinSession> mech_session_read(const std::filesystem::path& folder,
                                               const std::vector<std::uint32_t>& fusion_pids);
 
+/// The id in the file as it is now, whether or not its Fusion runs; empty without one.
+std::string mech_last_session_id(const std::filesystem::path& folder);
+
 struct ClaimState {
   enum class Kind {
     fenced,      // by the program, just now

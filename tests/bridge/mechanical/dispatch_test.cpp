@@ -125,6 +125,15 @@ TEST_F(mechanical_dispatch, NeverSettlesAnotherSessionsDispatch) {
   EXPECT_EQ(phase_of(record_or_null(journal, request)), kExecuting);
 }
 
+TEST_F(mechanical_dispatch, ASlowRequestOfTheLastSessionLeavesTheNewOnesClaim) {
+  home.write("session.json", R"({"sessionId": "s"})");
+  abandon_write();
+  claim();
+  leave_result();
+  mech_sweep_dispatches(folder, "earlier");
+  EXPECT_HAS(status(), "{'state': 'succeeded'}");
+}
+
 TEST_F(mechanical_dispatch, ReconcilesOnlyTheRequestThatWasAdmitted) {
   const DispatchDescriptor descriptor = mech_admit(journal, kSession, request, id).dispatch.value();
   EXPECT_HAS(mech_reconcile(folder, kSession, descriptor, Json(request).merge(value_of("{'name': 'x'}")), {}, {}),
