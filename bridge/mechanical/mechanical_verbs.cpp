@@ -19,6 +19,8 @@ namespace {
 constexpr const char* kNoSessionHint =
     "No add-in session: Fusion is not running, its add-in is still loading, or the add-in predates 1.12.0-dev.10. "
     "Reads work; writes need the sessionId this verb returns once fusion_readiness is ready.";
+constexpr const char* kSpentIdHint =
+    "This write never ran, and its operationId will always answer so: to try again, post it with a new operationId.";
 
 std::optional<AddinSession> addin_session(HandlerContext& context) {
   return mech_session_read(context.host().mech_journal_dir(), context.fusion_pids());
@@ -72,7 +74,11 @@ Json mechanical(const Json& args, HandlerContext& context) {
 
   const std::filesystem::path folder = context.host().mech_journal_dir();
   mech_sweep_dispatches(folder, session);
-  return mech_dispatch_write(folder, session, request, extras, context.addin_call());
+  Json reply = mech_dispatch_write(folder, session, request, extras, context.addin_call());
+  // The refusal's own advice is often to send the same again, which would only replay it.
+  if (reply["durability"]["phase"] == Json(kNotExecuted))
+    reply.set("_hint", trim(fill("{} {}", {text_arg(reply, "_hint"), kSpentIdHint})));
+  return reply;
 }
 
 Json mech_operation_status(const Json& args, HandlerContext& context) {

@@ -180,7 +180,9 @@ TEST_F(fusion_mechanical, ACommandThatArrivesAfterItWasGivenUpDoesNotRun) {
   HandlerContext context = program.context();
   EXPECT_HAS(addin_post(context, "mechanical", fusion.asked("addin", "mechanical").at(0)["args"], 600),
              "{'nativeExecutionStarted': false, 'result': {'errorCode': 'dispatch_taken'}}");
-  EXPECT_HAS(post(new_design), "{'success': false, 'replayed': true}");
+  const Json again = post(new_design);
+  EXPECT_HAS(again, "{'success': false, 'replayed': true}");
+  EXPECT_TRUE(contains(again["_hint"].as_text(), "with a new operationId")) << again;
   EXPECT_EQ(designs_made(), 0);
 }
 
