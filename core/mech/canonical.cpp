@@ -112,7 +112,7 @@ Json canonical_request(const Json& request) {
 }
 
 bool bounded_string(const Json& value) {
-  return !value.as_text().empty() && char_count(value.as_text()) <= kLongestName;
+  return !value.as_text().empty() && is_utf8(value.as_text()) && char_count(value.as_text()) <= kLongestName;
 }
 
 std::optional<OperationKey> operation_key(const Json& value) {

@@ -33,7 +33,7 @@ std::string request_digest(const Json& request);
 /// The request as its canonical text reads back; throws as `request_digest` does.
 Json canonical_request(const Json& request);
 
-/// A text of 1 to 128 characters.
+/// A text of 1 to 128 characters. Not one with invalid UTF-8: in the canonical text all such bytes look alike.
 bool bounded_string(const Json& value);
 /// Nothing unless `sessionId` and `operationId` are both texts.
 std::optional<OperationKey> operation_key(const Json& value);

@@ -33,7 +33,8 @@ TEST(request_digest, IsThatOfTheCanonicalTextUpToOneMebibyte) {
 
 TEST(bounded_string, CountsCharacters) {
   EXPECT_TRUE(bounded_string(from_code_points(std::u32string(128, U'é'))));
-  for (const Json& value : {Json(std::string(129, 'a')), Json(""), Json(5)}) EXPECT_FALSE(bounded_string(value));
+  for (const Json& value : {Json(std::string(129, 'a')), Json(""), Json("Geh\xE4use"), Json(5)})
+    EXPECT_FALSE(bounded_string(value));
 }
 
 TEST(json_equal, ComparesNumbersByValue) {
