@@ -92,6 +92,15 @@ app.steps.append("ends")
         self.assertEqual(fusion.wait(10), 0)
         self.assertFalse(self.failure.exists())
 
+    def test_a_session_that_cant_be_announced_stops_nothing_and_is_announced_later(self):
+        session = self.home / "Local/Zurn/Velquin/mechanical/session.json"
+        session.mkdir(parents=True)
+        fusion = self.start()
+        self.until(lambda: self.run_script("result = 1")["success"])
+        session.rmdir()
+        self.ask("POST", "/command", command="get_app_state")
+        self.assertEqual(json.loads(session.read_text())["pid"], fusion.pid)
+
     def test_a_broken_copy_says_so(self):
         (self.addin / "zurn_bridge/server.py").write_text("half a fi")
         self.start()

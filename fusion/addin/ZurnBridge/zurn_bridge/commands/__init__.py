@@ -36,6 +36,7 @@ def run(app, main_thread, name, args, caller_waits):
 
 def answer(command, app, args):
     try:
+        mechanical.session.announce_if_due()
         return command(app, args)
     except CommandFailed as failed:
         return failed.answer

@@ -1,5 +1,6 @@
 """This run of the add-in. A write that was meant for an earlier one is never carried out."""
 
+import contextlib
 import os
 import uuid
 
@@ -15,13 +16,26 @@ _transactions = {
     "scope": "one active Fusion Design; no document lifecycle, files or cloud effects",
 }
 _documents = []  # (document, id)
+_announcement_due = False
 
 
 def announce(**abilities):
     """Tells the program the session, and what is known so far of what it can do."""
+    global _announcement_due
     _transactions.update(abilities)
+    _announcement_due = True
+    announce_if_due()
+
+
+def announce_if_due():
+    """Never raises for the file: Windows replaces none that is being read, and the other commands do without it."""
+    global _announcement_due
+    if not _announcement_due:
+        return
     announcement = {"protocol": "exe-journal-1", "pid": os.getpid(), "sessionId": ID, "transactions": _transactions}
-    folders.write_json(os.path.join(folders.journal_folder(), "session.json"), announcement)
+    with contextlib.suppress(OSError):
+        folders.write_json(os.path.join(folders.journal_folder(), "session.json"), announcement)
+        _announcement_due = False
 
 
 def require(session_id):
