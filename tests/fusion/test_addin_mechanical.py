@@ -142,6 +142,11 @@ class Mechanical(CommandsTest):
         self.assertEqual(self.done("export", format="stl", path=str(path), overwrite=True)["bytes"], 84 + 12 * 50)
         self.assertEqual(list(path.parent.iterdir()), [path])
 
+    def test_an_export_is_done_even_if_its_draft_folder_stays(self):
+        path = self.home / "case.step"
+        with unittest.mock.patch("os.rmdir", side_effect=OSError("in use")):
+            self.assertEqual(self.done("export", format="step", path=str(path))["bytes"], path.stat().st_size)
+
     def test_components_make_a_bill_of_materials(self):
         lid = self.done("component_create", name="Lid", placement={"translation": [0, 0, 5]})
         screw = self.done("component_create", name="Screw", parent=lid["entity"])

@@ -1,7 +1,9 @@
 """The design as a file, which appears whole or not at all."""
 
+import contextlib
 import os
-import tempfile
+import shutil
+import uuid
 from typing import NamedTuple
 
 import adsk.fusion
@@ -50,10 +52,20 @@ def destination(args):
     return path
 
 
+@contextlib.contextmanager
+def draft_folder(parent):
+    """Not one of tempfile's: on Windows, what is made in those stays closed to other users wherever it is moved."""
+    folder = folders.make(os.path.join(parent, f".zurn-export-{uuid.uuid4().hex[:12]}"))
+    try:
+        yield folder
+    finally:
+        shutil.rmtree(folder, ignore_errors=True)  # a virus scanner may hold it; the export is done all the same
+
+
 def export(model, args):
     kind, manager = FORMATS[args["format"]], model.design.exportManager
     folder, name = os.path.split(destination(args))
-    with tempfile.TemporaryDirectory(prefix=".zurn-export-", dir=folders.make(folder)) as beside:
+    with draft_folder(folder) as beside:
         draft = os.path.join(beside, os.path.splitext(name)[0] + kind.extension)  # Fusion adds one that is missing
         geometry = [model.design.rootComponent] if kind.is_mesh else []
         done = manager.execute(getattr(manager, kind.options)(*geometry, draft))
