@@ -2,10 +2,10 @@
 
 #include <exception>
 
+#include "bridge/demo/closing_words.h"
 #include "bridge/demo/demo_documents.h"
 #include "bridge/demo/demo_panel.h"
 #include "bridge/demo/steps.h"
-#include "bridge/demo/texts.h"
 #include "bridge/show/tour_snapshots.h"
 #include "core/base/text.h"
 #include "core/log.h"
@@ -17,17 +17,12 @@ constexpr std::uint64_t kClosingCaptionSeconds = 20;
 constexpr std::size_t kErrorChars = 300, kNarratedErrorChars = 120;
 
 void record_success(const DemoRun& run) {
-  if (run.options.captions)
-    demo_caption_show(run.context.caller(), demo_text("tour", "complete"), kClosingCaptionSeconds);
-  const bool showed_own_design = run.options.include_design && !run.options.query.empty();
-  const std::string narrate =
-      fill("Fusion tour complete: {} views captured across the electronics library{}.",
-           {std::to_string(run.recorded("shots").size()), showed_own_design ? " and the board design" : ""});
+  if (run.options.captions) demo_caption_show(run.context.caller(), demo_closing_caption(run), kClosingCaptionSeconds);
   run.record({{"done", true},
               {"percent", 100},
               {"step", "done"},
               {"stepLabel", "Tour complete"},
-              {"narrate", narrate},
+              {"narrate", demo_closing_narration(run)},
               {"elapsedSec", run.elapsed_seconds()}});
 }
 

@@ -16,12 +16,13 @@ struct DesignView {
   const char* command;
   const char* label;    // of its screenshot
   const char* caption;  // in the steps
+  const char* spoken;   // in the narration
 };
 
 constexpr DesignView kViews[] = {
-    {"show_schematic", "schematic", "schematic"},
-    {"show_2d_board", "board_2d", "2D board"},
-    {"show_3d_board", "board_3d", "3D board"},
+    {"show_schematic", "schematic", "schematic", "its schematic"},
+    {"show_2d_board", "board_2d", "2D board", "the 2D board layout"},
+    {"show_3d_board", "board_3d", "3D board", "the real 3D board"},
 };
 
 /// A walk ends on the 3D board, which Fusion doesn't count as electronics. It bears its board's name.
@@ -38,14 +39,15 @@ void capture(HandlerContext& context, DemoCall& call, std::string_view label) {
   if (const std::optional<Json> shot = demo_capture_view(context, label)) call.screenshots.push_back(*shot);
 }
 
-void show(HandlerContext& context, DemoCall& call, const DesignView& view) {
+bool show(HandlerContext& context, DemoCall& call, const DesignView& view) {
   const Json answer = context.addin(view.command);
   if (answer["success"].is_false()) {
     call.steps.push_back(fill("{} failed: {}", {view.caption, answer["error"].as_text()}));
-    return;
+    return false;
   }
   call.steps.push_back(fill("showed {}", {view.caption}));
   capture(context, call, view.label);
+  return true;
 }
 
 std::string cloud_line(const Json::Array& sample) {
@@ -54,6 +56,12 @@ std::string cloud_line(const Json::Array& sample) {
   for (std::size_t i = 0; i < std::min(sample.size(), kNamedHits); ++i)
     if (const std::optional<std::string> name = json_name(sample[i])) names.push_back(*name);
   return fill(demo_text("done", "cloud"), {join(names, ", ")});
+}
+
+std::string closing_narration(const std::vector<std::string>& shown, const std::vector<std::string>& failed,
+                              const Json::Array& cloud_sample) {
+  const std::string not_shown = failed.empty() ? "" : fill(demo_text("done", "not_shown"), {join(failed, " or ")});
+  return fill(demo_text("done", "narrate"), {spoken_list(shown, ", and "), not_shown, cloud_line(cloud_sample)});
 }
 
 Json ask_for_design(const DemoCall& call, const std::string& query) {
@@ -74,8 +82,8 @@ Json demo_design_walk(HandlerContext& context, DemoCall& call, const std::string
   const std::string& document = state["activeDocument"].as_text();
   call.steps.push_back(fill("electronics project open: {}", {document}));
   capture(context, call, "project");
-  for (const DesignView& view : kViews) show(context, call, view);
-  return demo_stage_reply(call, "done", fill(demo_text("done", "narrate"), {document, cloud_line(call.cloud_sample)}),
-                          demo_text("done", "hint"),
+  std::vector<std::string> shown = {fill("your {} project", {document})}, failed;
+  for (const DesignView& view : kViews) (show(context, call, view) ? shown : failed).push_back(view.spoken);
+  return demo_stage_reply(call, "done", closing_narration(shown, failed, call.cloud_sample), demo_text("done", "hint"),
                           Json::object({{"document", document}, {"apsSampleSearch", call.cloud_sample}}));
 }

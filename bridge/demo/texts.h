@@ -3,6 +3,10 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// demo_text("waiting", "hint"); empty when there is no such text.
 const std::string& demo_text(std::string_view group, std::string_view key);
+
+/// "a, b and c", with `before_last` in place of " and ". Two items are always "a and b".
+std::string spoken_list(std::vector<std::string> items, std::string_view before_last);

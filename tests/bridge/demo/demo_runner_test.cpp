@@ -58,6 +58,7 @@ class StepListTour {
 TEST(step_list_tour, RunsThroughAllStepsAndClosesWhatItOpened) {
   const DemoDesktop desktop(Simulator::Fusion::running);
   desktop.fusion.signs_in_to_cloud();
+  ASSERT_TRUE(desktop.post("fusion_mcp_enable")["success"].is_true());
   open_changed_document(desktop.fusion, "Mine");
 
   const Json record = StepListTour(desktop, Json::object()).final_record();
@@ -67,7 +68,12 @@ TEST(step_list_tour, RunsThroughAllStepsAndClosesWhatItOpened) {
   for (const Json& shot : record["shots"].items()) EXPECT_TRUE(std::filesystem::exists(shot["path"].as_text())) << shot;
   EXPECT_EQ(record["highlights"]["datahub"]["projects"], Json(1));
   EXPECT_EQ(record["highlights"]["aps"]["query"], Json("ADS8588SIPM"));
+  EXPECT_GT(record["highlights"]["mcp"]["toolCount"].as_int(), 0) << record["warnings"];
   EXPECT_EQ(record["highlights"]["exports"]["formats"], Json::array({"STEP", "STL"}));
+  const std::vector<Json> captions = desktop.fusion.asked("agent", "desktop_caption");
+  EXPECT_EQ(captions.at(captions.size() - 2)["args"]["text"],
+            Json("Tour complete: library, symbol, footprint, 3D chip, Data Hub, APS search, MCP, a generated project "
+                 "in schematic, 2D and 3D, and real exports - all driven in the background by the bridge."));
   std::vector<std::string> left = open_documents(desktop.fusion);
   std::erase(left, "Untitled");  // the empty design that Fusion starts with
   EXPECT_EQ(Json(left), Json::array({"Mine"})) << record["tourDocsClosed"];

@@ -57,6 +57,7 @@ TEST(staged_demo, LeadsFromAClosedFusionToTheThreeViews) {
   const Json done = demo_after_waiting(desktop);
   EXPECT_TRUE(done["done"].is_true()) << done;
   EXPECT_EQ(labels_of(done), "project schematic board_2d board_3d");
+  EXPECT_TRUE(contains(done["narrate"].as_text(), "its schematic, the 2D board layout, and the real 3D board. Cloud"));
   EXPECT_TRUE(contains(done["narrate"].as_text(), "and found: Board A")) << done["narrate"];
 
   // The 3D board is in front now. A view that fails doesn't stop the others.
@@ -65,6 +66,9 @@ TEST(staged_demo, LeadsFromAClosedFusionToTheThreeViews) {
   EXPECT_EQ(again["stage"], Json("done")) << again;
   EXPECT_TRUE(again["steps"][4].as_text().starts_with("2D board failed: ")) << again["steps"];
   EXPECT_EQ(labels_of(again), "project schematic board_3d");
+  EXPECT_TRUE(contains(again["narrate"].as_text(),
+                       "its schematic, and the real 3D board. I couldn't show the 2D board layout. Cloud"))
+      << again["narrate"];
   EXPECT_TRUE(desktop.fusion.asked("addin", "close_document").empty());
 }
 
