@@ -4,6 +4,7 @@
 #include "bridge/demo/steps.h"
 #include "bridge/opening/cloud_files.h"
 #include "bridge/views/design_views.h"
+#include "bridge/views/document_names.h"
 #include "bridge/views/front_document.h"
 #include "core/base/names.h"
 #include "core/base/quoting.h"
@@ -43,6 +44,18 @@ bool is_design_asked_for(const FrontDocument& front, const std::string& query) {
 
 const char* view_command(std::string_view step_id) {
   return step_id == "schematic" ? "show_schematic" : step_id == "2d-board" ? "show_2d_board" : "show_3d_board";
+}
+
+/// Exports take whatever is in front, and the user may have gone to a design of their own.
+/// Empty when that is the tour's 3D board now, or the tour never got to a design; else why it isn't.
+std::string bring_3d_board_back(DemoRun& run) {
+  if (run.state.design_failed) return "there is no design to export";
+  const std::string& design = run.state.design;
+  const FrontDocument front = front_document(run.context);
+  if (design.empty() || (front.product_type == "DesignProductType" && glob_match(front.name, design))) return {};
+  const Json answer =
+      activate_electronics_design(run.context, "show_3d_board", Json::object({{"documentName", design}}));
+  return answer["success"].is_true() ? "" : demo_error_excerpt(answer, kErrorChars);
 }
 
 }  // namespace
@@ -85,6 +98,10 @@ DemoStepEnd demo_show_design(DemoRun& run, const DemoStep& step) {
 
 DemoStepEnd demo_export_design(DemoRun& run, const DemoStep& step) {
   demo_wait_addin(run.context);
+  if (const std::string problem = bring_3d_board_back(run); !problem.empty()) {
+    run.warn(fill("{}: {}", {step.id, problem}));
+    return {.worked = false};
+  }
   const std::string folder = path_text(run.context.host().temp_dir() / "fusion-tour-exports");
   const std::string name = run.state.deviceset.empty() ? "tour" : local_file_name(run.state.deviceset);
   Json formats = Json::array();

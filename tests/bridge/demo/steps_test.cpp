@@ -55,6 +55,23 @@ TEST_F(DemoStepWorks, ProjectsAreFoundInTheirHubs) {
             parse_json(R"({"projects": 7, "names": ["a", "{\"id\":2}", "c", "d", "e", "f"]})"));
 }
 
+TEST_F(DemoStepWorks, ADesignOfTheUsersInFrontIsNotExported) {
+  answers["get_app_state"] =
+      R"({"success": true, "data": {"activeDocument": "Gearbox", "productType": "DesignProductType"}})";
+  answers["activate_document"] = answers["export_step"] = R"({"success": true})";
+  run.state.design_failed = true;
+  work("exports");
+  run.state = {.library_path = "", .deviceset = "", .design = "Amp"};
+  work("exports");
+  EXPECT_FALSE(asked.contains("export_step"));
+  EXPECT_EQ(run.recorded("warnings"), Json::array({"exports: there is no design to export", "exports: \"no\""}));
+
+  answers["show_3d_board"] = R"({"success": true})";
+  work("exports");
+  EXPECT_EQ(asked["show_3d_board"]["documentName"], Json("Amp"));
+  EXPECT_EQ(run.recorded("highlights")["exports"]["formats"], Json::array({"STEP"}));
+}
+
 TEST_F(DemoStepWorks, ExportsStayInTheirFolder) {
   run.state.deviceset = "../../Case";
   work("exports");
