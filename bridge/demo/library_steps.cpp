@@ -8,6 +8,7 @@
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/show/sample_files.h"
+#include "bridge/views/document_names.h"
 #include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
@@ -23,6 +24,8 @@
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr std::size_t kProblemChars = 200;
 
 bool is_file(const fs::path& path) {
   std::error_code error;
@@ -104,6 +107,8 @@ Binding bind_chip(DemoRun& run, const DemoStep& step) {
 void show_package_generator(DemoRun& run, const DemoStep& step) {
   HandlerContext& context = run.context;
   const FrontDocument before = front_document(context);
+  // A build that fails closes the library among its leftovers.
+  if (documents_named_after(before.documents, normalize_path(run.state.library_path)).empty()) open_library(run);
   if (!require_library_active(context, run.state.library_path)["success"].is_true()) {
     run.append("failedSteps", step.id);
     return;
@@ -153,7 +158,8 @@ DemoStepEnd demo_make_chip(DemoRun& run, const DemoStep& step) {
   run.state.bound = binding.bound;
   run.record({{"bound3d", binding.bound}});
   if (!binding.bound) {
-    run.warn(fill("3D bind did not complete ({}); showing the package generator instead", {binding.problem}));
+    run.warn(fill("3D bind did not complete ({}); showing the package generator instead",
+                  {first_chars(binding.problem, kProblemChars)}));
     show_package_generator(run, step);
     return {};
   }

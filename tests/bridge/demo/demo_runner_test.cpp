@@ -106,6 +106,19 @@ TEST(step_list_tour, TouchesNeitherTheCallersLibraryNorWhatTheyOpenMeanwhile) {
   for (const char* name : {"P1", "ZurnDemoSample"}) EXPECT_EQ(std::ranges::count(left, name), 0) << Json(left);
 }
 
+TEST(step_list_tour, ShowsThePackageGeneratorWhenTheChipCannotBeSaved) {
+  const DemoDesktop desktop(Simulator::Fusion::running);
+  desktop.fusion.control("fault", Json::object({{"where", "fusion"}, {"command", "save"}, {"times", 99}}));
+  const Json record =
+      StepListTour(desktop, Json::object({{"preset", "electronics"}, {"includeDesign", false}})).final_record();
+  EXPECT_TRUE(record["bound3d"].is_false() && record["failed"].is_false() && record["failedSteps"].is_null()) << record;
+  EXPECT_TRUE(record["warnings"][0].as_text().ends_with("showing the package generator instead"));
+  std::vector<std::string> left = open_documents(desktop.fusion);
+  std::erase(left, "Untitled");
+  std::erase(left, "ZurnDemoSample");  // stays when it is the last one
+  EXPECT_EQ(Json(left), Json::array());
+}
+
 TEST(step_list_tour, StopsAtThePanelsButton) {
   const DemoDesktop desktop(Simulator::Fusion::running);
   const StepListTour tour(desktop, Json::object({{"remote", true}}));
