@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kRounds = 30;
 constexpr double kRoundSeconds = 5;
+constexpr const char* kNeverReady = "Fusion launched but its add-in never became ready (150s)";
 
 bool addin_comes_up(HandlerContext& context) {
   for (int round = 0; round < kRounds; ++round) {
@@ -28,7 +29,7 @@ DemoStepEnd sign_in(DemoRun& run) {
   run.record({{"step", "signin"}, {"stepLabel", "Signing in (one-time, driving it for you)"}});
   const Json answer = handle_signin(Json::object({{"auto", true}}), run.context);
   // With a warm browser session it needs nobody.
-  if (answer["done"].is_true() && demo_wait_addin(run.context)) return {};
+  if (answer["done"].is_true()) return demo_wait_addin(run.context) ? DemoStepEnd() : DemoStepEnd{.error = kNeverReady};
   const std::string wall = py_str_literal(text_arg(answer, "signinWall", "credentials"));
   run.warn(fill("sign-in required: drove to wall {}; user toasted; {}", {wall, text_arg(answer, "stage", "None")}));
   return {.error = fill(demo_text("tour", "signin_needed"), {wall})};
@@ -40,5 +41,5 @@ DemoStepEnd demo_launch_fusion(DemoRun& run, const DemoStep&) {
   handle_start(run.context);
   if (addin_comes_up(run.context)) return {};
   if (handle_readiness(run.context)["needsSignin"].is_true()) return sign_in(run);
-  return {.error = "Fusion launched but its add-in never became ready (150s)"};
+  return {.error = kNeverReady};
 }

@@ -6,6 +6,7 @@
 #include "bridge/demo/demo_documents.h"
 #include "bridge/demo/demo_run.h"
 #include "bridge/show/tour_snapshots.h"
+#include "bridge/signin/signin_profile.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/bridge/demo/demo_desktop.h"
@@ -147,6 +148,16 @@ TEST(step_list_tour, EndsAtASigninThatNeedsTheUser) {
   const Json record = StepListTour(desktop, Json::object()).final_record();
   EXPECT_EQ(record["failedSteps"], Json::array({"signin"})) << record;
   EXPECT_TRUE(contains(record["error"].as_text(), "toasted the user at the 'credentials' step"));
+}
+
+TEST(step_list_tour, GoesOnAfterASigninThatNeedsNobody) {
+  const DemoDesktop desktop(Simulator::Fusion::closed);
+  desktop.fusion.control("start_fusion", Json::object({{"signed_out", true}, {"start_seconds", 0}}));
+  save_signin_method(desktop.program.context(), "google", "alex@example.com");
+  const Json record =
+      StepListTour(desktop, Json::object({{"preset", "electronics"}, {"includeDesign", false}})).final_record();
+  EXPECT_EQ(record["startKind"], Json("cold"));
+  EXPECT_TRUE(record["failed"].is_false() && record["warnings"].is_null() && record["bound3d"].is_true()) << record;
 }
 
 TEST(demo_close_documents, SparesWhatWasOrMayHaveBeenThereBefore) {
