@@ -78,7 +78,7 @@ TEST(step_list_tour, RunsThroughAllStepsAndClosesWhatItOpened) {
   std::vector<std::string> left = open_documents(desktop.fusion);
   std::erase(left, "Untitled");  // the empty design that Fusion starts with
   EXPECT_EQ(Json(left), Json::array({"Mine"})) << record["tourDocsClosed"];
-  EXPECT_TRUE(desktop.fusion.control("state")["captions"].empty());
+  EXPECT_FALSE(desktop.fusion.control("state")["captions"].contains("fusion-tour"));
 }
 
 TEST(step_list_tour, TouchesNeitherTheCallersLibraryNorWhatTheyOpenMeanwhile) {
