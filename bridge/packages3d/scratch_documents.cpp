@@ -35,11 +35,6 @@ bool is_scratch_name(std::string_view name) {
   return key.starts_with("zurn-test-") || key.ends_with("_3d") || key == "zurndemosample";
 }
 
-bool has_changes(const Json& document) {
-  return document["isModified"].is_true() || document["modified"].is_true() ||
-         document["name"].as_text().ends_with('*');
-}
-
 /// Those that Fusion may close when it is given that name.
 Json::Array namesakes(const Json::Array& open, std::string_view name) {
   Json::Array found;

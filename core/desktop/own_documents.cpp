@@ -101,6 +101,11 @@ std::string without_change_mark(std::string_view document_name) {
 
 std::string document_name_key(std::string_view document_name) { return lower(without_change_mark(document_name)); }
 
+bool has_changes(const Json& document) {
+  return json_truthy(document["isModified"]) || json_truthy(document["modified"]) ||
+         document["name"].as_text().ends_with('*');
+}
+
 std::string document_in_title(std::string_view main_window_title) {
   return std::string(main_window_title.substr(0, main_window_title.rfind(kTitleEnd)));
 }

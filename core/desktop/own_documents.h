@@ -20,6 +20,9 @@ std::string without_change_mark(std::string_view document_name);
 /// The same in lower case, to compare open documents by.
 std::string document_name_key(std::string_view document_name);
 
+/// Whether a row of the add-in's list of documents tells of unsaved changes, in any of its ways.
+bool has_changes(const Json& document);
+
 /// The active document's name in the title of Fusion's main window ("Amp v3* - Autodesk Fusion").
 std::string document_in_title(std::string_view main_window_title);
 

@@ -62,11 +62,6 @@ void tend_driving_badge(HandlerContext& context, const FusionWindows& fusion) {
   if (!shown && is_driven && fusion.main) taskbar_badge_on(context, *fusion.main);
 }
 
-bool has_changes(const Json& document) {
-  return document["isModified"].is_true() || document["modified"].is_true() ||
-         document["name"].as_text().ends_with('*');
-}
-
 /// A document in which the user was seen stays open: it may have been opened for him.
 void note_work_of_user(const FusionWindows& fusion, JanitorState& state) {
   if (fusion.main_title) state.used_by_user.insert(document_name_key(document_in_title(*fusion.main_title)));

@@ -62,10 +62,6 @@ std::optional<Json::Array> list_documents(HandlerContext& context) {
   return answer["data"]["openDocuments"].items();
 }
 
-bool has_changes(const Json& document) {
-  return json_truthy(document["isModified"]) || json_truthy(document["modified"]);
-}
-
 /// Empty when the document closed, else why it is still open.
 std::string close_document(HandlerContext& context, const Json& document) {
   const std::string& name = document["name"].as_text();
