@@ -86,8 +86,12 @@ class Mint {
   void discard_design() {
     if (!generator_is_new_) return;
     const FrontDocument front = front_document(context_);
-    if (front.name == generator_ && front.product_type == kDesign)
-      context_.addin("close_document", Json::object({{"name", generator_}, {"save", false}}));
+    const bool is_generator = front.name == generator_ || (name_is_ours_ && front.name == request_.document_name);
+    const bool is_saved = std::ranges::any_of(front.documents, [&](const Json& document) {
+      return document["name"].as_text() == front.name && document["isSaved"].is_true();
+    });
+    if (is_generator && front.product_type == kDesign && !is_saved)
+      context_.addin("close_document", Json::object({{"name", front.name}, {"save", false}}));
   }
 
  private:
@@ -110,6 +114,7 @@ class Mint {
     // The program's own documents are known by name: one that the user has open too stays the user's.
     if (earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty())
       bridge_docs_add(context_.settings_dir(), request_.document_name);
+    name_is_ours_ = bridge_doc_lookup(context_.settings_dir(), request_.document_name).has_value();
   }
 
   /// Fusion names the generator's design after its footprint, or not at all.
@@ -143,6 +148,7 @@ class Mint {
                                            {"pad1", pad1},
                                            {"layersOff", layers_off(args_)},
                                            {"name", request_.document_name},
+                                           {"nameAtOnce", name_is_ours_},
                                            {"task", request_.task},
                                            {"workFolder", kWorkFolderName},
                                            {"projectName", request_.project_name},
@@ -247,6 +253,7 @@ class Mint {
   Json source_;
   std::string generator_;  // the name of its design; empty when Fusion doesn't tell
   bool generator_is_new_ = false;
+  bool name_is_ours_ = false;  // a design that has the requested name counts as the program's scratch
   Json before_, after_;
 };
 

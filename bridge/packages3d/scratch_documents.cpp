@@ -69,7 +69,7 @@ struct Leftovers {
       return is_scratch_name(name) && is_own && !(document["isSaved"].is_true() && has_changes(document));
     if (!has_changes(document) || document["asOpened"].is_true()) return true;
     // What has a place in the cloud is somebody's work, whoever began it.
-    return !document["isSaved"].is_true() && (is_own || is_scratch_name(name));
+    return is_own && !document["isSaved"].is_true();
   }
 };
 
@@ -79,8 +79,6 @@ bool close_one(HandlerContext& context, const std::string& name, const Json::Arr
   const auto is_copy = [&](const Json& document) { return document["asOpened"].is_true() && is_leftover(document); };
   if (std::ranges::any_of(named, is_copy)) return close_untouched_copy(name, context.addin_call());
   if (named.empty() || !std::ranges::all_of(named, is_leftover)) return false;
-  // Fusion's question about the changes is answered only for the program's own documents.
-  if (std::ranges::any_of(named, has_changes)) bridge_docs_add(context.settings_dir(), without_change_mark(name));
   const Json answer = close_documents_when_idle(context, name, kCloseSeconds, context.addin_call(), named.size() - 1);
   return !answer["deferred"].is_true();
 }
@@ -127,7 +125,8 @@ std::vector<std::string> mint_close_scratch_docs(HandlerContext& context, const 
                                                  const std::vector<std::string>& keep) {
   const Leftovers leftovers{context.settings_dir(), before, keep};
   std::set<std::string> candidates;
-  for (const Json& document : list_documents(context))
+  const Json::Array open = list_documents(context);
+  for (const Json& document : open)
     if (leftovers.holds(document)) candidates.insert(document["name"].as_text());
   for (const double deadline = now_secs() + kUploadSeconds;
        now_secs() < deadline && is_uploading(context.addin_call());)
@@ -135,6 +134,8 @@ std::vector<std::string> mint_close_scratch_docs(HandlerContext& context, const 
 
   std::vector<std::string> closed;
   for (const std::string& name : candidates) close_all_named(context, name, leftovers, closed);
+  // Nobody sees them open again, and the next document of such a name is the user's.
+  hand_over_saved_documents(context.settings_dir(), open);
   if (!leftovers.is_kept("Untitled"))
     for (std::string& name : close_blank_documents(context, kAttempts)) closed.push_back(std::move(name));
   return closed;

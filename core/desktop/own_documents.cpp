@@ -154,7 +154,7 @@ std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settin
 bool is_user_named_document(const std::filesystem::path& settings_dir, std::string_view document_name) {
   const std::string name = replace_all(document_name, "*", "");
   const std::string key = lower(trim(name.substr(0, name.find(" ("))));  // "Notes (2)"
-  return !bridge_doc_lookup(settings_dir, key) && !key.ends_with("_3d");
+  return !bridge_doc_lookup(settings_dir, key);
 }
 
 std::optional<std::string> bridge_doc_in_prompt(const std::filesystem::path& settings_dir, std::string_view prompt,

@@ -38,8 +38,7 @@ void hand_over_saved_documents(const std::filesystem::path& settings_dir, const 
 /// saved to the cloud ("Amp v3*") is no scratch any more, whoever began it.
 std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir, std::string_view document_name);
 
-/// Whether a document that was never saved is the user's work, by its name: not
-/// known as scratch here, and no 3D model that the program derived ("R0805_3D").
+/// Whether a document that was never saved is the user's work, by its name: not known as scratch here.
 bool is_user_named_document(const std::filesystem::path& settings_dir, std::string_view document_name);
 
 /// As `bridge_doc_lookup`, for the document that a save prompt is about. A prompt whose text

@@ -5,7 +5,8 @@ handle(app, args, action)
   attach  modelPath, orient, layersOff -> dims_mm, layersError?, bodies, layersHidden
   finish  -> finished; Fusion then asks whether to save
   mint    as attach, and: document (the generator's name, when known), placement {translation, rotation} or None,
-          pad1 [x, y] in mm or None, name, task, workFolder, projectName, folderPath, defaultProjectId
+          pad1 [x, y] in mm or None, name, nameAtOnce (not only when it is saved), task, workFolder, projectName,
+          folderPath, defaultProjectId
           -> bodies, layersHidden, pin1, placement; once saved: path (the file's id), dims, savedTo?, renamedTo?,
           document (its name now); else err, errorCode?, projErr?, projErr2?, createErr?
 """
@@ -49,6 +50,10 @@ def mint(app, args):
     if args["document"] and document.name != args["document"]:
         raise RuntimeError(f"'{document.name}' has come to the front in place of the 3D package '{args['document']}'")
     design = _design(app)
+    if args["nameAtOnce"]:
+        # The program knows its own by name, and the footprint's name may as well be one of the user's documents'.
+        with contextlib.suppress(Exception):
+            document.name = args["name"]
     chip = model_placing.import_model(app, design, args["modelPath"])
     size = model_placing.extents(chip)
     position = _position(chip, size, args)

@@ -5,6 +5,7 @@
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/desktop/own_documents.h"
 #include "core/records/run_registry.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
@@ -103,6 +104,7 @@ TEST_F(BuildLibraryTest, GoesOnPastFailedPartsAndAddsTheMissingOneLater) {
   EXPECT_TRUE(built["opened"].is_null());
   EXPECT_EQ(built["screenshots"].size(), 4u);
   EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"mine"});
+  EXPECT_TRUE(is_user_named_document(program.settings_dir(), "R0603_3d")) << "ours is saved and closed";
 
   // The first attempt fails.
   fusion.control("fault", *parse_json(R"({"where":"fusion","command":"save","kind":"error","times":1})"));

@@ -3,6 +3,7 @@
 #include "bridge/cloud/cloud.h"
 #include "bridge/packages3d/work_folder.h"
 #include "core/base/hashes.h"
+#include "core/desktop/own_documents.h"
 #include "tests/bridge/packages3d/two_parts.h"
 #include "tests/support/fusion_documents.h"
 
@@ -114,6 +115,18 @@ TEST_F(MakePackageTest, SaysWhyNothingWasSaved) {
 
   fusion.control("slow_saves", Json::object({{"seconds", 100}}));
   EXPECT_EQ(make(model("chip"))["errorCode"].as_text(), "no_work_folder");
+}
+
+TEST_F(MakePackageTest, LeavesAFailedDesignAsScratchUnlessTheUserHasItsName) {
+  const auto is_users = [&](const std::string& name) { return is_user_named_document(program.settings_dir(), name); };
+  EXPECT_TRUE(make("missing.step")["success"].is_false());
+  EXPECT_EQ(open_documents(fusion).back(), "missing_3d");
+  EXPECT_FALSE(is_users("missing_3d"));
+
+  open_changed_document(fusion, "Case_3D");
+  EXPECT_TRUE(make("Case.step")["success"].is_false());
+  EXPECT_TRUE(is_users("Case_3D"));
+  EXPECT_EQ(open_documents(fusion).back(), "SO8");
 }
 
 TEST_F(MakePackageTest, UploadsWhatFusionDoesNotGetThrough) {

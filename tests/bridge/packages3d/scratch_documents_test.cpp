@@ -4,6 +4,7 @@
 
 #include "bridge/views/library_in_front.h"
 #include "core/channels/scripts.h"
+#include "core/desktop/own_documents.h"
 #include "core/system/clock.h"
 #include "tests/bridge/packages3d/two_parts.h"
 #include "tests/support/fusion_documents.h"
@@ -20,6 +21,11 @@ class ScratchDocumentsTest : public TwoParts {
     ASSERT_TRUE(run("open_lbr", {{"filePath", path}})["success"].is_true());
   }
 
+  void open_scratch(const std::string& name) {
+    bridge_docs_add(program.settings_dir(), name);
+    open_changed_document(fusion, name);
+  }
+
   HandlerContext context = program.context();
 };
 
@@ -27,14 +33,14 @@ TEST_F(ScratchDocumentsTest, ClosesTheRunsOwnAndNoWorkOfTheUsers) {
   open_changed_document(fusion, "Bracket_3d");
   open_changed_document(fusion, "zurn-test-old");
   const Names before = open_documents(context);
-  open_changed_document(fusion, "begun-meanwhile");
-  open_changed_document(fusion, "R1_3d");
+  open_changed_document(fusion, "Case_3D");
+  open_scratch("R1_3d");
   for (const char* name : {"copy", "edited", "wanted"}) open_library(name);
   fusion.control("user_edits", Json::object({{"name", "edited"}}));
 
   EXPECT_EQ(mint_close_scratch_docs(context, before, {"WANTED"}),
             (Names{"R1_3d", "copy", "zurn-test-old", "Untitled"}));
-  EXPECT_EQ(open_documents(fusion), (Names{"Bracket_3d", "begun-meanwhile", "edited", "wanted"}));
+  EXPECT_EQ(open_documents(fusion), (Names{"Bracket_3d", "Case_3D", "edited", "wanted"}));
 }
 
 TEST_F(ScratchDocumentsTest, LeavesAChangedUntitledDesignAndItsNamesakes) {
@@ -56,7 +62,7 @@ TEST_F(ScratchDocumentsTest, TakesNothingForNewWhenNobodyKnowsWhatWasOpen) {
 TEST_F(ScratchDocumentsTest, WaitsForUploads) {
   open_changed_document(fusion, "mine");
   const Names before = open_documents(context);
-  open_changed_document(fusion, "R1_3d");
+  open_scratch("R1_3d");
   const double began = now_secs();
   fusion.control("upload", Json::object({{"seconds", 150}}));
   EXPECT_EQ(mint_close_scratch_docs(context, before).at(0), "R1_3d");
