@@ -6,6 +6,7 @@
 #include "bridge/packages3d/texts.h"
 #include "bridge/reply.h"
 #include "bridge/views/editor_turn.h"
+#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/open_library.h"
 #include "core/base/quoting.h"
@@ -60,15 +61,20 @@ Json handle_attach_3d_package(HandlerContext& context, const Json& args) {
   steps.push_back("open_lbr: ok (library active)");
   sleep_secs(1);
 
+  const FrontDocument earlier = front_document(context);
   const Json entered = require_library_active(context, *library);
   if (!entered["success"].is_true())
     return stage_failed(stage_error("Create3DPackage", entered), steps, text("not_entered_hint"));
-  steps.push_back("Create3DPackage: ok (Package3DEnvironment)");
   sleep_secs(2);
+  const FrontDocument generator = front_document(context);
+  if (is_older_design(generator, earlier)) return stage_failed(older_design_error(generator), steps);
+  steps.push_back("Create3DPackage: ok (Package3DEnvironment)");
 
-  const Json imported = run_package_model(
-      context, "attach",
-      Json::object({{"modelPath", *model}, {"orient", !args["orient"].is_false()}, {"layersOff", layers_off(args)}}));
+  const Json imported = run_package_model(context, "attach",
+                                          Json::object({{"document", generator.name},
+                                                        {"modelPath", *model},
+                                                        {"orient", !args["orient"].is_false()},
+                                                        {"layersOff", layers_off(args)}}));
   if (!imported["success"].is_true()) return stage_failed(stage_error("import/orient", imported), steps);
   note_import(imported["data"]["result"], steps);
   sleep_secs(1);

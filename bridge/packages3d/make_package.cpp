@@ -25,7 +25,6 @@
 
 namespace {
 
-constexpr std::string_view kDesign = "DesignProductType";
 /// The resistor of the generated test projects, which take their 3D package from "r3d-urn.json".
 constexpr std::string_view kSampleResistor = "0603WAF3300T5E";
 
@@ -90,7 +89,7 @@ class Mint {
     const bool is_saved = std::ranges::any_of(front.documents, [&](const Json& document) {
       return document["name"].as_text() == front.name && document["isSaved"].is_true();
     });
-    if (is_generator && front.product_type == kDesign && !is_saved)
+    if (is_generator && front.product_type == kDesignProduct && !is_saved)
       context_.addin("close_document", Json::object({{"name", front.name}, {"save", false}}));
   }
 
@@ -106,10 +105,12 @@ class Mint {
           failure_without_code(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}})};
     sleep_secs(2);
 
-    generator_ = front_document(context_).name;
+    const FrontDocument front = front_document(context_);
+    if (is_older_design(front, earlier)) throw Refusal{failure_without_code(older_design_error(front))};
+    generator_ = front.name;
     generator_is_new_ =
         earlier.is_known && std::ranges::none_of(earlier.documents, [&](const Json& document) {
-          return document["name"].as_text() == generator_ && document["productType"].as_text() == kDesign;
+          return document["name"].as_text() == generator_ && document["productType"].as_text() == kDesignProduct;
         });
     // The program's own documents are known by name: one that the user has open too stays the user's.
     if (earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty())
@@ -206,8 +207,9 @@ class Mint {
     } catch (Refusal& refusal) {
       reply = std::move(refusal.reply);
     }
-    // By name: after a minute, the document in front may be one of the user's.
-    context_.addin("close_document", Json::object({{"name", result["document"].as_text()}, {"save", false}}));
+    // After a minute the document in front may be one of the user's, and so may one of that name that has changes.
+    context_.addin("close_document",
+                   Json::object({{"name", result["document"].as_text()}, {"save", false}, {"saveToClose", true}}));
     return reply;
   }
 

@@ -5,6 +5,7 @@
 
 #include "bridge/library/library_edit.h"
 #include "bridge/refusal.h"
+#include "bridge/views/front_document.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -47,6 +48,19 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
   const std::string problem = write_file_copy(copy, lbr::lbr_to_xml(root));
   if (!problem.empty()) throw Refusal{failure_without_code(fill("cannot write {}: {}", {path_text(copy), problem}))};
   return path_text(copy);
+}
+
+bool is_older_design(const FrontDocument& now, const FrontDocument& before) {
+  const auto is_like_it = [&](const Json& document) {
+    return document["name"].as_text() == now.name && document["productType"].as_text() == kDesignProduct;
+  };
+  const auto were_there = std::ranges::count_if(before.documents, is_like_it);
+  return now.product_type == kDesignProduct && were_there > 0 &&
+         std::ranges::count_if(now.documents, is_like_it) <= were_there;
+}
+
+std::string older_design_error(const FrontDocument& now) {
+  return fill("Create3DPackage failed: the design '{}' is in front in place of a new 3D package", {now.name});
 }
 
 Json layers_off(const Json& args) {

@@ -11,6 +11,9 @@
 
 class HandlerContext;
 struct FileText;
+struct FrontDocument;
+
+inline constexpr std::string_view kDesignProduct = "DesignProductType";
 
 /// {"success": false, "error", …}: these verbs give most of their failures no code.
 Json failure_without_code(std::string_view error, std::initializer_list<Json::Member> more = {});
@@ -28,6 +31,12 @@ const lbr::LbrElement* find_footprint(const lbr::LbrElement& root, std::string_v
 /// A library on which the environment opens with that footprint: the given one, unless the footprint stands further
 /// down in it; then a temporary copy that begins with it. Throws Refusal when that can't be written.
 std::string library_beginning_with(HandlerContext& context, const std::string& path, const std::string& footprint);
+
+/// The environment opens as a design of its own. True when the one in front `now` was there `before` it was
+/// entered: somebody has brought it forward, and no model may land in it.
+bool is_older_design(const FrontDocument& now, const FrontDocument& before);
+/// The error for that.
+std::string older_design_error(const FrontDocument& now);
 
 /// The names in args.layersOff, sorted and each once.
 Json layers_off(const Json& args);

@@ -2,11 +2,11 @@
 
 handle(app, args, action)
   fit     shows the whole design
-  attach  modelPath, orient, layersOff -> dims_mm, layersError?, bodies, layersHidden
+  attach  document (the generator's name, when known), modelPath, orient, layersOff
+          -> dims_mm, layersError?, bodies, layersHidden
   finish  -> finished; Fusion then asks whether to save
-  mint    as attach, and: document (the generator's name, when known), placement {translation, rotation} or None,
-          pad1 [x, y] in mm or None, name, nameAtOnce (not only when it is saved), task, workFolder, projectName,
-          folderPath, defaultProjectId
+  mint    as attach, and: placement {translation, rotation} or None, pad1 [x, y] in mm or None, name,
+          nameAtOnce (not only when it is saved), task, workFolder, projectName, folderPath, defaultProjectId
           -> bodies, layersHidden, pin1, placement; once saved: path (the file's id), dims, savedTo?, renamedTo?,
           document (its name now); else err, errorCode?, projErr?, projErr2?, createErr?
 """
@@ -31,7 +31,7 @@ def fit(app, args):
 
 
 def attach(app, args):
-    design = _design(app)
+    design = _design(app, args["document"])
     model = model_placing.import_model(app, design, args["modelPath"])
     size = model_placing.extents(model)
     if args["orient"]:
@@ -47,9 +47,7 @@ def finish(app, args):
 
 def mint(app, args):
     document = app.activeDocument
-    if args["document"] and document.name != args["document"]:
-        raise RuntimeError(f"'{document.name}' has come to the front in place of the 3D package '{args['document']}'")
-    design = _design(app)
+    design = _design(app, args["document"])
     if args["nameAtOnce"]:
         # The program knows its own by name, and the footprint's name may as well be one of the user's documents'.
         with contextlib.suppress(Exception):
@@ -69,7 +67,9 @@ def mint(app, args):
     return report
 
 
-def _design(app):
+def _design(app, name):
+    if name and app.activeDocument.name != name:
+        raise RuntimeError(f"'{app.activeDocument.name}' has come to the front in place of the 3D package '{name}'")
     design = adsk.fusion.Design.cast(app.activeProduct)
     if not design:
         raise RuntimeError("Fusion's 3D package generator is not in front")

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "bridge/packages3d/attach_package.h"
+#include "bridge/packages3d/make_package.h"
 #include "core/desktop/windows.h"
 #include "lbr/bind_package3d.h"
 #include "tests/bridge/packages3d/two_parts.h"
@@ -39,6 +41,22 @@ TEST_F(AttachPackageTest, SaysHowFarItGot) {
   EXPECT_TRUE(missing["error"].as_text().starts_with("import/orient failed: ")) << missing;
   EXPECT_EQ(missing["data"]["steps"].size(), 2u);
   EXPECT_FALSE(save_dialog_is_up());
+}
+
+TEST_F(AttachPackageTest, PutsNoModelIntoADesignThatTheUserBringsForward) {
+  HandlerContext user = program.context(), context = program.context();
+  context.send_addin_commands_with([&](std::string_view command, const Json& args) {
+    const Json answer = user.addin(command, args);
+    if (args["command"].as_text().starts_with("Electron.Create3DPackage"))
+      user.addin("activate_document", Json::object({{"name", "Untitled"}}));
+    return answer;
+  });
+  for (const auto verb : {handle_attach_3d_package, handle_make_3d_package}) {
+    const Json reply = verb(context, Json::object({{"filePath", library}, {"modelPath", model("chip")}}));
+    EXPECT_TRUE(contains(reply["error"].as_text(), "the design 'Untitled' is in front")) << reply;
+  }
+  const Json untitled = user.addin("document_info")["data"]["openDocuments"][0];
+  EXPECT_TRUE(untitled["isModified"].is_false() && untitled["isSaved"].is_false()) << untitled;
 }
 
 TEST_F(AttachPackageTest, ShowsOnlyALibraryThatHasA3dPackage) {
