@@ -1,16 +1,19 @@
 #include "bridge/packages3d/show_package.h"
 
+#include <algorithm>
+
 #include "bridge/arguments.h"
 #include "bridge/library/library_edit.h"
 #include "bridge/packages3d/attach_package.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/texts.h"
-#include "bridge/reply.h"
+#include "bridge/refusal.h"
 #include "bridge/views/editor_turn.h"
 #include "bridge/views/fragments.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/open_library.h"
+#include "bridge/views/part_names.h"
 #include "core/base/names.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -34,9 +37,13 @@ struct Wanted {
   }
 };
 
-bool has_3d_package(const std::string& library) {
+/// On that footprint; on any for an empty name.
+bool has_3d_package(const std::string& library, const std::string& footprint = {}) {
   const lbr::LbrElement root = read_library_tree(library);
-  return lbr::lbr_find_deep(root, "package3d") != nullptr;
+  return std::ranges::any_of(lbr::lbr_find_all_deep(root, "package3d"), [&](const lbr::LbrElement* package3d) {
+    return footprint.empty() ||
+           lbr::lbr_find_named(lbr::lbr_contents(*package3d, "packageinstances"), "packageinstance", footprint);
+  });
 }
 
 /// The caller's footprint, or two pads that carry the model.
@@ -50,7 +57,9 @@ Json attach(HandlerContext& context, const Wanted& wanted) {
   Json reply = handle_attach_3d_package(
       context, Json::object({{"filePath", wanted.library}, {"modelPath", wanted.model}, {"packageName", wanted.name}}));
   dialog_report(reply, context);
-  if (has_3d_package(wanted.library)) return wanted.with_wrapper(reply).merge(Json::object({{"view", kView}}));
+  // The model is on its footprint, but nothing is bound before the caller has confirmed Fusion's Save dialog.
+  if (reply["success"].is_true() || has_3d_package(wanted.library))
+    return wanted.with_wrapper(reply).merge(Json::object({{"view", kView}}));
 
   const std::string why =
       arg_str(reply, {"error", "attachError"}).value_or("attach reported no error but bound nothing");
@@ -62,14 +71,18 @@ Json attach(HandlerContext& context, const Wanted& wanted) {
   return refusal;
 }
 
-Json show(HandlerContext& context, const Wanted& wanted) {
-  const Json opened = handle_open_lbr(context, Json::object({{"filePath", wanted.library}}));
+Json show(HandlerContext& context, const Wanted& wanted) try {
+  // A name that the library doesn't know is only a label, and Fusion takes the first footprint.
+  const std::string footprint = resolve_library_name(wanted.name, "pac", wanted.library).name;
+  const bool is_bound = has_3d_package(wanted.library, footprint);
+  const std::string source = is_bound ? library_beginning_with(context, wanted.library, footprint) : wanted.library;
+  const Json opened = handle_open_lbr(context, Json::object({{"filePath", source}}));
   if (!opened["success"].is_true()) return failure_without_code(stage_error("open_lbr", opened));
-  if (!has_3d_package(wanted.library))
+  if (!is_bound)
     return failure_without_code(
-        text("not_bound"),
+        has_3d_package(wanted.library) ? fill(text("footprint_not_bound"), {footprint}) : text("not_bound"),
         {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
-  const Json entered = require_library_active(context, wanted.library);
+  const Json entered = require_library_active(context, source);
   if (!entered["success"].is_true())
     return failure_without_code(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
 
@@ -77,6 +90,8 @@ Json show(HandlerContext& context, const Wanted& wanted) {
   const Json shot = screenshot_fusion(context);
   if (shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
   return wanted.with_wrapper(reply);
+} catch (Refusal& refusal) {
+  return std::move(refusal.reply);
 }
 
 }  // namespace

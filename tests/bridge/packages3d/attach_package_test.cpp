@@ -74,11 +74,26 @@ TEST_F(AttachPackageTest, ShowsOnlyALibraryThatHasA3dPackage) {
   EXPECT_EQ(open_documents(fusion).back(), "SO8");
 }
 
-TEST_F(AttachPackageTest, PutsAModelAloneOnACarrierThatIsNotBoundBeforeItIsSaved) {
+TEST_F(AttachPackageTest, ShowsTheFootprintThatWasAskedFor) {
+  const auto show = [&](const char* name) {
+    return run("show_3d_package", {{"libraryPath", library}, {"name", name}});
+  };
+  ASSERT_EQ(write_file(library, lbr::lbr_bind_package3d_text(kTwoParts, {{"R0603", "urn:1"}})), "");
+  EXPECT_EQ(show("SO8")["errorCode"].as_text(), "no_3d_package_bound");
+  const Json shown = show("r0603");
+  EXPECT_EQ(shown["libraryPath"].as_text(), library) << shown;
+  EXPECT_EQ(open_documents(fusion).back(), "R0603");
+}
+
+TEST_F(AttachPackageTest, PutsAModelAloneOnACarrier) {
+  const Json missing = run("show_3d_package", {{"stepPath", "missing.step"}});
+  EXPECT_EQ(missing["errorCode"].as_text(), "3d_attach_failed") << missing;
+  EXPECT_TRUE(missing["attachError"].as_text().starts_with("import/orient failed: "));
+
   const Json shown = run("show_3d_package", {{"stepPath", model("QFN 32")}});
-  EXPECT_EQ(shown["errorCode"].as_text(), "3d_attach_failed") << shown;
-  EXPECT_TRUE(contains(read_file(shown["libraryPath"].as_text()).text, R"(<package name="QFN_32">)"));
-  EXPECT_TRUE(shown["savePending"].is_true());
+  EXPECT_TRUE(shown["success"].is_true() && shown["savePending"].is_true()) << shown;
+  EXPECT_EQ(shown["view"].as_text(), "3d-package");
+  EXPECT_TRUE(contains(read_file(shown["wrappedLibrary"].as_text()).text, R"(<package name="QFN_32">)"));
   EXPECT_TRUE(save_dialog_is_up());
 }
 
