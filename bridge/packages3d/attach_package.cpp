@@ -9,6 +9,7 @@
 #include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/open_library.h"
+#include "bridge/views/part_names.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -24,8 +25,9 @@ const std::string& text(std::string_view key) { return package_text("attach", ke
 /// The refusal when the caller means another footprint of the library than the one that Fusion will take.
 std::optional<Json> other_footprint_meant(const std::string& library, const std::string& package) {
   const lbr::LbrElement root = read_library_tree(library);
-  const lbr::LbrElement *meant = find_footprint(root, package), *first = first_footprint(root);
-  if (!meant || meant == first) return std::nullopt;
+  const lbr::LbrElement* meant = find_footprint(root, resolve_library_name(package, "pac", library).name);
+  const lbr::LbrElement* first = first_footprint(root);
+  if (package.empty() || !meant || meant == first) return std::nullopt;
   return failure("wrong_footprint_loaded",
                  fill(text("not_first"), {py_str_literal(lbr::lbr_name(*first)), py_str_literal(package)}),
                  text("not_first_hint"));

@@ -33,7 +33,7 @@ TEST_F(AttachPackageTest, EndsWithTheSaveDialog) {
 
 TEST_F(AttachPackageTest, SaysHowFarItGot) {
   const Json other =
-      run("attach_3d_package", {{"filePath", library}, {"modelPath", "a.step"}, {"packageName", "R0603"}});
+      run("attach_3d_package", {{"filePath", library}, {"modelPath", "a.step"}, {"packageName", "r0603"}});
   EXPECT_EQ(other["errorCode"].as_text(), "wrong_footprint_loaded") << other;
   EXPECT_EQ(open_documents(fusion).size(), 1u);
 
