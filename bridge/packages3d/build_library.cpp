@@ -135,7 +135,9 @@ class LibraryBuild {
   std::string write_bindings() const {
     const FileLock lock(target_);
     const FileText file = read_file(source());
-    return file ? write_file(target_, lbr::lbr_bind_package3d_text(file.text, bindings_)) : read_problem(file);
+    if (!file) return read_problem(file);
+    const std::string bound = lbr::lbr_bind_package3d_text(file.text, bindings_);
+    return contains(bound, bindings_.back().wip_urn) ? write_file(target_, bound) : source() + " holds no footprints";
   }
 
   /// With the URNs, so that nothing has to be minted again.

@@ -118,6 +118,16 @@ TEST_F(BuildLibraryTest, GoesOnPastFailedPartsAndAddsTheMissingOneLater) {
   EXPECT_EQ(read_file(library).text, kTwoParts);
 }
 
+TEST_F(BuildLibraryTest, CountsNothingAsBoundInAFileThatIsNoLibrary) {
+  const std::string out = path_text(fusion.home() / "empty.lbr");
+  ASSERT_EQ(write_file(out, ""), "");
+  const Json built = run("build_library_3d",
+                         {{"lbrPath", library}, {"outLbrPath", out}, {"parts", Json::array({part("SO8", model("a"))})}},
+                         R"({"async":false,"capture":false})");
+  EXPECT_TRUE(built["error"].as_text().starts_with("binding injection failed: ")) << built;
+  EXPECT_EQ(built["bindings"].size(), 1u);
+}
+
 TEST_F(BuildLibraryTest, RunsInTheBackgroundUnderARunId) {
   ASSERT_EQ(write_file(program.settings_dir() / "builds_in_flight.json", R"({"other.lbr":1})"), "");
   const Json parts = Json::array({part("SO8", model("a")), part("R0603", model("b"))});
