@@ -28,7 +28,10 @@ constexpr double kTypicalPartSeconds = 90;
 /// The rest of the bar is for proving the parts, where that follows.
 constexpr double kPercentWhenMinted = 40;
 
-std::string package_of(const Json& part) { return text_arg(part, "package", "part"); }
+std::string package_of(const Json& part) {
+  const std::string& package = part["package"].as_text();
+  return package.empty() ? "part" : package;
+}
 
 std::string library_name(const Json& args) {
   const std::string path = arg_first_path(args, {"lbrPath"});
