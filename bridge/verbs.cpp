@@ -18,6 +18,7 @@ VerbTable all_verbs() {
            body_verbs(),
            build_board_verbs(),
            capture_verbs(),
+           chain_verbs(),
            check_verbs(),
            cloud_verbs(),
            component_verbs(),

@@ -12,6 +12,7 @@ VerbTable board_verbs();
 VerbTable body_verbs();
 VerbTable build_board_verbs();
 VerbTable capture_verbs();
+VerbTable chain_verbs();
 VerbTable check_verbs();
 VerbTable cloud_verbs();
 VerbTable component_verbs();

@@ -62,13 +62,7 @@ Json addin_status_verb(const Json&, HandlerContext& context) {
   return reply;
 }
 
-Json plan_import(const Json& args, HandlerContext& context) {
-  FusionFacts fusion;
-  fusion.installed = context.launcher().has_value();
-  fusion.running = !context.fusion_pids().empty();
-  fusion.addin_ready = fusion.running && addin_app_state_quick(context, 1);
-  return plan_library_import(context.settings_dir(), fusion, args);
-}
+Json plan_import(const Json& args, HandlerContext& context) { return handle_plan_library_import(context, args); }
 
 }  // namespace
 

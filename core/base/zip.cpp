@@ -30,16 +30,29 @@ ZipArchive::ZipArchive(std::string_view bytes) {
   throw problem.thrown();
 }
 
-std::vector<std::string> ZipArchive::names() const {
-  std::vector<std::string> names;
+std::vector<ZipEntry> ZipArchive::entries() const {
+  std::vector<ZipEntry> entries;
   const auto count = static_cast<zip_uint64_t>(zip_get_num_entries(archive_.get(), 0));
   for (zip_uint64_t i = 0; i < count; ++i)
-    if (const char* name = zip_get_name(archive_.get(), i, 0)) names.emplace_back(name);
+    if (zip_stat_t facts; zip_stat_index(archive_.get(), i, 0, &facts) == 0)
+      entries.push_back({i, facts.name, facts.size});
+  return entries;
+}
+
+std::vector<std::string> ZipArchive::names() const {
+  std::vector<std::string> names;
+  for (ZipEntry& entry : entries()) names.push_back(std::move(entry.name));
   return names;
 }
 
 std::string ZipArchive::read(const std::string& name, std::size_t most) const {
-  const std::unique_ptr<zip_file_t, FileCloser> file(zip_fopen(archive_.get(), name.c_str(), 0));
+  const zip_int64_t index = zip_name_locate(archive_.get(), name.c_str(), 0);
+  if (index < 0) throw ZipError(zip_strerror(archive_.get()));
+  return read({static_cast<std::uint64_t>(index), name, most});
+}
+
+std::string ZipArchive::read(const ZipEntry& entry) const {
+  const std::unique_ptr<zip_file_t, FileCloser> file(zip_fopen_index(archive_.get(), entry.index, 0));
   if (!file) throw ZipError(zip_strerror(archive_.get()));
   std::string content;
   char block[65536];
@@ -48,6 +61,6 @@ std::string ZipArchive::read(const std::string& name, std::size_t most) const {
     if (count < 0) throw ZipError(zip_file_strerror(file.get()));
     if (count == 0) return content;
     content.append(block, static_cast<std::size_t>(count));
-    if (content.size() > most) throw ZipError(name + " is too large to be read");
+    if (content.size() > entry.size) throw ZipError(entry.name + " is too large to be read");
   }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -16,6 +17,12 @@ class ZipError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+struct ZipEntry {
+  std::uint64_t index = 0;  // names may repeat
+  std::string name;
+  std::uint64_t size = 0;  // unpacked, as the archive claims it
+};
+
 /// `bytes` must outlive it.
 class ZipArchive {
  public:
@@ -27,6 +34,11 @@ class ZipArchive {
   std::vector<std::string> names() const;
   /// The whole entry. A few bytes can unpack to gigabytes: more than `most` is an error.
   std::string read(const std::string& name, std::size_t most) const;
+
+  /// In the order of the archive's directory.
+  std::vector<ZipEntry> entries() const;
+  /// The whole entry; more than it claims is an error.
+  std::string read(const ZipEntry& entry) const;
 
  private:
   struct Closer {

@@ -5,6 +5,8 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/context.h"
+#include "core/lifecycle/probes.h"
 #include "core/records/timings.h"
 
 namespace {
@@ -132,4 +134,12 @@ Json plan_library_import(const std::filesystem::path& settings_dir, const Fusion
                        {"confidence", measured ? "measured" : "typical"},
                        {"summary", summarise(status.message, seconds, if_open)},
                        {"_hint", kPlanHint}});
+}
+
+Json handle_plan_library_import(HandlerContext& context, const Json& args) {
+  FusionFacts fusion;
+  fusion.installed = context.launcher().has_value();
+  fusion.running = !context.fusion_pids().empty();
+  fusion.addin_ready = fusion.running && addin_app_state_quick(context, 1);
+  return plan_library_import(context.settings_dir(), fusion, args);
 }

@@ -7,6 +7,8 @@
 
 #include "core/base/json.h"
 
+class HandlerContext;
+
 struct FusionFacts {
   bool installed = false;
   bool running = false;
@@ -15,6 +17,8 @@ struct FusionFacts {
 
 /// Answers fusion_plan_library_import. Arguments: parts [{modelPath}], stepPath.
 Json plan_library_import(const std::filesystem::path& settings_dir, const FusionFacts& fusion, const Json& args);
+/// The same for Fusion as it is now.
+Json handle_plan_library_import(HandlerContext& context, const Json& args);
 
 /// 45s, 2m, 6m 05s
 std::string format_duration(double seconds);

@@ -53,14 +53,15 @@ std::string hold_restarts_for_user(const fs::path& settings_dir, const std::stri
                     json_text(Json::object({{"at", now_secs()}, {"notification", notification}})));
 }
 
+bool user_holds_restart(const fs::path& settings_dir) {
+  const std::optional<Json> hold = read_json_file(settings_dir / kHoldFile);
+  return hold && now_secs() - (*hold)["at"].as_double() <= kHoldSeconds;
+}
+
 bool user_owns_restart(HandlerContext& context) {
-  const fs::path path = context.settings_dir() / kHoldFile;
-  const FileText file = read_file(path);
-  if (!file) return false;
-  const double at = parse_json(file.text).value_or(Json())["at"].as_double();
-  if (now_secs() - at <= kHoldSeconds && !addin_app_state_quick(context, 1)) return true;
+  if (user_holds_restart(context.settings_dir()) && !addin_app_state_quick(context, 1)) return true;
   std::error_code error;
-  fs::remove(path, error);
+  fs::remove(context.settings_dir() / kHoldFile, error);
   return false;
 }
 

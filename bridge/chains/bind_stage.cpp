@@ -1,0 +1,116 @@
+// The stage of a chain in which the parts get their 3D packages.
+
+#include <algorithm>
+
+#include "bridge/arguments.h"
+#include "bridge/chains/chain_stages.h"
+#include "core/base/text.h"
+#include "core/system/clock.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int kBusyPolls = 60;
+constexpr int kAttempts = 40;
+
+Json parts_to_bind(const ChainRunContext& run) {
+  if (!run.args["parts"].items().empty()) return run.args["parts"];
+  const std::optional<std::string> model = arg_path(run.args, "stepPath");
+  if (!model) return Json::array();
+  const std::vector<std::string> packages = list_library_file(run.library_path).packages;
+  return Json::array({Json::object(
+      {{"package", packages.empty() ? "" : packages.front()}, {"lbrPath", run.library_path}, {"modelPath", *model}})});
+}
+
+/// The run's own banner and probes don't count.
+bool is_busy(const Json& status) {
+  const std::string& command = status["busyCommand"].as_text();
+  return status["busy"].is_true() && command != "activity_banner" && command != "get_app_state";
+}
+
+void wait_until_fusion_is_free(ChainRunContext& run) {
+  for (int poll = 0; poll < kBusyPolls && is_busy(run.host.probe_addin()); ++poll) {
+    chain_label(run, "waiting for Fusion to finish a previous command before binding");
+    sleep_secs(2);
+  }
+}
+
+bool met_a_busy_main_thread(const Json& answer) {
+  const std::string why = ascii_lower(text_arg(answer, "error") + " " + text_arg(answer, "errorCode"));
+  return !answer["success"].is_true() && (contains(why, "main thread busy") || contains(why, "main_thread_busy"));
+}
+
+Json build(ChainRunContext& run, const Json& parts) {
+  const Json args = Json::object({{"lbrPath", run.library_path},
+                                  {"parts", parts},
+                                  {"outLbrPath", run.library_path},
+                                  {"async", false},
+                                  {"_cancelKey", run.run_id}});
+  for (int attempt = 1;; ++attempt) {
+    Json answer = run.host.run_step("build_library_3d", args, 3600);
+    if (attempt == kAttempts || !met_a_busy_main_thread(answer)) return answer;
+    sleep_secs(3);
+  }
+}
+
+Json bind_result(const Json& answer) {
+  Json bind;
+  for (const char* key : {"success", "error", "wip_urn", "reopened", "reopenError"}) bind.set(key, answer[key]);
+  bind.set("parts", answer["results"].is_null() ? answer["parts"] : answer["results"]);
+  bind.set("partsBound", answer["partsBound"]);
+  return bind;
+}
+
+std::string reason_of_failure(const Json& bind) {
+  if (!bind["error"].as_text().empty()) return bind["error"].as_text();
+  // A build in which every part failed has no reason of its own.
+  for (const Json& part : bind["parts"].items())
+    if (!part["error"].as_text().empty()) return fill("{}: {}", {text_arg(part, "package"), part["error"].as_text()});
+  const std::string& urn = bind["wip_urn"].as_text();
+  if (urn.empty()) return "bind failed and returned no reason and no urn";
+  return fill("bind reported failure but gave no reason; a urn WAS minted ({}) silently", {urn});
+}
+
+/// The paths come from the caller, so links and ".." are resolved first: only what really
+/// lies below the temporary folder goes.
+void remove_temporary_folders(OsHost& os, const std::vector<std::string>& folders) {
+  std::error_code error;
+  const fs::path temporary = fs::canonical(os.temp_dir(), error);
+  if (error) return;
+  for (const std::string& folder : folders) {
+    const fs::path real = fs::canonical(folder, error);
+    const auto [in_temporary, in_real] = std::ranges::mismatch(temporary, real);
+    if (!error && in_temporary == temporary.end() && in_real != real.end()) fs::remove_all(real, error);
+  }
+}
+
+}  // namespace
+
+bool chain_bind_stage(ChainRunContext& run) {
+  const Json parts = parts_to_bind(run);
+  run.record.set("partsTotal", parts.size());
+  if (parts.empty()) return true;
+
+  chain_stage_set(run, "binding 3D (STEP -> f3d -> package3d)");
+  wait_until_fusion_is_free(run);
+  const Json answer = build(run, parts);
+  run.record.set("bind", bind_result(answer));
+
+  if (answer["cancelled"].is_true() || chain_cancel_requested(run)) {
+    chain_run_cancel(run, "binding 3D",
+                     fill("{} of {} part(s) were bound before the stop; their urns are in the library.",
+                          {std::to_string(count_arg(answer, "partsBound", 0)), std::to_string(parts.size())}));
+    return false;
+  }
+  if (!answer["success"].is_true()) {
+    const std::string reason = reason_of_failure(run.record["bind"]);
+    run.record.member("bind").set("error", reason);
+    chain_run_fail(run, text_arg(answer, "errorCode", "bind_failed"), "3D bind failed: " + first_chars(reason, 300));
+    return false;
+  }
+  chain_stage_done(run, "bind");
+  remove_temporary_folders(run.host.os(), arg_str_list(run.args, "_cleanupAfterBind"));
+  return true;
+}

@@ -1,0 +1,139 @@
+#include "bridge/chains/bundle_files.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+
+#include "bridge/arguments.h"
+#include "bridge/chains/bundle_unpack.h"
+#include "bridge/refusal.h"
+#include "core/base/hashes.h"
+#include "core/base/text.h"
+#include "core/log.h"
+#include "core/system/files.h"
+#include "lbr/bind_package3d.h"
+#include "lbr/listing.h"
+#include "lbr/markup.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uintmax_t kLargestZip = 256 << 20;
+
+constexpr const char* kNoInputError =
+    "Give me zipPath (a staged Cloud Library bundle) or lbrPath (a staged .lbr with its STEP models beside it).";
+constexpr const char* kNoInputHint =
+    "Stage with write_file / write_file_chunk first; the path must exist on THIS machine. Then poll "
+    "fusion_prove_result with the runId.";
+constexpr const char* kNoLibraryHint =
+    "Expected an Zurn Cloud Library bundle for Fusion: <Lib>.lbr plus <Part>.step models (beside it or under "
+    "3dmodels/).";
+
+bool is_same_file(const fs::path& a, const fs::path& b) {
+  std::error_code missing;
+  return fs::equivalent(a, b, missing);
+}
+
+std::string read_or_refuse(const std::string& path) {
+  FileText file = read_file(path);
+  if (!file) refuse("place_failed", fill("io error: {}", {file.problem.empty() ? path + " is gone" : file.problem}));
+  return std::move(file.text);
+}
+
+void write_or_refuse(const std::string& path, std::string_view bytes) {
+  if (const std::string problem = write_file(path, bytes); !problem.empty())
+    refuse("place_failed", "io error: " + problem);
+}
+
+/// Only those of footprints that the new library still has: others would refer to nothing.
+std::vector<lbr::Package3dBinding> bindings_to_carry(std::string_view earlier, const std::string& fresh) {
+  const std::vector<std::string> footprints =
+      or_refuse("library_unreadable", [&] { return lbr::lbr_list_library(fresh).packages; });
+  std::vector<lbr::Package3dBinding> bindings;
+  for (auto element = lbr::find_markup(earlier, "package3d"); element;
+       element = lbr::find_markup(earlier, "package3d", element->end)) {
+    lbr::Package3dBinding binding{lbr::markup_attr(element->start_tag, "name"),
+                                  lbr::markup_attr(element->start_tag, "wip_urn")};
+    if (!binding.wip_urn.empty() && std::ranges::count(footprints, binding.footprint) > 0)
+      bindings.push_back(std::move(binding));
+  }
+  return bindings;
+}
+
+void install_library(const std::string& source, const std::string& target) {
+  if (is_same_file(source, target)) return;
+  const std::string fresh = read_or_refuse(source);
+  const FileLock lock(target);
+  const std::vector<lbr::Package3dBinding> bindings = bindings_to_carry(read_file(target).text, fresh);
+  if (bindings.empty()) return write_or_refuse(target, fresh);
+  write_or_refuse(target, lbr::lbr_bind_package3d_text(fresh, bindings));
+  log_line(fill("carried {} prior 3D binding(s) into the fresh install", {std::to_string(bindings.size())}));
+}
+
+}  // namespace
+
+StagedBundle::StagedBundle(OsHost& os, const Json& args) {
+  const std::string given = arg_first_path(args, {"zipPath", "lbrPath", "libraryPath"});
+  if (given.empty()) refuse("no_input", kNoInputError, kNoInputHint);
+  if (std::error_code error; !fs::exists(given, error))
+    refuse("not_found", "Not on this machine: " + given,
+           "Stage it with write_file / write_file_chunk first, then pass that path.");
+  if (arg_path(args, "zipPath"))
+    take_zip(os, given);
+  else
+    take_library(given);
+  library_name_ = trim(args["libraryName"].as_text());
+  if (library_name_.empty()) library_name_ = lbr::lbr_file_stem(given);
+}
+
+void StagedBundle::take_zip(OsHost& os, const std::string& zip) {
+  if (std::error_code error; fs::file_size(zip, error) > kLargestZip && !error)
+    refuse("too_large", "Bundle zip is larger than the 256 MB cap");
+  unpacked_.path = os.temp_dir() / ("zurn-lib-bundle-" + std::to_string(siphash13(random_bytes(8))));
+  try {
+    if (unpack_library_bundle(zip, unpacked_.path) == 0) refuse("bad_bundle", "The bundle zip is empty");
+  } catch (const BundleUnpackError& error) {
+    refuse("bad_bundle", "Could not unpack the bundle: " + first_chars(error.what(), 160));
+  }
+  scan_ = lbr::lbr_scan_bundle_dir(unpacked_.path.string());
+  if (!scan_.primary_library) refuse("no_lbr", "No .lbr in the bundle", kNoLibraryHint);
+  library_file_ = *scan_.primary_library;
+}
+
+void StagedBundle::take_library(const std::string& library) {
+  const fs::path folder = fs::path(library).parent_path();
+  scan_ = lbr::lbr_scan_bundle_dir(folder.empty() ? "." : folder.string());
+  library_file_ = library;
+}
+
+std::vector<std::string> StagedBundle::other_libraries() const {
+  std::vector<std::string> others = scan_.libraries;
+  std::erase_if(others, [&](const std::string& library) { return is_same_file(library, library_file_); });
+  return others;
+}
+
+StagedBundle::UnpackFolder::~UnpackFolder() {
+  std::error_code ignored;
+  if (!path.empty()) fs::remove_all(path, ignored);
+}
+
+bool library_name_usable(const std::string& name) {
+  static const RE2 usable("[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}");
+  return RE2::FullMatch(name, usable);
+}
+
+std::string InstalledBundle::copy_of(const std::string& file) const {
+  return path_text(folder / fs::path(file).filename());
+}
+
+InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle) {
+  const InstalledBundle installed{os.home_dir() / "Documents" / "ZurnLibraries" /
+                                  join(split_words(bundle.library_name()), "_")};
+  install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
+  for (const std::string& model : bundle.models())
+    if (const std::string target = installed.copy_of(model); !is_same_file(model, target))
+      write_or_refuse(target, read_or_refuse(model));
+  return installed;
+}

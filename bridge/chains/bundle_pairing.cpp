@@ -1,0 +1,133 @@
+#include "bridge/chains/bundle_pairing.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <set>
+
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "lbr/bundle.h"
+
+namespace {
+
+/// Shorter names begin too many others.
+constexpr std::size_t kShortestPrefix = 4;
+
+struct DevicesetCandidate {
+  std::string deviceset, device, package;
+
+  std::string part_name() const { return deviceset + device; }
+  const std::string& package_or_deviceset() const { return package.empty() ? deviceset : package; }
+};
+
+/// One for each footprint of each component, and one for a component that has none.
+std::vector<DevicesetCandidate> candidates_of(const std::vector<lbr::LbrPartsDeviceset>& devicesets) {
+  std::vector<DevicesetCandidate> candidates;
+  for (const lbr::LbrPartsDeviceset& deviceset : devicesets) {
+    std::set<std::string> packages;
+    for (const lbr::LbrVariant& variant : deviceset.variants)
+      if (!variant.package.empty() && packages.insert(variant.package).second)
+        candidates.push_back({deviceset.name, variant.device, variant.package});
+    if (packages.empty()) candidates.push_back({deviceset.name, "", ""});
+  }
+  return candidates;
+}
+
+/// "SOT-23-5" gives "sot235".
+std::string normalise_model_name(std::string_view name) {
+  std::string letters = lower(name);
+  std::erase_if(letters, [](char c) { return !(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9'); });
+  return letters;
+}
+
+/// The bundle's models by name; of two with the same name the later one counts.
+class ModelIndex {
+ public:
+  explicit ModelIndex(const std::vector<std::string>& models) {
+    for (const std::string& model : models) {
+      const std::string stem = lbr::lbr_file_stem(model);
+      exact_[stem] = model;
+      const std::string key = normalise_model_name(stem);
+      if (key.empty()) continue;  // it would be the beginning of every name
+      if (normalised_.insert_or_assign(key, model).second) keys_in_order_.push_back(key);
+    }
+  }
+
+  /// The best of the models that nobody has taken yet.
+  std::optional<std::string> take(const std::vector<std::string>& names) {
+    for (const std::string& name : names)
+      if (auto model = take_from(exact_, name)) return model;
+    for (const std::string& name : names)
+      if (auto model = take_from(normalised_, normalise_model_name(name))) return model;
+    for (const std::string& name : names)
+      if (auto model = take_by_beginning(normalise_model_name(name))) return model;
+    return std::nullopt;
+  }
+
+  bool is_taken(const std::string& model) const { return taken_.contains(model); }
+
+ private:
+  using Models = std::map<std::string, std::string>;
+
+  std::optional<std::string> take_from(const Models& models, const std::string& key) {
+    const auto found = models.find(key);
+    if (found == models.end() || !taken_.insert(found->second).second) return std::nullopt;
+    return found->second;
+  }
+
+  std::optional<std::string> take_by_beginning(const std::string& name) {
+    if (name.size() < kShortestPrefix) return std::nullopt;
+    for (const std::string& key : keys_in_order_) {
+      if (!key.starts_with(name) && !name.starts_with(key)) continue;
+      if (auto model = take_from(normalised_, key)) return model;
+    }
+    return std::nullopt;
+  }
+
+  Models exact_, normalised_;
+  std::vector<std::string> keys_in_order_;
+  std::set<std::string> taken_;
+};
+
+std::vector<std::string> names_to_look_for(const DevicesetCandidate& part) {
+  if (part.package.empty()) return {part.part_name()};
+  return {part.package, part.part_name()};
+}
+
+UnboundPart without_model(const DevicesetCandidate& part) {
+  return {part.deviceset, part.device, part.package_or_deviceset(),
+          fill("no STEP in the bundle named like the package {} or the device {}",
+               {py_str_literal(part.package), py_str_literal(part.part_name())})};
+}
+
+}  // namespace
+
+ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset>& devicesets,
+                                        const std::vector<std::string>& models) {
+  const std::vector<DevicesetCandidate> candidates = candidates_of(devicesets);
+  ModelPairing result;
+  const auto pair = [&](const DevicesetCandidate& part, const std::string& model) {
+    result.paired.push_back({part.deviceset, part.device, part.package_or_deviceset(), model});
+  };
+  if (candidates.size() == 1 && models.size() == 1) {
+    pair(candidates.front(), models.front());
+    return result;
+  }
+
+  ModelIndex index(models);
+  std::map<std::string, std::string> claimed_by;  // footprint to component
+  for (const DevicesetCandidate& part : candidates) {
+    if (const auto claim = claimed_by.find(part.package); claim != claimed_by.end()) {
+      result.shared.push_back({part.deviceset, part.package, claim->second});
+    } else if (const std::optional<std::string> model = index.take(names_to_look_for(part))) {
+      pair(part, *model);
+      if (!part.package.empty()) claimed_by.emplace(part.package, part.deviceset);
+    } else {
+      result.unbound.push_back(without_model(part));
+    }
+  }
+  std::ranges::copy_if(models, std::back_inserter(result.models_left),
+                       [&](const std::string& model) { return !index.is_taken(model); });
+  return result;
+}

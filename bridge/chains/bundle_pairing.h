@@ -1,0 +1,36 @@
+// Which STEP model of a bundle belongs to which component. A model is named after the
+// footprint, the component, or something close to either.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "lbr/parts.h"
+
+/// In the results, a component without a footprint has its own name as `package`.
+struct PartPairing {
+  std::string deviceset, device, package;
+  std::string model_path;
+};
+
+struct UnboundPart {
+  std::string deviceset, device, package;
+  std::string why;
+};
+
+/// A component that uses the 3D package which the component `via` binds.
+struct SharedPackage {
+  std::string deviceset, package, via;
+};
+
+struct ModelPairing {
+  std::vector<PartPairing> paired;
+  std::vector<UnboundPart> unbound;
+  std::vector<SharedPackage> shared;
+  std::vector<std::string> models_left;
+};
+
+/// Each footprint of each component gets one model at most, earlier components first: the one with exactly
+/// its name, else the same letters and digits, else the same beginning. The only part gets the only model.
+ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset>& devicesets,
+                                        const std::vector<std::string>& models);

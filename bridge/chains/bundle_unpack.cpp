@@ -1,0 +1,58 @@
+#include "bridge/chains/bundle_unpack.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "core/base/text.h"
+#include "core/base/zip.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr std::uint64_t kMostMegabytes = 512;
+
+BundleUnpackError io_error(std::string_view problem) { return BundleUnpackError(fill("io error: {}", {problem})); }
+
+bool leads_outside(const std::string& name) {
+  const bool has_drive = name.size() >= 2 && std::isalpha(static_cast<unsigned char>(name[0])) && name[1] == ':';
+  return has_drive || name.starts_with('/') || std::ranges::count(split(name, "/"), "..") > 0;
+}
+
+/// Links are written as plain files, so no later entry can be led outside by one.
+void write_entry(const ZipArchive& archive, const ZipEntry& entry, const std::filesystem::path& target) {
+  std::string problem;
+  try {
+    problem = write_file_copy(target, archive.read(entry));
+  } catch (const ZipError& error) {
+    problem = error.what();
+  }
+  if (!problem.empty()) throw io_error(problem);
+}
+
+std::size_t write_entries(const ZipArchive& archive, const std::filesystem::path& folder) {
+  std::uint64_t bytes_left = kMostMegabytes << 20;
+  std::size_t files = 0;
+  for (const ZipEntry& entry : archive.entries()) {
+    const std::string name = replace_all(entry.name, "\\", "/");
+    if (name.empty() || name.ends_with('/')) continue;
+    if (leads_outside(name)) throw BundleUnpackError("unsafe zip entry: " + entry.name);
+    if (entry.size > bytes_left)
+      throw BundleUnpackError(fill("bundle unpacks past the {} MB cap", {std::to_string(kMostMegabytes)}));
+    bytes_left -= entry.size;
+    write_entry(archive, entry, folder / name);
+    ++files;
+  }
+  return files;
+}
+
+}  // namespace
+
+std::size_t unpack_library_bundle(const std::filesystem::path& zip, const std::filesystem::path& folder) {
+  const FileText file = read_file(zip);
+  if (!file) throw io_error(file.status == ReadStatus::missing ? "no such file" : file.problem);
+  try {
+    return write_entries(ZipArchive(file.text), folder);
+  } catch (const ZipError& error) {
+    throw BundleUnpackError(fill("zip error: {}", {error.what()}));
+  }
+}

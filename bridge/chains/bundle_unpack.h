@@ -1,0 +1,16 @@
+// Unpacking a library bundle, which is a zip from anywhere.
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <stdexcept>
+
+/// what() begins "unsafe zip entry", "bundle unpacks past", "zip error" or "io error".
+class BundleUnpackError : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
+/// Writes the zip's files below `folder`, and nowhere else; 512 MiB at most, whatever the zip
+/// says about itself. Answers how many there were. What was written before an error stays.
+std::size_t unpack_library_bundle(const std::filesystem::path& zip, const std::filesystem::path& folder);

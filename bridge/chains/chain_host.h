@@ -1,0 +1,42 @@
+// A chain builds a library in the background: it brings Fusion up, binds a 3D package to
+// every part and proves the parts. This is its one way to Fusion and the rest of the program.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+class OsHost;
+
+/// One for each run. The run's threads may all call it at once.
+class ChainHost {
+ public:
+  virtual ~ChainHost() = default;
+
+  /// Runs a named piece of work that is shaped like a verb; a failure is an answer, too.
+  /// `budget_seconds` limits a step that goes to the sidecar; the program's own have limits of their own.
+  virtual Json run_step(std::string_view name, const Json& args, int budget_seconds) = 0;
+
+  virtual std::filesystem::path settings_folder() = 0;
+  /// For its folders, in which the records of runs are kept and libraries are installed.
+  virtual OsHost& os() = 0;
+
+  /// Whether the add-in carries out a command within a few seconds. Starts and restarts nothing.
+  virtual bool addin_app_state_ok() = 0;
+  /// The add-in's status; null when it gives none.
+  virtual Json probe_addin() = 0;
+  virtual bool fusion_running() = 0;
+
+  virtual void show_taskbar_progress(double percent) = 0;
+  virtual void clear_taskbar_progress() = 0;
+
+  /// The AI thread that started the run; empty for anybody else.
+  virtual std::string caller_thread() = 0;
+};
+
+/// The host for a run that this request starts; it outlives the request.
+std::shared_ptr<ChainHost> make_chain_host(const HandlerContext& request);

@@ -1,0 +1,112 @@
+#include "bridge/chains/chain_run.h"
+
+#include <algorithm>
+
+#include "bridge/arguments.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/records/run_registry.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+
+namespace {
+
+struct StageDetail {
+  std::string_view stage_begins;
+  std::string_view detail;  // filled with the number of parts and its plural ending
+};
+
+constexpr StageDetail kStageDetails[] = {
+    {"launch", "Starting Fusion and waiting for the Zurn add-in"},
+    {"binding 3D", "Minting one 3D package per footprint ({} STEP import{}), then binding the urns into the library"},
+    {"proving", "Opening every deviceset and capturing its symbol, footprint, 3D and component views ({} part{})"},
+};
+
+std::string stage_detail(std::string_view stage, const Json& record) {
+  const std::int64_t parts = std::max<std::int64_t>(int_arg(record, "partsTotal"), 1);
+  for (const StageDetail& row : kStageDetails)
+    if (stage.starts_with(row.stage_begins)) return fill(row.detail, {std::to_string(parts), parts == 1 ? "" : "s"});
+  return std::string(stage);
+}
+
+void show_on_taskbar(ChainRunContext& run) {
+  run.host.show_taskbar_progress(run.estimates.done * 100 / run.estimates.total);
+}
+
+}  // namespace
+
+void chain_save(const ChainRunContext& run) { prove_runs_upsert(run.host.os(), run.run_id, run.record); }
+
+void chain_label(ChainRunContext& run, std::string_view label) {
+  run.record.set("stageLabel", label);
+  chain_save(run);
+}
+
+void chain_stage_set(ChainRunContext& run, std::string_view stage) {
+  run.record.set("stage", stage);
+  run.record.set("stageStartedAt", now_secs());
+  chain_save(run);
+  show_on_taskbar(run);
+  chain_progress_toast(run, stage.substr(0, stage.find(" (")), stage_detail(stage, run.record));
+}
+
+void chain_stage_done(ChainRunContext& run, std::string_view key) {
+  const double now = now_secs();
+  const double seconds = now - number_arg(run.record, "stageStartedAt", now);
+  const std::string timing = fill("stage:{}", {key});
+  verb_time_record(run.host.settings_folder(), timing, seconds, true);
+  timing_record(run.host.settings_folder(), timing, seconds);
+  run.record.member("stagesDone").push_back(Json::object({{"stage", key}, {"seconds", round_to(seconds, 1)}}));
+  run.estimates.done += number_arg(run.estimates.stages, key);
+  show_on_taskbar(run);
+}
+
+void chain_progress_toast(ChainRunContext& run, std::string_view doing, const std::string& detail,
+                          double seconds_into_stage) {
+  const double done = run.estimates.done + seconds_into_stage;
+  run.banner.toast({.title = fill("{}: {}", {library_display_name(run.library_path), doing}),
+                    .detail = detail,
+                    .percent = done * 100 / run.estimates.total,
+                    .eta_seconds = run.estimates.total - done});
+}
+
+bool chain_cancel_requested(const ChainRunContext& run) {
+  return prove_run_cancel(run.host.os(), run.run_id).has_value();
+}
+
+void chain_run_fail(ChainRunContext& run, std::string_view code, std::string_view error) {
+  run.record.merge(Json::object(
+      {{"stage", "failed"}, {"success", false}, {"verdict", "not_proven"}, {"errorCode", code}, {"error", error}}));
+  chain_save(run);
+}
+
+void chain_run_cancel(ChainRunContext& run, std::string_view place, std::string_view detail) {
+  const std::string who = prove_run_cancel(run.host.os(), run.run_id).value_or("user");
+  run.record.merge(Json::object({{"stage", "cancelled"},
+                                 {"success", false},
+                                 {"verdict", "cancelled"},
+                                 {"errorCode", "cancelled_by_user"},
+                                 {"cancelRequested", true},
+                                 {"cancelledAt", place},
+                                 {"cancelledBy", who},
+                                 {"error", fill("Cancelled by {} while {}. {}", {who, place, detail})}}));
+  chain_label(run, fill("cancelled while {}", {place}));
+  run.banner.toast(
+      {.title = "Import cancelled", .detail = first_chars(detail, 120), .eta_seconds = 0, .tone = "failed"});
+  run.banner.hide_later();
+}
+
+void chain_note_open_documents(ChainRunContext& run) {
+  const Json answer = run.host.run_step("chain_docs_open", Json::object(), 15);
+  if (answer["documents"].is_array() && !answer.contains("why"))
+    run.documents_before = arg_str_list(answer, "documents");
+}
+
+Json chain_close_run_documents(ChainRunContext& run, bool keep_library) {
+  // Without knowing what was open before, every document of the user's would look like the run's.
+  if (!run.documents_before) return Json::array();
+  Json keep = Json::array();
+  if (keep_library) keep.push_back(lower(library_display_name(run.library_path)));
+  return run.host.run_step("chain_close_docs_since", Json::object({{"before", *run.documents_before}, {"keep", keep}}),
+                           120)["closed"];
+}

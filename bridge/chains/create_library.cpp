@@ -1,0 +1,132 @@
+#include "bridge/chains/create_library.h"
+
+#include <thread>
+
+#include "bridge/arguments.h"
+#include "bridge/reply.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/records/run_registry.h"
+#include "core/system/clock.h"
+#include "lbr/preflight.h"
+
+namespace {
+
+/// A run that is older doesn't hold up a new one.
+constexpr double kInFlightSeconds = 1800;
+constexpr int kRechecks = 3;
+constexpr double kRecheckSeconds = 0.6;
+
+constexpr const char* kAttachedHint =
+    "An import is ALREADY running ({}, stage: {}). Not starting a second one; two chains on one Fusion would fight "
+    "over documents. Poll this runId.";
+constexpr const char* kKicadError =
+    "zurn-lbr (the canonical KiCad->EAGLE converter) does not run on this platform - Zurn binaries are "
+    "Linux-container-only by design - and this bridge deliberately does NOT convert KiCad formats itself.";
+constexpr const char* kKicadHint =
+    "Convert at AUTHORING time, where zurn-lbr genuinely runs: in a container, `zurn-lbr generate --sym <.kicad_sym> "
+    "--fp <.kicad_mod> -o <out.lbr>` (auto-linted), publish the .lbr on the part page, then call "
+    "fusion_create_library shape A {libraryPath, stepPath}.";
+constexpr const char* kNoInputError =
+    "Give me EITHER libraryPath (a ready .lbr) OR kicadSymbolPath / kicadFootprintPath (KiCad sources).";
+constexpr const char* kNoInputHint =
+    "Shape A: {libraryPath, stepPath}. Shape B: {kicadSymbolPath, kicadFootprintPath, stepPath, pinMap?}. Importing a "
+    "whole wiki Cloud Library? fusion_install_library_bundle {zipPath} pairs every deviceset to its STEP for you.";
+constexpr const char* kPreflightError =
+    "Pre-analysis says Fusion will NOT open this library (re-checked {} times over {}s): {}";
+constexpr const char* kPreflightHint =
+    "This is NOT 'Fusion failed to start' - there is no runId because the chain refused to begin. Fix the named "
+    "checks; fusion_preflight_lbr runs these checks in isolation.";
+constexpr const char* kStartedHint =
+    "The chain runs in the background (it outlives the relay window by design): poll fusion_prove_result {runId} for "
+    "measured progress, streamed proof frames and the verdict. ONE call, ONE consent, ONE poll verb.";
+
+bool is_chain_in_flight(const Json& run) {
+  return text_arg(run, "verb", "create_library") == "create_library" && run["stage"].is_text() && !run_is_over(run) &&
+         run["startedAt"].is_number() && now_secs() - run["startedAt"].as_double() < kInFlightSeconds;
+}
+
+/// The answer that names the latest chain in flight; nothing when there is none.
+std::optional<Json> attach_to_run_in_flight(const Json& runs) {
+  std::optional<Json> reply;
+  for (const auto& [id, run] : runs.members())
+    if (is_chain_in_flight(run))
+      reply = success({{"started", false},
+                       {"attached", true},
+                       {"runId", id},
+                       {"statusVerb", "fusion_prove_result"},
+                       {"stage", run["stage"]},
+                       {"_hint", fill(kAttachedHint, {id, run["stage"].as_text()})}});
+  return reply;
+}
+
+/// A file that is still being staged is looked at again.
+std::optional<Json> refuse_library_that_will_not_open(const std::string& path) {
+  lbr::LbrPreflightReport report = lbr::lbr_preflight(path);
+  for (int recheck = 0; !report.ok && recheck < kRechecks; ++recheck) {
+    sleep_secs(kRecheckSeconds);
+    report = lbr::lbr_preflight(path);
+  }
+  if (report.ok) return std::nullopt;
+  return Json::object(
+      {{"success", false},
+       {"errorCode", "lbr_preflight_failed"},
+       {"preflight", lbr::preflight_report_to_json(report)},
+       {"runId", nullptr},
+       {"preflightRetries", kRechecks},
+       {"error", fill(kPreflightError, {std::to_string(kRechecks + 1), fixed_text(kRechecks * kRecheckSeconds, 1),
+                                        first_chars(join(report.errors, "; "), 360)})},
+       {"_hint", kPreflightHint}});
+}
+
+std::optional<Json> refuse_arguments(const Json& args) {
+  if (!arg_first_path(args, {"kicadSymbolPath", "kicadFootprintPath"}).empty())
+    return Json::object({{"success", false},
+                         {"errorCode", "zurn_lbr_unavailable"},
+                         {"kicadIngest", false},
+                         {"error", kKicadError},
+                         {"_hint", kKicadHint}});
+  const std::optional<std::string> library = arg_path(args, "libraryPath");
+  return library ? refuse_library_that_will_not_open(*library) : failure("no_input", kNoInputError, kNoInputHint);
+}
+
+Json acceptance_record(const std::string& run_id, const Json& args) {
+  return Json::object({{"runId", run_id},
+                       {"verb", "create_library"},
+                       {"stage", "starting"},
+                       {"stageLabel", "accepted, chain starting"},
+                       {"startedAt", now_secs()},
+                       {"libraryPath", arg_path(args, "libraryPath")},
+                       {"percent", 0},
+                       {"owner", "exe"}});
+}
+
+}  // namespace
+
+Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args) {
+  std::optional<Json> attached = attach_to_run_in_flight(prove_runs_load(host->os()));
+  if (attached) return *attached;
+  host->run_step("chain_sweep_orphans", Json::object(), 60);
+  if (const std::optional<Json> refusal = refuse_arguments(args)) return *refusal;
+
+  const std::string run_id = prove_run_id();
+  prove_runs_change(host->os(), [&](Json& runs) {
+    attached = attach_to_run_in_flight(runs);  // another request may have been quicker
+    if (!attached) runs.set(run_id, acceptance_record(run_id, args));
+  });
+  if (attached) return *attached;
+
+  std::thread([host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); }).detach();
+  return success({{"started", true},
+                  {"runId", run_id},
+                  {"statusVerb", "fusion_prove_result"},
+                  {"shape", "A (.lbr direct)"},
+                  {"owner", "exe"},
+                  {"_hint", kStartedHint}});
+}
+
+ProofDecision decide_on_proof(ChainHost& host, const Json& args) {
+  if (args["prove"].is_bool()) return {args["prove"].is_true(), ProofDecision::By::argument};
+  if (trim(host.caller_thread()).empty()) return {true, ProofDecision::By::anonymous_caller};
+  return {false, ProofDecision::By::ai_thread};
+}

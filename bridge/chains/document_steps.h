@@ -1,0 +1,19 @@
+// The steps with which a chain keeps track of Fusion's documents. `success` is always
+// true; the other members tell how it went. None of them starts or restarts Fusion.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// {"documents": their names, sorted}; with `why` when Fusion didn't tell.
+Json chain_docs_open(HandlerContext& context, const Json& args);
+
+/// Closes scratch documents and those that aren't in args.before, but none in args.keep: {"closed": names}.
+Json chain_close_docs_since(HandlerContext& context, const Json& args);
+
+/// Closes args.name once Fusion's uploads are through: {"closed": true or false}.
+Json chain_close_bridge_doc(HandlerContext& context, const Json& args);
+
+/// Closes the scratch documents of runs that died with an earlier process, once for each run: {"swept", "closed"}.
+Json chain_sweep_orphans(HandlerContext& context, const Json& args);

@@ -1,0 +1,54 @@
+#include "bridge/chains/library_names.h"
+
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "lbr/error.h"
+#include "lbr/parts.h"
+
+namespace {
+
+constexpr std::size_t kDescriptionLength = 70;
+
+std::string shortened(const std::string& description) {
+  if (char_count(description) <= kDescriptionLength) return description;
+  return std::string(trim_end(first_chars(description, kDescriptionLength - 1))) + "…";
+}
+
+}  // namespace
+
+lbr::LbrListing list_library_file(const std::string& path) {
+  try {
+    return lbr::lbr_list_library(read_file(path).text);
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
+std::string library_display_name(std::string_view path) {
+  const std::string_view file = path.substr(path.find_last_of("/\\") + 1);
+  const std::string_view name = file.substr(0, file.rfind('.'));
+  return std::string(name.empty() ? "library" : name);
+}
+
+PartDescriptions read_part_descriptions(const std::string& library_path) {
+  PartDescriptions descriptions;
+  try {
+    const lbr::LbrLibraryParts parts = lbr::lbr_library_parts(read_file(library_path).text);
+    for (const lbr::LbrPartsDeviceset& deviceset : parts.devicesets) {
+      const std::string description(trim(deviceset.description));
+      if (description.empty()) continue;
+      descriptions.insert_or_assign(lower(deviceset.name), description);
+      for (const lbr::LbrVariant& variant : deviceset.variants)
+        if (!variant.package.empty()) descriptions.emplace(lower(variant.package), description);
+    }
+  } catch (const lbr::LbrError&) {
+    // The banner does without descriptions.
+  }
+  return descriptions;
+}
+
+std::string part_caption(const std::string& part, const PartDescriptions& descriptions) {
+  if (part.empty()) return "library";
+  const auto found = descriptions.find(lower(part));
+  return found == descriptions.end() ? part : fill("{}: {}", {part, shortened(found->second)});
+}

@@ -1,0 +1,155 @@
+// The stage of a chain in which the parts are proven and the run gets its verdict.
+
+#include <algorithm>
+#include <set>
+
+#include "bridge/chains/chain_stages.h"
+#include "bridge/chains/prove_part.h"
+#include "core/base/text.h"
+#include "core/system/clock.h"
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+/// Nothing between two parts takes that long on a machine that is awake.
+constexpr double kAsleepSeconds = 900;
+
+/// Errors that say something about the moment and nothing about the part.
+constexpr std::string_view kTimingMisses[] = {"ACTIVE document", "addin_command_timeout", "not responding",
+                                              "main thread busy", "main_thread_busy"};
+
+constexpr const char* kWhySkipped =
+    "called from an AI thread: bind and place only (issue #88). Proof frames are for web control; ask for them with "
+    "prove:true or fusion_capture_library_views {packages} for one part.";
+constexpr const char* kSkippedHint =
+    "Bound, not proven: every part with a urn in bind.parts is placed in the library. No evidence frames were captured "
+    "because an AI thread asked; call fusion_capture_library_views {packages:[...]} to look at one part, or re-run "
+    "with prove:true for the four frames per part (about 300 s per library).";
+constexpr const char* kNoEvidence =
+    "The chain ended with zero evidence frames: nothing was photographed, so the library is reported as not proven "
+    "rather than done.";
+constexpr const char* kNoEvidenceHint =
+    "stage is 'failed', not 'done', because zero of the four evidence frames exist; the bind likely never produced a "
+    "document to photograph.";
+constexpr const char* kCancelled =
+    "{} of {} parts were proven before the stop; the library keeps every binding. Run the import again for a full "
+    "proof for every part";
+constexpr const char* kSlept =
+    "The machine was asleep or the bridge was frozen for {} minutes; {} of {} parts were proven before that. Run the "
+    "import again for a full proof.";
+
+void give_verdict_without_proof(Json& record) {
+  record.merge(
+      Json::object({{"stage", "done"}, {"success", true}, {"verdict", "bound_not_proven"}, {"evidenceCount", 0}}));
+  record.member("prove").merge(Json::object({{"skipped", true}, {"why", kWhySkipped}}));
+  record.set("_hint", kSkippedHint);
+}
+
+Names parts_to_prove(const Json& args, const lbr::LbrListing& library) {
+  const std::string named(trim(args["name"].as_text()));
+  return named.empty() && !library.devicesets.empty() ? library.devicesets : Names{named};
+}
+
+/// Four for each part, but two for one whose footprints an earlier part has shown.
+std::size_t frames_expected(std::size_t parts, const lbr::LbrListing& library) {
+  std::set<Names> different;
+  for (const auto& [part, packages] : library.device_packages) different.insert(packages);
+  const std::size_t in_full = different.empty() ? parts : std::min(different.size(), parts);
+  return 4 * in_full + 2 * (parts - in_full);
+}
+
+void stop_after_sleep(ChainRunContext& run, const std::string& detail) {
+  chain_run_cancel(run, "proving", detail);
+  run.record.set("errorCode", "interrupted_by_sleep");
+  run.record.set("cancelledBy", "sleep");
+  run.record.set("error", replace_all(run.record["error"].as_text(), "Cancelled by user while", "Stopped while"));
+  chain_save(run);
+}
+
+bool prove_each_part(ChainRunContext& run, ProvePartContext& context, const Names& parts) {
+  const std::string total = std::to_string(parts.size());
+  double last_proof_at = now_secs();
+  for (std::size_t done = 0; done < parts.size(); ++done) {
+    if (const double gap = now_secs() - last_proof_at; gap > kAsleepSeconds) {
+      stop_after_sleep(run,
+                       fill(kSlept, {std::to_string(static_cast<long long>(gap / 60)), std::to_string(done), total}));
+      return false;
+    }
+    if (chain_cancel_requested(run)) {
+      chain_run_cancel(run, "proving", fill(kCancelled, {std::to_string(done), total}));
+      return false;
+    }
+    const std::string& part = parts[done];
+    run.record.set("partIndex", done + 1);
+    chain_label(run,
+                fill("proving {} (part {} of {})", {part.empty() ? "library" : part, std::to_string(done + 1), total}));
+    chain_proving_toast(run, part, "Opening its symbol, footprint, 3D package and ganged view",
+                        static_cast<double>(done) / static_cast<double>(parts.size()));
+    Json proof = chain_prove_part(run, context, part, false);
+    run.record.member("provedParts").push_back(std::move(proof));
+    last_proof_at = now_secs();
+    chain_save(run);
+  }
+  return true;
+}
+
+bool missed_for_timing(const Json& proof) {
+  return !proof["proven"].is_true() && std::ranges::any_of(kTimingMisses, [&](std::string_view miss) {
+    return contains(proof["error"].as_text(), miss);
+  });
+}
+
+void retry_timing_misses(ChainRunContext& run, ProvePartContext& context, const Names& parts) {
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    if (!missed_for_timing(run.record["provedParts"][i])) continue;
+    if (chain_cancel_requested(run)) return;
+    chain_label(run, fill("re-proving {} (its first pass hit a timing miss, not a part fault)", {parts[i]}));
+    const Json second = chain_prove_part(run, context, parts[i], true);
+    Json& proof = run.record.member("provedParts").mutable_items()[i];
+    for (const char* key : {"proven", "error", "scratchClosed"}) proof.set(key, second[key]);
+    proof.set("retried", true);
+    chain_save(run);
+  }
+}
+
+void give_verdict(Json& record) {
+  const Json proofs = record["provedParts"];
+  const std::size_t proven =
+      std::ranges::count_if(proofs.items(), [](const Json& proof) { return proof["proven"].is_true(); });
+  const bool all_proven = proven == proofs.size();
+  const std::size_t frames = record["evidence"].size();
+  const bool good = all_proven && frames > 0;
+  record.set("stage", frames > 0 ? "done" : "failed");
+  record.set("success", good);
+  record.set("verdict", good ? "proven" : "not_proven");
+  record.set("evidenceCount", frames);
+  record.set("prove",
+             Json::object(
+                 {{"proven", all_proven}, {"parts", proofs}, {"partsProven", proven}, {"partsTotal", proofs.size()}}));
+  if (frames == 0)
+    record.merge(
+        Json::object({{"errorCode", "no_evidence_captured"}, {"error", kNoEvidence}, {"_hint", kNoEvidenceHint}}));
+}
+
+}  // namespace
+
+bool chain_prove_stage(ChainRunContext& run) {
+  if (!run.prove) {
+    give_verdict_without_proof(run.record);
+    return true;
+  }
+  chain_stage_set(run, "proving (four evidence frames)");
+  const lbr::LbrListing library = list_library_file(run.library_path);
+  const Names parts = parts_to_prove(run.args, library);
+  run.record.set("partsToProve", parts.size());
+  run.record.set("provedParts", Json::array());
+  run.record.set("framesExpected", frames_expected(parts.size(), library));
+
+  ProvePartContext context{library.device_packages};
+  if (!prove_each_part(run, context, parts)) return false;
+  retry_timing_misses(run, context, parts);
+  chain_stage_done(run, "prove");
+  give_verdict(run.record);
+  return true;
+}

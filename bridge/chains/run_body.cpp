@@ -1,0 +1,159 @@
+// A chain from its first record to the closing of what it opened.
+
+#include <algorithm>
+#include <mutex>
+#include <set>
+
+#include "bridge/arguments.h"
+#include "bridge/chains/chain_stages.h"
+#include "bridge/chains/create_library.h"
+#include "bridge/views/document_names.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/busy.h"
+#include "core/log.h"
+#include "core/records/run_registry.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr double kTypicalStageSeconds = 60;
+constexpr double kLongestTidyingSeconds = 900;
+
+/// A run's verdict is out before it has published the library and closed its documents. The next run
+/// may start on that verdict, and would have its own documents closed under it: it waits for its turn.
+class Turn {
+ public:
+  Turn(OsHost& os, std::string run_id) : run_id_(std::move(run_id)) {
+    for (const double deadline = now_secs() + kLongestTidyingSeconds; somebody_tidies(os) && now_secs() < deadline;)
+      sleep_secs(1);
+    const std::lock_guard lock(mutex_);
+    at_work_.insert(run_id_);
+  }
+  ~Turn() {
+    const std::lock_guard lock(mutex_);
+    at_work_.erase(run_id_);
+  }
+
+ private:
+  static bool somebody_tidies(OsHost& os) {
+    const Json runs = prove_runs_load(os);
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(at_work_, [&](const std::string& id) { return run_is_over(runs[id]); });
+  }
+
+  static inline std::mutex mutex_;
+  static inline std::set<std::string> at_work_;
+  const std::string run_id_;
+};
+
+const char* decided_by_text(ProofDecision::By by) {
+  if (by == ProofDecision::By::argument) return "argument";
+  if (by == ProofDecision::By::anonymous_caller) return "caller: web control / anonymous";
+  return "caller: AI thread (bind only; pass prove:true or use fusion_capture_library_views afterwards)";
+}
+
+struct StageRow {
+  std::string name;
+  double least_seconds;
+  bool included;
+};
+
+std::vector<StageRow> stage_table(const ChainRunContext& run) {
+  const std::size_t parts = run.args["parts"].items().size();
+  const double per_part =
+      timing_estimate_or(run.host.settings_folder(), "stage:bind_per_part", kTypicalStageSeconds).first;
+  return {
+      {"launch", kTypicalStageSeconds, run.addin_silent},
+      {"bind", per_part * static_cast<double>(std::max<std::size_t>(parts, 1)),
+       parts > 0 || arg_path(run.args, "stepPath")},
+      {"prove", kTypicalProofSeconds, run.prove},
+  };
+}
+
+Json stage_plan_entry(const std::filesystem::path& settings_dir, const StageRow& row) {
+  const auto [measured, confidence] = timing_estimate_or(settings_dir, "stage:" + row.name, row.least_seconds);
+  return Json::object({{"stage", row.name},
+                       {"estimatedSec", round_to(std::max({row.least_seconds, measured, 1.0}), 1)},
+                       {"confidence", confidence}});
+}
+
+void plan(ChainRunContext& run) {
+  run.addin_silent = !run.host.addin_app_state_ok();
+  const ProofDecision proof = decide_on_proof(run.host, run.args);
+  run.prove = proof.planned;
+  run.record.set("prove", Json::object({{"planned", proof.planned}, {"decidedBy", decided_by_text(proof.by)}}));
+
+  Json entries = Json::array();
+  double total = 0;
+  for (const StageRow& row : stage_table(run)) {
+    if (!row.included) continue;
+    const Json entry = stage_plan_entry(run.host.settings_folder(), row);
+    run.estimates.stages.set(row.name, entry["estimatedSec"]);
+    total += entry["estimatedSec"].as_double();
+    entries.push_back(entry);
+  }
+  run.estimates.total = std::max(total, 1.0);
+  run.record.set("plan", std::move(entries));
+  run.record.set("stagesDone", Json::array());
+}
+
+void work(ChainRunContext& run) {
+  const LongOperation operation("create_library:" + run.run_id);
+  run.banner.toast({.action = "show",
+                    .title = library_display_name(run.library_path) + ": starting",
+                    .detail = "checking the bundle and Fusion"});
+  chain_note_open_documents(run);
+  chain_save(run);
+  plan(run);
+  run.descriptions = read_part_descriptions(run.library_path);
+  chain_run_stages(run);
+}
+
+/// A library that was open before the run stays the user's.
+bool close_library(ChainRunContext& run, const std::string& name) {
+  const auto shows_it = [&](const std::string& document) { return glob_match(document, name); };
+  return run.documents_before && std::ranges::none_of(*run.documents_before, shows_it) &&
+         run.host.run_step("chain_close_bridge_doc", Json::object({{"name", name}}), 60)["closed"].is_true();
+}
+
+/// A library that goes to the cloud stays open, and in front.
+void close_documents(ChainRunContext& run) {
+  const std::string library = library_display_name(run.library_path);
+  const bool publishes = run.args["_publishToCloud"].is_object();
+  if (!publishes) {
+    run.record.set("libraryDocClosed", close_library(run, library));
+    chain_save(run);
+  }
+  run.record.set("scratchDocsClosed", chain_close_run_documents(run, publishes));
+  if (publishes) {
+    if (run.documents_before) run.host.run_step("activate_document", Json::object({{"name", library}}), 10);
+    run.record.set("libraryDocClosed", false);
+    run.record.set("libraryLeftOpen", true);
+  }
+  chain_save(run);
+}
+
+}  // namespace
+
+void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args) {
+  ChainBanner banner(host, run_id);
+  const Turn turn(host.os(), run_id);
+  ChainRunContext run{host, banner, run_id, args, arg_first_path(args, {"libraryPath"})};
+  run.record = Json::object({{"stage", "starting"},
+                             {"success", nullptr},
+                             {"libraryPath", run.library_path},
+                             {"runId", run_id},
+                             {"startedAt", now_secs()},
+                             {"verb", "create_library"},
+                             {"owner", "exe"}});
+  try {
+    work(run);
+  } catch (const std::exception& error) {
+    log_line(fill("run {} failed inside the program: {}", {run_id, error.what()}));
+    chain_run_fail(run, "internal_error", fill("The chain failed inside the program: {}", {error.what()}));
+  }
+  host.clear_taskbar_progress();
+  close_documents(run);
+}
