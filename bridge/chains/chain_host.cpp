@@ -4,8 +4,8 @@
 
 #include "bridge/chains/document_steps.h"
 #include "bridge/library/publish_library.h"
-#include "bridge/packages3d/build_library_3d.h"
-#include "bridge/packages3d/make_3d_package.h"
+#include "bridge/packages3d/build_library.h"
+#include "bridge/packages3d/make_package.h"
 #include "bridge/proving/prove_library.h"
 #include "bridge/reply.h"
 #include "core/base/text.h"

@@ -78,6 +78,7 @@ void chain_run_fail(ChainRunContext& run, std::string_view code, std::string_vie
   run.record.merge(Json::object(
       {{"stage", "failed"}, {"success", false}, {"verdict", "not_proven"}, {"errorCode", code}, {"error", error}}));
   chain_save(run);
+  run.banner.hide_later();  // it would promise "3 min left" for ever
 }
 
 void chain_run_cancel(ChainRunContext& run, std::string_view place, std::string_view detail) {

@@ -87,7 +87,8 @@ std::optional<Json> refuse_arguments(const Json& args) {
                          {"error", kKicadError},
                          {"_hint", kKicadHint}});
   const std::optional<std::string> library = arg_path(args, "libraryPath");
-  return library ? refuse_library_that_will_not_open(*library) : failure("no_input", kNoInputError, kNoInputHint);
+  if (!library) return failure("no_input", kNoInputError, kNoInputHint);
+  return refuse_library_that_will_not_open(*library);
 }
 
 Json acceptance_record(const std::string& run_id, const Json& args) {

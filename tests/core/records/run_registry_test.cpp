@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/system/files.h"
+#include "tests/support/own_folders.h"
 #include "tests/support/temporary_program.h"
 
 namespace {
@@ -10,6 +11,7 @@ namespace {
 Json run_at(const std::string& id, const char* stage) { return Json::object({{"runId", id}, {"stage", stage}}); }
 
 TEST(run_registry, KeepsTheTwentyYoungestRunsInTheOrderOfTheirStart) {
+  const OwnFolders folders;
   TemporaryProgram program;
   OsHost& host = *program.program()->host;
   for (int n = 1; n <= 20; ++n) prove_runs_upsert(host, std::to_string(n), run_at(std::to_string(n), "binding"));
@@ -24,6 +26,7 @@ TEST(run_registry, KeepsTheTwentyYoungestRunsInTheOrderOfTheirStart) {
 }
 
 TEST(run_registry, ARunThatSavesItsProgressDoesNotWipeACancelRequest) {
+  const OwnFolders folders;
   TemporaryProgram program;
   OsHost& host = *program.program()->host;
   prove_runs_upsert(host, "a", run_at("a", "binding"));

@@ -1,0 +1,61 @@
+#include "bridge/chains/bundle_pairing.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+
+namespace {
+
+/// "LM358 D:SO8 N:DIL8" is a component with two devices and their footprints.
+lbr::LbrPartsDeviceset component(const std::string& text) {
+  const std::vector<std::string> words = split_words(text);
+  lbr::LbrPartsDeviceset deviceset{words[0], "", {}};
+  for (std::size_t i = 1; i < words.size(); ++i) {
+    lbr::LbrVariant& variant = deviceset.variants.emplace_back();
+    variant.device = split(words[i], ":")[0];
+    variant.package = split(words[i], ":")[1];
+  }
+  return deviceset;
+}
+
+std::string outcome(const ModelPairing& pairing) {
+  std::vector<std::string> words;
+  for (const PartPairing& part : pairing.paired) words.push_back(part.package + "=" + part.model_path);
+  for (const SharedPackage& part : pairing.shared) words.push_back(part.deviceset + ">" + part.via);
+  for (const UnboundPart& part : pairing.unbound) words.push_back(part.deviceset + "?" + part.package);
+  for (const std::string& model : pairing.models_left) words.push_back("left:" + model);
+  return join(words, " ");
+}
+
+struct PairingCase {
+  const char* name;
+  std::vector<std::string> components, models;
+  const char* outcome;
+};
+
+const PairingCase kCases[] = {
+    {"each footprint", {"LM358 D:SO8 N:DIL8 DR:SO8"}, {"DIL8.step", "SO8.step"}, "SO8=SO8.step DIL8=DIL8.step"},
+    {"the same letters", {"TPS :SOT-23-6"}, {"sot23_6.stp", "x.step"}, "SOT-23-6=sot23_6.stp left:x.step"},
+    {"the same beginning", {"TPS5632 :SOT"}, {"TPS5632DDCR.step", "x.step"}, "SOT=TPS5632DDCR.step left:x.step"},
+    {"exact before close", {"LM358 D:SO8"}, {"LM358D.step", "so-8.step"}, "SO8=LM358D.step left:so-8.step"},
+    {"too short a beginning", {"R_1 :P"}, {"R10.step", "x.step"}, "R_1?P left:R10.step left:x.step"},
+    {"a name without letters", {"LM358 :SOIC"}, {"模型.step", "x.step"}, "LM358?SOIC left:模型.step left:x.step"},
+    {"a shared footprint", {"A :SOT-23", "B :SOT-23"}, {"SOT-23.step"}, "SOT-23=SOT-23.step B>A"},
+    {"only a pairing claims", {"A :SOT", "B :SOT"}, {"B.step"}, "SOT=B.step A?SOT"},
+    {"a model is used once", {"AAAA1 :P", "AAAA2 :Q"}, {"AAAA.step"}, "P=AAAA.step AAAA2?Q"},
+    {"the only one", {"A :P"}, {"whatever.step"}, "P=whatever.step"},
+    {"not the only one", {"A 1:P 2:Q"}, {"whatever.step"}, "A?P A?Q left:whatever.step"},
+    {"the later of two", {"A :X"}, {"a/X.step", "b/X.step"}, "X=b/X.step left:a/X.step"},
+    {"no footprint", {"GND"}, {}, "GND?GND"},
+};
+
+TEST(pair_devicesets_with_steps, FindsEachPartsModelByItsName) {
+  for (const PairingCase& c : kCases) {
+    SCOPED_TRACE(c.name);
+    std::vector<lbr::LbrPartsDeviceset> devicesets;
+    for (const std::string& text : c.components) devicesets.push_back(component(text));
+    EXPECT_EQ(outcome(pair_devicesets_with_steps(devicesets, c.models)), c.outcome);
+  }
+}
+
+}  // namespace

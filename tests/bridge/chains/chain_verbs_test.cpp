@@ -1,0 +1,142 @@
+// Chains as callers meet them: over HTTP, with a simulated Fusion.
+
+#include <algorithm>
+
+#include "core/channels/addin_files.h"
+#include "core/lifecycle/addin_gates.h"
+#include "core/records/run_registry.h"
+#include "core/records/settings.h"
+#include "lbr/listing.h"
+#include "tests/bridge/chains/chain_fixtures.h"
+#include "tests/support/fusion_documents.h"
+#include "tests/support/running_server.h"
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+class Desk {
+ public:
+  explicit Desk(Simulator::Fusion state = Simulator::Fusion::running) : fusion(state) {
+    sync_addin(*program.program()->host);
+    program.program()->gates = addin_gates();
+    fusion.signs_in_to_cloud();
+  }
+  ~Desk() { wait_for_background_work(); }
+
+  Json post(std::string_view verb, const Json& args) const {
+    return parse_json(server_.post(json_text(Json::object({{"command", verb}, {"args", args}}))).body).value_or(Json());
+  }
+  Json record(const Json& started) const {
+    return post("fusion_prove_result", Json::object({{"runId", started["runId"]}}));
+  }
+  /// Once the run has closed its documents, too.
+  Json last_record(const Json& started) const {
+    EXPECT_EQ(started["started"], Json(true)) << started;
+    wait_for_background_work();
+    return record(started);
+  }
+
+  std::string staged(const std::string& name, std::string_view bytes) const {
+    const std::filesystem::path path = fusion.home() / "staged" / name;
+    EXPECT_EQ(write_file_copy(path, bytes), "");
+    return path_text(path);
+  }
+  std::string chip_model() const {
+    const Json body = Json::object({{"family", "chip"}, {"outputDir", path_text(fusion.home() / "models")}});
+    return post("fusion_generate_body", body)["path"].as_text();
+  }
+  /// Three components on two footprints.
+  Json bundle() const {
+    const std::string model = read_file(chip_model()).text;
+    const std::string library = library_of({{"RA", "R0603"}, {"RB", "R0805"}, {"RC", "R0603"}});
+    return Json::object({{"zipPath", staged("Resistors.zip", zip_of({{"Resistors.lbr", library},
+                                                                     {"3dmodels/R0603.step", model},
+                                                                     {"3dmodels/r_0805.stp", model}}))}});
+  }
+
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+
+ private:
+  /// Every thread in the background holds the program.
+  void wait_for_background_work() const {
+    EXPECT_TRUE(comes_true([&] { return program.program().use_count() <= holders_; }));
+  }
+
+  const RunningServer server_{program};
+  const long holders_ = program.program().use_count();
+};
+
+Names bound_footprints(const Json& record) {
+  return lbr::lbr_list_library(read_file(record["libraryPath"].as_text()).text).packages3d;
+}
+
+TEST(chain_verbs, ABundleIsBoundProvenAndPublishedBesideTheUsersWork) {
+  const Desk desk;
+  open_changed_document(desk.fusion, "Mine");
+  const Json run = desk.last_record(desk.post("fusion_install_library_bundle", desk.bundle()));
+  EXPECT_EQ(run["verdict"], Json("proven")) << run;
+  EXPECT_EQ(run["evidenceCount"], Json(10));
+  EXPECT_EQ(bound_footprints(run), (Names{"R0603", "R0805"}));
+  EXPECT_EQ(run["cloudLibrary"]["saved"], Json(true)) << run["cloudLibrary"];
+  const Names open = open_documents(desk.fusion);
+  EXPECT_EQ(open.size(), 2u) << Json(open);
+  EXPECT_EQ(std::ranges::count(open, "Mine"), 1) << Json(open);
+}
+
+TEST(chain_verbs, AClosedFusionIsStartedFirst) {
+  const Desk desk(Simulator::Fusion::closed);
+  const Json run = desk.last_record(desk.post(
+      "fusion_create_library", Json::object({{"libraryPath", desk.staged("One.lbr", library_of({{"RA", "R0603"}}))},
+                                             {"stepPath", desk.chip_model()}})));
+  EXPECT_EQ(run["verdict"], Json("proven")) << run;
+  EXPECT_EQ(run["stageReason"], Json("fusion_not_running"));
+  EXPECT_EQ(run["stagesDone"].size(), 3u);
+  EXPECT_EQ(bound_footprints(run), Names{"R0603"});
+  EXPECT_EQ(run["libraryDocClosed"], Json(true));
+}
+
+TEST(chain_verbs, ACancelledRunStopsBetweenTwoParts) {
+  const Desk desk;
+  const Json started = desk.post("fusion_install_library_bundle", desk.bundle());
+  ASSERT_TRUE(comes_true([&] { return !desk.fusion.asked("addin", "run_modeling_script").empty(); }));
+  EXPECT_EQ(desk.post("fusion_cancel_run", Json::object({{"by", "Ada"}}))["runId"], started["runId"]);
+  const Json run = desk.last_record(started);
+  EXPECT_EQ(run["verdict"], Json("cancelled")) << run;
+  EXPECT_EQ(run["cancelledBy"], Json("Ada"));
+  EXPECT_EQ(Json(bound_footprints(run).size()), run["bind"]["partsBound"]);
+  EXPECT_FALSE(run.contains("cloudLibrary"));
+}
+
+TEST(chain_host, NeitherABannerNorTidyingUpStartsFusion) {
+  const Desk desk(Simulator::Fusion::closed);
+  const auto host = make_chain_host(desk.program.context());
+  for (const char* step : {"activity_banner", "chain_docs_open", "chain_close_docs_since", "chain_close_bridge_doc"})
+    host->run_step(step, Json::object({{"name", "Amp"}}), 20);
+  EXPECT_FALSE(host->fusion_running());
+}
+
+TEST(chain_host, SweepsUpAfterAnInterruptedRunOnce) {
+  const Desk desk;
+  const auto host = make_chain_host(desk.program.context());
+  open_changed_document(desk.fusion, "Mine");
+  desk.fusion.control("open_document", Json::object({{"path", desk.staged("R0603_3d.lbr", library_of({{"A", "P"}}))}}));
+  prove_runs_upsert(host->os(), "a", Json::object({{"stage", "binding"}}));
+  ASSERT_EQ(mark_orphaned_runs(host->os()), 1);
+
+  host->run_step("chain_sweep_orphans", Json::object(), 60);
+  EXPECT_EQ(open_documents(desk.fusion), Names{"Mine"});
+  EXPECT_EQ(prove_runs_load(host->os())["a"]["scratchSweptDocs"].items().back(), Json("R0603_3d"));
+  EXPECT_EQ(host->run_step("chain_sweep_orphans", Json::object(), 60), success({{"swept", 0}}));
+}
+
+TEST(chain_host, HandsToTheSidecarWhatIsNotItsOwn) {
+  const TemporaryProgram program;
+  const auto host = make_chain_host(program.context());
+  EXPECT_EQ(host->run_step("fusion_chain_docs_open", Json::object(), 15)["errorCode"], Json("sidecar_absent"));
+  ASSERT_EQ(prefs_set(program.settings_dir(), "addinOwner", "sidecar"), "");
+  EXPECT_EQ(host->run_step("chain_docs_open", Json::object(), 15)["errorCode"], Json("sidecar_absent"));
+}
+
+}  // namespace

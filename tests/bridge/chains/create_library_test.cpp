@@ -1,0 +1,284 @@
+#include "bridge/chains/create_library.h"
+
+#include "core/lifecycle/restart_policy.h"
+#include "core/records/run_registry.h"
+#include "tests/bridge/chains/chain_fixtures.h"
+
+namespace {
+
+constexpr double kNever = 1e18;
+
+Json json(std::string_view text) { return parse_json(text).value(); }
+
+class create_library : public ChainTest {
+ protected:
+  Json arguments(std::string_view more = "{}") const {
+    return Json::object({{"libraryPath", library}, {"stepPath", "C:\\m\\0603.step"}}).merge(json(more));
+  }
+  /// The record after a whole run.
+  Json run(std::string_view more = "{}") {
+    chain_run_create_library(*host, "run", arguments(more));
+    return record();
+  }
+  Json record() { return prove_runs_load(host->os())["run"]; }
+  void ask_to_cancel() {
+    prove_runs_change(host->os(), [](Json& runs) {
+      runs.member("run").merge(json(R"({"cancelRequested": true, "cancelledBy": "Ada"})"));
+    });
+  }
+  /// Does something whenever a step runs, before its usual answer.
+  void during(const std::string& step, const std::function<void(const Json& args)>& action) {
+    host->steps[step] = [action, usual = host->steps[step]](const Json& args) {
+      action(args);
+      return usual ? usual(args) : success();
+    };
+  }
+  Json closing_toast() {
+    const Json sent = host->asked("activity_banner");
+    return sent[sent.size() - 2];
+  }
+
+  const std::string library = staged("Amp.lbr", library_of({{"A", "0603"}, {"B", "0805"}, {"C", "0603"}}));
+};
+
+// Starting
+
+TEST_F(create_library, RefusesWhatItCannotBuildWithoutARun) {
+  const std::pair<Json, const char*> cases[] = {
+      {Json::object(), "no_input"},
+      {arguments(R"({"kicadSymbolPath": "a.kicad_sym"})"), "zurn_lbr_unavailable"},
+      {Json::object({{"libraryPath", staged("Broken.lbr", "<eagle>")}}), "lbr_preflight_failed"},
+  };
+  for (const auto& [args, code] : cases) EXPECT_EQ(handle_create_library(host, args)["errorCode"], Json(code));
+  EXPECT_TRUE(prove_runs_load(host->os()).empty());
+}
+
+TEST_F(create_library, AttachesToAChainInFlightForHalfAnHour) {
+  prove_runs_upsert(host->os(), "chain", Json::object({{"stage", "binding"}, {"startedAt", kStart - 600}}));
+  prove_runs_upsert(host->os(), "build",
+                    Json::object({{"verb", "fusion_build_library_3d"}, {"stage", "minting"}, {"startedAt", kStart}}));
+  const Json attached = handle_create_library(host, Json::object());
+  EXPECT_EQ(attached["attached"], Json(true));
+  EXPECT_EQ(attached["runId"], Json("chain"));
+
+  sleep_secs(1260);
+  EXPECT_EQ(handle_create_library(host, arguments())["started"], Json(true));
+}
+
+TEST_F(create_library, OfTwoRequestsAtOnceOnlyOneStartsARun) {
+  during("chain_sweep_orphans", [&](const Json&) {
+    prove_runs_upsert(host->os(), "quicker", Json::object({{"stage", "starting"}, {"startedAt", kStart}}));
+  });
+  EXPECT_EQ(handle_create_library(host, arguments())["runId"], Json("quicker"));
+}
+
+TEST_F(create_library, TheNextRunWaitsUntilTheLastHasClosedItsDocuments) {
+  run_clock_at(50, kStart);
+  std::atomic<bool> first = true;
+  during("chain_close_docs_since", [&](const Json&) {
+    if (!first.exchange(false)) return;
+    EXPECT_EQ(handle_create_library(host, arguments(R"({"prove": false})"))["started"], Json(true));
+    sleep_secs(10);
+    EXPECT_EQ(host->asked("build_library_3d").size(), 1u);
+  });
+  run(R"({"prove": false})");
+  wait_for_chains();
+  EXPECT_EQ(host->asked("build_library_3d").size(), 2u);
+}
+
+// Whole runs
+
+TEST_F(create_library, BindsProvesAndClosesWhatItOpened) {
+  const Json done = run();
+  EXPECT_EQ(done["verdict"], Json("proven")) << done;
+  EXPECT_EQ(done["success"], Json(true));
+  EXPECT_EQ(done["plan"], json(R"([{"stage": "bind", "estimatedSec": 60.0, "confidence": "typical"},
+                                   {"stage": "prove", "estimatedSec": 300.0, "confidence": "typical"}])"));
+  EXPECT_EQ(host->asked("build_library_3d")[0]["parts"][0],
+            Json::object({{"package", "0603"}, {"lbrPath", library}, {"modelPath", "C:/m/0603.step"}}));
+  EXPECT_EQ(done["framesExpected"], Json(10));
+  EXPECT_EQ(done["evidence"][2], json(R"({"step": "symbol", "part": "C", "kind": "proof"})"));
+  EXPECT_FALSE(host->asked("prove_library")[1].contains("_skipSteps"));
+  EXPECT_EQ(host->asked("prove_library")[2]["_sharedWith"], Json("A"));
+  EXPECT_EQ(closing_toast()["detail"], Json("3 of 3 parts proven"));
+
+  EXPECT_EQ(done["libraryDocClosed"], Json(true));
+  EXPECT_EQ(host->asked("chain_close_docs_since")[0], json(R"({"before": ["Mine"], "keep": ["amp"]})"));
+  EXPECT_EQ(host->asked("chain_close_docs_since")[3], json(R"({"before": ["Mine"], "keep": []})"));
+}
+
+TEST_F(create_library, OnlyBindsForAnAiThreadAndLeavesAPublishedLibraryOpen) {
+  host->thread = "agent-7";
+  host->answers("chain_publish_library", success({{"saved", true}, {"_hint", "x"}}));
+  const Json done = run(R"({"_publishToCloud": {"name": "Amp"}})");
+  EXPECT_EQ(done["verdict"], Json("bound_not_proven"));
+  EXPECT_EQ(done["prove"]["skipped"], Json(true));
+  EXPECT_EQ(done["cloudLibrary"], json(R"({"saved": true})"));
+  EXPECT_EQ(done["libraryLeftOpen"], Json(true));
+  EXPECT_TRUE(host->asked("prove_library").empty());
+  EXPECT_TRUE(host->asked("chain_close_bridge_doc").empty());
+}
+
+TEST_F(create_library, LeavesALibraryOpenThatWasOpenBefore) {
+  host->answers("chain_docs_open", success({{"documents", Json::array({"Amp*"})}}));
+  EXPECT_EQ(run()["libraryDocClosed"], Json(false));
+  EXPECT_TRUE(host->asked("chain_close_bridge_doc").empty());
+}
+
+TEST_F(create_library, ClosesNothingWhenItDoesNotKnowWhatWasOpenBefore) {
+  host->answers("chain_docs_open", success({{"documents", Json::array()}, {"why", "add-in not answering"}}));
+  EXPECT_EQ(run()["verdict"], Json("proven"));
+  EXPECT_TRUE(host->asked("chain_close_docs_since").empty());
+}
+
+TEST_F(create_library, AFaultOfTheProgramEndsTheRun) {
+  during("build_library_3d", [](const Json&) { throw std::runtime_error("boom"); });
+  const Json failed = run();
+  EXPECT_EQ(failed["stage"], Json("failed"));
+  EXPECT_EQ(failed["errorCode"], Json("internal_error"));
+}
+
+// Launch
+
+struct LaunchCase {
+  const char* name;
+  bool fusion_runs, allowed, unsaved_work, user_holds;
+  double addin_answers_after;
+  const char* step;  // that starts or restarts Fusion
+  const char* error_code;
+  Json restart_choice = {};
+};
+
+const LaunchCase kLaunchCases[] = {
+    {"closed", false, false, false, false, 90, "start", ""},
+    {"never_comes_up", false, false, false, false, kNever, "start", "launch_timeout"},
+    {"restart_allowed", true, true, false, false, 90, "restart_for_addin", "", "auto"},
+    {"restart_not_allowed", true, false, false, false, 900, "", "", "restart"},
+    {"unsaved_work", true, true, true, false, kNever, "", "awaiting_user_restart"},
+    {"user_handles_it", true, false, false, true, kNever, "", "user_owns_restart"},
+};
+
+class chain_launch : public create_library, public testing::WithParamInterface<LaunchCase> {};
+void PrintTo(const LaunchCase& c, std::ostream* out) { *out << c.name; }
+
+TEST_P(chain_launch, GetsTheAddinToAnswerOrSaysWhyNot) {
+  const LaunchCase& c = GetParam();
+  host->fusion_runs = c.fusion_runs;
+  host->addin_answers_at = kStart + c.addin_answers_after;
+  host->answers("chain_addin_restart_info", success({{"userUnsaved", c.unsaved_work ? Json::array({"Amp"}) : Json()}}));
+  if (c.user_holds) ASSERT_EQ(hold_restarts_for_user(host->settings_folder(), "n1"), "");
+
+  const Json ended = run();
+  EXPECT_EQ(ended["errorCode"].as_text(), c.error_code);
+  EXPECT_EQ(ended["verdict"], Json(*c.error_code ? "not_proven" : "proven"));
+  EXPECT_EQ(ended["restartChoice"], c.restart_choice);
+  if (!*c.error_code) EXPECT_EQ(ended["stagesDone"][0]["stage"], Json("launch"));
+  for (const std::string step : {"start", "restart_for_addin"})
+    EXPECT_EQ(host->asked(step).size(), step == c.step ? 1u : 0u) << step;
+}
+
+INSTANTIATE_TEST_SUITE_P(silent_addin, chain_launch, testing::ValuesIn(kLaunchCases));
+
+TEST_F(create_library, CanBeCancelledWhileItWaitsForTheUser) {
+  host->addin_answers_at = kNever;
+  during("chain_addin_restart_info", [&](const Json&) { ask_to_cancel(); });
+  EXPECT_EQ(run()["verdict"], Json("cancelled"));
+}
+
+// Bind
+
+TEST_F(create_library, WaitsForABusyFusionAndBindsAgainWhenItsMainThreadWasBusy) {
+  host->busy_until = kStart + 5;
+  host->steps["build_library_3d"] = [](const Json&) {
+    return now_secs() == kStart + 6 ? failure("x", "Main Thread Busy") : success();
+  };
+  EXPECT_EQ(run()["stagesDone"][0], json(R"({"stage": "bind", "seconds": 9.0})"));
+}
+
+TEST_F(create_library, AFailedBindSaysWhy) {
+  const char* cases[][3] = {
+      {R"({"errorCode": "main_thread_busy", "error": "later"})", "main_thread_busy", "later"},
+      {R"({"parts": [{"package": "0603", "error": "no such model"}]})", "bind_failed", "0603: no such model"},
+      {"{}", "bind_failed", "bind failed and returned no reason and no urn"},
+  };
+  for (const auto& [answer, code, reason] : cases) {
+    host->answers("build_library_3d", json(answer));
+    const Json failed = run(R"({"_publishToCloud": {}})");
+    EXPECT_EQ(failed["stage"], Json("failed"));
+    EXPECT_EQ(failed["errorCode"], Json(code));
+    EXPECT_EQ(failed["error"].as_text(), fill("3D bind failed: {}", {reason}));
+  }
+  EXPECT_TRUE(host->asked("chain_publish_library").empty());
+}
+
+TEST_F(create_library, RemovesOnlyFoldersThatReallyLieBelowTheTemporaryOne) {
+  namespace fs = std::filesystem;
+  const std::string temp = path_text(folders.temporary());
+  for (const char* name : {"/parts", "/other", "late"}) fs::create_directory(temp + name);
+  fs::create_directory_symlink(folders.home(), temp + "/link");
+  run(json_text(Json::object({{"_cleanupAfterBind", Json::array({temp + "/parts", temp, temp + "/", temp + "late",
+                                                                 temp + "/../staged", temp + "/link/staged"})}})));
+  EXPECT_FALSE(fs::exists(temp + "/parts"));
+  for (const std::string& path : {temp + "/other", temp + "late", library}) EXPECT_TRUE(fs::exists(path)) << path;
+}
+
+TEST_F(create_library, ACancelDuringTheBindStopsBeforeTheProof) {
+  during("build_library_3d", [&](const Json&) { ask_to_cancel(); });
+  EXPECT_EQ(run()["error"], Json("Cancelled by Ada while binding 3D. 1 of 1 part(s) were bound before the stop; their "
+                                 "urns are in the library."));
+  EXPECT_TRUE(host->asked("prove_library").empty());
+  EXPECT_EQ(closing_toast()["title"], Json("Import cancelled"));
+}
+
+// Proof
+
+TEST_F(create_library, ACancelDuringAProofStopsAfterThatPart) {
+  during("prove_library", [&](const Json& args) {
+    if (args["name"] == Json("B")) ask_to_cancel();
+  });
+  const Json cancelled = run();
+  EXPECT_EQ(cancelled["cancelledAt"], Json("proving"));
+  EXPECT_EQ(cancelled["provedParts"].size(), 2u);
+}
+
+TEST_F(create_library, FramesReachTheRecordWhileTheProofGoesOn) {
+  run_clock_at(100, kStart);
+  during("prove_library", [&](const Json& args) {
+    // The second frame is only half written when the chain looks.
+    const std::string sink = args["_frameSink"].as_text();
+    ASSERT_EQ(write_file_copy(sink, "{\"step\": \"symbol\"}\n{\"step\": "), "");
+    ASSERT_TRUE(comes_true([&] { return record()["evidenceCount"] == Json(1); }));
+    EXPECT_EQ(record()["stageLabel"], Json("part 1 of 1: captured symbol (frame 1 of 4)"));
+    ASSERT_EQ(append_line(sink, "\"ganged\"}"), "");
+  });
+  const Json done = run(R"({"name": " B "})");
+  EXPECT_EQ(done["evidenceCount"], Json(2));
+  EXPECT_EQ(done["lastArtifact"], Json("ganged"));
+  EXPECT_FALSE(std::filesystem::exists(host->asked("prove_library")[0]["_frameSink"].as_text()));
+}
+
+TEST_F(create_library, OnlyAPartThatMissedForTimingIsTriedAgain) {
+  host->steps["prove_library"] = [&, usual = host->steps["prove_library"]](const Json& args) {
+    if (host->asked("prove_library").size() == 1) return failure("x", "symbol: addin_command_timeout");
+    return args["name"] == Json("B") ? failure("x", "no 3D package") : usual(args);
+  };
+  const Json done = run();
+  EXPECT_EQ(done["stage"], Json("done"));
+  EXPECT_EQ(done["verdict"], Json("not_proven"));
+  EXPECT_EQ(done["prove"]["partsProven"], Json(2));
+  EXPECT_EQ(done["provedParts"][0]["retried"], Json(true));
+  EXPECT_EQ(done["evidence"][1]["retry"], Json(true));
+  const Json proofs = host->asked("prove_library");
+  ASSERT_EQ(proofs.size(), 4u);
+  for (const Json& proof : proofs.items()) EXPECT_FALSE(proof.contains("_sharedWith")) << proof;
+}
+
+TEST_F(create_library, WithoutAnyFrameNothingIsProven) {
+  host->answers("prove_library", success({{"proven", true}}));
+  const Json failed = run();
+  EXPECT_EQ(failed["errorCode"], Json("no_evidence_captured"));
+  EXPECT_EQ(failed["success"], Json(false));
+  EXPECT_EQ(closing_toast()["title"], Json("Import did not complete"));
+}
+
+}  // namespace
