@@ -38,7 +38,7 @@ bool is_same_file(const fs::path& a, const fs::path& b) {
 
 std::string read_or_refuse(const std::string& path) {
   FileText file = read_file(path);
-  if (!file) refuse("place_failed", fill("io error: {}", {file.problem.empty() ? path + " is gone" : file.problem}));
+  if (!file) refuse("place_failed", "io error: " + read_problem(file));
   return std::move(file.text);
 }
 

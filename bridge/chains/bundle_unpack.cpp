@@ -49,7 +49,7 @@ std::size_t write_entries(const ZipArchive& archive, const std::filesystem::path
 
 std::size_t unpack_library_bundle(const std::filesystem::path& zip, const std::filesystem::path& folder) {
   const FileText file = read_file(zip);
-  if (!file) throw io_error(file.status == ReadStatus::missing ? "no such file" : file.problem);
+  if (!file) throw io_error(read_problem(file));
   try {
     return write_entries(ZipArchive(file.text), folder);
   } catch (const ZipError& error) {
