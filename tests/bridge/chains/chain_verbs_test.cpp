@@ -76,7 +76,7 @@ TEST(chain_verbs, ABundleIsBoundProvenAndPublishedBesideTheUsersWork) {
   const Desk desk;
   open_changed_document(desk.fusion, "Mine");
   const Json run = desk.last_record(desk.post("fusion_install_library_bundle", desk.bundle()));
-  EXPECT_EQ(run["verdict"], Json("proven")) << run;
+  EXPECT_EQ(run["verdict"], Json("proven")) << run["error"] << run["provedParts"];
   EXPECT_EQ(run["evidenceCount"], Json(10));
   EXPECT_EQ(bound_footprints(run), (Names{"R0603", "R0805"}));
   EXPECT_EQ(run["cloudLibrary"]["saved"], Json(true)) << run["cloudLibrary"];
@@ -90,7 +90,7 @@ TEST(chain_verbs, AClosedFusionIsStartedFirst) {
   const Json run = desk.last_record(desk.post(
       "fusion_create_library", Json::object({{"libraryPath", desk.staged("One.lbr", library_of({{"RA", "R0603"}}))},
                                              {"stepPath", desk.chip_model()}})));
-  EXPECT_EQ(run["verdict"], Json("proven")) << run;
+  EXPECT_EQ(run["verdict"], Json("proven")) << run["error"] << run["provedParts"];
   EXPECT_EQ(run["stageReason"], Json("fusion_not_running"));
   EXPECT_EQ(run["stagesDone"].size(), 3u);
   EXPECT_EQ(bound_footprints(run), Names{"R0603"});
@@ -103,7 +103,7 @@ TEST(chain_verbs, ACancelledRunStopsBetweenTwoParts) {
   ASSERT_TRUE(comes_true([&] { return !desk.fusion.asked("addin", "run_modeling_script").empty(); }));
   EXPECT_EQ(desk.post("fusion_cancel_run", Json::object({{"by", "Ada"}}))["runId"], started["runId"]);
   const Json run = desk.last_record(started);
-  EXPECT_EQ(run["verdict"], Json("cancelled")) << run;
+  EXPECT_EQ(run["verdict"], Json("cancelled")) << run["error"] << run["provedParts"];
   EXPECT_EQ(run["cancelledBy"], Json("Ada"));
   EXPECT_EQ(Json(bound_footprints(run).size()), run["bind"]["partsBound"]);
   EXPECT_FALSE(run.contains("cloudLibrary"));
@@ -121,12 +121,15 @@ TEST(chain_host, SweepsUpAfterAnInterruptedRunOnce) {
   const Desk desk;
   const auto host = make_chain_host(desk.program.context());
   open_changed_document(desk.fusion, "Mine");
-  desk.fusion.control("open_document", Json::object({{"path", desk.staged("R0603_3d.lbr", library_of({{"A", "P"}}))}}));
+  const Json part = Json::object({{"lbrPath", desk.staged("One.lbr", library_of({{"RA", "R0603"}}))},
+                                  {"modelPath", desk.chip_model()},
+                                  {"fileName", "R0603_3d"}});
+  ASSERT_EQ(host->run_step("make_3d_package", part, 600)["success"], Json(true));
   prove_runs_upsert(host->os(), "a", Json::object({{"stage", "binding"}}));
   ASSERT_EQ(mark_orphaned_runs(host->os()), 1);
 
   host->run_step("chain_sweep_orphans", Json::object(), 60);
-  EXPECT_EQ(open_documents(desk.fusion), Names{"Mine"});
+  EXPECT_EQ(open_documents(desk.fusion), (Names{"Mine", "One"}));
   EXPECT_EQ(prove_runs_load(host->os())["a"]["scratchSweptDocs"].items().back(), Json("R0603_3d"));
   EXPECT_EQ(host->run_step("chain_sweep_orphans", Json::object(), 60), success({{"swept", 0}}));
 }

@@ -168,7 +168,7 @@ TEST_P(chain_launch, GetsTheAddinToAnswerOrSaysWhyNot) {
   host->answers("chain_addin_restart_info", success({{"userUnsaved", c.unsaved_work ? Json::array({"Amp"}) : Json()}}));
   if (c.user_holds) ASSERT_EQ(hold_restarts_for_user(host->settings_folder(), "n1"), "");
 
-  const Json ended = run();
+  const Json ended = run(c.allowed ? R"({"allowRestart": true})" : R"({"allowRestart": "true"})");
   EXPECT_EQ(ended["errorCode"].as_text(), c.error_code);
   EXPECT_EQ(ended["verdict"], Json(*c.error_code ? "not_proven" : "proven"));
   EXPECT_EQ(ended["restartChoice"], c.restart_choice);
