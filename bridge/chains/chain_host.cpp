@@ -29,13 +29,12 @@ Json build_library_3d(HandlerContext& context, const Json& args) {
 }
 
 Json chain_addin_restart_info(HandlerContext& context, const Json& args) {
-  // Past the gates: they would restart Fusion before the chain has decided whether it may.
-  Json info = addin_restart_info(context, args, [&](std::string_view command, const Json& command_args) {
-    return addin_post(context, command, command_args, 8);
+  // Whatever the restart policy, a chain restarts only where its caller allows it: the user must get the notice.
+  Json asking = args;
+  asking.set("userDecides", true);
+  return addin_restart_info(context, asking, [&](std::string_view command, const Json& command_args) {
+    return addin_post(context, command, command_args, 8);  // the gates would restart Fusion meanwhile
   });
-  // Where the restart policy spares the user the notice, the gates act on it, as for any command.
-  if (!args["fireToast"].is_false() && info["autoRestart"].is_true()) context.addin("get_app_state");
-  return info;
 }
 
 Json activate_document(HandlerContext& context, const Json& args) { return context.addin("activate_document", args); }

@@ -38,9 +38,14 @@ bool is_left_by_a_run(const Json& document) {
 
 std::vector<std::string> close_what_runs_left(HandlerContext& context) {
   std::vector<std::string> closed;
-  for (const Json& document : context.addin("document_info")["data"]["openDocuments"].items()) {
-    if (!is_left_by_a_run(document)) continue;
+  const Json::Array open = context.addin("document_info")["data"]["openDocuments"].items();
+  for (const Json& document : open) {
     const std::string name = without_change_mark(document["name"].as_text());
+    // Documents are closed by name, and the user's new design is "Untitled" too.
+    const auto may_go = [&](const Json& other) {
+      return document_name_key(other["name"].as_text()) != document_name_key(name) || is_left_by_a_run(other);
+    };
+    if (!std::ranges::all_of(open, may_go)) continue;
     if (close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["closed"].is_true())
       closed.push_back(name);
   }

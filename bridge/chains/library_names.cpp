@@ -1,5 +1,6 @@
 #include "bridge/chains/library_names.h"
 
+#include "bridge/library/library_edit.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "lbr/error.h"
@@ -32,17 +33,13 @@ std::string library_display_name(std::string_view path) {
 
 PartDescriptions read_part_descriptions(const std::string& library_path) {
   PartDescriptions descriptions;
-  try {
-    const lbr::LbrLibraryParts parts = lbr::lbr_library_parts(read_file(library_path).text);
-    for (const lbr::LbrPartsDeviceset& deviceset : parts.devicesets) {
-      const std::string description(trim(deviceset.description));
-      if (description.empty()) continue;
-      descriptions.insert_or_assign(lower(deviceset.name), description);
-      for (const lbr::LbrVariant& variant : deviceset.variants)
-        if (!variant.package.empty()) descriptions.emplace(lower(variant.package), description);
-    }
-  } catch (const lbr::LbrError&) {
-    // The banner does without descriptions.
+  const lbr::LbrLibraryParts parts = lbr::lbr_library_parts(read_library_tree(library_path));
+  for (const lbr::LbrPartsDeviceset& deviceset : parts.devicesets) {
+    const std::string description(trim(deviceset.description));
+    if (description.empty()) continue;
+    descriptions.insert_or_assign(lower(deviceset.name), description);
+    for (const lbr::LbrVariant& variant : deviceset.variants)
+      if (!variant.package.empty()) descriptions.emplace(lower(variant.package), description);
   }
   return descriptions;
 }

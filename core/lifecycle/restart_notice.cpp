@@ -193,6 +193,7 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
   Names users = documents ? describe_documents(context, *documents, info) : Names();
   info.set("autoRestart", documents && users.empty());
   decide_by_policy(context, users, info);
+  if (args["userDecides"].is_true()) info.merge(Json::object({{"autoRestart", false}, {"userMessage", kAskMessage}}));
   if (!args["fireToast"].is_false() && !info["autoRestart"].is_true())
     info.set("toast", ask_user(context, notice_text(users, info)));
   return info;

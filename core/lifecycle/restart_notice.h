@@ -9,7 +9,8 @@
 
 /// {"autoRestart", "userMessage", "openDocuments", "userUnsaved", ...}; `addin` is
 /// asked what is open. When the program may not decide, the user is asked, at most
-/// once in 15 minutes, unless args.fireToast is false.
+/// once in 15 minutes, unless args.fireToast is false. args.userDecides true is for
+/// a caller that won't restart by itself, though it may.
 Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin);
 
 /// Waits half an hour for the user's answer to the notice with that id, and does as they say.

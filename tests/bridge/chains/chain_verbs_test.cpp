@@ -18,7 +18,6 @@ using Names = std::vector<std::string>;
 class Desk {
  public:
   explicit Desk(Simulator::Fusion state = Simulator::Fusion::running) : fusion(state) {
-    sync_addin(*program.program()->host);
     program.program()->gates = addin_gates();
     fusion.signs_in_to_cloud();
   }
@@ -45,6 +44,17 @@ class Desk {
   std::string chip_model() const {
     const Json body = Json::object({{"family", "chip"}, {"outputDir", path_text(fusion.home() / "models")}});
     return post("fusion_generate_body", body)["path"].as_text();
+  }
+  Json one_part() const {
+    return Json::object(
+        {{"libraryPath", staged("One part.lbr", library_of({{"RA", "R0603"}}))}, {"stepPath", chip_model()}});
+  }
+  /// For a closed Fusion; as the program does at its start.
+  void install_addin() const { sync_addin(*program.program()->host); }
+  void start_fusion_before_the_addin_is_installed() const {
+    fusion.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
+    sleep_secs(30);
+    install_addin();
   }
   /// Three components on two footprints.
   Json bundle() const {
@@ -87,14 +97,34 @@ TEST(chain_verbs, ABundleIsBoundProvenAndPublishedBesideTheUsersWork) {
 
 TEST(chain_verbs, AClosedFusionIsStartedFirst) {
   const Desk desk(Simulator::Fusion::closed);
-  const Json run = desk.last_record(desk.post(
-      "fusion_create_library", Json::object({{"libraryPath", desk.staged("One.lbr", library_of({{"RA", "R0603"}}))},
-                                             {"stepPath", desk.chip_model()}})));
+  desk.install_addin();
+  const Json run = desk.last_record(desk.post("fusion_create_library", desk.one_part()));
   EXPECT_EQ(run["verdict"], Json("proven")) << run["error"] << run["provedParts"];
   EXPECT_EQ(run["stageReason"], Json("fusion_not_running"));
   EXPECT_EQ(run["stagesDone"].size(), 3u);
   EXPECT_EQ(bound_footprints(run), Names{"R0603"});
   EXPECT_EQ(run["libraryDocClosed"], Json(true));
+}
+
+TEST(chain_verbs, AFusionWithoutTheAddinIsRestartedWhenTheCallerAllowsIt) {
+  const Desk desk(Simulator::Fusion::closed);
+  desk.start_fusion_before_the_addin_is_installed();
+  const Json args = desk.one_part().merge(Json::object({{"allowRestart", true}, {"prove", false}}));
+  const Json run = desk.last_record(desk.post("fusion_create_library", args));
+  EXPECT_EQ(run["verdict"], Json("bound_not_proven")) << run;
+  EXPECT_EQ(run["restartResult"]["success"], Json(true)) << run;
+}
+
+TEST(chain_verbs, WithoutThatTheUserIsAskedAndTheRunGoesOnAfterTheRestart) {
+  const Desk desk(Simulator::Fusion::closed);
+  desk.start_fusion_before_the_addin_is_installed();
+  const Json started = desk.post("fusion_create_library", desk.one_part().merge(Json::object({{"prove", false}})));
+  ASSERT_TRUE(comes_true([&] { return desk.record(started)["errorCode"] == Json("addin_restart_required"); }));
+  desk.fusion.control("answer_notice",
+                      Json::object({{"id", desk.record(started)["notificationId"]}, {"button", "Save and restart"}}));
+  const Json run = desk.last_record(started);
+  EXPECT_EQ(run["verdict"], Json("bound_not_proven")) << run;
+  EXPECT_EQ(run["restartChoice"], Json("restart"));
 }
 
 TEST(chain_verbs, ACancelledRunStopsBetweenTwoParts) {
