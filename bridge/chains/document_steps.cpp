@@ -29,11 +29,12 @@ std::vector<std::string> unswept_orphans(OsHost& host) {
   return ids;
 }
 
-bool is_left_by_a_run(const Json& document) {
+/// The user may have a "Case_3D" too.
+bool is_left_by_a_run(const std::filesystem::path& settings_dir, const Json& document) {
   const std::string& name = document["name"].as_text();
-  const bool modified = document["isModified"].is_true() || document["modified"].is_true() || name.ends_with('*');
   const std::string key = document_name_key(name);
-  return (key.starts_with("untitled") && !modified) || key.ends_with("_3d");
+  return (key.starts_with("untitled") && !has_changes(document)) ||
+         (key.ends_with("_3d") && bridge_doc_lookup(settings_dir, name));
 }
 
 std::vector<std::string> close_what_runs_left(HandlerContext& context) {
@@ -43,7 +44,8 @@ std::vector<std::string> close_what_runs_left(HandlerContext& context) {
     const std::string name = without_change_mark(document["name"].as_text());
     // Documents are closed by name, and the user's new design is "Untitled" too.
     const auto may_go = [&](const Json& other) {
-      return document_name_key(other["name"].as_text()) != document_name_key(name) || is_left_by_a_run(other);
+      return document_name_key(other["name"].as_text()) != document_name_key(name) ||
+             is_left_by_a_run(context.settings_dir(), other);
     };
     if (!std::ranges::all_of(open, may_go)) continue;
     if (close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["closed"].is_true())

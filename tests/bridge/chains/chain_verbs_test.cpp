@@ -150,7 +150,7 @@ TEST(chain_host, NeitherABannerNorTidyingUpStartsFusion) {
 TEST(chain_host, SweepsUpAfterAnInterruptedRunOnce) {
   const Desk desk;
   const auto host = make_chain_host(desk.program.context());
-  open_changed_document(desk.fusion, "Mine");
+  desk.fusion.control("open_document", Json::object({{"path", desk.staged("Case_3D.lbr", library_of({{"A", "P"}}))}}));
   const Json part = Json::object({{"lbrPath", desk.staged("One.lbr", library_of({{"RA", "R0603"}}))},
                                   {"modelPath", desk.chip_model()},
                                   {"fileName", "R0603_3d"}});
@@ -159,7 +159,8 @@ TEST(chain_host, SweepsUpAfterAnInterruptedRunOnce) {
   ASSERT_EQ(mark_orphaned_runs(host->os()), 1);
 
   host->run_step("chain_sweep_orphans", Json::object(), 60);
-  EXPECT_EQ(open_documents(desk.fusion), (Names{"Mine", "One"}));
+  EXPECT_EQ(open_documents(desk.fusion), (Names{"Case_3D", "One"}));
+  EXPECT_EQ(desk.fusion.dialog_answers(), "");
   EXPECT_EQ(prove_runs_load(host->os())["a"]["scratchSweptDocs"].items().back(), Json("R0603_3d"));
   EXPECT_EQ(host->run_step("chain_sweep_orphans", Json::object(), 60), success({{"swept", 0}}));
 }
