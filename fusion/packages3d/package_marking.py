@@ -27,11 +27,8 @@ def mark(app, design, args):
     face = _top_face(root, band)
     text = _FittedText(root.sketches.add(face), face, args["etch"], args["etchHeightMm"])
     text.fit()
-    if args["etchStyle"] == "engraved":
-        _engrave(root, text.drawn, face.body, args["etchDepthCm"])
-    else:
-        _raise(app, design, text.drawn, args["etchDepthCm"])
-    return {
+    # The face is read first: a cut makes it smaller, and Fusion may then no longer know it.
+    record = {
         "chipBBox": {"min": [round(low, 5), 0, 0], "maxZ": round(high, 5)},
         "chipBBoxZ": {"min": round(low, 5), "max": round(high, 5)},
         "topBandZ": round(band, 5),
@@ -44,6 +41,11 @@ def mark(app, design, args):
         **text.record(),
         "why": _WHY,
     }
+    if args["etchStyle"] == "engraved":
+        _engrave(root, text.drawn, face.body, args["etchDepthCm"])
+    else:
+        _raise(app, design, text.drawn, args["etchDepthCm"])
+    return record
 
 
 def _top_face(root, band):
