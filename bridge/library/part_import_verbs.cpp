@@ -28,9 +28,8 @@ std::optional<std::string> read_import_spec(const Json& args, std::string_view k
   if (trim(value).empty()) return std::nullopt;
   if (contains(value, "|") && contains(value, "\n")) return value;
   const FileText file = read_text_file(replace_all(value, "\\", "/"));
-  const std::string problem = file.status == ReadStatus::missing ? "No such file" : file.problem;
   if (!file)
-    refuse("spec_unreadable", fill("{} {}: {}", {key, value, problem}),
+    refuse("spec_unreadable", fill("{} {}: {}", {key, value, file.problem}),
            "A spec file on the Fusion machine, or the spec text itself (META|... lines).");
   return file.text;
 }
