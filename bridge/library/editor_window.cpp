@@ -42,10 +42,11 @@ std::optional<Json> find_main(HandlerContext& context) {
   return found == windows.end() || !window_handle(*found) ? std::nullopt : std::optional(*found);
 }
 
-const Json* find_titled(const std::vector<Json>& windows, std::string_view text) {
+const Json* find_titled(const std::vector<Json>& windows, std::string_view text, const WindowHandles& ignored) {
   const std::string wanted = lower(text);
   const auto found = std::ranges::find_if(windows, [&](const Json& window) {
-    return is_dialog(window) && contains(lower(window["title"].as_text()), wanted);
+    return is_dialog(window) && contains(lower(window["title"].as_text()), wanted) &&
+           std::ranges::find(ignored, window["hwnd"].as_int()) == ignored.end();
   });
   return found == windows.end() ? nullptr : &*found;
 }
@@ -69,21 +70,35 @@ std::optional<FusionMainWindow> fusion_main_window(HandlerContext& context) {
   return FusionMainWindow{hwnd, (*window)["rect"], context.host().window_dpi_scale(hwnd)};
 }
 
-std::optional<Json> window_by_title(HandlerContext& context, std::string_view text, double timeout_seconds) {
+bool managed_click(HandlerContext& context, std::string_view tool, const Json& args) {
+  const KeloAnswer answer = kelo_post(tool, args, context.caller(), kClickSeconds);
+  return answer && !answer.value()["success"].is_false();
+}
+
+WindowHandles shown_dialogs(HandlerContext& context) {
+  WindowHandles handles;
+  for (const Json& window : list_fusion_windows(context).windows)
+    if (is_dialog(window)) handles.push_back(window["hwnd"].as_int());
+  return handles;
+}
+
+std::optional<Json> window_by_title(HandlerContext& context, std::string_view text, double timeout_seconds,
+                                    const WindowHandles& ignored) {
   const double deadline = now_secs() + timeout_seconds;
   while (now_secs() < deadline) {
     const std::vector<Json> windows = list_fusion_windows(context).windows;
-    if (const Json* window = find_titled(windows, text)) return *window;
+    if (const Json* window = find_titled(windows, text, ignored)) return *window;
     sleep_secs(0.8);
   }
   return std::nullopt;
 }
 
-bool wait_window_gone(HandlerContext& context, std::string_view text, double timeout_seconds) {
+bool wait_window_gone(HandlerContext& context, std::string_view text, double timeout_seconds,
+                      const WindowHandles& ignored) {
   const double deadline = now_secs() + timeout_seconds;
   while (now_secs() < deadline) {
     const WindowList list = list_fusion_windows(context);
-    if (!list.error && !find_titled(list.windows, text)) return true;
+    if (!list.error && !find_titled(list.windows, text, ignored)) return true;
     sleep_secs(1);
   }
   return false;

@@ -33,11 +33,20 @@ struct FusionMainWindow {
 /// Shows it first when it is minimised: nothing in it could be clicked.
 std::optional<FusionMainWindow> fusion_main_window(HandlerContext& context);
 
+/// Whether the agent made the click of that tool.
+bool managed_click(HandlerContext& context, std::string_view tool, const Json& args);
+
+using WindowHandles = std::vector<std::int64_t>;
+/// Those of Fusion's dialogs that are on the screen now.
+WindowHandles shown_dialogs(HandlerContext& context);
+
 /// Waits for a dialog whose title contains the text, in any letter case, and answers it
 /// as the agent lists it.
-std::optional<Json> window_by_title(HandlerContext& context, std::string_view text, double timeout_seconds);
+std::optional<Json> window_by_title(HandlerContext& context, std::string_view text, double timeout_seconds,
+                                    const WindowHandles& ignored = {});
 /// Waits until there is none. False as well when the agent doesn't tell.
-bool wait_window_gone(HandlerContext& context, std::string_view text, double timeout_seconds);
+bool wait_window_gone(HandlerContext& context, std::string_view text, double timeout_seconds,
+                      const WindowHandles& ignored = {});
 
 /// Whether the agent pressed the control of that name.
 bool click_button(HandlerContext& context, const Json& dialog, std::string_view name, std::string_view reason,

@@ -81,13 +81,13 @@ Json picker_missing(const ManagedRun& run) {
                        {"_hint", kNoPickerHint}});
 }
 
-Json listed(const ManagedRun& run, const Json& picker, const Json& rows) {
+Json listed(const ManagedRun& run, const Json& picker, const Json& rows, bool was_read) {
   managed_click_cancel(run.context, picker, "close the Select Managed Library picker after listing it read-only");
   return success({{"listedOnly", true},
                   {"steps", run.steps},
                   {"managedLibraries", rows},
                   {"count", rows.size()},
-                  {"readError", nullptr},
+                  {"readError", was_read ? Json() : Json("The desktop agent could not read the picker.")},
                   {"_hint", fill(kListedHint, {managed_service_name})}});
 }
 
@@ -102,6 +102,14 @@ Json not_listed(const ManagedRun& run, const Json& picker, const Json& rows, con
                        {"_hint", fill(kNotListedHint, {managed_service_name})}});
 }
 
+/// OK would take whichever row the picker had marked by itself.
+Json not_selected(const ManagedRun& run, const Json& picker, const std::string& name) {
+  managed_click_cancel(run.context, picker, "close the picker; the requested managed library could not be selected");
+  return failure("click_failed",
+                 fill("The desktop agent did not click {} in the picker: nothing is linked.", {py_str_literal(name)}),
+                 "Call fusion_managed_library_link again.", {{"steps", run.steps}});
+}
+
 std::string link_hint(bool closed, const std::optional<Json>& prompt) {
   if (!closed) return "The Select Managed Library picker is still open: nothing is linked. Answer or close it.";
   return fill(kLinkedHint, {py_str_literal(prompt ? (*prompt)["choice"].as_text() : "not shown")});
@@ -109,19 +117,20 @@ std::string link_hint(bool closed, const std::optional<Json>& prompt) {
 
 Json link_to(ManagedRun& run, const Json& picker, const Json& row, const std::string& name,
              std::string_view on_update_prompt) {
-  managed_kelo_call(run.context, "desktop_click",
+  const bool selected =
+      managed_click(run.context, "desktop_click",
                     Json::object({{"hwnd", picker["hwnd"]},
                                   {"x", static_cast<std::int64_t>(row["_at"][0].as_double())},
                                   {"y", static_cast<std::int64_t>(row["_at"][1].as_double())},
                                   {"cursor", false},
-                                  {"reason", fill("select {} in the Select Managed Library picker", {name})}}),
-                    25);
+                                  {"reason", fill("select {} in the Select Managed Library picker", {name})}}));
+  if (!selected) return not_selected(run, picker, name);
   sleep_secs(1);
   const bool clicked = click_button(run.context, picker, "OK", "confirm the managed-library link");
   run.steps.push_back(Json::object({{"step", "confirm"}, {"row", row["name"]}, {"clicked", clicked}}));
   sleep_secs(2);
   const bool closed = wait_window_gone(run.context, kPicker, 15);
-  const std::optional<Json> prompt = answer_library_update_prompt(run.context, on_update_prompt);
+  const std::optional<Json> prompt = answer_library_update_prompt(run, on_update_prompt);
   if (prompt) run.steps.push_back(*prompt);
   return Json::object({{"success", closed},
                        {"linkedTo", row["name"]},
@@ -142,10 +151,11 @@ Json managed_library_link(const Json& args, HandlerContext& context) {
 
   std::vector<TreeItemRow> cells;
   const Json tree_args = Json::object({{"hwnd", (*picker)["hwnd"]}, {"maxDepth", 14}});
-  collect_tree_items(managed_kelo_call(context, "desktop_ui_tree", tree_args, 60), cells);
+  const Json tree = managed_kelo_call(context, "desktop_ui_tree", tree_args, 60);
+  collect_tree_items(tree, cells);
   const Json rows = managed_library_rows(cells);
   const std::string name(trim(args["name"].as_text()));
-  if (name.empty()) return listed(run, *picker, rows);
+  if (name.empty()) return listed(run, *picker, rows, !tree.empty());
   const Json* row = find_row(rows, name);
   return row ? link_to(run, *picker, *row, name, text_arg(args, "onUpdatePrompt", "cancel"))
              : not_listed(run, *picker, rows, name);

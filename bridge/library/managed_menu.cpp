@@ -25,8 +25,7 @@ constexpr Command kCommands[] = {{"push", "Push changes to {}"},
 constexpr const char* kNoMenuHint =
     "Almost always means a LIBRARY is not really in front - Fusion's API can report a library as active while an empty "
     "Untitled design holds the visible tab. Re-open the library, confirm the ribbon reads COMPONENT/DOCUMENT/MANAGE "
-    "(not "
-    "SOLID/SURFACE), then retry.";
+    "(not SOLID/SURFACE), then retry.";
 
 bool is_between(const Json& value, std::int64_t low, std::int64_t high) {
   return value.is_integer() && value.as_int() >= low && value.as_int() <= high;
@@ -100,7 +99,7 @@ const PromptButton& prompt_button(std::string_view choice) {
 
 }  // namespace
 
-void managed_library_action(HandlerContext& context, const FusionMainWindow& window, ManagedCommand command,
+bool managed_library_action(HandlerContext& context, const FusionMainWindow& window, ManagedCommand command,
                             Json& steps) {
   const int row = static_cast<int>(command);
   const Json dropdown = open_dropdown(context, window, steps);
@@ -110,7 +109,8 @@ void managed_library_action(HandlerContext& context, const FusionMainWindow& win
       static_cast<std::int64_t>(static_cast<double>(menu.top) + (row + 0.5) * static_cast<double>(menu.height) / 4);
   refuse_if_covered(context, dropdown, x, y);
   const std::string reason = fill(kCommands[row].reason, {managed_service_name});
-  managed_kelo_call(context, "desktop_mouse_click", Json::object({{"x", x}, {"y", y}, {"reason", reason}}), 25);
+  const bool clicked =
+      managed_click(context, "desktop_mouse_click", Json::object({{"x", x}, {"y", y}, {"reason", reason}}));
   steps.push_back(Json::object({{"step", kCommands[row].name},
                                 {"at", Json::array({x, y})},
                                 {"menuRect", Json::object({{"hwnd", dropdown["hwnd"]},
@@ -119,17 +119,19 @@ void managed_library_action(HandlerContext& context, const FusionMainWindow& win
                                                            {"width", menu.width},
                                                            {"height", menu.height}})}}));
   sleep_secs(2);
+  return clicked;
 }
 
 ManagedRun run_managed_command(HandlerContext& context, ManagedCommand command, bool check_hub) {
-  ManagedRun run{context, require_in_hub(context, check_hub), last_alert_at(context)};
-  managed_library_action(context, run.library.window, command, run.steps);
+  ManagedRun run{context, require_in_hub(context, check_hub), last_alert_at(context), shown_dialogs(context)};
+  run.clicked = managed_library_action(context, run.library.window, command, run.steps);
   return run;
 }
 
-std::optional<Json> answer_library_update_prompt(HandlerContext& context, std::string_view choice) {
+std::optional<Json> answer_library_update_prompt(const ManagedRun& run, std::string_view choice) {
+  HandlerContext& context = run.context;
   const PromptButton& button = prompt_button(choice);
-  const std::optional<Json> prompt = window_by_title(context, "Update", 12);
+  const std::optional<Json> prompt = window_by_title(context, "Update", 12, run.dialogs_before);
   if (!prompt) return std::nullopt;
   if (!click_in_rect(context, *prompt, button.place,
                      fill("answer Fusion's library Update prompt with {}", {button.label})))
@@ -138,6 +140,6 @@ std::optional<Json> answer_library_update_prompt(HandlerContext& context, std::s
                          {"choice", button.label},
                          {"error", "Could not measure the Update dialog to answer it."}});
   sleep_secs(2);
-  const bool closed = wait_window_gone(context, "Update", 20);
+  const bool closed = wait_window_gone(context, "Update", 20, run.dialogs_before);
   return Json::object({{"prompt", "Update"}, {"choice", button.label}, {"answered", closed}, {"dialogClosed", closed}});
 }

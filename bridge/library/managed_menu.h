@@ -17,16 +17,18 @@ inline constexpr std::string_view managed_service_label = "LIBRARY SERVICE";
 enum class ManagedCommand { push, pull, link, unlink };
 
 /// Opens the dropdown and clicks the command. Each click goes into `steps`. Throws the
-/// verb's Refusal when the dropdown doesn't open.
-void managed_library_action(HandlerContext& context, const FusionMainWindow& window, ManagedCommand command,
+/// verb's Refusal when the dropdown doesn't open; false when the agent didn't click the command.
+bool managed_library_action(HandlerContext& context, const FusionMainWindow& window, ManagedCommand command,
                             Json& steps);
 
 /// A command that was clicked for the library in front.
 struct ManagedRun {
   HandlerContext& context;
   FrontLibrary library;
-  std::string last_alert;  // when Fusion raised it, before the first click
+  std::string last_alert;        // when Fusion raised it, before the first click
+  WindowHandles dialogs_before;  // which are no answer to the command
   Json steps = Json::array();
+  bool clicked = false;
 
   std::vector<Json> alerts() const { return managed_alerts_after(context, last_alert); }
 };
@@ -35,4 +37,4 @@ ManagedRun run_managed_command(HandlerContext& context, ManagedCommand command, 
 
 /// Answers Fusion's question whether the managed library may change the one in front:
 /// "merge", "replace", or anything else for Cancel. Nothing when Fusion doesn't ask.
-std::optional<Json> answer_library_update_prompt(HandlerContext& context, std::string_view choice);
+std::optional<Json> answer_library_update_prompt(const ManagedRun& run, std::string_view choice);

@@ -53,6 +53,7 @@ Json managed_library_create(const Json&, HandlerContext& context) {
   const std::optional<FusionMainWindow> window = fusion_main_window(context);
   if (!window) refuse("no_fusion_window", "Could not locate Fusion's main window to drive the ribbon.");
 
+  const std::string last_alert = last_alert_at(context);
   Json steps = Json::array();
   std::optional<Json> dialog = window_by_title(context, kCreateDialog, 0.5);  // a push may have left it open
   if (!dialog) {
@@ -74,7 +75,7 @@ Json managed_library_create(const Json&, HandlerContext& context) {
   steps.push_back(Json::object({{"step", "create"}, {"ok", clicked}}));
   if (clicked && acknowledge_creation(context)) steps.push_back(Json::object({{"step", "ok"}}));
   const bool closed = clicked && wait_window_gone(context, kCreateDialog, 5);
-  const std::vector<Json> alerts = recent_alerts(context, 120);
+  const std::vector<Json> alerts = managed_alerts_after(context, last_alert);
   return Json::object({{"success", closed && alerts.empty()},
                        {"library", probe["name"].is_text() ? probe["name"] : Json(front.name)},
                        {"steps", steps},
@@ -177,7 +178,7 @@ PullOutcome pull_outcome(const std::optional<Json>& prompt, bool up_to_date, boo
 
 Json managed_library_pull(const Json& args, HandlerContext& context) {
   ManagedRun run = run_managed_command(context, ManagedCommand::pull, false);
-  const std::optional<Json> prompt = answer_library_update_prompt(context, text_arg(args, "onUpdatePrompt", "merge"));
+  const std::optional<Json> prompt = answer_library_update_prompt(run, text_arg(args, "onUpdatePrompt", "merge"));
   if (prompt) run.steps.push_back(*prompt);
   const bool up_to_date = !prompt && dismiss_up_to_date(run);
   const Json alerts = run.alerts();
@@ -193,6 +194,10 @@ Json managed_library_pull(const Json& args, HandlerContext& context) {
 
 Json managed_library_unlink(const Json&, HandlerContext& context) {
   const ManagedRun run = run_managed_command(context, ManagedCommand::unlink, false);
+  // No dialog follows this command, so nothing else would tell.
+  if (!run.clicked)
+    return failure("click_failed", "The desktop agent did not click Unlink: treat the library as still linked.",
+                   "Call fusion_managed_library_unlink again.", {{"library", run.library.name}, {"steps", run.steps}});
   const Json alerts = run.alerts();
   return Json::object({{"success", alerts.empty()},
                        {"library", run.library.name},

@@ -85,8 +85,27 @@ TEST_F(ManagedLibraryTest, LinksToOneThatThePickerLists) {
   EXPECT_TRUE(manager["steps"][2]["ok"].is_true());
 }
 
+TEST_F(ManagedLibraryTest, IsCreatedAfterAnAttemptThatFusionRefused) {
+  open_saved_library();
+  fusion.control("managed_library", library_file("other"));
+  run("managed_library_link", R"({"name":"other","onUpdatePrompt":"merge"})");
+  run("managed_library_unlink");
+  EXPECT_EQ(run("managed_library_create")["alerts"].size(), 1) << "it has unsaved changes";
+  EXPECT_TRUE(run("save_to_cloud", R"({"name":"merged"})")["success"].is_true());
+  const Json created = run("managed_library_create");
+  EXPECT_TRUE(created["success"].is_true()) << created;
+}
+
+TEST_F(ManagedLibraryTest, SaysWhenTheAgentDidNotClick) {
+  open_saved_library();
+  run("managed_library_create");
+  fusion.control("fault", Json::object({{"where", "agent"}, {"command", "desktop_mouse_click"}, {"kind", "error"}}));
+  EXPECT_EQ(run("managed_library_unlink")["errorCode"].as_text(), "click_failed");
+}
+
 TEST_F(ManagedLibraryTest, LeavesOtherWindowsAlone) {
   open_saved_library();
+  fusion.shows_dialog("update_offer", Json::object({{"title", "Update Available"}}));
   for (const char* title : {"Windows Update", "Create Managed Library - Forum"})
     fusion.control("open_window", Json::object({{"title", title}, {"image", "other.exe"}, {"className", "Chrome"}}));
   run("managed_library_create");
