@@ -34,12 +34,14 @@ bool close_window(const HandlerContext& context, const SigninWindow& window) {
   return static_cast<bool>(kelo_post("nbrowser_close_window", args, context.caller(), kCloseSeconds));
 }
 
-bool is_signed_in(HandlerContext& context, const std::string& kind) {
-  if (kind == "aps") return handle_aps_status(Json::object(), context)["data"]["signedIn"].is_true();
-  return handle_readiness(context)["ready"].is_true();
-}
-
 }  // namespace
+
+bool signin_has_succeeded(HandlerContext& context, const std::string& kind) {
+  if (kind != "aps") return handle_readiness(context)["ready"].is_true();
+  // Whoever signs in again, for more rights or as somebody else, still has the old token meanwhile.
+  const Json cloud = handle_aps_status(Json::object(), context)["data"];
+  return cloud["signedIn"].is_true() && !cloud["signinPending"].is_true();
+}
 
 void remember_signin_window(const HandlerContext& context, const std::string& session_id, const std::string& profile,
                             const std::string& kind) {
@@ -67,7 +69,7 @@ void signin_janitor(const std::shared_ptr<Program>& program) {
     sleep_secs(kPause);
     HandlerContext context(program);
     try {
-      close_old_signin_windows(context, is_signed_in);
+      close_old_signin_windows(context, signin_has_succeeded);
     } catch (const std::exception& error) {
       log_line(fill("janitor: sign-in windows left alone: {}", {error.what()}));
     }

@@ -13,7 +13,8 @@ struct Program;
 void remember_signin_window(const HandlerContext& context, const std::string& session_id, const std::string& profile,
                             const std::string& kind);
 
-/// Tells whether a kind of sign-in has succeeded.
+/// Whether that kind of sign-in has succeeded, so that its window is no longer needed.
+bool signin_has_succeeded(HandlerContext& context, const std::string& kind);
 using SignedInProbe = std::function<bool(HandlerContext&, const std::string& kind)>;
 /// Closes the windows that are no longer needed; asks the probe once for each kind.
 void close_old_signin_windows(HandlerContext& context, const SignedInProbe& is_signed_in);

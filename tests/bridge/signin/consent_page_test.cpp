@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "bridge/signin/signin_windows.h"
+#include "core/cloud/state.h"
+#include "core/system/clock.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -37,4 +39,16 @@ TEST(consent_page, IsOpenedWhereTheUserSeesItAndClosedAfterwards) {
   const Json failed = open_consent_page(context, url, " ");
   EXPECT_TRUE(failed["launched"].is_false()) << failed;
   EXPECT_FALSE(failed["error"].as_text().empty());
+}
+
+TEST(consent_page, IsNeededWhileASignedInUserSignsInAgain) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  HandlerContext context = program.context();
+  desktop.signs_in_to_cloud();
+  PendingSignin& again = program.program()->cloud->signin.emplace();
+  again.started_at = now_secs();
+  EXPECT_FALSE(signin_has_succeeded(context, "aps"));
+  again.done = true;
+  EXPECT_TRUE(signin_has_succeeded(context, "aps"));
 }
