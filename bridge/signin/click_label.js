@@ -5,13 +5,16 @@
   const isVisible = (element) => element.offsetParent !== null || element.getClientRects().length > 0;
   const all = (selector) => [...document.querySelectorAll(selector)];
 
+  // An address counts only whole: ann@example.com is a part of joann@example.com.
+  const bears = (text) => needle.includes("@") ? text.split(/[\s<>(),;:]+/).includes(needle) : text.includes(needle);
+
   // Google's account chooser notes each account's address there.
   const account = needle.includes("@") &&
     all("[data-identifier]").find((element) => element.getAttribute("data-identifier") === needle);
   const candidates = account
     ? [account]
     : all("button,a,[role=button],[role=link],[data-identifier],li").filter(
-        (element) => isVisible(element) && textOf(element).includes(needle));
+        (element) => isVisible(element) && bears(textOf(element)));
   if (!candidates.length) return { clicked: false };
 
   candidates.sort((a, b) => textOf(a).length - textOf(b).length);

@@ -49,8 +49,8 @@ std::vector<Json> texts_in(const Json& list) {
 }
 
 bool is_at_provider(const std::string& url) {
-  return contains(url, "accounts.google.com") || contains(url, "login.microsoftonline.com") ||
-         contains(url, "appleid.apple.com");
+  const std::string host = page_host(url);
+  return host == "accounts.google.com" || host == "login.microsoftonline.com" || host == "appleid.apple.com";
 }
 
 /// One page after the other. Each step answers when the road ends there, and
@@ -149,6 +149,13 @@ bool says_signed_in(const std::string& page) {
 }
 
 }  // namespace
+
+std::string page_host(std::string_view url) {
+  constexpr std::string_view kScheme = "https://";
+  if (!url.starts_with(kScheme)) return {};
+  url.remove_prefix(kScheme.size());
+  return std::string(url.substr(0, url.find_first_of("/?#")));
+}
 
 std::string page_script(std::string_view file, const std::string& argument) {
   const std::string_view function = trim(embedded_file(embedded_signin_files(), file));

@@ -11,6 +11,9 @@
 
 class HandlerContext;
 
+/// Whose page it is; empty unless it came over HTTPS. Any site can put another's name into its path or its query.
+std::string page_host(std::string_view url);
+
 /// A call of the function in one of the script files. `argument` is JSON, or empty.
 std::string page_script(std::string_view file, const std::string& argument);
 

@@ -39,11 +39,17 @@ class WebSignin {
     sleep_secs(kPagePause);
     if (!read_page()) return unreadable();
     steps_.push_back(Json::object({{"step", "open"}, {"url", first_chars(address_, 120)}}));
-    if (!contains(address_, kAutodesk) && !contains(text_, "Sign in to Autodesk")) return already_signed_in();
-    if (uses_google_ && !goes_to_google()) return no_google();
+    if (!asks_to_sign_in()) return already_signed_in();
+    if (uses_google_) {
+      continue_with_google();
+      if (!read_page()) return unreadable();
+      // When Google still knows the user, it sends the browser straight back.
+      if (!asks_to_sign_in() && page_host(address_) == page_host(url_)) return signed_in();
+      if (page_host(address_) != kGoogle) return no_google();
+    }
     log_in();
     if (!read_page()) return unreadable();
-    return contains(address_, kGoogle) || contains(address_, kAutodesk) ? needs_user() : signed_in();
+    return asks_to_sign_in() ? needs_user() : signed_in();
   }
 
  private:
@@ -53,21 +59,24 @@ class WebSignin {
     return signin_agent_call(context_, "wisp_" + std::string(tool), args, seconds);
   }
 
-  /// False when the agent doesn't tell, which is not a page without a sign-in.
+  /// False when the agent doesn't tell, or shows a blank tab or the browser's error: neither is a site without a
+  /// sign-in.
   bool read_page() {
     const Json page = agent_data(call("eval", {{"expression", kReadPage}}, kScriptSeconds))["result"];
     address_ = page["url"].as_text();
     text_ = page["body"].as_text();
-    return page.is_object();
+    return address_.starts_with("http");
   }
 
-  bool goes_to_google() {
+  bool asks_to_sign_in() const {
+    return page_host(address_) == kAutodesk || page_host(address_) == kGoogle || contains(text_, "Sign in to Autodesk");
+  }
+
+  void continue_with_google() {
     const Json clicked = agent_data(call(
         "eval", {{"expression", page_script("click_label.js", "\"Continue with Google\"")}}, kScriptSeconds))["result"];
     steps_.push_back(Json::object({{"step", "google-sso"}, {"result", clicked}}));
     sleep_secs(kProviderPause);
-    read_page();
-    return contains(address_, kGoogle);
   }
 
   void log_in() {

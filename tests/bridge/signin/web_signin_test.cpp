@@ -19,6 +19,7 @@ TEST(web_signin, StopsWhereTheUserIsNeeded) {
   const Json portal = page(kSite, "Projects"), autodesk = page("https://signin.autodesk.com/x", "Sign in");
   const Json google = page("https://accounts.google.com/x", "Enter your password"),
              code = page("https://accounts.google.com/x", "2-Step Verification");
+  const Json impostor = page("https://accounts.google.com.example/?accounts.google.com", "Sign in to Autodesk");
   const Json clicked = Json::object({{"clicked", true}}), missing = Json::object({{"clicked", false}});
   const struct {
     const char* name;
@@ -28,6 +29,9 @@ TEST(web_signin, StopsWhereTheUserIsNeeded) {
   } cases[] = {
       {"a session from before", "google", {portal}, "alreadySignedIn"},
       {"a stored login", "google", {autodesk, clicked, google, portal}, "signedIn"},
+      {"a session at Google", "google", {autodesk, clicked, portal}, "signedIn"},
+      {"a page that poses as Google's", "google", {impostor, clicked, impostor, portal}, "google_sso_unavailable"},
+      {"a site that doesn't load", "google", {page("chrome-error://chromewebdata/", "")}, "page_unreadable"},
       {"no Google there", "google", {autodesk, missing, autodesk}, "google_sso_unavailable"},
       {"a code", "google", {autodesk, clicked, google, code}, "second_factor_required"},
       {"no stored login", "google", {autodesk, clicked, google, google}, "human_credential_required"},
