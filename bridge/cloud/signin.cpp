@@ -11,6 +11,7 @@
 #include "bridge/cloud/signin_browser.h"
 #include "bridge/cloud/signin_callback.h"
 #include "bridge/reply.h"
+#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/consent_page.h"
 #include "core/base/hashes.h"
 #include "core/base/text.h"
@@ -149,8 +150,8 @@ Opened open_page(HandlerContext& context, const Json& args, const std::string& a
   if (args["allowDefaultBrowser"].is_true() && !remembered) {
     const Json page =
         Json::object({{"url", auth_url}, {"reason", "open the Autodesk consent so cloud search can be signed in"}});
-    const KeloAnswer answer = kelo_post("desktop_open_url", page, context.caller(), kProbeSeconds);
-    return answer ? Opened{"os_default_browser", {}, {}} : Opened{};
+    if (agent_refused(signin_agent_call(context, "desktop_open_url", page, kProbeSeconds))) return {};
+    return {"os_default_browser", {}, {}};
   }
   Opened opened;
   opened.extension_free = open_consent_page(context, auth_url, args["profile"]);

@@ -40,6 +40,11 @@ bool agent_refused(const Json& answer) {
   return !answer["_zdCallError"].is_null() || data["success"].is_false() || data["ok"].is_false();
 }
 
+bool is_browser_window(const Json& window) {
+  constexpr std::string_view kBrowsers[] = {"chrome.exe", "msedge.exe", "firefox.exe", "brave.exe"};
+  return std::ranges::find(kBrowsers, lower(window["image"].as_text())) != std::end(kBrowsers);
+}
+
 std::vector<Json> edit_fields(const HandlerContext& context, std::int64_t hwnd) {
   const Json wanted = Json::object({{"hwnd", hwnd}, {"role", "edit"}});
   const Json answer = signin_agent_call(context, "desktop_find_control", wanted, kFindSeconds);

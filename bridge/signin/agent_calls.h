@@ -22,6 +22,9 @@ bool agent_did(const Json& answer, std::initializer_list<std::string_view> keys)
 /// The agent didn't do it, or could not be asked. An answer without a verdict is no refusal.
 bool agent_refused(const Json& answer);
 
+/// Whether a window of the agent's list is a web browser's.
+bool is_browser_window(const Json& window);
+
 // Fields of a window, as UI Automation sees them
 
 /// Without the browser's own address bar.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/signin_profile.h"
 #include "bridge/signin/signin_windows.h"
 #include "core/base/text.h"
@@ -71,9 +72,8 @@ Attempt open_page(const HandlerContext& context, const std::string& url, const s
 }
 
 bool shows_signin(const Json& window, bool needs_signin_title) {
-  constexpr std::string_view kBrowsers[] = {"chrome.exe", "msedge.exe", "firefox.exe", "brave.exe"};
-  const std::string image = lower(window["image"].as_text()), title = window["title"].as_text();
-  return std::ranges::find(kBrowsers, image) != std::end(kBrowsers) && contains(title, "Autodesk") &&
+  const std::string& title = window["title"].as_text();
+  return is_browser_window(window) && contains(title, "Autodesk") &&
          (!needs_signin_title || contains(title, "Sign in"));
 }
 

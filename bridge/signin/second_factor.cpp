@@ -80,8 +80,8 @@ Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   ClickOutcome submitted = uia_click(context, hwnd, "Next");
   if (!submitted.clicked) submitted = uia_click(context, hwnd, "Verify");
   const std::string how = submitted.clicked ? submitted.via : "no submit control found";
-  const Json& texts = signin_texts("second_factor")["submitted"];
-  return success({{"submitted", true},
+  const Json& texts = signin_texts("second_factor")[submitted.clicked ? "submitted" : "only_typed"];
+  return success({{"submitted", submitted.clicked},
                   {"steps", Json::array({*typed, "submitted via " + how})},
                   {"narrate", texts["narrate"]},
                   {"_hint", texts["hint"]},

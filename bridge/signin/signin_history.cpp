@@ -19,10 +19,11 @@ namespace {
 
 constexpr double kOldest = 900;
 constexpr double kBrowserEpoch = 11'644'473'600;  // browsers count microseconds since 1601
+/// What is found is opened in the user's signed-in profile, so it has to be Autodesk's from its first letter.
 constexpr const char* kQuery =
     "SELECT url, last_visit_time FROM urls"
-    " WHERE url LIKE '%developer.api.autodesk.com/authentication/v2/authorize%'"
-    " OR url LIKE '%signin.autodesk.com/as/authorize%'"
+    " WHERE url LIKE 'https://developer.api.autodesk.com/authentication/v2/authorize%'"
+    " OR url LIKE 'https://signin.autodesk.com/as/authorize%'"
     " ORDER BY last_visit_time DESC LIMIT 6";
 
 /// A running browser keeps its history locked, so a copy is read. Where somebody

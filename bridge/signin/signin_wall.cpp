@@ -22,6 +22,11 @@ std::string wall_in_title(const std::string& window_title) {
   return contains(title, "sign in - autodesk") ? "credentials" : "";
 }
 
+/// A note or a mail may have a wall's words in its title, too, and typing there would replace its text.
+bool may_show_wall(const Json& window) {
+  return window["image"].as_text().empty() || is_browser_window(window) || window_belongs_to_fusion(window, {}, false);
+}
+
 bool asks_for_password(const std::vector<Json>& fields) {
   return std::ranges::any_of(fields, [](const Json& field) { return contains(uia_element_key(field), "password"); });
 }
@@ -51,7 +56,7 @@ SigninWall signin_wall(HandlerContext& context, const std::vector<std::int64_t>&
     const Json& hwnd = window["hwnd"];
     if (hwnd.is_integer() && std::ranges::find(excluded, hwnd.as_int()) != excluded.end()) continue;
     const std::string wall = wall_in_title(window["title"].as_text());
-    if (wall.empty() || (wall == "credentials" && found)) continue;
+    if (wall.empty() || !may_show_wall(window) || (wall == "credentials" && found)) continue;
     found = {wall, hwnd, {}, false};
     if (wall == "twofactor_email_code") break;
   }

@@ -3,8 +3,11 @@
 #include "bridge/signin/signin.h"
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
+#include "bridge/signin/signin_history.h"
 #include "bridge/signin/signin_profile.h"
+#include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
@@ -103,12 +106,13 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
   const TemporaryProgram program(desktop);
   const auto post = [&](const Json& code) { return program.run("signin_2fa", Json::object({{"code", code}})); };
   EXPECT_EQ(post("12 a")["errorCode"], Json("bad_code"));
+  const Json notes =
+      Json::object({{"title", "2-step verification codes.txt"}, {"controls", Json::array({edit("Text")})}});
+  desktop.control("open_window", notes);
   EXPECT_EQ(post(123456)["errorCode"], Json("no_2fa_window"));
 
-  const Json page = Json::object({{"title", "2-Step Verification - Google Chrome"}, {"image", "chrome.exe"}});
-  const auto shows = [&](const std::vector<Json>& controls) {
-    Json window = page;
-    window.set("controls", controls);
+  const auto shows = [&](const std::vector<Json>& controls, const char* title = "2-Step Verification - Google Chrome") {
+    const Json window = Json::object({{"title", title}, {"image", "chrome.exe"}, {"controls", controls}});
     return desktop.control("open_window", window)["hwnd"].as_int();
   };
   const auto typed_and_closed = [&](std::int64_t hwnd) {
@@ -129,11 +133,12 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
   EXPECT_TRUE(post(9876)["submitted"].is_true());
   EXPECT_EQ(typed_and_closed(hwnd), "|9|8|7|6||");
 
-  hwnd =
-      desktop
-          .control("open_window",
-                   Json::object({{"title", "Sign in - Autodesk"}, {"controls", Json::array({edit("Email")})}}))["hwnd"]
-          .as_int();
+  hwnd = shows({bar, edit("Code")});
+  const Json no_button = post(123456);
+  EXPECT_TRUE(no_button["success"].is_true() && no_button["submitted"].is_false()) << no_button;
+  EXPECT_EQ(typed_and_closed(hwnd), "|123456|");
+
+  hwnd = shows({edit("Email")}, "Sign in - Autodesk");
   EXPECT_EQ(post(123456)["errorCode"], Json("code_field_not_found"));
   EXPECT_EQ(typed_and_closed(hwnd), "|");
 
@@ -143,6 +148,27 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
   const Json refused = post("123456");
   EXPECT_EQ(refused["errorCode"], Json("code_field_not_found")) << refused;
   EXPECT_EQ(refused["controlsSeen"].size(), 1);
+}
+
+TEST(recent_fusion_oauth_visits, TakesNoPageThatOnlyMentionsAutodesk) {
+  const Simulator desktop(Simulator::Fusion::closed, 1);
+  const TemporaryProgram program(desktop);
+  HandlerContext context = program.context();
+  const std::filesystem::path profile = context.host().local_dir() / "Google" / "Chrome" / "User Data" / "Default";
+  std::filesystem::create_directories(profile);
+  const std::string request = "https://signin.autodesk.com/as/authorize?idmgr";
+  const std::string now = std::to_string((unix_now() + 11'644'473'600) * 1'000'000);
+  const std::string visits = fill(
+      "CREATE TABLE urls (url, last_visit_time); INSERT INTO urls VALUES ('https://other.example/?{}', {}), ('{}', {})",
+      {request, now, request, now});
+  sqlite3* history = nullptr;
+  sqlite3_open(path_text(profile / "History").c_str(), &history);
+  EXPECT_EQ(sqlite3_exec(history, visits.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(history);
+
+  const std::vector<OAuthVisit> found = recent_fusion_oauth_visits(context);
+  ASSERT_EQ(found.size(), 1);
+  EXPECT_EQ(found[0].url, request);
 }
 
 TEST(browser_profile_label, NamesTheAccountOnce) {
