@@ -25,6 +25,10 @@ def written_whole(path, name=None):
             data = file.read()
     os.makedirs(os.path.dirname(path) or ".", exist_ok=True)
     temporary = f"{path}.zurn-tmp"
-    with open(temporary, "wb") as file:
-        file.write(data)
-    os.replace(temporary, path)
+    try:
+        with open(temporary, "wb") as file:
+            file.write(data)
+        os.replace(temporary, path)
+    finally:
+        with contextlib.suppress(OSError):
+            os.remove(temporary)

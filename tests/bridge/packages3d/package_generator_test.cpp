@@ -38,6 +38,10 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   EXPECT_TRUE(generate(R"({"type":"chip","params":{"D":"wide"}})")["success"].is_false());
   EXPECT_EQ(fusion.control("documents")["documents"].size(), open) << "a failed body leaves no design behind";
 
+  const std::string folder = step.parent_path().string();
+  EXPECT_TRUE(generate(fill(R"({"type":"chip","outputStep":"{}"})", {folder}).c_str())["success"].is_false());
+  EXPECT_FALSE(fs::exists(folder + ".zurn-tmp"));
+
   const Json unknown = generate(R"({"type":"xyz"})");
   EXPECT_EQ(unknown["error"].as_text(), "Unknown package type: 'xyz'");
   EXPECT_EQ(unknown["supportedTypes"].size(), 51u);
