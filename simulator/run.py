@@ -49,7 +49,8 @@ def main():
     for server in servers:
         threading.Thread(target=server.serve_forever, args=(0.05,), daemon=True).start()
     if arguments.sample_design:
-        hub_designs.put(installation.environment["ZURN_SIM_CLOUD"], hub_designs.SAMPLE)
+        for name in (hub_designs.SAMPLE, "Charger board"):  # The first-time demo searches for "board".
+            hub_designs.put(installation.environment["ZURN_SIM_CLOUD"], name)
     if arguments.start_fusion:
         installation.install_addin()
         desktop.fusion.start()
@@ -66,7 +67,7 @@ def parse_arguments():
     parser.add_argument("--home", required=True, help="folder that takes the place of the user's home")
     parser.add_argument("--speed", type=float, default=1, help="how many times faster than real time everybody waits")
     parser.add_argument("--start-fusion", action="store_true", help="have Fusion running from the beginning")
-    parser.add_argument("--sample-design", action="store_true", help="have a board lying in the user's hub")
+    parser.add_argument("--sample-design", action="store_true", help="have two boards lying in the user's hub")
     return parser.parse_args()
 
 
