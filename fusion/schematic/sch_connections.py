@@ -15,6 +15,7 @@ from sch_geometry import MIL, middle, rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import OUTWARD, corners, find_pin, first_leg, moved_pins, pin_of, points_of, same_net
 from sch_sheet import pin_key, pin_name
+from sch_shorts import Groups, member_of
 from sch_wires import junction_command
 
 # From pin to pin
@@ -25,6 +26,10 @@ class Route(NamedTuple):
     end: dict
     via: list
     points: list
+
+    def pins(self, sheet):
+        """Its ends, and those that the caller means by their place."""
+        return [self.start, self.end, *(pin for pin in sheet.pins if any(same(pin["at"], at) for at in self.via))]
 
     def row(self, net, merged):
         ends = {"from": pin_name(self.start), "to": pin_name(self.end)}
@@ -46,6 +51,7 @@ def sch_connect_pins(edit, args):
         return edit.plan(routes=[route.row(None, []) for route in routes], failed=failed)
     edit.run()
     _check_routes(edit, routes)
+    edit.refuse_shorts(_joined_by(edit.sheet, routes))
     junctions = _join_tees(edit, routes)
     rows = []
     for route in routes:
@@ -68,10 +74,7 @@ def _route_pair(sheet, pair):
 
 def _check_routes(edit, routes):
     ends = [pin for route in routes for pin in (route.start, route.end)]
-    asked = {pin_key(pin) for pin in ends}
-    # The caller may mean a pin by its place.
-    via = [point for route in routes for point in route.via]
-    asked |= {pin_key(pin) for pin in edit.sheet.pins if any(same(pin["at"], point) for point in via)}
+    asked = {pin_key(pin) for route in routes for pin in route.pins(edit.sheet)}
     strays = moved_pins(edit.sheet, edit.now, asked, {pin["net"] for pin in ends})
     if strays:
         edit.undo(f"A route also joined pins of other nets ({', '.join(strays[:8])})")
@@ -84,6 +87,13 @@ def _check_routes(edit, routes):
         edit.undo(f"After the routes, {', '.join(bad)} are not on one net")
     if edit.changed("wires", "junctions", "labels"):
         edit.undo("Parts, texts or buses changed while routing")
+
+
+def _joined_by(sheet, routes):
+    meant = Groups()
+    for route in routes:
+        meant.join(*map(member_of, route.pins(sheet)))
+    return meant
 
 
 def _join_tees(edit, routes):
@@ -186,6 +196,10 @@ def _check_stubs(edit, planned):
         wrong.append(edit.what_changed("wires", "junctions", "labels"))
     if wrong:
         edit.undo(f"After the stubs, {'; '.join(wrong)}")
+    meant = Groups()
+    for pin, row in planned:
+        meant.join(row["net"], member_of(pin))
+    edit.refuse_shorts(meant)
 
 
 def _listed(failed):

@@ -12,6 +12,7 @@ from sch_compare import changed_aspects
 from sch_editor import sheet_shown, take_back
 from sch_reading import pick_sheet, read_document, sch_snapshot, sfail
 from sch_sheet import Sheet
+from sch_shorts import shorts
 
 
 class UndoSteps:
@@ -107,6 +108,11 @@ class Edit:
 
     def what_changed(self, *except_for):
         return ", ".join(self.changed(*except_for)) or "nothing else"
+
+    def refuse_shorts(self, meant):
+        """Undoes the edit when it has connected more than the `Groups` that were meant."""
+        if found := shorts(self.before, self.after, meant):
+            self.undo(f"The new wiring touches other wiring and would short {', '.join(found[:8])}")
 
     # Answering
 

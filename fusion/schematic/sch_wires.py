@@ -8,7 +8,6 @@
 """
 
 import math
-import re
 from collections import Counter
 
 from editor_lines import at_point, confirmed, quoted
@@ -18,6 +17,7 @@ from sch_geometry import NEAR, middle, rounded, same
 from sch_reading import sfail
 from sch_routes import points_of
 from sch_sheet import point_id, wire_id
+from sch_shorts import Groups, is_given_name, member_of
 
 ALIGNMENTS = {f"{y}-{x}" for y in ("bottom", "center", "top") for x in ("left", "center", "right")} | {"center"}
 
@@ -248,7 +248,8 @@ def sch_split_wire(edit, args):
 
 def sch_fix_connectivity(edit, args):
     tolerance = number_of(args.get("toleranceMm", 0.5), "toleranceMm is a number")
-    moves, unresolved = _near_misses(edit.sheet, tolerance)
+    meant = Groups()
+    moves, unresolved = _near_misses(edit.sheet, tolerance, meant)
     edit.commands = [
         confirmed("YES" if move["joins"] else "NO", f"MOVE {at_point(move['from'])} {at_point(move['to'])}")
         for move in moves
@@ -264,11 +265,15 @@ def sch_fix_connectivity(edit, args):
         "wires", "junctions", "labels"
     ):
         edit.undo("Wire ends did not land where asked")
+    edit.refuse_shorts(meant)
     return edit.reply(**found)
 
 
-def _near_misses(sheet, tolerance):
-    """Moves for the loose wire ends that almost touch something, and what is left to the caller."""
+def _near_misses(sheet, tolerance, meant):
+    """Moves for the loose wire ends that almost touch something, and what is left to the caller.
+
+    `meant` gets what the moves join: a wire without a name has that of the net which its other end is moved onto.
+    """
     moves, unresolved, moved_onto = [], [], []
     for wire in sheet.wires:
         for end in (wire.start, wire.end):
@@ -285,11 +290,12 @@ def _near_misses(sheet, tolerance):
             at = {"net": wire.net, "at": rounded(end)}
             if any(abs(other[0] - distance) <= NEAR and not same(other[1], target) for other in targets[1:]):
                 unresolved.append({**at, "why": "two targets at the same distance"})
-            elif net and net != wire.net and not _is_automatic(net) and not _is_automatic(wire.net):
+            elif len({group for group in map(meant.of, (net, wire.net)) if is_given_name(group)}) > 1:
                 why = f"it almost touches net {net}: joining two named nets is left to you"
                 unresolved.append({**at, "why": why})
             else:
                 moved_onto.append(target)
+                meant.join(wire.net, net or wire.net, *(member_of(pin) for pin in sheet.pins if same(pin["at"], target)))
                 moves.append(
                     {
                         "net": wire.net,
@@ -313,10 +319,6 @@ def _targets(sheet, wire):
     yield from ((end, other.net) for other in sheet.wires if other != wire for end in (other.start, other.end))
     # A label belongs to its wire: to touch one of another net joins nothing.
     yield from ((label.at, label.net) for label in sheet.labels if label.net == wire.net)
-
-
-def _is_automatic(net):
-    return not net or re.fullmatch(r"N\$\d+", net) is not None
 
 
 WIRE_EDITS = {

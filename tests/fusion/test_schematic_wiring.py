@@ -126,6 +126,31 @@ class Connections(WiringTest):
         answer = self.run_verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "X"}])
         self.assertRegex(answer["error"], "pins of other nets moved: R1.1, .*; every command was undone")
 
+    def test_new_wiring_that_ends_or_bends_on_other_wiring_is_undone(self):
+        """Each row: what the user drew, the edit, and what it would short. No other pin of sheet 1 changes its net."""
+        first = {"from": "U1.3", "to": "R1.1"}  # with a corner at (15.24, 76.2)
+        second = {"from": "R2.2", "to": "U1.5", "via": [[45.72, 76.2], [45.72, 90]]}
+        stub = {"designator": "R2", "pin": 2, "net": "X"}  # to (50.8, 50.8)
+        cases = [
+            ("NET 'GND' (10mm 76.2mm) (15.24mm 76.2mm);", "sch_connect_pins", {"pairs": [first]}, "GND and U1.IN"),
+            ("", "sch_connect_pins", {"pairs": [first, second]}, "R2.2 and U1.IN"),
+            ("NET 'VIN' (50.8mm 45mm) (50.8mm 55mm);", "sch_connect", {"connections": [stub]}, "VIN and X"),
+        ]
+        for drawn, action, args, short in cases:
+            with self.subTest(short):
+                self.type(drawn)
+                before = self.revision()
+                error = self.run_verb(action, **args).get("error", "")
+                self.assertTrue(error.endswith(f"would short {short}; every command was undone"), error)
+                self.assertEqual(self.revision(), before)
+                if drawn:
+                    self.type("UNDO;")
+
+    def test_routes_that_share_a_pin_are_one_net(self):
+        pairs = [{"from": "U1.3", "to": "R1.1"}, {"from": "R1.1", "to": "R1.2", "via": [[15.24, 45], [25.4, 45]]}]
+        self.verb("sch_connect_pins", pairs=pairs)
+        self.assertEqual(self.net("U1.IN"), "MID")
+
 
 class NearMisses(WiringTest):
     def test_loose_ends_move_onto_what_they_almost_touch(self):
@@ -143,6 +168,12 @@ class NearMisses(WiringTest):
         answer = self.verb("sch_fix_connectivity", dryRun=False)
         self.assertEqual([row["net"] for row in answer["unresolved"]], ["X"])
         self.assertEqual([move["joins"] for move in answer["moves"]], ["N$1"])
+
+    def test_a_wire_without_a_name_does_not_bridge_two_named_nets(self):
+        self.type("NET (78.74mm 75.9mm) (78.74mm 63.5mm) (88.6mm 63.5mm);")  # from almost OUT to almost GND
+        answer = self.verb("sch_fix_connectivity", dryRun=False)
+        self.assertEqual((len(answer["moves"]), len(answer["unresolved"])), (1, 1))
+        self.assertEqual((self.net("U1.OUT"), self.net("GND1.GND")), ("OUT", "GND"))
 
 
 if __name__ == "__main__":

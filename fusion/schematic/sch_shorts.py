@@ -1,0 +1,60 @@
+"""Finds what an edit has connected though nobody asked for it.
+
+Where a new wire ends or bends on another one, Fusion asks whether to connect the two nets. The yes that lets a route
+join its own two ends answers that question as well, and it holds for all sheets.
+"""
+
+import re
+
+from sch_sheet import pin_key
+
+
+class Groups:
+    """What belongs together: nets, by their names, and pins that are on no net, by their keys."""
+
+    def __init__(self):
+        self._leaders = {}
+
+    def join(self, *members):
+        """The group goes by a name that somebody gave, when it has one."""
+        leader, *others = sorted(dict.fromkeys(map(self.of, members)), key=lambda one: not is_given_name(one))
+        self._leaders.update(dict.fromkeys(others, leader))
+
+    def of(self, member):
+        member = member.upper() if isinstance(member, str) else member
+        while member in self._leaders:
+            member = self._leaders[member]
+        return member
+
+
+def is_given_name(net):
+    """False for the names that Fusion makes up, and for what is no name."""
+    return isinstance(net, str) and net != "" and re.fullmatch(r"N\$\d+", net) is None
+
+
+def member_of(pin):
+    """What stands for the pin of this row in `Groups`."""
+    return pin["net"] or pin_key(pin)
+
+
+def shorts(before, after, meant):
+    """Texts such as "GND and SDA", one for each net of the snapshot `after` that joins several groups of `meant`."""
+    was_on = {end: net for net, ends in _nets(before).items() for end in ends}
+    found = []
+    for net, ends in _nets(after).items():
+        groups = {meant.of(was_on.get(end, end)) for end in ends}
+        if is_given_name(net):  # a made-up name that became free can be given out again
+            groups.add(meant.of(net))
+        if len(groups) > 1:
+            found.append(" and ".join(sorted(one if isinstance(one, str) else f"{one[0]}.{one[2]}" for one in groups)))
+    return found
+
+
+def _nets(snapshot):
+    """{net: the keys of its pins and of the ports of modules}, over all sheets."""
+    nets = {}
+    for net in snapshot.schematic.findall("sheets/sheet/nets/net"):
+        ends = nets.setdefault(net.get("name"), [])
+        ends += [(ref.get("part"), ref.get("gate"), ref.get("pin")) for ref in net.iter("pinref")]
+        ends += [(ref.get("moduleinst"), None, ref.get("port")) for ref in net.iter("portref")]
+    return nets
