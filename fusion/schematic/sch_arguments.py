@@ -15,6 +15,13 @@ def number_of(value, expected):
     return float(value)
 
 
+def text_of(value):
+    """Empty for none. The number 0 is a text like any other: a resistor can have that value."""
+    if isinstance(value, bool):
+        return "true" if value else "false"
+    return "" if value is None else str(value)
+
+
 def point_of(value, expected):
     """[x, y] or {x, y}"""
     if isinstance(value, dict):

@@ -7,7 +7,7 @@ from open_design import Refused
 from sch_arguments import rows_of
 from sch_engine import UndoSteps, carry_out, refuse_stale
 from sch_editor import take_back
-from sch_reading import read_document, sch_snapshot, sfail
+from sch_reading import read_document, sch_doc, sch_snapshot, sfail
 
 _SHARED = ("expectDocument", "sheet")
 
@@ -18,6 +18,7 @@ def sch_batch(app, args, edits):
     start = sch_snapshot(app, {key: args[key] for key in args if key != "filePath"})
     refuse_stale(start, args)
     shared = {key: args[key] for key in _SHARED if key in args}
+    _refuse_other_designs(app, ops, shared, start)
     if args.get("dryRun") is True:
         return _planned(app, ops, shared, edits, start)
     UndoSteps.typed = 0
@@ -57,6 +58,17 @@ def _checked_ops(ops, edits):
     return checked
 
 
+def _refuse_other_designs(app, ops, shared, start):
+    """Only the batch's own schematic is undone, checked and saved."""
+    for index, (name, own_args) in enumerate(ops):
+        if sch_doc(app, {**shared, **own_args}) != start.document:
+            sfail(
+                "bad_args",
+                f"op {index} ({name}) names another design than {start.document.name}: a batch edits one schematic, "
+                "which its own expectDocument names",
+            )
+
+
 def _run_op(app, name, args, edits):
     """The op's reply; an error is one as well."""
     try:
@@ -81,11 +93,10 @@ def _planned(app, ops, shared, edits, start):
 
 
 def _failed(app, start, index, name, output, results):
-    steps = UndoSteps.typed
-    now = start
-    if steps:
-        taken = take_back(app, start.document, steps, start.state)
-        now = taken.snapshot
+    steps, now = 0, read_document(app, start.document) if UndoSteps.typed else start
+    # Where the ops changed nothing, an UNDO would take the user's own earlier edit.
+    if now.state != start.state:
+        _, steps, now = take_back(app, start.document, UndoSteps.typed, start.state)
     answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False}
     why = f"op {index} ({name}) failed: {output.get('error')}"
     op_error = {"errorCode": output.get("errorCode"), "error": output.get("error")}

@@ -7,7 +7,7 @@
 """
 
 from editor_lines import confirmed, quoted
-from sch_arguments import names_of
+from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
 from sch_reading import sfail
@@ -54,13 +54,7 @@ def _parameters(given, expected):
         sfail("bad_args", expected)
     if any(not name.strip() for name in given):
         sfail("bad_args", "a parameter needs a name")
-    return {name.strip().upper(): _as_text(value) for name, value in given.items()}
-
-
-def _as_text(value):
-    if isinstance(value, bool):
-        return "true" if value else "false"
-    return "" if value is None else str(value)
+    return {name.strip().upper(): text_of(value) for name, value in given.items()}
 
 
 def sheet_params(edit, args):

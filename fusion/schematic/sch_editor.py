@@ -7,6 +7,8 @@ from editor_lines import confirmed, type_line
 from open_design import in_front
 from sch_reading import Snapshot, current_sheet, read_document
 
+_MORE_UNDOS = 2  # than commands were typed
+
 
 @contextlib.contextmanager
 def sheet_shown(app, snapshot, number):
@@ -37,20 +39,15 @@ class TakenBack(NamedTuple):
 def take_back(app, document, steps, state):
     """Undoes about so many steps, until the schematic is in that state again; if it never is, all of them are redone.
 
-    A command that Fusion declined made no step, and another may have made two. An UNDO too many takes what the user did
-    before, and the REDOs give it back: they too end where the state is the right one.
+    A command that Fusion declined made no step, and another may have made two. So the schematic is read after every
+    UNDO: one too many takes what the user did before, and not all of that shows in the schematic.
     """
-    undone = 0
-    for times in [steps - 1] * (steps > 1) + [1, 1, 1]:
-        snapshot = _type_and_read(app, document, "UNDO;", times)
-        undone += times
+    most = steps + _MORE_UNDOS
+    for undone in range(1, most + 1):
+        snapshot = _type_and_read(app, document, "UNDO;", 1)
         if snapshot.state == state:
             return TakenBack(True, undone, snapshot)
-    for _ in range(undone):
-        snapshot = _type_and_read(app, document, "REDO;", 1)
-        if snapshot.state == state:
-            return TakenBack(True, undone, snapshot)
-    return TakenBack(False, undone, snapshot)
+    return TakenBack(False, most, _type_and_read(app, document, "REDO;", most))
 
 
 def _type_and_read(app, document, line, times):

@@ -147,7 +147,9 @@ def carry_out(app, args, action):
     edit = Edit(app, args)
     try:
         return action(edit, args)
-    except Refused:
+    except Refused as refused:
+        if refused.answer["errorCode"] != "readback_mismatch" and edit.after.state != edit.before.state:
+            edit.undo(str(refused))
         raise
     except Exception as error:
         if edit.steps:

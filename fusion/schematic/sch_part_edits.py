@@ -12,7 +12,7 @@ from dataclasses import dataclass
 from board_geometry import Placement
 from editor_lines import at_point, confirmed, quoted
 from open_design import Refused
-from sch_arguments import names_of, number_of, rows_of
+from sch_arguments import names_of, number_of, rows_of, text_of
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
 from sch_placing import check_designator, value_command
@@ -99,12 +99,19 @@ def _command(part, row, taken):
     if action == "designator":
         return _rename_command(part, str(row.get("to") or ""), taken)
     if action == "comment":
-        part.value = str(row.get("text") or "")
-        return value_command(part.name, part.value)
+        return _comment_command(part, row.get("text"))
     if action == "delete":
         part.deleted = True
         return confirmed("YES", f"DELETE {name}")
     sfail("bad_args", "action is move, moveBy, rotate, designator, comment or delete")
+
+
+def _comment_command(part, text):
+    if text is None:
+        sfail("bad_args", 'text is the new value ("" for none)')
+    command = value_command(part.name, text_of(text))
+    part.value = text_of(text)
+    return command
 
 
 def _rename_command(part, new, taken):

@@ -9,7 +9,7 @@
 import re
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
-from sch_arguments import number_of
+from sch_arguments import number_of, text_of
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_geometry import MIL, same
 from sch_reading import sfail
@@ -98,7 +98,7 @@ def _add_command(device, name, args, point):
 
 
 def _value_text(value):
-    return str(value or "")[:_VALUE_LENGTH]
+    return text_of(value)[:_VALUE_LENGTH]
 
 
 def value_command(name, value):

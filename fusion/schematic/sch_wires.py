@@ -11,7 +11,7 @@ import math
 from collections import Counter
 
 from editor_lines import at_point, confirmed, quoted
-from sch_arguments import names_of, number_of, point_of, rows_of
+from sch_arguments import names_of, number_of, point_of, rows_of, text_of
 from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, text_rows
 from sch_geometry import NEAR, middle, rounded, same
 from sch_reading import sfail
@@ -30,10 +30,10 @@ def sch_text(edit, args):
     rows = args.get("texts") if "texts" in args or "text" not in args else [args]
     texts = []
     for row in rows_of(rows, expected):
-        if not str(row.get("text") or "").strip() or row.get("at") is None:
+        if not text_of(row.get("text")).strip() or row.get("at") is None:
             sfail("bad_args", "Each text needs text and at")
         point = rounded(point_of(row["at"], expected))
-        texts.append((point, str(row["text"])))
+        texts.append((point, text_of(row["text"])))
         edit.commands.append(_text_command(row, point, expected))
     answer = {"texts": [{"id": point_id("text", point), "text": text, "at": point} for point, text in texts]}
     if edit.dry_run:
@@ -54,7 +54,7 @@ def _text_command(row, point, expected):
     if align and align not in ALIGNMENTS:
         sfail("bad_args", f"align is one of {', '.join(sorted(ALIGNMENTS))}")
     change = f"CHANGE SIZE {size:.4f}mm; " + (f"CHANGE ALIGN {align}; " if align else "")
-    return f"LAYER 97; {change}TEXT {quoted(row['text'])} R{angle:g} {at_point(point)};"
+    return f"LAYER 97; {change}TEXT {quoted(text_of(row['text']))} R{angle:g} {at_point(point)};"
 
 
 # Junctions

@@ -2,7 +2,7 @@
 
 import unittest
 
-from schematic_support import SchematicTest
+from schematic_support import SCHEMATIC, SchematicTest
 
 TEXTS = [{"text": name, "at": [10, 10 * number]} for number, name in enumerate("abc", 1)]
 
@@ -63,6 +63,21 @@ class OneEdit(EditTest):
                 self.assertEqual((code, error.split("; ")[-1]), ("readback_mismatch", "every command was undone"))
                 self.assertEqual(self.revision(), self.start)
 
+    def test_no_undo_reaches_past_the_edit(self):
+        """Only one of three commands makes a step. What the user did before need not show in the schematic."""
+        self.tamper = lambda line: None if "'b'" in line or "'c'" in line else line
+        self.assertIn("every command was undone", self.failure("sch_text", texts=TEXTS)[1])
+        self.assertEqual((self.count("UNDO;"), self.count("REDO;"), self.revision()), (1, 0, self.start))
+
+    def test_a_refusal_after_the_first_pass_undoes_it(self):
+        """No command can give the part its old value back."""
+        self.open("odd.sch", SCHEMATIC.replace('value="10k"', 'value="10k&#10;1%"'))
+        self.tamper = lambda line: line + "MOVE 'R1' (1mm 1mm);" if "REPLACE" in line else line
+        start = self.revision()
+        error = self.failure("sch_swap_part", designator="R1", library="parts", symbol="R", keepComment=True)[1]
+        self.assertRegex(error, "line break.*every command was undone")
+        self.assertEqual(self.revision(), start)
+
     def test_global_attributes_are_undone_too(self):
         """They are no part of the revision."""
         self.tamper = lambda line: line + "ATTRIBUTE * 'REV' 'Z';" if "TEXT" in line else line
@@ -114,6 +129,17 @@ class Batch(EditTest):
         reply = self.run_verb("sch_batch", ops=ops)
         self.assertEqual((reply["errorCode"], reply["mutated"], reply["ranOps"]), ("batch_partial", True, [0]))
         self.assertEqual(reply["revision"], self.revision())
+
+    def test_ops_that_changed_nothing_are_not_undone(self):
+        ops = [{"op": "doc_params", "set": {"REV": "A"}}, {"op": "sch_delete_wire", "ids": ["wire:0"]}]
+        self.assertEqual(self.refusal("sch_batch", ops=ops), "batch_failed")
+        self.assertEqual((self.count("UNDO;"), self.revision()), (0, self.start))
+
+    def test_all_ops_edit_one_schematic(self):
+        self.open("other.sch", SCHEMATIC)
+        ops = [{"op": "sch_text", "text": "a", "at": [1, 1], "expectDocument": "amp"}]
+        self.assertEqual((self.refusal("sch_batch", ops=ops), self.typed), ("bad_args", []))
+        self.assertEqual(self.verb("sch_batch", ops=ops, expectDocument="amp")["documentName"], "amp")
 
     def test_nothing_runs_when_one_op_is_unknown(self):
         for ops in ([], "sch_text", [{"op": "sch_text", "text": "a", "at": [1, 1]}, {"op": "sch_items"}], [{}]):

@@ -135,6 +135,12 @@ class Parts(PartsTest):
         self.assertIsNone(self.part("GND1"))
         self.assertNotIn("pinsOnOtherNets", answer)
 
+    def test_a_value_is_only_taken_away_on_request(self):
+        edits = [{"designator": "R1", "action": "comment", "text": 0}, {"designator": "R2", "action": "comment"}]
+        self.assertEqual(len(self.verb("sch_edit", edits=edits)["failed"]), 1)
+        self.verb("sch_place_part", library="parts", symbol="R", designator="R7", comment=0)
+        self.assertEqual([self.part(name)["comment"] for name in ("R1", "R2", "R7")], ["0", "22k", "0"])
+
     def test_a_mirrored_part_stays_mirrored_when_turned(self):
         self.type("ROTATE =MR0 'R1';")
         self.verb("sch_edit", edits=[{"designator": "R1", "action": "rotate", "degrees": 90}])
