@@ -282,7 +282,7 @@ def _near_misses(sheet, tolerance, meant):
             targets = sorted(
                 (math.dist(point, end), tuple(rounded(point)), net or "")
                 for point, net in _targets(sheet, wire)
-                if NEAR < math.dist(point, end) <= tolerance
+                if NEAR < math.dist(point, end) <= tolerance and not wire.ends_at(point)
             )
             if not targets:
                 continue
@@ -295,7 +295,8 @@ def _near_misses(sheet, tolerance, meant):
                 unresolved.append({**at, "why": why})
             else:
                 moved_onto.append(target)
-                meant.join(wire.net, net or wire.net, *(member_of(pin) for pin in sheet.pins if same(pin["at"], target)))
+                pins = [pin for pin in sheet.pins if same(pin["at"], target)]
+                meant.join(wire.net, net or wire.net, *map(member_of, pins))
                 moves.append(
                     {
                         "net": wire.net,

@@ -162,6 +162,10 @@ class NearMisses(WiringTest):
         self.assertEqual(self.net("R1.1"), "N$1")
         self.assertFalse(self.verb("sch_fix_connectivity", dryRun=False)["mutated"])
 
+    def test_a_short_stub_is_not_folded_onto_its_own_start(self):
+        self.type("NET (15.24mm 50.8mm) (15.24mm 50.5mm);")  # from R1.1
+        self.assertEqual(self.verb("sch_fix_connectivity")["moves"], [])
+
     def test_two_named_nets_are_left_to_the_caller(self):
         self.type("NET 'X' (78.74mm 76.5mm) (78.74mm 90mm);")  # above the end of OUT
         self.type("NET 'Y' (60mm 20mm) (60mm 10mm); NET (60.3mm 20mm) (70mm 20mm);")
