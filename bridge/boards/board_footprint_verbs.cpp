@@ -68,7 +68,7 @@ Json swap_record(const designs::FootprintSwapReport& report) {
   return record;
 }
 
-Json swap_footprint(const Json& args, HandlerContext& context) {
+Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   const LibraryFile library = library_path_check(args);
   const std::string path = board_path_arg(args);
   if (path.empty())
@@ -157,7 +157,7 @@ Json plan_row(const LbrElement& part, const LbrElement& board, const std::vector
   return differs;
 }
 
-Json update_footprints_from_library(const Json& args, HandlerContext& context) {
+Json handle_update_footprints_from_library(const Json& args, HandlerContext& context) {
   const std::vector<OpenedLibrary> libraries = read_libraries(args);
   const Json answer =
       live_module_call(context, "board_source", Json::object({{"expectDocument", args["expectDocument"]}}));
@@ -199,6 +199,6 @@ Json update_footprints_from_library(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable board_footprint_verbs() {
-  return {{.name = "swap_footprint", .handler = refuses<swap_footprint>, .dialogs = DialogCheck::report},
-          {.name = "update_footprints_from_library", .handler = refuses<update_footprints_from_library>}};
+  return {{.name = "swap_footprint", .handler = refuses<handle_swap_footprint>, .dialogs = DialogCheck::report},
+          {.name = "update_footprints_from_library", .handler = refuses<handle_update_footprints_from_library>}};
 }

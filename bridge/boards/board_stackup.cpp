@@ -70,7 +70,7 @@ std::string printed_text(const Json& answer) {
   return message.is_text() ? message.as_text() : output.as_text();
 }
 
-Json board_stackup(const Json&, HandlerContext& context) {
+Json handle_board_stackup(const Json&, HandlerContext& context) {
   const EditorTurn turn;  // the measurement is of the 3D board that is in front
   context.addin("show_2d_board");
   const std::string path = path_text(context.host().temp_dir() / "zurn_stackup.brd");
@@ -126,4 +126,4 @@ Json measured_board(const Json& answer) {
                        {"dielectric_mm", parse_number(z).value_or(0)}});
 }
 
-VerbTable board_stackup_verbs() { return {{.name = "board_stackup", .handler = board_stackup}}; }
+VerbTable board_stackup_verbs() { return {{.name = "board_stackup", .handler = handle_board_stackup}}; }

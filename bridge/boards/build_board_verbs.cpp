@@ -142,7 +142,7 @@ void add_read_back(const OpenedBoard& opened, const std::vector<PlacedPart>& par
                   "footprint's pad names must match the netlist's pin numbers (R1.1 = pad 1 of R1).");
 }
 
-Json build_board(const Json& args, HandlerContext& context) {
+Json handle_build_board(const Json& args, HandlerContext& context) {
   const LibraryFile file = library_path_check(args);
   const std::string path = board_path_arg(args);
   if (path.empty()) refuse("bad_args", "pcbPath (the .brd to write) is required");
@@ -184,5 +184,5 @@ Json build_board(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable build_board_verbs() {
-  return {{.name = "build_board", .handler = refuses<build_board>, .dialogs = DialogCheck::report}};
+  return {{.name = "build_board", .handler = refuses<handle_build_board>, .dialogs = DialogCheck::report}};
 }

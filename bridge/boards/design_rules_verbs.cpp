@@ -236,7 +236,7 @@ Json load_pack(HandlerContext& context, Json request) {
   return with_confirmation(std::move(answer));
 }
 
-Json set_design_rules(const Json& args, HandlerContext& context) {
+Json handle_set_design_rules(const Json& args, HandlerContext& context) {
   const std::string action = lower(text_arg(args, "action"));
   const std::optional<std::string> sent = sent_rules(args);
   if (action == "list" && !sent) return list_packs(context);
@@ -270,6 +270,6 @@ Json prewarm(const Json&, HandlerContext& context) {
 VerbTable design_rules_verbs() {
   return {
       {.name = "prewarm", .handler = prewarm},
-      {.name = "set_design_rules", .handler = refuses<set_design_rules>, .owner = "addinOwner"},
+      {.name = "set_design_rules", .handler = refuses<handle_set_design_rules>, .owner = "addinOwner"},
   };
 }

@@ -146,7 +146,7 @@ class ManufacturingSet {
   const std::string folder_;
 };
 
-Json export_manufacturing(const Json& args, HandlerContext& context) {
+Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
   const std::string folder =
       export_output_dir(context, args, "zurn-manufacturing/" + file_word(text_arg(args, "expectDocument", "board")));
@@ -182,6 +182,6 @@ Json bom(const Json& args, HandlerContext& context) { return handle_bom(context,
 
 VerbTable manufacturing_verbs() {
   return {{.name = "bom", .handler = bom},
-          {.name = "export_manufacturing", .handler = export_manufacturing},
+          {.name = "export_manufacturing", .handler = handle_export_manufacturing},
           {.name = "export_pos", .handler = export_pos}};
 }

@@ -74,7 +74,7 @@ OpenedBoard open_panel(const std::string& path, const Json& plan, HandlerContext
   }
 }
 
-Json panelize(const Json& args, HandlerContext& context) {
+Json handle_panelize(const Json& args, HandlerContext& context) {
   const Json plan = handle_native_check(context, "panelize", args);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(args, plan, context);
@@ -108,4 +108,6 @@ Json panelize(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable panel_verbs() { return {{.name = "panelize", .handler = refuses<panelize>, .dialogs = DialogCheck::report}}; }
+VerbTable panel_verbs() {
+  return {{.name = "panelize", .handler = refuses<handle_panelize>, .dialogs = DialogCheck::report}};
+}

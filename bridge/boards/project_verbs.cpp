@@ -104,7 +104,7 @@ Json recorded_fab(const Json& args) {
   return Json::object({{"recorded", *fab}, {"apply", "fusion_set_design_rules {fab} once the board has content"}});
 }
 
-Json project_create(const Json& args, HandlerContext& context) {
+Json handle_project_create(const Json& args, HandlerContext& context) {
   const NewProject project = project_arg(args);
   const Json plan = Json::object({{"project", project.folder},
                                   {"files", Json::array({project.schematic, project.board})},
@@ -133,7 +133,7 @@ Json show_project(const Json& args, HandlerContext& context) {
 VerbTable project_verbs() {
   return {
       {.name = "make_test_project", .handler = make_test_project, .dialogs = DialogCheck::report},
-      {.name = "project_create", .handler = refuses<project_create>, .dialogs = DialogCheck::report},
+      {.name = "project_create", .handler = refuses<handle_project_create>, .dialogs = DialogCheck::report},
       {.name = "show_project", .handler = as_a_view<show_project>},
   };
 }

@@ -50,7 +50,7 @@ const LbrElement& schematic_in(const LbrElement& document, const std::string& pa
 
 long long milliseconds_since(double started) { return static_cast<long long>((now_secs() - started) * 1000); }
 
-Json read_sheet_file(const Json& args, HandlerContext&) {
+Json handle_read_sheet_file(const Json& args, HandlerContext&) {
   const double started = now_secs();
   const std::optional<std::string> path = arg_str(args, {"path", "filePath", "schPath"});
   if (!path)
@@ -149,6 +149,6 @@ Json with_version(const Json& args, HandlerContext& context) {
 VerbTable sheet_file_verbs() {
   return {
       {.name = "netlist", .handler = with_version<netlist>},
-      {.name = "read_sheet_file", .handler = with_version<read_sheet_file>},
+      {.name = "read_sheet_file", .handler = with_version<handle_read_sheet_file>},
   };
 }

@@ -215,7 +215,7 @@ Json start_in_background(const std::string& path, const Json& args, HandlerConte
                   {"_hint", fill_names(kStartedHint, {{"{0}", run_id}})}});
 }
 
-Json make_showcase_project(const Json& args, HandlerContext& context) {
+Json handle_make_showcase_project(const Json& args, HandlerContext& context) {
   const std::optional<std::string> path = arg_path(args, "libraryPath");
   if (!path)
     refuse("library_path_required", "libraryPath (.lbr, Windows path on the Fusion machine) is required.",
@@ -230,5 +230,7 @@ Json make_showcase_project(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable showcase_verbs() {
-  return {{.name = "make_showcase_project", .handler = refuses<make_showcase_project>, .dialogs = DialogCheck::report}};
+  return {{.name = "make_showcase_project",
+           .handler = refuses<handle_make_showcase_project>,
+           .dialogs = DialogCheck::report}};
 }

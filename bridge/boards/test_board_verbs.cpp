@@ -170,7 +170,7 @@ void add_what_differs(Json& reply) {
                          "now, and keeps them; fusion_swap_footprint takes the library's.");
 }
 
-Json test_board(const Json& args, HandlerContext& context) {
+Json handle_test_board(const Json& args, HandlerContext& context) {
   const LibraryFile file = library_path_check(args);
   const std::vector<std::string> footprints = footprint_names(args);
   const LbrElement library = or_refuse("library_unreadable", [&] { return lbr::lbr_parse(file.text); });
@@ -197,5 +197,5 @@ Json test_board(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable test_board_verbs() {
-  return {{.name = "test_board", .handler = refuses<test_board>, .dialogs = DialogCheck::report}};
+  return {{.name = "test_board", .handler = refuses<handle_test_board>, .dialogs = DialogCheck::report}};
 }

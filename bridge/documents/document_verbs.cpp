@@ -15,11 +15,11 @@
 
 namespace {
 
-Json save_document(const Json& args, HandlerContext& context) {
+Json handle_save_document(const Json& args, HandlerContext& context) {
   return run_module(context, "documents/save_document.py", "save_document", args);
 }
 
-Json electronics_query(const Json& args, HandlerContext& context) {
+Json handle_electronics_query(const Json& args, HandlerContext& context) {
   return run_module(context, "documents/electronics_query.py", "electronics_query", args);
 }
 
@@ -154,12 +154,12 @@ VerbTable document_verbs() {
   return {
       {.name = "close_all_documents", .handler = close_all_documents},
       {.name = "document_info", .handler = document_info},
-      {.name = "electronics_query", .handler = electronics_query},
+      {.name = "electronics_query", .handler = handle_electronics_query},
       {.name = "export_pdf", .handler = export_pdf},
       {.name = "project_info", .handler = project_info},
       {.name = "project_rename", .handler = project_rename},
       {.name = "project_snapshot", .handler = project_snapshot},
       {.name = "render_board_3d", .handler = render_board_3d},
-      {.name = "save_document", .handler = save_document},
+      {.name = "save_document", .handler = handle_save_document},
   };
 }

@@ -139,7 +139,7 @@ void show_page(HandlerContext& context, std::int64_t hwnd, const Page& page, Jso
 
 // Verbs
 
-Json prefs_open(const Json& args, HandlerContext& context) {
+Json handle_prefs_open(const Json& args, HandlerContext& context) {
   if (!fusion_is_running(context)) return failed("Fusion is not running.", {{"_hint", "fusion_start first."}});
   if (!kelo_client_from_env()) return failed(kNoAgent);
   const std::string section = lower(trim(text_arg(args, "section")));
@@ -173,7 +173,7 @@ Json prefs_open(const Json& args, HandlerContext& context) {
                   {"statusVerb", kStatusVerb}});
 }
 
-Json prefs_close(const Json& args, HandlerContext& context) {
+Json handle_prefs_close(const Json& args, HandlerContext& context) {
   const bool save = !args["save"].is_false();
   if (!kelo_client_from_env()) return failed(kNoAgent);
   const DialogSearch dialog = find_preferences_window(context);
@@ -208,11 +208,11 @@ Json mcp_enable(const Json&, HandlerContext& context) {
   if (find_preferences_window(context).hwnd)
     return failure("preferences_open", "Fusion's Preferences are open: saving them would keep what was changed there.",
                    "Let the user finish, or close them with fusion_prefs_close, then call again.");
-  const Json opened = prefs_open(Json::object({{"section", "api"}}), context);
+  const Json opened = handle_prefs_open(Json::object({{"section", "api"}}), context);
   if (!opened["success"].is_true()) return opened;
   const PrefsShot shot = {opened["shotId"], opened["imageWidth"].as_double(), opened["imageHeight"].as_double(), {}};
   prefs_dialog_click(context, opened["hwnd"].as_int(), shot, kMcpSwitch);
-  const Json closed = prefs_close(Json::object(), context);
+  const Json closed = handle_prefs_close(Json::object(), context);
   if (!closed["success"].is_true()) return closed;
   if (wait_for_mcp(context)) return success({{"mutated", true}, {"on", true}, {"address", address}});
   return failure("mcp_not_on", "The switch was pressed, but Fusion's MCP server does not answer at " + address + ".",
@@ -224,7 +224,7 @@ Json mcp_enable(const Json&, HandlerContext& context) {
 VerbTable preferences_dialog_verbs() {
   return {
       {.name = "mcp_enable", .handler = mcp_enable},
-      {.name = "prefs_close", .handler = prefs_close},
-      {.name = "prefs_open", .handler = prefs_open},
+      {.name = "prefs_close", .handler = handle_prefs_close},
+      {.name = "prefs_open", .handler = handle_prefs_open},
   };
 }

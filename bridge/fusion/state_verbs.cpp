@@ -226,7 +226,7 @@ Json summary(const Json& reply) {
   return picked;
 }
 
-Json state(const Json& args, HandlerContext& context) {
+Json handle_state(const Json& args, HandlerContext& context) {
   const bool running = !context.fusion_pids().empty();
   Json reply = success({{"running", running}});
   report_history(reply, context);
@@ -247,4 +247,4 @@ Json state(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable state_verbs() { return {{.name = "state", .handler = state}}; }
+VerbTable state_verbs() { return {{.name = "state", .handler = handle_state}}; }

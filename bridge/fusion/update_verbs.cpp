@@ -35,7 +35,7 @@ Json read_auto_update(HandlerContext& context) {
 }
 
 /// Without `enabled` it only tells the setting.
-Json set_auto_update(const Json& args, HandlerContext& context) {
+Json handle_set_auto_update(const Json& args, HandlerContext& context) {
   const Json* wanted = args.find("enabled");
   if (!wanted) return read_auto_update(context);
   const bool on = json_truthy(*wanted);
@@ -83,7 +83,7 @@ Json take_update(HandlerContext& context, const Json& version) {
 
 Json switch_auto_update(const Json& args, HandlerContext& context, const Json& version) {
   const Json& on = args["on"];
-  Json reply = set_auto_update(on.is_bool() ? Json::object({{"enabled", on}}) : Json::object(), context);
+  Json reply = handle_set_auto_update(on.is_bool() ? Json::object({{"enabled", on}}) : Json::object(), context);
   return reply.merge(Json::object({{"action", "auto"}, {"auto", reply[kAutoUpdate]}, {"current", version}}));
 }
 
@@ -101,7 +101,7 @@ Json tool_update(const Json& args, HandlerContext& context) {
 VerbTable update_verbs() {
   return {
       {.name = "apply_fusion_update", .handler = apply_fusion_update},
-      {.name = "set_auto_update", .handler = set_auto_update, .timed = false},
+      {.name = "set_auto_update", .handler = handle_set_auto_update, .timed = false},
       {.name = "tool_update", .handler = tool_update},
   };
 }

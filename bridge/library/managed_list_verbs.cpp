@@ -144,7 +144,7 @@ Json link_to(ManagedRun& run, const Json& picker, const Json& row, const std::st
                        {"_hint", link_hint(closed, prompt)}});
 }
 
-Json managed_library_link(const Json& args, HandlerContext& context) {
+Json handle_managed_library_link(const Json& args, HandlerContext& context) {
   ManagedRun run = run_managed_command(context, ManagedCommand::link, false);
   const std::optional<Json> picker = window_by_title(context, kPicker, 25);
   if (!picker) return picker_missing(run);
@@ -198,7 +198,7 @@ Json first_names(std::vector<std::string> names) {
   return names;
 }
 
-Json library_manager(const Json& args, HandlerContext& context) {
+Json handle_library_manager(const Json& args, HandlerContext& context) {
   const FrontDocument front = front_document(context);
   if (!front.is_in_library_editor())
     return with_addin_error(failure("not_a_library",
@@ -251,7 +251,7 @@ Json library_manager(const Json& args, HandlerContext& context) {
 
 VerbTable managed_list_verbs() {
   return {
-      {.name = "library_manager", .handler = drives_editor<library_manager>, .owner = "addinOwner"},
-      {.name = "managed_library_link", .handler = drives_editor<managed_library_link>, .owner = "addinOwner"},
+      {.name = "library_manager", .handler = drives_editor<handle_library_manager>, .owner = "addinOwner"},
+      {.name = "managed_library_link", .handler = drives_editor<handle_managed_library_link>, .owner = "addinOwner"},
   };
 }

@@ -55,7 +55,7 @@ void mark_latest_record(OsHost& host, const std::string& run_id) {
   (void)write_file(path, json_text(*last));
 }
 
-Json cancel_run(const Json& args, HandlerContext& context) {
+Json handle_cancel_run(const Json& args, HandlerContext& context) {
   std::string run_id = text_arg(args, "runId");
   const Json runs = prove_runs_load(context.host());
   if (run_id.empty()) run_id = run_in_flight(runs);
@@ -109,7 +109,7 @@ Json eagle_import_status(const Json& args, HandlerContext& context) {
 
 VerbTable run_verbs() {
   return {
-      {.name = "cancel_run", .handler = cancel_run, .timed = false},
+      {.name = "cancel_run", .handler = handle_cancel_run, .timed = false},
       {.name = "eagle_import_status", .handler = eagle_import_status, .timed = false},
       {.name = "prove_result", .handler = prove_result, .timed = false},
   };

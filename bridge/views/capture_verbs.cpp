@@ -250,7 +250,7 @@ class EditorCamera {
   std::optional<LibraryNames> names_;
 };
 
-Json capture_library_views(const Json& args, HandlerContext& context) {
+Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   const std::vector<std::string> parts = wanted_parts(args);
   if (parts.empty()) return Json::object({{"success", false}, {"error", kNoPackages}, {"_hint", kNoPackagesHint}});
   const Json::Array builds = builds_in_flight(context);
@@ -284,7 +284,7 @@ Json capture_library_views(const Json& args, HandlerContext& context) {
 Json library_views(const Json& args, HandlerContext& context) {
   Json ours = args;
   if (args["parts"].is_array()) ours.set("packages", args["parts"]);
-  Json reply = capture_library_views(ours, context);
+  Json reply = handle_capture_library_views(ours, context);
   reply.set("aliasOf", "fusion_capture_library_views");
   return reply;
 }
@@ -295,7 +295,7 @@ Json show_attributes(const Json& args, HandlerContext& context) { return handle_
 
 VerbTable capture_verbs() {
   return {
-      {.name = "capture_library_views", .handler = capture_library_views, .dialogs = DialogCheck::errors},
+      {.name = "capture_library_views", .handler = handle_capture_library_views, .dialogs = DialogCheck::errors},
       {.name = "library_views", .handler = library_views, .dialogs = DialogCheck::errors},
       {.name = "show_attributes", .handler = show_attributes},
   };
