@@ -128,7 +128,8 @@ void tour_panel_await_hiding(Tour& tour) {
 
 std::optional<std::string> tour_panel_poll(Tour& tour) {
   const Json answer = poll(tour);
-  if (toggle_was_moved(tour, answer["muted"])) follow_toggle(tour, answer["muted"], "panel-poll");
+  // Before this tour has shown it, the toggle is one that an earlier tour left.
+  if (tour.panel_shown && toggle_was_moved(tour, answer["muted"])) follow_toggle(tour, answer["muted"], "panel-poll");
   for (const Json& event : answer["events"].items())
     if (note_stamp(tour, event)) press(tour, event, "poll");
   const std::string& state = answer["state"].as_text();

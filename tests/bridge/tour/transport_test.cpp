@@ -166,6 +166,12 @@ TEST_F(RemotePanel, ItsUnmovedToggleDoesNotUndoAMuteByVerb) {
   EXPECT_EQ(tour_record_get(tour, "muteSource"), Json("panel-poll"));
 }
 
+TEST_F(RemotePanel, TheToggleThatAnEarlierTourLeftDoesNotUnmute) {
+  Tour next(program.program(), {}, Json::object({{"muted", true}}));
+  tour_panel_poll(next);
+  EXPECT_TRUE(next.tour_muted);
+}
+
 TEST_F(RemotePanel, OnceClosedByTheUserItStaysAway) {
   kelo_call(tour, "desktop_demo_panel", Json::object({{"action", "hide"}, {"id", kTourId}}), 30);
   tour_panel_poll(tour);
