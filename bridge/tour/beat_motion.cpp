@@ -4,8 +4,10 @@
 #include "bridge/show/editors.h"
 #include "bridge/tour/gestures.h"
 #include "bridge/tour/screen_check.h"
+#include "bridge/tour/tour_addin.h"
 #include "bridge/tour/tour_run.h"
 #include "bridge/tour/voice.h"
+#include "bridge/views/document_names.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 
@@ -32,8 +34,13 @@ void stage_window(TourRun& run, Beat& beat) {
 }
 
 void switch_editor(TourRun& run, Beat& beat) {
-  if (beat.plan.key == "schematic") beat.step.set("editor", ensure_editor(run.context, "Schematic", "SwitchSchDocCmd"));
-  if (beat.plan.key == "board2d") beat.step.set("editor", ensure_editor(run.context, "Board", "SwitchPcbDocCmd"));
+  const bool is_schematic = beat.plan.key == "schematic";
+  if (!is_schematic && beat.plan.key != "board2d") return;
+  // The switch would give a design of the user's the schematic or board that it lacks.
+  const std::string front = tour_active_doc(run.context);
+  if (!glob_match(front, run.board_tab) && !glob_match(front, run.board_document)) return;
+  beat.step.set("editor", is_schematic ? ensure_editor(run.context, "Schematic", "SwitchSchDocCmd")
+                                       : ensure_editor(run.context, "Board", "SwitchPcbDocCmd"));
 }
 
 std::vector<TourPart> parts_on_show(TourRun& run, std::string_view key) {

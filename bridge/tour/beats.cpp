@@ -31,13 +31,13 @@ Json outcome_of(const Json& answer) {
   return Json::object({{"success", answer["success"]}, {"error", answer["error"]}});
 }
 
-/// Whether what the tour has just opened came to the front; it is then the tour's to close.
-bool comes_to_front(TourRun& run, const DocumentTest& test, int limit_seconds) {
+/// The name of what the tour has just opened, once it came to the front; it is then the tour's to close.
+std::optional<std::string> comes_to_front(TourRun& run, const DocumentTest& test, int limit_seconds) {
   std::string name;
   const auto passes = [&](const std::string& active) { return test(name = active); };
-  if (!wait_for_active_doc(run.tour, run.context, passes, limit_seconds)) return false;
+  if (!wait_for_active_doc(run.tour, run.context, passes, limit_seconds)) return std::nullopt;
   run.documents.note_opened(name);
-  return true;
+  return name;
 }
 
 // The sample part
@@ -88,7 +88,10 @@ Json mint_chip(TourRun& run) {
   const Json part = Json::object({{"package", sample.package}, {"lbrPath", sample.lbr}, {"modelPath", sample.step}});
   const Json request = Json::object(
       {{"lbrPath", sample.lbr}, {"parts", Json::array({part})}, {"outLbrPath", sample.lbr}, {"capture", false}});
-  return build_library_3d_worker(run.context, request, chip_progress_caption(run.tour));
+  run.documents.note_mint_begins(run.context, sample.package);
+  const Json answer = build_library_3d_worker(run.context, request, chip_progress_caption(run.tour));
+  if (!run.tour.stop_requested) run.documents.note_mint_ended();
+  return answer;
 }
 
 /// The answer of the minting, also when that was an earlier pass's.
@@ -111,7 +114,10 @@ Json bind_chip(TourRun& run, Beat& beat) {
 void show_minted_chip(TourRun& run, Beat& beat, const std::string& document_before) {
   const Json opened = run.context.addin("open_by_urn", Json::object({{"urn", beat.step["bind"]["urn"]}}));
   beat.step.set("open", outcome_of(opened));
-  if (!comes_to_front(run, doc_changed_not_sample(document_before), 90)) {
+  // An open that failed may only be slow, and meanwhile the user may turn to a design of their own.
+  const DocumentTest is_chip = opened["success"].is_true() ? doc_changed_not_sample(document_before)
+                                                           : doc_has_prefix(lower(run.sample.package) + "_3d");
+  if (!comes_to_front(run, is_chip, 90)) {
     beat.step.set("error", "the bound f3d did not become the active document");
     return;
   }
@@ -162,20 +168,32 @@ std::optional<HubBoard> find_hub_board(TourRun& run) {
   return run.hub_search.valid() ? run.hub_search.get() : tour_cloud_search(run.context, run.board_name);
 }
 
+/// By the design's name: Fusion makes or updates the view of whichever design it is asked about, and the
+/// one in front may be the user's by now.
+Json show_view(TourRun& run, std::string_view command, const std::string& design) {
+  return run.context.addin(command, Json::object({{"documentName", design}}));
+}
+
 void show_hub_schematic(TourRun& run, Beat& beat, const HubBoard& board) {
   const std::string& name = run.board_name;
   announce(run, beat, fill("opening the {} board from your hub (about a minute)", {name}), 90000);
   narrate_beat(run.tour, "schematic");
   const Json opened = run.context.addin("open_by_urn", Json::object({{"urn", board.urn}}));
   beat.step.set("open", Json::object({{"urn", board.urn}, {"project", board.project}})).merge(outcome_of(opened));
-  if (opened["success"].is_true()) run.documents.note_opened(name);
-  if (!opened["success"].is_true() || !comes_to_front(run, doc_has_prefix(lower(name)), 150)) {
+  std::optional<std::string> tab;
+  if (opened["success"].is_true()) {
+    run.documents.note_opened(name);
+    run.documents.note_opened(opened["data"]["activeDocument"].as_text());  // a URN may be another design's
+    tab = comes_to_front(run, doc_has_prefix(lower(name)), 150);
+  }
+  if (!tab) {
     beat.step.set("error", fill("{} did not become the active document", {name}));
     return;
   }
-  beat.conclude(run.context.addin("show_schematic"));
+  beat.conclude(show_view(run, "show_schematic", *tab));
   if (!beat.ok()) return;
   run.board_document = name;
+  run.board_tab = *tab;
   run.hub_board_shown = true;
   tour_caption(run.tour, fill("The {} schematic - every net and part as the designer drew it", {name}), kSecondLineMs);
 }
@@ -189,14 +207,16 @@ void show_generated_schematic(TourRun& run, Beat& beat) {
   beat.step.set("makeProject", outcome_of(made)).set("why", why);
   if (!made["success"].is_true()) return beat.conclude(made);
   run.board_document = text_arg(testproject_last(run.context.settings_dir()).value_or(Json()), "docBase");
+  run.board_tab = run.board_document;
   sleep_secs(2);
-  beat.conclude(run.context.addin("show_schematic"));
+  beat.conclude(show_view(run, "show_schematic", run.board_tab));
   if (beat.ok())
     tour_caption(run.tour, fill("The schematic: {} wired into a real sheet", {run.sample.deviceset}), kSecondLineMs);
 }
 
 void schematic_beat(TourRun& run, Beat& beat) {
   run.hub_board_shown = false;
+  run.board_document = run.board_tab = "";
   const std::optional<HubBoard> board = find_hub_board(run);
   if (board && !run.tour.stop_requested) show_hub_schematic(run, beat, *board);
   if (!run.hub_board_shown && !run.tour.stop_requested) show_generated_schematic(run, beat);
@@ -204,19 +224,26 @@ void schematic_beat(TourRun& run, Beat& beat) {
   beat.expected_title = run.board_document;
 }
 
-void begin_board_beat(TourRun& run, Beat& beat, std::string_view how) {
+/// False when there is no board of the tour's. The last test project is then an earlier one, and no stand-in.
+bool begin_board_beat(TourRun& run, Beat& beat, std::string_view how) {
+  if (run.board_tab.empty()) {
+    beat.step.set("activatedBoard", false);
+    beat.step.set("error", "the tour has no board open");
+    return false;
+  }
   beat.expected_title = run.board_document;
   announce(run, beat, fill("the {} in {}", {run.hub_board_shown ? run.board_name : "board", how}));
   narrate_beat(run.tour, std::string(beat.plan.key) + (run.hub_board_shown ? "" : "-solo"));
+  return true;
 }
 
 void show_board(TourRun& run, Beat& beat, std::string_view command, bool activated) {
   beat.step.set("activatedBoard", activated);
-  beat.conclude(run.context.addin(command));
+  beat.conclude(show_view(run, command, run.board_tab));
 }
 
 void board2d_beat(TourRun& run, Beat& beat) {
-  begin_board_beat(run, beat, "2D - real copper, real routing");
+  if (!begin_board_beat(run, beat, "2D - real copper, real routing")) return;
   show_board(run, beat, "show_2d_board", run.hub_board_shown || testproject_open(run.context));
 }
 
@@ -229,10 +256,10 @@ bool wait_for_bodies(TourRun& run) {
 
 void board3d_beat(TourRun& run, Beat& beat) {
   beat.space = "3d";
-  begin_board_beat(run, beat,
-                   run.chip_bound && !run.hub_board_shown ? "3D, carrying the chip minted a minute ago" : "3D");
-  const bool activated =
-      run.hub_board_shown ? run.context.addin("show_2d_board")["success"].is_true() : testproject_open(run.context);
+  const bool carries_chip = run.chip_bound && !run.hub_board_shown;
+  if (!begin_board_beat(run, beat, carries_chip ? "3D, carrying the chip minted a minute ago" : "3D")) return;
+  const bool activated = run.hub_board_shown ? show_view(run, "show_2d_board", run.board_tab)["success"].is_true()
+                                             : testproject_open(run.context);
   if (activated) sleep_secs(1.5);
   show_board(run, beat, "show_3d_board", activated);
   if (!beat.ok()) return;

@@ -5,10 +5,12 @@
 
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/views/document_names.h"
+#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/own_documents.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -27,6 +29,15 @@ Names close_those(HandlerContext& context, const Names& open, const Names& befor
   return mint_close_scratch_docs(context, before, keep);
 }
 
+/// Only while it is still in front, was never saved, and is the only one of its name.
+bool discard_unfinished_design(HandlerContext& context, const std::string& name) {
+  const FrontDocument front = front_document(context);
+  const std::vector<Json> named = documents_named_after(front.documents, name);
+  return front.name == name && front.product_type == "DesignProductType" && named.size() == 1 &&
+         named[0]["isSaved"].is_false() &&
+         context.addin("close_document", Json::object({{"name", name}, {"save", false}}))["success"].is_true();
+}
+
 }  // namespace
 
 std::size_t close_stale_tour_documents(HandlerContext& context) {
@@ -41,9 +52,20 @@ std::size_t TourDocuments::note_before(HandlerContext& context) {
 
 void TourDocuments::note_opened(const std::string& name) { opened_.push_back(document_name_key(name)); }
 
+void TourDocuments::note_mint_begins(HandlerContext& context, const std::string& package) {
+  note_opened(package + "_3d");
+  const FrontDocument front = front_document(context);
+  if (front.is_known && documents_named_after(front.documents, package).empty()) unfinished_design_ = package;
+}
+
 Names TourDocuments::close(HandlerContext& context) const {
-  return close_those(context, open_documents(context), before_, [&](const std::string& name) {
-    return is_named_like_a_sample(name) || bridge_doc_lookup(context.settings_dir(), name) ||
+  // Asking a Fusion that the user has quit meanwhile would start it again.
+  if (context.host().fusion_pids().empty()) return {};
+  const bool discarded = !unfinished_design_.empty() && discard_unfinished_design(context, unfinished_design_);
+  Names closed = close_those(context, open_documents(context), before_, [&](const std::string& name) {
+    return is_named_like_a_sample(name) ||
            std::ranges::any_of(opened_, [&](const std::string& opened) { return glob_match(name, opened); });
   });
+  if (discarded) closed.insert(closed.begin(), unfinished_design_);
+  return closed;
 }

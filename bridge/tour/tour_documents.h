@@ -17,10 +17,14 @@ class TourDocuments {
   std::size_t note_before(HandlerContext& context);
   /// The tour has opened the design of that name, whose schematic and boards are named after it.
   void note_opened(const std::string& name);
+  /// A mint makes a design named after the package, and can't take it away once a stop has cut it short.
+  void note_mint_begins(HandlerContext& context, const std::string& package);
+  void note_mint_ended() { unfinished_design_.clear(); }
   /// Closes the tour's documents; their names.
   std::vector<std::string> close(HandlerContext& context) const;
 
  private:
   std::vector<std::string> before_;  // empty when Fusion didn't tell
   std::vector<std::string> opened_;
+  std::string unfinished_design_;
 };

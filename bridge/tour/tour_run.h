@@ -42,7 +42,8 @@ struct TourRun {
   std::optional<Json> minted;  // the chip isn't minted twice
   bool chip_bound = false;
   bool hub_board_shown = false;
-  std::string board_document;
+  std::string board_document;  // what the window's title shows of the board
+  std::string board_tab;       // its whole name in Fusion; empty while the tour has no board
 };
 
 /// One pass through one beat.

@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/tour.h"
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/system/files.h"
+#include "os-win/os_host.h"
 #include "tests/bridge/tour/eventually.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/running_server.h"
@@ -41,6 +43,14 @@ class WholeTour : public testing::Test {
     fusion.control("fault", Json::object({{"where", "addin"}, {"command", command}, {"answer", answer}}));
   }
 
+  /// Runs `then` on the tour's thread before every add-in command from now on.
+  void before_each_command(std::function<void(const std::string& command)> then) const {
+    program.program()->gates.before = [then](HandlerContext& context, const std::string& command, const Json& args) {
+      then(command);
+      return addin_gates().before(context, command, args);
+    };
+  }
+
   /// The record once `key` has that value, or once the tour is over.
   Json progress_until(std::string_view key, const Json& value) const {
     Json record;
@@ -65,6 +75,8 @@ class WholeTour : public testing::Test {
     std::erase(names, "Untitled");
     return names;
   }
+
+  std::filesystem::path work_folder() const { return program.context().host().temp_dir() / "zurn-fusion-wrap"; }
 
   Json main_window() const {
     for (const Json& window : fusion.control("state")["windows"].items())
@@ -92,6 +104,7 @@ TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
   control("pause");
   progress_until("paused", true);
   fusion.control("open_document", Json::object({{"path", meanwhile.string()}, {"modified", false}}));
+  open_changed_document(fusion, "ADS8588SIPM breakout");
   control("prev");
   const Json record = final_record();
 
@@ -107,7 +120,7 @@ TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
   EXPECT_EQ((*tour_snapshot_read(program.settings_dir(), started["demoId"].as_text()))["tourDocsClosed"],
             record["tourDocsClosed"]);
 
-  EXPECT_EQ(documents(), (Names{"Untitled parts", "charger notes", "meanwhile"}));
+  EXPECT_EQ(documents(), (Names{"Untitled parts", "charger notes", "meanwhile", "ADS8588SIPM breakout"}));
   EXPECT_EQ(main_window()["rect"], bounds);
   for (const Json& touch : fusion.control("state")["touched"].items())
     EXPECT_EQ(touch["detail"], Json("bottom")) << touch;  // at most sent behind Fusion
@@ -130,6 +143,56 @@ TEST_F(WholeTour, ShowsTheHubsBoardAndMovesOnFromBeatsThatFail) {
   EXPECT_TRUE(record["failed"].is_true());
   EXPECT_EQ(record["result"]["failedSteps"], Json::array({"board3d"}));
   EXPECT_EQ(documents(), Names{});
+}
+
+TEST_F(WholeTour, ShowsItsOwnBoardWhenTheUserHasTurnedToAnother) {
+  fusion.signs_in_to_cloud();
+  const Json mine = fusion.control("put_design", Json::object({{"name", "Mine"}}))["urn"];
+  fusion.control("put_design", Json::object({{"name", "Charger"}}));
+  before_each_command([&, mine](const std::string& command) {
+    if (command == "show_3d_board") post("fusion_open_by_urn", {{"urn", mine}});
+  });
+  start("Charger");
+  const Json record = final_record();
+
+  EXPECT_EQ(beats(record), "library symbol footprint chip schematic board2d board3d aps") << record["steps"];
+  EXPECT_EQ(documents(), (Names{"Mine", "Mine", "Mine"})) << "project, schematic and board, but no 3D board";
+}
+
+TEST_F(WholeTour, WithoutABoardOfItsOwnShowsNone) {
+  const Json mine = fusion.control("put_design", Json::object({{"name", "Mine"}}))["urn"];
+  ASSERT_TRUE(post("fusion_open_by_urn", {{"urn", mine}})["success"].is_true());
+  std::filesystem::create_directories(work_folder() / "ZURN-TEST-ADS8588SIPM.sch" / "in the way");
+  // The chip doesn't open either, and the user looks at their own design meanwhile.
+  fails("open_by_urn");
+  fails("import_step");
+  before_each_command([&](const std::string& command) {
+    if (command == "open_by_urn") fusion.control("text_command", Json::object({{"command", "UI.SwitchToTab 2"}}));
+  });
+  start();
+  const Json record = final_record();
+
+  EXPECT_EQ(beats(record), "library symbol footprint chip! schematic! board2d! board3d! aps") << record["steps"];
+  EXPECT_EQ(documents(), (Names{"Mine", "Mine", "Mine"}));
+}
+
+TEST_F(WholeTour, AnExitDuringTheMintLeavesNoHalfMadeChip) {
+  before_each_command([&](const std::string&) {
+    if (std::ranges::count(documents(), "LQFP64-10X10") > 0) control("exit");
+  });
+  start();
+  EXPECT_EQ(beats(final_record()), "library symbol footprint chip!");
+  EXPECT_EQ(documents(), Names{});
+}
+
+TEST_F(WholeTour, AnExitDoesNotStartTheFusionThatTheUserHasQuit) {
+  start();
+  control("pause");
+  progress_until("paused", true);
+  fusion.control("kill_fusion");
+  control("exit");
+  EXPECT_EQ(final_record()["tourDocsClosed"], Json::array());
+  EXPECT_TRUE(main_window().is_null());
 }
 
 TEST_F(WholeTour, IsSteeredByPanelAndByVerb) {
@@ -176,6 +239,29 @@ TEST_F(WholeTour, EndsWhenTheLibraryDoesNotOpen) {
   EXPECT_EQ(record["stepLabel"], Json("Tour failed: the sample library did not open"));
   EXPECT_TRUE(record["failed"].is_true() && contains(record["error"].as_text(), "Not today")) << record;
   EXPECT_EQ(record["windowsRestored"], Json(1));
+}
+
+TEST_F(WholeTour, EndsBeforeTheFirstBeatWithoutItsSample) {
+  std::filesystem::create_directories(work_folder() / "ZurnDemoSample.lbr" / "in the way");
+  start();
+  const Json record = progress_until("done", true);
+  EXPECT_TRUE(record["failed"].is_true()) << record;
+  EXPECT_EQ(record["stepLabel"], Json("Tour failed: no sample library"));
+  EXPECT_EQ(record["step"], Json("starting"));
+}
+
+TEST_F(WholeTour, ARunThatThrowsGivesTheDesktopBack) {
+  before_each_command([](const std::string& command) {
+    if (command == "electron_zoom") throw std::runtime_error("out of order");
+  });
+  const Json bounds = main_window()["rect"];
+  start();
+  const Json record = final_record();
+  EXPECT_TRUE(record["done"].is_true() && record["failed"].is_true()) << record;
+  EXPECT_EQ(record["error"], Json("the tour thread ended unexpectedly"));
+  EXPECT_TRUE(fusion.control("state")["panels"].empty());
+  EXPECT_EQ(main_window()["rect"], bounds);
+  EXPECT_TRUE(start()["success"].is_true());
 }
 
 }  // namespace
