@@ -140,10 +140,12 @@ Json layer_number(const Json& layer) {
   return parse_integer(text.starts_with('+') ? text.substr(1) : text);
 }
 
-Json layer_numbers(const Json& layers) {
+Json layer_numbers(const Json& layers, const Json& stack) {
   Json numbers = Json::array();
   for (const Json& layer : layers.items()) {
-    const Json number = layer_number(layer);
+    const auto is_named = [&](const Json& copper) { return copper["layer"] == Json(trim(layer.as_text())); };
+    const auto copper = std::ranges::find_if(stack["layers"].items(), is_named);
+    const Json number = copper == stack["layers"].items().end() ? layer_number(layer) : (*copper)["layerId"];
     if (number.is_null())
       refuse("bad_args", "layers are copper names (F.Cu, In1.Cu .. In14.Cu, B.Cu) or Fusion layer numbers");
     numbers.push_back(number);
@@ -151,9 +153,18 @@ Json layer_numbers(const Json& layers) {
   return numbers;
 }
 
-void choose_layers(Json& request, const std::string& preset) {
+/// Inner layers are counted through the board's stack, as in every other verb: on a board
+/// of the layers 1, 2, 15 and 16, In2.Cu is 15. Null when no inner layer is named.
+Json stack_for(HandlerContext& context, const Json& request) {
+  const auto is_inner = [](const Json& layer) { return trim(layer.as_text()).starts_with("In"); };
+  const Json::Array& layers = request["layers"].items();
+  if (std::ranges::none_of(layers, is_inner) || std::ranges::any_of(layers, &Json::is_null, layer_number)) return {};
+  return live_module_call(context, "layer_stack", Json::object({{"expectDocument", request["expectDocument"]}}));
+}
+
+void choose_layers(HandlerContext& context, Json& request, const std::string& preset) {
   if (request["layers"].is_array()) {
-    request.set("layers", layer_numbers(request["layers"]));
+    request.set("layers", layer_numbers(request["layers"], stack_for(context, request)));
   } else if (preset == "outline") {
     request.set("preset", "board_outline");
   } else if (const std::vector<int>* layers = layer_kind_numbers(preset)) {
@@ -180,7 +191,7 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
 
   Json request = args;
   const std::string preset = arg_str(args, "preset").value_or("all");
-  choose_layers(request, preset);
+  choose_layers(context, request, preset);
   if (request["outputPath"].is_null())
     request.set("outputPath",
                 path_text(context.host().temp_dir() / "zurn-board-layers" / (file_word(preset) + ".png")));

@@ -1,3 +1,4 @@
+#include "core/base/text.h"
 #include "tests/bridge/boards/open_design.h"
 #include "tests/support/temporary_folder.h"
 
@@ -58,6 +59,14 @@ TEST_F(BoardInNumbers, ReportAndSummary) {
   EXPECT_EQ(json_text(summary["copperLayersInUseNames"]), R"(["F.Cu"])");
   EXPECT_TRUE(run("board_summary", R"({"raw": true})").contains("data"));
   EXPECT_EQ(program.run("board_summary")["errorCode"], Json("wrong_document"));
+}
+
+TEST_F(BoardInNumbers, InnerLayersAreCountedThroughTheStack) {
+  const std::string path = (fusion.home() / "four.brd").string();
+  ASSERT_EQ(write_file(path, replace_all(design_board(), "(1*16)", "(1+2*15+16)")), "");
+  fusion.control("open_document", Json::object({{"path", path}}));
+  program.run("render_board_layers", *parse_json(R"({"expectDocument": "four", "layers": ["In1.Cu", "In2.Cu"]})"));
+  EXPECT_EQ(json_text(fusion.asked("addin", "export_board_image").at(0)["args"]["layers"]), "[2,15]");
 }
 
 TEST_F(BoardInNumbers, PicturesOfLayers) {
