@@ -21,6 +21,7 @@ def layer_stack(drawing):
     """`drawing` is the element around the board, which names the layers."""
     rules = DesignRules(drawing.find("board"))
     names = {layer.get("number"): layer.get("name") for layer in drawing.findall("layers/layer")}
+    # Whole lists have a value for each of the 16 layers, in use or not; short ones only for those in use.
     copper, isolation = rules.lengths("mtCopper"), rules.lengths("mtIsolate")
     layers = []
     for i, layer_id in enumerate(rules.copper_numbers):
@@ -29,10 +30,10 @@ def layer_stack(drawing):
             "layer": rules.copper_layer(layer_id),
             "layerId": layer_id,
             "kind": "signal",
-            "copperUm": _micrometres(copper, i),
+            "copperUm": _micrometres(copper, layer_id - 1 if len(copper) >= 16 else i),
         }
         if i + 1 < len(rules.copper_numbers):
-            layer["dielectricUm"] = _micrometres(isolation, i)
+            layer["dielectricUm"] = _micrometres(isolation, layer_id - 1 if len(isolation) >= 15 else i)
         layers.append(layer)
     return {
         "copperLayers": len(layers),

@@ -158,6 +158,14 @@ class Companions(unittest.TestCase):
         self.assertEqual([layer.get("dielectricUm") for layer in stack["layers"]], [200, 1000, 203.2, None])
         self.assertEqual((stack["layers"][0]["name"], stack["totalUm"]), ("Top", 1456.2))
 
+    def test_whole_lists_of_thicknesses_go_by_layer_number(self):
+        copper = " ".join(["0.07mm", "0.018mm", *["0.035mm"] * 12, "0.018mm", "0.07mm"])
+        isolation = " ".join(["0.1mm", "1.2mm", *["0.2mm"] * 12, "0.1mm"])
+        rules = f'<param name="mtCopper" value="{copper}"/><param name="mtIsolate" value="{isolation}"/>'
+        layers = board(rules=rules)["stack"]["layers"]
+        self.assertEqual([layer["copperUm"] for layer in layers], [70, 18, 18, 70])
+        self.assertEqual([layer.get("dielectricUm") for layer in layers], [100, 1200, 100, None])
+
     def test_rules_speak_of_clearance_vias_and_widths(self):
         rules = (
             '<param name="mdWireWire" value="6mil"/><param name="msDrill" value="0.3mm"/>'
