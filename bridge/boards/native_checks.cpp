@@ -46,7 +46,7 @@ const NativeCheck kChecks[] = {
     {"silk_designators", {}, move_designators},
     {"teardrops", {}, draw_teardrops},
     {"thermal_vias", {}, place_vias},
-    {"via_fence", {}, place_vias},
+    {"via_fence", {keep_route_limits}, place_vias},
 };
 
 /// Another name, such as "panelize", gets the board with its standard companions.

@@ -68,6 +68,21 @@ void read_polygon(const Json& record, BoardModel& board, Polygon& polygon) {
   polygon.points = json_point_list(record["points"]);
 }
 
+/// The board's other holes are among its pads already.
+void read_part_holes(const Json& records, BoardModel& board) {
+  for (const Json& record : records.items()) {
+    Pad hole;
+    hole.json = &record;
+    hole.ref = board.refs.find(record["ref"].as_text());
+    const auto is_of_part = [&](const Pad& pad) { return pad.ref == hole.ref; };
+    if (hole.ref <= 0 || std::none_of(board.pads.begin(), board.pads.end(), is_of_part)) continue;
+    hole.at = record_point(record);
+    hole.size_x = hole.size_y = hole.drill = hole.number("drill");
+    hole.round = hole.on_top = hole.on_bottom = true;
+    if (hole.drill > 0) board.part_holes.push_back(std::move(hole));
+  }
+}
+
 template <typename Item>
 void read_all(const Json& records, BoardModel& board, std::vector<Item>& items,
               void (*read)(const Json&, BoardModel&, Item&)) {
@@ -87,6 +102,7 @@ BoardModel read_board(const Json& board) {
   model.outline_box = board_outline_bbox(board);
   for (const Json& cutout : board["outlineCutouts"].items()) model.cutouts.push_back(json_point_list(cutout));
   read_all(board["pads"], model, model.pads, read_pad);
+  read_part_holes(board["holes"], model);
   read_all(board["components"], model, model.components, read_component);
   read_all(board["tracks"], model, model.tracks, read_track);
   read_all(board["arcs"], model, model.arcs, read_arc);

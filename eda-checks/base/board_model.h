@@ -77,6 +77,7 @@ struct BoardModel : BoardRecord {
   std::optional<Box> outline_box;  // with the outline's arcs
   std::vector<Ring> cutouts;       // milled out of the board
   std::vector<Pad> pads;
+  std::vector<Pad> part_holes;  // for the pegs of soldered parts: pads without copper or name
   std::vector<Component> components;
   std::vector<Track> tracks;
   std::vector<Arc> arcs;

@@ -101,10 +101,7 @@ class TuneSpace {
   static std::vector<RouteObstacle> copper_of(const BoardModel& board, const NameSet& net, bool own) {
     std::vector<RouteObstacle> copper =
         board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
-    std::erase_if(copper, [&](const RouteObstacle& piece) {
-      const bool loose_line = piece.net <= 0 && (piece.kind == Kind::kTrack || piece.kind == Kind::kArc);
-      return loose_line || net.contains(piece.net) != own;
-    });
+    std::erase_if(copper, [&](const RouteObstacle& piece) { return net.contains(piece.net) != own; });
     return copper;
   }
 

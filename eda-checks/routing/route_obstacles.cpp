@@ -42,6 +42,9 @@ void add_drawn(const Polygon& polygon, std::vector<RouteObstacle>& obstacles) {
   }
 }
 
+/// A hatched pour comes as lines on the empty net; what somebody drew says that it is copper.
+bool is_hatching(const BoardRecord& line) { return (*line.json)["net"] == Json("") && line.text("kind") != "copper"; }
+
 void add_kind(const BoardModel& board, RouteObstacle::Kind kind, std::vector<RouteObstacle>& obstacles) {
   switch (kind) {
     case RouteObstacle::kPad:
@@ -49,15 +52,21 @@ void add_kind(const BoardModel& board, RouteObstacle::Kind kind, std::vector<Rou
         const NameId layer = is_through_pad(pad) ? kEveryLayer : pad.layer;
         obstacles.push_back({kind, &pad, pad.net, layer, pad_obstacle_shape(pad)});
       }
+      for (const Pad& hole : board.part_holes) {
+        obstacles.push_back({kind, &hole, hole.net, kEveryLayer, pad_obstacle_shape(hole)});
+      }
       break;
     case RouteObstacle::kTrack:
       for (const Track& track : board.tracks) {
+        if (is_hatching(track)) continue;
         const CopperShape shape = CopperShape::stadium(track.start, track.end, track.width / 2);
         obstacles.push_back({kind, &track, track.net, track.layer, shape});
       }
       break;
     case RouteObstacle::kArc:
-      for (const Arc& arc : board.arcs) add_arc(arc, obstacles);
+      for (const Arc& arc : board.arcs) {
+        if (!is_hatching(arc)) add_arc(arc, obstacles);
+      }
       break;
     case RouteObstacle::kVia:
       for (const Via& via : board.vias) {

@@ -27,8 +27,8 @@ struct RouteObstacle {
   CopperShape shape;
 };
 
-/// All pieces of these kinds, kind by kind. Pours are none: they give way when
-/// they are poured again. A hole counts as copper where it is larger than its pad.
+/// All pieces of these kinds, kind by kind. Pours and the lines of their hatching are
+/// none: they give way when they are poured again. A hole counts as copper where it is larger than its pad.
 std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vector<RouteObstacle::Kind>& kinds);
 
 /// A pad's label, else "track", "via" or "copper".

@@ -177,12 +177,7 @@ class PairReview {
  private:
   static std::vector<RouteObstacle> copper_of(const BoardModel& board) {
     using Kind = RouteObstacle::Kind;
-    std::vector<RouteObstacle> copper =
-        board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kVia, Kind::kArc, Kind::kDrawn});
-    std::erase_if(copper, [](const RouteObstacle& piece) {
-      return piece.net <= 0 && (piece.kind == Kind::kTrack || piece.kind == Kind::kArc);
-    });
-    return copper;
+    return board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kVia, Kind::kArc, Kind::kDrawn});
   }
 
   /// Whether q lies to the left of the line from o to p; not on the line itself.

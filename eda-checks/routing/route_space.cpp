@@ -7,13 +7,6 @@ namespace {
 
 using Kind = RouteObstacle::Kind;
 
-/// Copper of the route's own net, or a piece of a hatched pour, which has no net.
-bool route_net_item(const RouteObstacle& copper, const NameSet& route_net) {
-  if (copper.net > 0) return route_net.contains(copper.net);
-  const bool is_line = copper.kind == Kind::kTrack || copper.kind == Kind::kArc;
-  return is_line && (*copper.record->json)["net"].is_text();
-}
-
 std::vector<RouteObstacle> build_route_obstacles(const BoardModel& board, const NameSet& route_net,
                                                  const std::vector<std::string>& copper_layers) {
   std::vector<NameId> layers{kEveryLayer};
@@ -21,7 +14,8 @@ std::vector<RouteObstacle> build_route_obstacles(const BoardModel& board, const 
   std::vector<RouteObstacle> copper =
       board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kVia, Kind::kDrawn});
   std::erase_if(copper, [&](const RouteObstacle& piece) {
-    return route_net_item(piece, route_net) || std::find(layers.begin(), layers.end(), piece.layer) == layers.end();
+    return (piece.net > 0 && route_net.contains(piece.net)) ||
+           std::find(layers.begin(), layers.end(), piece.layer) == layers.end();
   });
   return copper;
 }

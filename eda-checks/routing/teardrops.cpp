@@ -103,12 +103,7 @@ std::vector<Teardrop> shape_teardrops(const BoardModel& board, const std::vector
 
 std::vector<RouteObstacle> copper_of(const BoardModel& board) {
   using Kind = RouteObstacle::Kind;
-  std::vector<RouteObstacle> copper =
-      board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
-  std::erase_if(copper, [](const RouteObstacle& piece) {
-    return piece.net <= 0 && (piece.kind == Kind::kTrack || piece.kind == Kind::kArc);
-  });
-  return copper;
+  return board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
 }
 
 /// The first copper of another net that the teardrop comes too close to, or null.

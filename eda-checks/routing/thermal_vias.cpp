@@ -101,10 +101,7 @@ RouteObstacles copper_of_other_nets(const BoardModel& board, NameId net) {
   using Kind = RouteObstacle::Kind;
   std::vector<RouteObstacle> copper =
       board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kVia, Kind::kDrawn});
-  std::erase_if(copper, [&](const RouteObstacle& piece) {
-    const bool is_line = piece.kind == Kind::kTrack || piece.kind == Kind::kArc;
-    return piece.net == net || (piece.net <= 0 && is_line);
-  });
+  std::erase_if(copper, [&](const RouteObstacle& piece) { return piece.net == net; });
   return RouteObstacles(std::move(copper));
 }
 

@@ -8,6 +8,7 @@
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/routing/polyline.h"
 #include "eda-checks/routing/route_obstacles.h"
 #include "eda-checks/routing/via_plan.h"
 
@@ -19,8 +20,9 @@ constexpr const char* kHint =
     "are the spots where other copper, a pad or the edge was too close.";
 constexpr const char* kNoRoomHint = "Lower clearance or size, change offsetMm, or check the nets have tracks.";
 
-constexpr double kRimToEdge = 0.3;     // mm
-constexpr double kRoundingMm = 0.002;  // of two vias' coordinates
+constexpr double kRimToEdge = 0.3;      // mm
+constexpr double kRoundingMm = 0.002;   // of two vias' coordinates
+constexpr double kCurveCosine = 0.996;  // edges that turn by less than 5 degrees form a curve
 constexpr std::size_t kMostVias = 5000;
 constexpr double kMostPlaces = 50'000;
 
@@ -34,8 +36,9 @@ struct Fence {
   bool edge;
   PlannedVia via;
   double clearance, pitch;
-  double offset;      // from a track's centre line
-  double edge_inset;  // from the board's edge
+  double offset;       // from a track's centre line
+  double edge_inset;   // from the board's edge
+  double rim_to_edge;  // at least
 };
 
 double fence_pitch(const Json& args) {
@@ -65,7 +68,9 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   fence.pitch = fence_pitch(args);
   const double widest = widest_track(board, NameSet(board.nets, fence.nets));
   fence.offset = arg_number_or_text(args, "offsetMm", widest * 0.5 + fence.clearance + fence.via.size * 0.5 + 0.1);
-  fence.edge_inset = arg_number_or_text(args, "edgeInsetMm", 0.5 + fence.via.size * 0.5);
+  fence.rim_to_edge = max_number(kRimToEdge, number_arg(args, "edgeClearanceMm"));
+  const double usual_rim = max_number(0.5, fence.rim_to_edge + kRoundingMm);
+  fence.edge_inset = arg_number_or_text(args, "edgeInsetMm", usual_rim + fence.via.size * 0.5);
   return fence;
 }
 
@@ -102,17 +107,30 @@ double doubled_area(const Ring& ring) {
   return area;
 }
 
+/// Without the points that only repeat the one before them, as the ends of arcs do.
+Ring distinct_points(Ring ring) {
+  const auto same = [](Point a, Point b) { return distance(a, b) < kRoundingMm; };
+  ring.erase(std::unique(ring.begin(), ring.end(), same), ring.end());
+  if (ring.size() > 1 && same(ring.front(), ring.back())) ring.pop_back();
+  return ring;
+}
+
 /// A ring just inside of the board's edge. The spacing goes on round its corners.
 void add_places_at_edge(const Ring& outline, const Fence& fence, std::vector<Point>& places) {
   const double inward = doubled_area(outline) > 0 ? 1 : -1, inset = fence.edge_inset;
+  const auto direction = [&](std::size_t i) {
+    const Point a = outline[i % outline.size()], b = outline[(i + 1) % outline.size()];
+    return unit_vector({b.x - a.x, b.y - a.y});
+  };
+  // The short pieces of a curve meet in no corners: staying away from their ends would leave it open.
+  const auto margin = [&](Point in, Point out) { return in.x * out.x + in.y * out.y > kCurveCosine ? 0 : inset; };
   double carry = 0;
   for (std::size_t i = 0; i < outline.size(); ++i) {
-    const Point a = outline[i], b = outline[(i + 1) % outline.size()];
-    const double length = distance(a, b);
-    if (!(length > 0)) continue;
-    const Point u{(b.x - a.x) / length, (b.y - a.y) / length};
-    double along = max_number(carry, inset);
-    for (; along <= length - inset; along += fence.pitch) {
+    const Point a = outline[i], u = direction(i);
+    const double length = distance(a, outline[(i + 1) % outline.size()]);
+    const double last = length - margin(u, direction(i + 1));
+    double along = max_number(carry, margin(direction(i + outline.size() - 1), u));
+    for (; along <= last; along += fence.pitch) {
       places.push_back({a.x + u.x * along - inset * u.y * inward, a.y + u.y * along + inset * u.x * inward});
     }
     carry = max_number(along - length, 0);
@@ -137,9 +155,7 @@ bool is_foreign_copper(const RouteObstacle& copper, const NameSet& via_net) {
   if (copper.kind == RouteObstacle::kPad) return true;
   const Json& layer = (*copper.record->json)["layer"];
   if (layer.is_text() && !layer.as_text().ends_with(".Cu")) return false;
-  if (copper.net > 0) return !via_net.contains(copper.net);
-  const bool is_line = copper.kind == RouteObstacle::kTrack || copper.kind == RouteObstacle::kArc;
-  return !is_line && !via_net.contains(copper.net);
+  return !via_net.contains(copper.net);
 }
 
 RouteObstacles foreign_copper(const BoardModel& board, const NameSet& via_net) {
@@ -177,7 +193,7 @@ std::vector<Point> choose_places(const BoardModel& board, const Fence& fence, co
   const double apart = distance_apart(fence);
   for (const Point p : places) {
     if (vias.size() - existing >= kMostVias) break;
-    if (!area.holds(p, p, kRimToEdge + radius)) continue;
+    if (!area.holds(p, p, fence.rim_to_edge + radius)) continue;
     if (!copper.segment_clear_of_copper(kEveryLayer, p, p, fence.clearance + radius)) continue;
     if (std::any_of(vias.begin(), vias.end(), [&](Point via) { return distance(via, p) < apart; })) continue;
     vias.push_back({round_mm(p.x), round_mm(p.y)});
@@ -215,7 +231,7 @@ Json engine_via_fence(const CheckInput& input) {
 
   std::vector<Point> places;
   for (const Track* track : tracks) add_places_along(*track, fence, places);
-  if (fence.edge) add_places_at_edge(board->outline, fence, places);
+  if (fence.edge) add_places_at_edge(distinct_points(board->outline), fence, places);
   const std::vector<Point> vias = choose_places(*board, fence, places);
   Json points = Json::array();
   for (const Point p : vias) points.push_back(point_pair(p));

@@ -164,6 +164,13 @@ def fixed_copper(model):
     return found
 
 
+def part_holes(model):
+    """Those for the pegs of soldered parts; the board's other holes are among its pads."""
+    soldered = {pad["ref"] for pad in model["pads"] if pad["ref"]}
+    holes = (hole for hole in model["holes"] if hole["ref"] in soldered)
+    return [Copper("pad", "", None, [(hole["x"], hole["y"])], hole["drill"] / 2) for hole in holes]
+
+
 def drawn_pour(zone):
     """The whole area that was drawn for a pour."""
     points = [tuple(point) for point in zone["points"]]

@@ -71,6 +71,8 @@ class _Copper:
     def add(self, shape, layer, net, kind, placement=Placement()):
         """`kind` of a polygon: "pour" keeps clear of other nets, "copper" is as drawn."""
         on_layer = {"layer": layer, "layerId": self._rules.layer_number(layer), "net": net}
+        if not net:
+            on_layer["kind"] = "copper"  # the engine would take such a line for the hatching of a pour
         if shape.tag == "wire":
             self._add_wire(shape, on_layer, placement)
         elif shape.tag == "circle":

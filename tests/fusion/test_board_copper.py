@@ -43,6 +43,14 @@ class RouteNet(BoardTest):
             with self.subTest(name):
                 self.assertEqual(self.refuse("route_net", **args), code)
 
+    def test_pegs_and_copper_of_no_net_are_in_the_way(self):
+        wire = '<wire x1="20" y1="8" x2="20" y2="12" width="0.2" layer="1"/>'
+        self.open("amp.brd", BOARD.replace("</plain>", wire + "</plain>"))
+        self.assertEqual(self.read("routing_state")["tracks"][-1]["kind"], "copper")
+        self.assertEqual(self.refuse("route_net", **route(at(18, 10), at(22, 10))), "too_close")
+        self.open("amp.brd", BOARD.replace("</package>", '<hole x="5" y="0" drill="1"/></package>'))
+        self.assertEqual(self.refuse("route_net", **route(at(18, 10), at(22, 10))), "too_close")
+
     def test_beside_a_pad_the_track_may_be_as_close_as_the_pad(self):
         close = BOARD.replace('x="15" y="5" rot="MR0"', 'x="15" y="8.75"')  # R3.2 lies 0.15 mm below R2.2
         self.open("amp.brd", close)

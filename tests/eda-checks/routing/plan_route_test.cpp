@@ -58,6 +58,13 @@ const PathCase kPaths[] = {
     {"round a hole that is larger than its pad", "", "",
      ", {'x': 10, 'y': 5, 'sizeX': 0, 'sizeY': 0, 'drill': 1, 'layer': '*.Cu', 'net': ''}",
      "A.1, 9.0 5.0 F.Cu, 9.0 4.0 F.Cu, 11.0 4.0 F.Cu, 12.0 5.0 F.Cu, B.1"},
+    {"round the hole for a part's peg", "", ", 'holes': [{'ref': 'C', 'x': 10, 'y': 5, 'drill': 1}]", "",
+     "A.1, 9.0 5.0 F.Cu, 9.0 4.0 F.Cu, 11.0 4.0 F.Cu, 12.0 5.0 F.Cu, B.1"},
+    {"through a pour's hatching", ", 'layers': ['F.Cu']", ", 'tracks': [" + track("", "F.Cu", 10, 0, 10, 10) + "]", "",
+     "A.1, B.1"},
+    {"not through drawn copper of no net", ", 'layers': ['F.Cu']",
+     ", 'tracks': [{'net': '', 'kind': 'copper', 'layer': 'F.Cu', 'start': {'x': 10}, 'end': {'x': 10, 'y': 10}}]", "",
+     ""},
     {"round a slot in the board", "", ", 'outlineCutouts': [[[9.5, 4.5], [10.5, 4.5], [10.5, 10], [9.5, 10]]]", "",
      "A.1, 9.0 5.0 F.Cu, 9.0 4.0 F.Cu, 11.0 4.0 F.Cu, 12.0 5.0 F.Cu, B.1"},
 };

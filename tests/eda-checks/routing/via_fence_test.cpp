@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -55,6 +57,16 @@ TEST(via_fence, KeepsItsDistanceFromTrackAndEdge) {
   EXPECT_EQ(json_text(track["planned"]["points"][0]), "[5.0,5.8]");
   EXPECT_EQ(json_text(track["planned"]["points"][1]), "[5.0,4.2]");
   EXPECT_EQ(json_text(fence(", 'edge': true")["planned"]["points"][0]), "[0.8,0.8]");
+  EXPECT_EQ(json_text(fence(", 'edge': true, 'edgeClearanceMm': 1")["planned"]["points"][0]), "[1.302,1.302]");
+}
+
+TEST(via_fence, GoesRoundARoundBoard) {
+  const Json answer =
+      fence(", 'edge': true", ", 'tracks': [], 'outlineEdges': [{'kind': 'arc', 'center': [0, 0], 'radius': 10}]");
+  EXPECT_EQ(answer["planned"]["vias"].as_int(), 31);  // 62.8 mm of edge
+  for (const Json& at : answer["planned"]["points"].items()) {
+    EXPECT_NEAR(std::hypot(at[0].as_double(), at[1].as_double()), 9.2, 0.01);
+  }
 }
 
 }  // namespace
