@@ -48,9 +48,9 @@ const Json::Array& engine_pours(const CheckInput& input) { return list_of(input,
 
 bool is_poured(const Polygon& polygon, const Json::Array& pours) {
   const Json &net = (*polygon.json)["net"], &layer = (*polygon.json)["layer"];
-  return std::any_of(pours.begin(), pours.end(), [&](const Json& pour) {
-    return pour["filled"].is_true() && pour["layer"] == layer && pour["net"] == net;
-  });
+  return is_pour(polygon) && std::any_of(pours.begin(), pours.end(), [&](const Json& pour) {
+           return pour["filled"].is_true() && pour["layer"] == layer && pour["net"] == net;
+         });
 }
 
 const Json::Array* engine_sheet_parts(const CheckInput& input) {

@@ -48,6 +48,12 @@ class LayerPainter {
     }
   }
 
+  void paint_drawn_areas() {
+    for (const Polygon& polygon : board_.polygons) {
+      if (!is_pour(polygon) && counts(polygon)) raster_.fill_rings({polygon.points});
+    }
+  }
+
  private:
   bool is_wanted(NameId net) const { return wanted_.empty() || net <= 0 || wanted_[static_cast<std::size_t>(net)]; }
 
@@ -118,7 +124,9 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
 
   CopperMaps maps{CopperRaster(area, step), {}};
   maps.by_layer.reserve(inputs.roles.size());
-  maps.outline_mask.fill_rings({board.outline});
+  std::vector<Ring> edges = board.cutouts;
+  edges.push_back(board.outline);
+  maps.outline_mask.fill_rings(edges);
   for (const StackLayerRole& role : inputs.roles) {
     if (role.is_plane) {
       maps.by_layer.push_back(maps.outline_mask);
@@ -130,6 +138,7 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
     painter.paint_arcs();
     painter.paint_pads();
     painter.paint_vias();
+    painter.paint_drawn_areas();
     paint_pours(*inputs.pours, role.board_layer, raster);
     raster.clip(maps.outline_mask);
   }
@@ -139,7 +148,7 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
 Json pours_without_regions(const CopperInputs& inputs) {
   Json missing = Json::array();
   for (const Polygon& polygon : inputs.board->polygons) {
-    if (is_poured(polygon, *inputs.pours)) continue;
+    if (!is_pour(polygon) || is_poured(polygon, *inputs.pours)) continue;
     missing.push_back(Json::object({{"net", (*polygon.json)["net"]}, {"layer", (*polygon.json)["layer"]}}));
   }
   return missing;

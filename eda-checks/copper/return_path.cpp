@@ -10,15 +10,19 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/copper_maps.h"
 #include "eda-checks/copper/gap_runs.h"
+#include "eda-checks/routing/route_obstacles.h"
 
 namespace eda {
 namespace {
 
 constexpr double kEdgeMm = 0.3;  // planned pours keep this away from the board's edge
+constexpr double kRoundingMm = 0.01;
+constexpr double kUsualClearanceMm = 0.2;
 
 constexpr const char* kNoReferenceNote =
     "No net owns a pour or a plane on this board: there is no reference copper, so every signal is reported. Pour GND "
@@ -37,14 +41,50 @@ constexpr const char* kGapsHint =
     "capacitors or vias where it changes reference.";
 constexpr const char* kCoveredHint = "Every signal track runs over pour or plane copper on a neighbouring layer.";
 
+/// Teardrops are polygons of their net too: four corners, the wide end across a via or a pad.
+bool is_teardrop(const BoardModel& board, const Ring& ring) {
+  if (ring.size() != 4) return false;
+  const Point middle = segment_box(ring.front(), ring.back()).center();
+  const double wide_end = distance(ring.front(), ring.back());
+  const auto is_joint = [&](Point at, double size) {
+    return distance(at, middle) < kRoundingMm && wide_end < size + kRoundingMm;
+  };
+  return std::any_of(board.vias.begin(), board.vias.end(),
+                     [&](const Via& via) { return is_joint(via.at, via.size); }) ||
+         std::any_of(board.pads.begin(), board.pads.end(),
+                     [&](const Pad& pad) { return is_joint(pad.at, pad.size_x); });
+}
+
 /// The nets that own a pour or a plane, sorted.
 std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
+  const BoardModel& board = *inputs.board;
   std::set<std::string> nets;
-  for (const Polygon& polygon : inputs.board->polygons) nets.insert(inputs.board->net(polygon));
-  for (const Json& pour : *inputs.pours) nets.insert(record_net(pour));
+  for (const Polygon& polygon : board.polygons) {
+    if (is_pour(polygon) && !is_teardrop(board, polygon.points)) nets.insert(board.net(polygon));
+  }
+  for (const Json& pour : *inputs.pours) {
+    if (!is_teardrop(board, json_point_list(pour["points"]))) nets.insert(record_net(pour));
+  }
   for (const StackLayerRole& role : inputs.roles) nets.insert(role.plane_net);
   nets.erase("");
   return {nets.begin(), nets.end()};
+}
+
+/// What pours keep away from: all copper but that of the reference nets.
+RouteObstacles signal_copper(const BoardModel& board, const std::vector<std::string>& reference_nets) {
+  using Kind = RouteObstacle::Kind;
+  const NameSet references(board.nets, reference_nets);
+  std::vector<RouteObstacle> copper =
+      board_copper(board, {Kind::kVia, Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kDrawn});
+  std::erase_if(copper, [&](const RouteObstacle& piece) { return references.contains(piece.net); });
+  return RouteObstacles(std::move(copper));
+}
+
+/// How far the board's pours stay away from other nets.
+double pour_clearance(const CheckInput& input, const BoardModel& board) {
+  double clearance = rules_clearance_mm(engine_rules(input)).value_or(kUsualClearanceMm);
+  for (const Polygon& polygon : board.polygons) clearance = max_number(clearance, polygon.number("isolate"));
+  return clearance;
 }
 
 /// The board's layers with their reference copper.
@@ -52,6 +92,8 @@ struct References {
   const CopperInputs& inputs;
   std::vector<std::string> nets;
   CopperMaps maps;
+  RouteObstacles signals;
+  double pour_margin;                     // mm around them without reference copper
   std::vector<std::size_t> copper_cells;  // by layer
 
   bool has_layer(std::size_t position) const { return position < maps.by_layer.size(); }
@@ -59,23 +101,44 @@ struct References {
   static std::array<std::size_t, 2> neighbours(std::size_t position) { return {position - 1, position + 1}; }
 };
 
-References find_references(const CopperInputs& inputs, const Json& args) {
-  std::vector<std::string> nets = text_list(args["referenceNets"]).value_or(std::vector<std::string>());
+References find_references(const CopperInputs& inputs, const CheckInput& input) {
+  std::vector<std::string> nets = text_list(input.args()["referenceNets"]).value_or(std::vector<std::string>());
   if (nets.empty()) nets = default_reference_nets(inputs);
-  References references{inputs, nets, build_copper_maps(inputs, read_resolution_mm(args), nets), {}};
+  CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
+  const double margin = pour_clearance(input, *inputs.board) + maps.step();
+  References references{inputs, nets, std::move(maps), signal_copper(*inputs.board, nets), margin, {}};
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
   return references;
+}
+
+/// The neighbouring signal layer with the most reference copper, the lower one on equal copper.
+std::optional<std::size_t> patch_layer(const References& references, std::size_t position) {
+  std::optional<std::size_t> best;
+  for (const std::size_t neighbour : References::neighbours(position)) {
+    if (!references.has_layer(neighbour) || references.inputs.roles[neighbour].is_plane) continue;
+    if (!best || references.copper_cells[neighbour] >= references.copper_cells[*best]) best = neighbour;
+  }
+  return best;
+}
+
+/// Not at the signal's own vias, for one, nor where it crosses a track of the layer beside it.
+bool patch_could_reach(const References& references, std::size_t position, Point p) {
+  const std::optional<std::size_t> patch = patch_layer(references, position);
+  if (!patch) return false;
+  const NameId layer = references.inputs.board->layers.find(references.inputs.roles[*patch].board_layer);
+  return references.signals.segment_clear_of_copper(layer, p, p, references.pour_margin);
 }
 
 // ---- gaps
 
 /// What one net has on one layer.
 struct NetLayerGaps {
-  explicit NetLayerGaps(double step) : runs(step) {}
+  explicit NetLayerGaps(double step) : runs(step), closable(step) {}
 
   std::optional<Point> first_gap;
   double length_mm = 0, unreferenced_mm = 0;
   GapRuns runs;
+  GapRuns closable;  // by a pour
 };
 
 /// By net and layer position. The order of answers is by their texts.
@@ -98,6 +161,7 @@ void sample_track(const Track& track, const References& references, std::size_t 
     gaps.unreferenced_mm += length / samples;
     if (!gaps.first_gap) gaps.first_gap = p;
     gaps.runs.add(p);
+    if (patch_could_reach(references, position, p)) gaps.closable.add(p);
   }
 }
 
@@ -122,13 +186,13 @@ struct Finding {
   std::string net;
   std::size_t position;  // of the layer
   double unreferenced;   // rounded, as answered
-  std::vector<Box> runs;
+  std::vector<Box> runs, closable;
   Json json;
 };
 
 Finding make_finding(const References& references, const std::string& net, std::size_t position,
                      const NetLayerGaps& gaps) {
-  Finding finding{net, position, round_mm(gaps.unreferenced_mm), {}, {}};
+  Finding finding{net, position, round_mm(gaps.unreferenced_mm), {}, gaps.closable.merged(), {}};
   Json runs = Json::array();
   for (const Box& run : gaps.runs.merged()) {
     finding.runs.push_back({round_mm(run.x0), round_mm(run.y0), round_mm(run.x1), round_mm(run.y1)});
@@ -165,21 +229,12 @@ std::vector<Finding> findings_from_gaps(const References& references, const Json
 
 // ---- the plan
 
-/// The neighbouring signal layer with the most reference copper, the lower one on equal copper.
-std::optional<std::size_t> patch_layer(const References& references, std::size_t position) {
-  std::optional<std::size_t> best;
-  for (const std::size_t neighbour : References::neighbours(position)) {
-    if (!references.has_layer(neighbour) || references.inputs.roles[neighbour].is_plane) continue;
-    if (!best || references.copper_cells[neighbour] >= references.copper_cells[*best]) best = neighbour;
-  }
-  return best;
-}
-
 /// The net that is poured on the layer already, else the first reference net; "" for none.
 std::string patch_net(const References& references, const std::string& layer) {
   const Json::Array& pours = *references.inputs.pours;
-  const auto pour = std::find_if(pours.begin(), pours.end(),
-                                 [&](const Json& p) { return p["layer"].is_text() && p["layer"].as_text() == layer; });
+  const auto pour = std::find_if(pours.begin(), pours.end(), [&](const Json& p) {
+    return p["layer"] == Json(layer) && !is_teardrop(*references.inputs.board, json_point_list(p["points"]));
+  });
   if (pour != pours.end() && !record_net(*pour).empty()) return record_net(*pour);
   return references.nets.empty() ? std::string() : references.nets.front();
 }
@@ -202,6 +257,8 @@ void add_patches(const References& references, const Finding& finding, double ma
   if (net.empty()) return;
 
   for (std::size_t i = 0; i < finding.runs.size(); ++i) {
+    const auto is_in_run = [&](const Box& gap) { return rect_gap(gap, finding.runs[i]) < kRoundingMm; };
+    if (std::none_of(finding.closable.begin(), finding.closable.end(), is_in_run)) continue;
     const Box patch = within(finding.runs[i].grown(margin), board_box->grown(-kEdgeMm));
     if (!(patch.x0 < patch.x1 && patch.y0 < patch.y1)) continue;
     const std::string name = fill("Return {} {}", {finding.net, std::to_string(i + 1)});
@@ -237,7 +294,7 @@ Json engine_return_path(const CheckInput& input) {
   const std::optional<CopperInputs> inputs = load_copper_inputs(input, failure);
   if (!inputs) return failure;
 
-  const References references = find_references(*inputs, input.args());
+  const References references = find_references(*inputs, input);
   const std::vector<Finding> findings = findings_from_gaps(references, input.args());
   Json nets = Json::array(), bare_layers = Json::array();
   for (const Finding& finding : findings) nets.push_back(finding.json);

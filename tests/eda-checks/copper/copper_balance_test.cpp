@@ -91,4 +91,14 @@ TEST(copper_balance, TakesLargerCellsOnHugeBoards) {
   EXPECT_NEAR(answer["boardMm2"].as_double(), 1e12, 1e9);
 }
 
+TEST(copper_balance, CountsDrawnCopperAndNoCutout) {
+  const Json answer = balance(
+      "'outlineCutouts': [[[10, 0], [20, 0], [20, 10], [10, 10]]], 'polygons': [{'kind': 'copper', "
+      "'layer': 'F.Cu', 'points': [[0, 0], [20, 0], [20, 5], [0, 5]]}]",
+      kFourLayers);
+  EXPECT_NEAR(answer["boardMm2"].as_double(), 100, 5.1);
+  EXPECT_NEAR(answer["layers"][0]["percent"].as_double(), 50, 0.1);
+  EXPECT_EQ(plain(answer["poursWithoutRegions"]), "[]");
+}
+
 }  // namespace eda
