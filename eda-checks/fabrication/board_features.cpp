@@ -20,6 +20,10 @@ Json track_place(const Json& track) {
   return Json::object({{"net", track["net"]}, {"layer", track["layer"]}, {"from", xy(track["start"])}});
 }
 
+Json arc_place(const Json& arc) {
+  return Json::object({{"net", arc["net"]}, {"layer", arc["layer"]}, {"center", xy(arc["center"])}});
+}
+
 Json via_place(const Json& via) { return Json::object({{"net", via["net"]}, {"at", xy(via["position"])}}); }
 
 Json pad_place(const Json& pad) {
@@ -67,21 +71,82 @@ void add_smallest_features(const BoardModel& board, Json& measured) {
       "smdPad", board.pads, [](const Pad& pad) { return pad.drill == 0 ? smaller_side(pad) : 0; }, pad_place, measured);
 }
 
+/// Arcs are tracks too; one only counts when it is narrower than every straight one.
+void add_narrowest_arc(const BoardModel& board, Json& measured) {
+  Json arcs = Json::object();
+  add_smallest(
+      "track", board.arcs, [&](const Arc& arc) { return is_copper_layer(board.layer(arc)) ? arc.width : 0; }, arc_place,
+      arcs);
+  if (arcs["track"]["mm"].as_double(kFarAway) < measured["track"]["mm"].as_double(kFarAway))
+    measured.set("track", arcs["track"]);
+}
+
+// ---- the edge
+
+/// The copper that comes closest to the outline or to a cutout, the first on equal gaps.
 /// The distance has no sign: copper beyond the edge measures like copper inside.
+class NearestToEdge {
+ public:
+  explicit NearestToEdge(const BoardModel& board) : edges_(board.cutouts) { edges_.push_back(board.outline); }
+
+  /// Beside a notch or a slot the middle of a line may come closer than its ends.
+  void add_line(Point a, Point b, double width, const char* kind, const Json* record) {
+    for (const Point end : {a, b}) offer({end, width / 2, kind, record}, to_edges(end) - width / 2);
+    const Point middle = segment_box(a, b).center();
+    offer({middle, width / 2, kind, record}, gap_of(CopperShape::stadium(a, b, width / 2)));
+  }
+
+  void add_via(const Via& via) { offer({via.at, via.size / 2, "via", via.json}, to_edges(via.at) - via.size / 2); }
+
+  /// By its shape; how far a pad reaches over the edge is only estimated.
+  void add_pad(const Pad& pad) {
+    const double reach = max_number(pad.size_x, pad.size_y) / 2, gap = gap_of(pad_copper_shape(pad));
+    offer({pad.at, reach, "pad", pad.json}, gap > 0 ? gap : min_number(to_edges(pad.at) - reach, 0));
+  }
+
+  void add_to(Json& measured) const {
+    if (nearest_) measured.set("edgeClearance", copper_point_json(*nearest_)).set("mm", least_);
+  }
+
+ private:
+  double to_edges(Point p) const { return gap_of(CopperShape::disc(p, 0)); }
+
+  double gap_of(const CopperShape& copper) const {
+    double gap = kFarAway;
+    for (const Ring& ring : edges_) {
+      for (std::size_t i = 0; i < ring.size(); ++i) {
+        gap = min_number(gap, probe_segment_distance(copper, ring[i], ring[(i + 1) % ring.size()]));
+      }
+    }
+    return gap;
+  }
+
+  void offer(const CopperPoint& point, double gap) {
+    if (nearest_ && !(round_mm(gap) < least_)) return;
+    nearest_ = point;
+    least_ = round_mm(gap);
+  }
+
+  std::vector<Ring> edges_;
+  std::optional<CopperPoint> nearest_;
+  double least_ = 0;
+};
+
 void add_edge_clearance(const BoardModel& board, Json& measured) {
   if (board.outline.size() < 3) return;
-  const std::vector<CopperPoint> points = copper_points(board);
-  const CopperPoint* nearest = nullptr;
-  double least = 0;
-  for (const CopperPoint& point : points) {
-    const double mm = round_mm(ring_distance(point.at, board.outline) - point.reach);
-    if (nearest && !(mm < least)) continue;
-    nearest = &point;
-    least = mm;
+  NearestToEdge nearest(board);
+  for (const Track& track : board.tracks) {
+    if (board.layer(track).ends_with(".Cu")) nearest.add_line(track.start, track.end, track.width, "track", track.json);
   }
-  if (!nearest) return;
-  Json& entry = measured.set("edgeClearance", copper_point_json(*nearest));
-  entry.set("mm", least);
+  for (const Arc& arc : board.arcs) {
+    if (!board.layer(arc).ends_with(".Cu")) continue;
+    const std::vector<Point> points = arc_points(arc);
+    for (std::size_t i = 1; i < points.size(); ++i)
+      nearest.add_line(points[i - 1], points[i], arc.width, "arc", arc.json);
+  }
+  for (const Via& via : board.vias) nearest.add_via(via);
+  for (const Pad& pad : board.pads) nearest.add_pad(pad);
+  nearest.add_to(measured);
 }
 
 // ---- holes
@@ -104,6 +169,7 @@ std::vector<DrillHole> drill_holes(const BoardModel& board) {
   for (const Pad& pad : board.pads) {
     if (pad.drill > 0) holes.push_back({pad.at, pad.drill, true, pad.json});
   }
+  for (const Pad& hole : board.part_holes) holes.push_back({hole.at, hole.drill, true, hole.json});
   return holes;
 }
 
@@ -152,6 +218,7 @@ void add_hole_gaps(std::vector<DrillHole> holes, Json& measured) {
 Json measure_board_features(const BoardModel& board) {
   Json measured = Json::object();
   add_smallest_features(board, measured);
+  add_narrowest_arc(board, measured);
   if (board.outline_box) {
     const Json size = Json::array({round_mm(board.outline_box->width()), round_mm(board.outline_box->height())});
     measured.set("boardSize", Json::object({{"mm", size}}));
@@ -165,7 +232,7 @@ Json measure_board_features(const BoardModel& board) {
   measured.set("counts", Json::object({{"tracks", tracks.is_array() ? Json(tracks.size()) : Json()},
                                        {"vias", board.vias.size()},
                                        {"pads", board.pads.size()},
-                                       {"drilledPads", holes.size() - board.vias.size()}}));
+                                       {"drilledPads", holes.size() - board.vias.size() - board.part_holes.size()}}));
   return measured;
 }
 

@@ -58,13 +58,6 @@ void add_pours(const BoardModel& board, const Json::Array& pours, std::vector<Co
 
 }  // namespace
 
-std::vector<CopperPoint> copper_points(const BoardModel& board) {
-  std::vector<CopperPoint> points;
-  add_tracks(board, points);
-  add_vias_and_pads(board, points);
-  return points;
-}
-
 std::vector<CopperPoint> copper_points(const BoardModel& board, const Json::Array& pours) {
   std::vector<CopperPoint> points;
   add_tracks(board, points);

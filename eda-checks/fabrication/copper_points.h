@@ -15,9 +15,7 @@ struct CopperPoint {
   const Json* record;
 };
 
-/// Ends of tracks, then vias, then pads.
-std::vector<CopperPoint> copper_points(const BoardModel& board);
-/// Also points along arcs, after the tracks, and corners of pours at the end: of
+/// Ends of tracks, points along arcs, vias, pads, and corners of pours: of
 /// their copper where `pours` has it, else of the edge as drawn.
 std::vector<CopperPoint> copper_points(const BoardModel& board, const Json::Array& pours);
 

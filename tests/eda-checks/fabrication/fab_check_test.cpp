@@ -37,6 +37,19 @@ const MeasureCase kMeasures[] = {
      "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 0.15, 'y': 4}, 'end': {'x': 5, 'y': 4}}],"
      "'pads': [{'name': '1', 'x': 10, 'y': 7.5, 'sizeX': 0.4, 'sizeY': 1.2}]",
      "edgeClearance", "{pad:1,at:[10.0,7.5],mm:-0.1}"},
+    {"a long pad along the edge", "'pads': [{'name': '1', 'x': 10, 'y': 1, 'sizeX': 4, 'sizeY': 1}]", "edgeClearance",
+     "{pad:1,at:[10.0,1.0],mm:0.5}"},
+    {"a track that passes a slot",
+     "'outlineCutouts': [[[9, 4.2], [11, 4.2], [10, 6]]], "
+     "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 4, 'y': 4}, 'end': {'x': 16, 'y': 4}}]",
+     "edgeClearance", "{track:A,layer:F.Cu,at:[10.0,4.0],mm:0.1}"},
+    {"an arc narrower than the tracks",
+     "'tracks': [{'layer': 'F.Cu', 'width': 0.2}], "
+     "'arcs': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.05, 'center': {'x': 3, 'y': 4}, 'radius': 1}]",
+     "track", "{mm:0.05,at:{net:A,layer:F.Cu,center:[3,4]}}"},
+    {"the hole for a part's peg",
+     "'pads': [{'ref': 'J1'}], 'vias': [{'drill': 0.3}], 'holes': [{'ref': 'J1', 'drill': 7, 'x': 5, 'y': 5}]",
+     "largestDrill", "{mm:7.0,at:{pad:J1.,at:[5,5]}}"},
     {"the last of the largest drills", "'vias': [{'drill': 1}], 'pads': [{'ref': 'H1', 'drill': 1, 'x': 5, 'y': 5}]",
      "largestDrill", "{mm:1.0,at:{pad:H1.,at:[5,5]}}"},
     {"holes side by side, not one in the other",
