@@ -46,6 +46,7 @@ long long micrometres(double mm) { return std::isfinite(mm) && std::abs(mm) < 1e
 struct PadDef {
   std::string shape;
   double width, height, drill;
+  bool far_side;  // on the other side of the board than its part, as half of an edge connector
 
   std::string drill_text() const { return drill > 0 ? gencad_inches(drill) : "0"; }
 };
@@ -113,10 +114,11 @@ class GencadWriter {
  private:
   void line(std::string_view text) { text_.append(text).append("\n"); }
 
-  std::size_t padstack_index(std::string_view shape, double width, double height, double drill) {
-    const auto key = std::tuple(std::string(shape), micrometres(width), micrometres(height), micrometres(drill));
+  std::size_t padstack_index(std::string_view shape, double width, double height, double drill, bool far_side = false) {
+    const auto key =
+        std::tuple(std::string(shape), micrometres(width), micrometres(height), micrometres(drill), far_side);
     const auto [place, is_new] = pad_numbers_.emplace(key, pads_.size());
-    if (is_new) pads_.push_back({std::string(shape), round_mm(width), round_mm(height), round_mm(drill)});
+    if (is_new) pads_.push_back({std::string(shape), round_mm(width), round_mm(height), round_mm(drill), far_side});
     return place->second;
   }
 
@@ -128,7 +130,9 @@ class GencadWriter {
     }
     if (std::abs(rotation) < 0.5 || std::abs(rotation - 180) < 0.5) rotation = 0;
     const std::string& shape = (*pad.json)["shape"].is_text() ? pad.text("shape") : kPlainShape;
-    return {pad.name(), padstack_index(shape, width, height, pad.drill), frame.footprint_point(pad.at), rotation};
+    const bool far_side = !is_through_pad(pad) && pad_on_side(pad, !frame.bottom);
+    return {pad.name(), padstack_index(shape, width, height, pad.drill, far_side), frame.footprint_point(pad.at),
+            rotation};
   }
 
   /// Pins of one name get numbers: 1, 1_2, 1_3.
@@ -191,7 +195,14 @@ class GencadWriter {
         line(fill("LINE {} {}", {start, end}));
       }
     }
+    for (std::size_t i = 0; i < board_.cutouts.size(); ++i) write_cutout(board_.cutouts[i], i);
     line("$ENDBOARD");
+  }
+
+  void write_cutout(const Ring& ring, std::size_t number) {
+    line("CUTOUT " + gencad_quote("CUTOUT" + std::to_string(number)));
+    for (std::size_t i = 0; i < ring.size(); ++i)
+      line(fill("LINE {} {}", {gencad_point(ring[i]), gencad_point(ring[(i + 1) % ring.size()])}));
   }
 
   void write_pads() {
@@ -238,7 +249,7 @@ class GencadWriter {
       if (pads_[i].drill > 0) {
         for (const std::string& layer : layers) line(fill("PAD P{} {} 0 0", {number, gencad_layer(layer)}));
       } else {
-        line(fill("PAD P{} TOP 0 0", {number}));
+        line(fill("PAD P{} {} 0 0", {number, pads_[i].far_side ? "BOTTOM" : "TOP"}));
       }
     }
     line("$ENDPADSTACKS");
@@ -356,7 +367,7 @@ class GencadWriter {
   std::vector<const Track*> tracks_;  // on copper layers
   std::vector<const Arc*> arcs_;
   std::vector<PadDef> pads_;
-  std::map<std::tuple<std::string, long long, long long, long long>, std::size_t> pad_numbers_;
+  std::map<std::tuple<std::string, long long, long long, long long, bool>, std::size_t> pad_numbers_;
   std::vector<ShapeDef> shapes_;
   std::set<std::string> shape_names_;
   std::map<std::string, std::size_t> shape_of_ref_;

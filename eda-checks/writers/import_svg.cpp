@@ -53,25 +53,30 @@ bool segment_crosses_polygon(Point a, Point b, const Ring& ring) {
 struct SvgRing {
   Ring points;
   Box box;
-  std::vector<std::size_t> around;  // the rings that its first point lies in
+  double area;
+  std::vector<std::size_t> around;  // the rings that it lies in
 
   std::size_t depth() const { return around.size(); }
   bool is_hole() const { return depth() % 2 == 1; }
 };
 
+/// Shapes that only overlap, such as the two bars of a cross, are no holes of each other.
+bool lies_in(const SvgRing& ring, const SvgRing& outer) {
+  const Box &box = ring.box, around = outer.box.grown(kGapTolerance);
+  return box.x0 >= around.x0 && box.y0 >= around.y0 && box.x1 <= around.x1 && box.y1 <= around.y1 &&
+         ring.area < outer.area && point_in_polygon(ring.points.front(), outer.points);
+}
+
 std::vector<SvgRing> nested(std::vector<Ring> rings) {
   std::vector<SvgRing> all;
   for (Ring& ring : rings) {
     const Box box = ring_bounds(ring);
-    all.push_back({std::move(ring), box, {}});
+    const double area = std::abs(ring_signed_area(ring));
+    all.push_back({std::move(ring), box, area, {}});
   }
   for (std::size_t i = 0; i < all.size(); ++i) {
-    const Point p = all[i].points.front();
-    for (std::size_t j = 0; j < all.size(); ++j) {
-      const Box& box = all[j].box;
-      if (i == j || p.x < box.x0 || p.x > box.x1 || p.y < box.y0 || p.y > box.y1) continue;
-      if (point_in_polygon(p, all[j].points)) all[i].around.push_back(j);
-    }
+    for (std::size_t j = 0; j < all.size(); ++j)
+      if (lies_in(all[i], all[j])) all[i].around.push_back(j);
   }
   return all;
 }

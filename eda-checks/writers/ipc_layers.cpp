@@ -198,6 +198,7 @@ std::map<std::string_view, std::vector<Hole>> drilled_holes(const BoardModel& bo
     const bool has_ring = pad.drill + 1e-6 < std::min(pad.size_x, pad.size_y);
     holes[board.net(pad)].push_back({hole_center(pad), pad.drill, has_ring ? "PLATED" : "NONPLATED"});
   }
+  for (const Pad& hole : board.part_holes) holes[""].push_back({hole.at, hole.drill, "NONPLATED"});
   for (const Via& via : board.vias) holes[board.net(via)].push_back({via.at, via.drill, "VIA"});
   return holes;
 }

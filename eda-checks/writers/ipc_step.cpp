@@ -114,7 +114,8 @@ void write_packages(IpcDocument& document, XmlLines& out) {
 
 void write_component(IpcDocument& document, XmlLines& out, const IpcPart& part) {
   const Component& component = *part.component;
-  const double rotation = within_turn(PartFrame(component).rotation);
+  // An Xform turns first and mirrors then, as the board model does.
+  const double rotation = within_turn(component.rotation);
   out.line(8, "<Component refDes=\"{}\" packageRef=\"{}\" part=\"{}\" layerRef=\"{}\" mountType=\"{}\">",
            {document.refs.of(document.board.ref(component)), part.package, document.part_name(component),
             side_name(component), part.through ? "THMT" : "SMT"});

@@ -1,4 +1,4 @@
-// Where a part stands, as exchange files tell it: the footprint as the library
+// Where a part stands, as seen from the top: the footprint as the library
 // draws it, mirrored left to right for the bottom side, then turned.
 #pragma once
 

@@ -76,4 +76,15 @@ TEST(export_gencad, SharesShapesBetweenEqualFootprints) {
   EXPECT_EQ(answer["counts"]["pads"], Json(1));
 }
 
+TEST(export_gencad, KnowsPadsOnTheFarSideAndCutouts) {
+  const Json answer = gencad(R"({'outlineCutouts': [[[0, 0], [25.4, 0], [0, 25.4]]],
+    'components': [{'ref': 'J1'}, {'ref': 'R1', 'side': 'bottom'}],
+    'pads': [{'ref': 'J1', 'layer': 'F.Cu'}, {'ref': 'J1', 'layer': 'B.Cu'}, {'ref': 'R1', 'layer': 'B.Cu'}]})");
+  EXPECT_EQ(section(answer, "PADSTACKS"), "PADSTACK PS0 0\nPAD P0 TOP 0 0\nPADSTACK PS1 0\nPAD P1 BOTTOM 0 0\n");
+  EXPECT_TRUE(contains(section(answer, "SHAPES"), "'SHAPE_R1'\nINSERT SMD\nPIN '' PS0 "));
+  EXPECT_EQ(section(answer, "BOARD"),
+            "CUTOUT 'CUTOUT0'\nLINE 0.000000 0.000000 1.000000 0.000000\n"
+            "LINE 1.000000 0.000000 0.000000 1.000000\nLINE 0.000000 1.000000 0.000000 0.000000\n");
+}
+
 }  // namespace eda

@@ -96,7 +96,7 @@ TEST(svg_shape_rings, FollowsPathData) {
   const std::pair<const char*, const char*> cases[] = {
       {"M0 0 2 0 2 2", "0,0 2,0 2,2"},                       // lines without their letter
       {"m0 0h2v2zl-2 2 4 0", "0,0 2,0 2,2 | 0,0 -2,2 2,2"},  // goes on from where the last part began
-      {"M0,0L2-1L2.5.5,0,2Z", "0,0 2,-1 2.5,0.5 0,2"},        // numbers that touch
+      {"M0,0L2-1L2.5.5,0,2Z", "0,0 2,-1 2.5,0.5 0,2"},       // numbers that touch
       {"M0 0c0 0 2 0 2 0s0 2 0 2Z", "0,0 1,0 2,0 2,1 2,2"},  // each curve in two pieces
       {"M0 0q2 0 2 2t2 2", "0,0 1.5,0.5 2,2 2.5,3.5 4,4"},
       {"M0 0l1 1zM5 5", ""},
@@ -153,6 +153,14 @@ TEST(svg_transform, AppliesTheLastOneFirst) {
     ASSERT_TRUE(transform) << text << problem;
     EXPECT_NEAR(transform->apply({1, 1}).x, expected.x, 1e-9) << text;
     EXPECT_NEAR(transform->apply({1, 1}).y, expected.y, 1e-9) << text;
+  }
+}
+
+TEST(import_svg, OverlappingShapesAreNoHoles) {
+  for (const char* second : {"<rect x='4' y='1' width='2' height='9'/>", "<rect width='10' height='2'/>"}) {
+    const Json answer = import(std::string("<rect width='10' height='2'/>") + second);
+    EXPECT_EQ(answer["polygons"], Json(2)) << second;
+    EXPECT_EQ(answer["holes"], Json(0)) << second;
   }
 }
 

@@ -116,7 +116,7 @@ TEST(export_ipc2581, PartsOfOneFootprintShareItsPackage) {
   EXPECT_EQ(between(text, "<Component refDes=\"C2\" packageRef=\"C\" part=\"C\" layerRef=\"BOTTOM\" mountType=\"SMT\">",
                     "</Component>"),
             "<Component refDes='C2' packageRef='C' part='C' layerRef='BOTTOM' mountType='SMT'>\n"
-            "<Xform rotation='270' mirror='true'/>\n<Location x='9' y='0'/>\n</Component>\n");
+            "<Xform rotation='90' mirror='true'/>\n<Location x='9' y='0'/>\n</Component>\n");
   // Another library's footprint of the same name.
   EXPECT_TRUE(contains(text, "<Component refDes=\"C3\" packageRef=\"C_2\""));
 }
@@ -179,6 +179,15 @@ TEST(ipc_number_text, DropsWhatSaysNothing) {
                                                   {0.00004, "0"}, {0.00006, "0.0001"},  {-0.0, "0"},
                                                   {-2.5, "-2.5"}, {-0.00006, "-0.0001"}};
   for (const auto& [value, text] : cases) EXPECT_EQ(ipc_number_text(value), text);
+}
+
+TEST(export_ipc2581, DrillsEachHoleOfAPartOnce) {
+  // H1 is nothing but its hole, which the model lists as a pad too.
+  const std::string text = document(R"({'components': [{'ref': 'J1'}, {'ref': 'H1'}],
+    'pads': [{'ref': 'J1', 'name': '1'}, {'ref': '', 'x': 9, 'y': 9, 'drill': 3, 'sizeX': 3, 'sizeY': 3}],
+    'holes': [{'ref': 'J1', 'x': 2, 'y': 1, 'drill': 0.65}, {'ref': 'H1', 'x': 9, 'y': 9, 'drill': 3}]})");
+  EXPECT_TRUE(contains(text, R"("H2" diameter="0.65" platingStatus="NONPLATED" plusTol="0" minusTol="0" x="2" y="1")"));
+  EXPECT_FALSE(contains(text, R"("H3")"));
 }
 
 }  // namespace eda
