@@ -108,6 +108,7 @@ BoardModel read_board(const Json& board) {
   read_all(board["arcs"], model, model.arcs, read_arc);
   read_all(board["vias"], model, model.vias, read_via);
   read_all(board["polygons"], model, model.polygons, read_polygon);
+  read_all(board["copperTexts"], model, model.copper_texts, read_polygon);
   return model;
 }
 

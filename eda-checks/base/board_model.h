@@ -83,6 +83,7 @@ struct BoardModel : BoardRecord {
   std::vector<Arc> arcs;
   std::vector<Via> vias;
   std::vector<Polygon> polygons;
+  std::vector<Polygon> copper_texts;  // the room that they take at most
 
   const std::string& ref(const Pad& pad) const { return refs.text(pad.ref); }
   const std::string& ref(const Component& component) const { return refs.text(component.ref); }

@@ -77,6 +77,7 @@ void add_kind(const BoardModel& board, RouteObstacle::Kind kind, std::vector<Rou
       for (const Polygon& polygon : board.polygons) {
         if (!is_pour(polygon)) add_drawn(polygon, obstacles);
       }
+      for (const Polygon& text : board.copper_texts) add_drawn(text, obstacles);
       break;
   }
 }

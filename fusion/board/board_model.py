@@ -32,6 +32,7 @@ def board_model(board):
         "components": [component_record(part) for part in parts],
         "polygons": copper.polygons,
         "holes": holes,
+        "copperTexts": _copper_texts(board, rules),
         "copperLayers": rules.copper_layers,
         "nets": sorted(signal.get("name", "") for signal in board.findall("signals/signal")),
     }
@@ -140,6 +141,23 @@ def polygon_record(shape, on_layer, kind, placement=Placement()):
         "rank": int(number(shape, "rank", 1)),
         "width": number(shape, "width"),
     }
+
+
+def _copper_texts(board, rules):
+    """{layer, points} around each text that is written in copper; no letter is wider than it is high."""
+    records = []
+    for text in board.findall("plain/text"):
+        layer, lines = rules.copper_layer(int(number(text, "layer"))), (text.text or "").splitlines()
+        if not layer or not lines:
+            continue
+        size, align = number(text, "size"), text.get("align", "bottom-left")
+        width = size * max(map(len, lines))
+        height = size * (len(lines) + (len(lines) - 1) * number(text, "distance", 50) / 100)
+        left = -width if "right" in align else 0.0 if "left" in align else -width / 2
+        low = -height if "top" in align else 0.0 if "bottom" in align else -height / 2
+        corners = ((left, low), (left + width, low), (left + width, low + height), (left, low + height))
+        records.append({"layer": layer, "points": [rounded_point(Placement.of(text).point(p)) for p in corners]})
+    return records
 
 
 def _mounting_holes(holes, pads):

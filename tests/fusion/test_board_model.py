@@ -166,6 +166,13 @@ class Companions(unittest.TestCase):
         self.assertEqual([layer["copperUm"] for layer in layers], [70, 18, 18, 70])
         self.assertEqual([layer.get("dielectricUm") for layer in layers], [100, 1200, 100, None])
 
+    def test_texts_in_copper_take_room(self):
+        texts = '<text x="9" y="2" size="1" layer="16" rot="MR0">v17</text><text x="1" y="1" size="1" layer="21">A</text>'
+        self.assertEqual(
+            board(plain=SQUARE + texts)["board"]["copperTexts"],
+            [{"layer": "B.Cu", "points": [[9, 2], [6, 2], [6, 3], [9, 3]]}],
+        )
+
     def test_rules_speak_of_clearance_vias_and_widths(self):
         rules = (
             '<param name="mdWireWire" value="6mil"/><param name="msDrill" value="0.3mm"/>'

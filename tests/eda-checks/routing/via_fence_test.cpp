@@ -34,6 +34,8 @@ const FenceCase kFences[] = {
      ", 'vias': [{'net': 'GND', 'position': {'x': 9, 'y': 6}, 'size': 0.6}]", 11, 12, ""},
     {"a slot along the track", ", 'nets': ['RF']", ", 'outlineCutouts': [[[4, 6], [16, 6], [16, 7], [4, 7]]]", 6, 12,
      ""},
+    {"a text in copper", ", 'nets': ['RF']",
+     ", 'copperTexts': [{'layer': 'B.Cu', 'points': [[8, 6], [10, 6], [10, 7], [8, 7]]}]", 11, 12, ""},
     {"no board to stand on", ", 'nets': ['RF']", ", 'outline': []", 0, 12, "no_room"},
     {"no pitch", ", 'edge': true, 'pitchMm': 0", "", 0, 0, "bad_args"},
     {"a pitch that never gets round", ", 'edge': true, 'pitchMm': 1e-9", "", 0, 0, "bad_args"},
