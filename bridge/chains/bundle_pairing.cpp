@@ -41,10 +41,18 @@ std::string normalise_model_name(std::string_view name) {
   return letters;
 }
 
+std::vector<std::string> names_to_look_for(const DevicesetCandidate& part) {
+  if (part.package.empty()) return {part.part_name()};
+  return {part.package, part.part_name()};
+}
+
+/// How well a model's name fits a part's, the best first.
+enum class Fit { exact, same_letters, same_beginning };
+
 /// The bundle's models by name; of two with the same name the later one counts.
 class ModelIndex {
  public:
-  explicit ModelIndex(const std::vector<std::string>& models) {
+  ModelIndex(const std::vector<std::string>& models, const std::vector<DevicesetCandidate>& parts) {
     for (const std::string& model : models) {
       const std::string stem = lbr::lbr_file_stem(model);
       exact_[stem] = model;
@@ -52,16 +60,16 @@ class ModelIndex {
       if (key.empty()) continue;  // it would be the beginning of every name
       if (normalised_.insert_or_assign(key, model).second) keys_in_order_.push_back(key);
     }
+    for (const DevicesetCandidate& part : parts)
+      for (const Fit fit : {Fit::exact, Fit::same_letters})
+        for (const std::string& model : fitting(part, fit)) suitors_[model].push_back({part.package, fit});
   }
 
   /// The best of the models that nobody has taken yet.
-  std::optional<std::string> take(const std::vector<std::string>& names) {
-    for (const std::string& name : names)
-      if (auto model = take_from(exact_, name)) return model;
-    for (const std::string& name : names)
-      if (auto model = take_from(normalised_, normalise_model_name(name))) return model;
-    for (const std::string& name : names)
-      if (auto model = take_by_beginning(normalise_model_name(name))) return model;
+  std::optional<std::string> take(const DevicesetCandidate& part) {
+    for (const Fit fit : {Fit::exact, Fit::same_letters, Fit::same_beginning})
+      for (const std::string& model : fitting(part, fit))
+        if (!fits_another_better(model, part, fit) && taken_.insert(model).second) return model;
     return std::nullopt;
   }
 
@@ -70,30 +78,37 @@ class ModelIndex {
  private:
   using Models = std::map<std::string, std::string>;
 
-  std::optional<std::string> take_from(const Models& models, const std::string& key) {
-    const auto found = models.find(key);
-    if (found == models.end() || !taken_.insert(found->second).second) return std::nullopt;
-    return found->second;
+  struct Suitor {
+    std::string package;
+    Fit fit;
+  };
+
+  std::vector<std::string> fitting(const DevicesetCandidate& part, Fit fit) const {
+    std::vector<std::string> models;
+    for (const std::string& name : names_to_look_for(part)) {
+      const std::string key = fit == Fit::exact ? name : normalise_model_name(name);
+      if (fit != Fit::same_beginning) {
+        const Models& index = fit == Fit::exact ? exact_ : normalised_;
+        if (const auto found = index.find(key); found != index.end()) models.push_back(found->second);
+      } else if (key.size() >= kShortestPrefix) {
+        for (const std::string& other : keys_in_order_)
+          if (other.starts_with(key) || key.starts_with(other)) models.push_back(normalised_.at(other));
+      }
+    }
+    return models;
   }
 
-  std::optional<std::string> take_by_beginning(const std::string& name) {
-    if (name.size() < kShortestPrefix) return std::nullopt;
-    for (const std::string& key : keys_in_order_) {
-      if (!key.starts_with(name) && !name.starts_with(key)) continue;
-      if (auto model = take_from(normalised_, key)) return model;
-    }
-    return std::nullopt;
+  /// "SOT-23-5.step" is no body for "SOT-23" in a library that has both footprints, whichever comes first.
+  bool fits_another_better(const std::string& model, const DevicesetCandidate& part, Fit fit) {
+    return std::ranges::any_of(suitors_[model],
+                               [&](const Suitor& other) { return other.fit < fit && other.package != part.package; });
   }
 
   Models exact_, normalised_;
   std::vector<std::string> keys_in_order_;
+  std::map<std::string, std::vector<Suitor>> suitors_;  // by model
   std::set<std::string> taken_;
 };
-
-std::vector<std::string> names_to_look_for(const DevicesetCandidate& part) {
-  if (part.package.empty()) return {part.part_name()};
-  return {part.package, part.part_name()};
-}
 
 UnboundPart without_model(const DevicesetCandidate& part) {
   return {part.deviceset, part.device, part.package_or_deviceset(),
@@ -115,12 +130,12 @@ ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset
     return result;
   }
 
-  ModelIndex index(models);
+  ModelIndex index(models, candidates);
   std::map<std::string, std::string> claimed_by;  // footprint to component
   for (const DevicesetCandidate& part : candidates) {
     if (const auto claim = claimed_by.find(part.package); claim != claimed_by.end()) {
       result.shared.push_back({part.deviceset, part.package, claim->second});
-    } else if (const std::optional<std::string> model = index.take(names_to_look_for(part))) {
+    } else if (const std::optional<std::string> model = index.take(part)) {
       pair(part, *model);
       if (!part.package.empty()) claimed_by.emplace(part.package, part.deviceset);
     } else {

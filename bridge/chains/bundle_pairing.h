@@ -31,6 +31,7 @@ struct ModelPairing {
 };
 
 /// Each footprint of each component gets one model at most, earlier components first: the one with exactly
-/// its name, else the same letters and digits, else the same beginning. The only part gets the only model.
+/// its name, else the same letters and digits, else the same beginning; but none whose name fits another
+/// footprint better. The only part gets the only model.
 ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset>& devicesets,
                                         const std::vector<std::string>& models);
