@@ -5,8 +5,10 @@
 
 namespace {
 
-/// How it goes changes nothing about the verdict.
+/// How it goes changes nothing about the verdict. Callers stop polling at a final stage, so that has to wait.
 void publish(ChainRunContext& run, const Json& wanted) {
+  const Json final_stage = run.record["stage"];
+  run.record.set("stage", "publishing");
   chain_label(run, "saving the library to your cloud Library Manager");
   Json answer =
       run.host.run_step("chain_publish_library",
@@ -18,7 +20,7 @@ void publish(ChainRunContext& run, const Json& wanted) {
   answer.erase("success");
   answer.erase("_hint");
   run.record.set("cloudLibrary", std::move(answer));
-  chain_save(run);
+  run.record.set("stage", final_stage);
 }
 
 ChainToast closing_toast(const Json& record) {

@@ -21,7 +21,7 @@ namespace {
 constexpr double kTypicalStageSeconds = 60;
 constexpr double kLongestTidyingSeconds = 900;
 
-/// A run's verdict is out before it has published the library and closed its documents. The next run
+/// A run's verdict is out before it has closed its documents. The next run
 /// may start on that verdict, and would have its own documents closed under it: it waits for its turn.
 class Turn {
  public:

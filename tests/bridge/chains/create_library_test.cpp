@@ -119,6 +119,14 @@ TEST_F(create_library, OnlyBindsForAnAiThreadAndLeavesAPublishedLibraryOpen) {
   EXPECT_TRUE(host->asked("chain_close_bridge_doc").empty());
 }
 
+TEST_F(create_library, IsNotOverBeforeItIsKnownWhetherTheLibraryReachedTheCloud) {
+  during("chain_publish_library", [&](const Json&) { EXPECT_FALSE(run_is_over(record())); });
+  EXPECT_EQ(run(R"({"_publishToCloud": {}})")["stage"], Json("done"));
+  host->answers("prove_library", success());
+  EXPECT_EQ(run(R"({"_publishToCloud": {}})")["stage"], Json("failed"));
+  EXPECT_EQ(host->asked("chain_publish_library").size(), 2u);
+}
+
 TEST_F(create_library, LeavesALibraryOpenThatWasOpenBefore) {
   host->answers("chain_docs_open", success({{"documents", Json::array({"Amp*"})}}));
   EXPECT_EQ(run()["libraryDocClosed"], Json(false));
