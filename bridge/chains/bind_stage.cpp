@@ -73,6 +73,14 @@ std::string reason_of_failure(const Json& bind) {
   return fill("bind reported failure but gave no reason; a urn WAS minted ({}) silently", {urn});
 }
 
+/// A bind succeeds with a single part, so those that it had to leave out are named.
+void note_unbound_parts(Json& record) {
+  const Json parts = record["bind"]["parts"];
+  for (const Json& part : parts.items())
+    if (part["success"].is_false())
+      record.member("partsNotBound").push_back(Json::object({{"package", part["package"]}, {"error", part["error"]}}));
+}
+
 /// The paths come from the caller, so links and ".." are resolved first: only what really
 /// lies below the temporary folder goes.
 void remove_temporary_folders(OsHost& os, const std::vector<std::string>& folders) {
@@ -111,6 +119,9 @@ bool chain_bind_stage(ChainRunContext& run) {
     return false;
   }
   chain_stage_done(run, "bind");
-  remove_temporary_folders(run.host.os(), arg_str_list(run.args, "_cleanupAfterBind"));
+  note_unbound_parts(run.record);
+  // A second try for those parts needs their libraries.
+  if (!run.record.contains("partsNotBound"))
+    remove_temporary_folders(run.host.os(), arg_str_list(run.args, "_cleanupAfterBind"));
   return true;
 }

@@ -26,6 +26,7 @@ constexpr const char* kSkippedHint =
     "Bound, not proven: every part with a urn in bind.parts is placed in the library. No evidence frames were captured "
     "because an AI thread asked; call fusion_capture_library_views {packages:[...]} to look at one part, or re-run "
     "with prove:true for the four frames per part (about 300 s per library).";
+constexpr const char* kPartlyBound = "{} of {} parts got NO 3D package: partsNotBound says why.";
 constexpr const char* kNoEvidence =
     "The chain ended with zero evidence frames: nothing was photographed, so the library is reported as not proven "
     "rather than done.";
@@ -44,6 +45,11 @@ void give_verdict_without_proof(Json& record) {
       Json::object({{"stage", "done"}, {"success", true}, {"verdict", "bound_not_proven"}, {"evidenceCount", 0}}));
   record.member("prove").merge(Json::object({{"skipped", true}, {"why", kWhySkipped}}));
   record.set("_hint", kSkippedHint);
+  if (const std::size_t left_out = record["partsNotBound"].size(); left_out > 0)
+    record.merge(
+        Json::object({{"success", false},
+                      {"errorCode", "partly_bound"},
+                      {"error", fill(kPartlyBound, {std::to_string(left_out), json_text(record["partsTotal"])})}}));
 }
 
 Names parts_to_prove(const Json& args, const lbr::LbrListing& library) {

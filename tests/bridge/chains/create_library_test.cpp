@@ -219,6 +219,17 @@ TEST_F(create_library, AFailedBindSaysWhy) {
   EXPECT_TRUE(host->asked("chain_publish_library").empty());
 }
 
+TEST_F(create_library, ALibraryWithPartsLeftOutIsNoSuccess) {
+  host->answers("build_library_3d", json(R"({"success": true, "partsBound": 1, "parts": [
+      {"package": "0603", "success": true}, {"package": "0805", "success": false, "error": "no such model"}]})"));
+  const Json done = run(R"({"prove": false, "parts": [{}, {}]})");
+  EXPECT_EQ(done["verdict"], Json("bound_not_proven"));
+  EXPECT_EQ(done["errorCode"], Json("partly_bound"));
+  EXPECT_EQ(done["success"], Json(false));
+  EXPECT_EQ(done["partsNotBound"], json(R"([{"package": "0805", "error": "no such model"}])"));
+  EXPECT_TRUE(closing_toast()["detail"].as_text().starts_with("1 of 2 parts got NO 3D package"));
+}
+
 TEST_F(create_library, RemovesOnlyFoldersThatReallyLieBelowTheTemporaryOne) {
   namespace fs = std::filesystem;
   const std::string temp = path_text(folders.temporary());
