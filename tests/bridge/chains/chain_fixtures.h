@@ -109,7 +109,13 @@ class ScriptedHost : public ChainHost {
     return step == steps.end() ? success() : step->second(args);
   }
   std::filesystem::path settings_folder() override { return os_->bridge_state_dir(); }
-  OsHost& os() override { return *os_; }
+  OsHost& os() override {
+    if (falls_asleep.load() == std::this_thread::get_id()) {
+      falls_asleep = std::thread::id();
+      sleep_secs(1200);
+    }
+    return *os_;
+  }
   bool addin_app_state_ok() override { return now_secs() >= addin_answers_at; }
   Json probe_addin() override { return Json::object({{"busy", now_secs() < busy_until}}); }
   bool fusion_running() override { return fusion_runs; }
@@ -121,6 +127,8 @@ class ScriptedHost : public ChainHost {
   double addin_answers_at = 0, busy_until = 0;
   bool fusion_runs = true;
   std::string thread;
+  /// For twenty minutes, when that thread next saves or reads a record.
+  std::atomic<std::thread::id> falls_asleep;
 
  private:
   const std::unique_ptr<OsHost> os_ = os_host_new();

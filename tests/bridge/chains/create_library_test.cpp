@@ -260,6 +260,19 @@ TEST_F(create_library, ACancelDuringAProofStopsAfterThatPart) {
   EXPECT_EQ(cancelled["provedParts"].size(), 2u);
 }
 
+TEST_F(create_library, ASlowProofGoesOnButASleepBetweenTwoPartsEndsTheRun) {
+  during("prove_library", [&](const Json&) { sleep_secs(2000); });
+  during("chain_close_docs_since", [&](const Json&) {
+    if (host->asked("chain_close_docs_since").size() == 2) host->falls_asleep = std::this_thread::get_id();
+  });
+  const Json stopped = run();
+  EXPECT_EQ(stopped["errorCode"], Json("interrupted_by_sleep"));
+  EXPECT_EQ(stopped["cancelledBy"], Json("sleep"));
+  EXPECT_EQ(stopped["error"], Json("Stopped while proving. The machine was asleep or the bridge was frozen for 20 "
+                                   "minutes; 2 of 3 parts were proven before that. Run the import again for a full "
+                                   "proof."));
+}
+
 TEST_F(create_library, FramesReachTheRecordWhileTheProofGoesOn) {
   run_clock_at(100, kStart);
   during("prove_library", [&](const Json& args) {
