@@ -103,11 +103,17 @@ void chain_note_open_documents(ChainRunContext& run) {
     run.documents_before = arg_str_list(answer, "documents");
 }
 
+std::string chain_library_document(const ChainRunContext& run) {
+  const Json& published = run.record["cloudLibrary"];
+  const std::string of_file = library_display_name(run.library_path);
+  return published["saved"].is_true() ? text_arg(published, "name", of_file) : of_file;
+}
+
 Json chain_close_run_documents(ChainRunContext& run, bool keep_library) {
   // Without knowing what was open before, every document of the user's would look like the run's.
   if (!run.documents_before) return Json::array();
   Json keep = Json::array();
-  if (keep_library) keep.push_back(lower(library_display_name(run.library_path)));
+  if (keep_library) keep.push_back(lower(chain_library_document(run)));
   return run.host.run_step("chain_close_docs_since", Json::object({{"before", *run.documents_before}, {"keep", keep}}),
                            120)["closed"];
 }

@@ -58,5 +58,7 @@ void chain_run_cancel(ChainRunContext& run, std::string_view place, std::string_
 
 /// Asks Fusion what is open, for `documents_before`.
 void chain_note_open_documents(ChainRunContext& run);
+/// What Fusion calls the library: after its file, until saving it to the cloud gives it the name it has there.
+std::string chain_library_document(const ChainRunContext& run);
 /// Closes what the run has opened, but not the library if `keep_library`; the names that were closed.
 Json chain_close_run_documents(ChainRunContext& run, bool keep_library);

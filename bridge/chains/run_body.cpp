@@ -120,7 +120,7 @@ bool close_library(ChainRunContext& run, const std::string& name) {
 
 /// A library that goes to the cloud stays open, and in front.
 void close_documents(ChainRunContext& run) {
-  const std::string library = library_display_name(run.library_path);
+  const std::string library = chain_library_document(run);
   const bool publishes = run.args["_publishToCloud"].is_object();
   if (!publishes) {
     run.record.set("libraryDocClosed", close_library(run, library));

@@ -161,21 +161,21 @@ class Publishing {
     return answer;
   }
 
-  /// The library under the name that saving gave it ("Parts v1"); null when that isn't the one document of the name.
-  Json saved_document() {
+  /// The library under the name that saving gave it ("Parts v1"), and earlier editions that are still open.
+  std::vector<Json> saved_documents() {
     std::vector<Json> saved =
         documents_named_after(context_.addin("document_info")["data"]["openDocuments"].items(), name_);
     std::erase_if(saved, [](const Json& document) {
       return !document["isSaved"].is_true() || !may_be_library(document["productType"].as_text());
     });
-    return saved.size() == 1 ? saved.front() : Json();
+    return saved;
   }
 
   /// Fusion can take a moment to drop the mark of unsaved changes. What is changed after that is the user's to save.
   bool ends_clean() {
     const auto is_clean = [&] {
-      const Json document = saved_document();
-      return document.is_object() && !document["isModified"].is_true() && !document["name"].as_text().ends_with('*');
+      const std::vector<Json> saved = saved_documents();
+      return !saved.empty() && std::ranges::none_of(saved, has_changes);
     };
     if (is_clean()) return true;
     sleep_secs(2);

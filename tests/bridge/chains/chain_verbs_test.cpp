@@ -95,6 +95,18 @@ TEST(chain_verbs, ABundleIsBoundProvenAndPublishedBesideTheUsersWork) {
   EXPECT_EQ(std::ranges::count(open, "Mine"), 1) << Json(open);
 }
 
+TEST(chain_verbs, ALibraryThatIsPublishedUnderAnotherNameStaysOpenToo) {
+  const Desk desk;
+  const Json args = desk.bundle().merge(Json::object({{"libraryName", "Passives"}, {"prove", false}}));
+  for (const int earlier : {0, 1}) {
+    const Json run = desk.last_record(desk.post("fusion_install_library_bundle", args));
+    EXPECT_EQ(run["cloudLibrary"]["duplicatesBefore"], Json(earlier)) << run["cloudLibrary"];
+    EXPECT_EQ(run["cloudLibrary"]["savedClean"], Json(true));
+    const Json state = desk.post("fusion_get_app_state", Json::object())["data"];
+    EXPECT_TRUE(state["activeDocument"].as_text().starts_with("Passives")) << state;
+  }
+}
+
 TEST(chain_verbs, AClosedFusionIsStartedFirst) {
   const Desk desk(Simulator::Fusion::closed);
   desk.install_addin();
