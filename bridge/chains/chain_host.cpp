@@ -37,8 +37,6 @@ Json chain_addin_restart_info(HandlerContext& context, const Json& args) {
   });
 }
 
-Json activate_document(HandlerContext& context, const Json& args) { return context.addin("activate_document", args); }
-
 /// Past the gates: a banner is no reason to start Fusion, let alone to restart it.
 Json activity_banner(HandlerContext& context, const Json& args) {
   return addin_probe(context, "activity_banner", args, 20);
@@ -61,7 +59,7 @@ constexpr ChainStep kChainSteps[] = {
     {"chain_sweep_orphans", chain_sweep_orphans},
     {"chain_publish_library", publish_library_to_cloud},
     {"chain_addin_restart_info", chain_addin_restart_info},
-    {"activate_document", activate_document},
+    {"activate_document", chain_activate_document},
     {"activity_banner", activity_banner},
     {"start", start},
     {"restart_for_addin", handle_restart_for_addin},

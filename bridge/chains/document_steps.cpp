@@ -5,6 +5,8 @@
 #include "bridge/arguments.h"
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/reply.h"
+#include "bridge/views/editor_turn.h"
+#include "bridge/views/front_document.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
@@ -17,6 +19,7 @@
 namespace {
 
 constexpr int kCloseSeconds = 60;
+constexpr std::size_t kMostBlankDocuments = 50;
 constexpr const char* kAddinSilent = "add-in not answering";
 
 /// Without it, the gates around a command would start or restart Fusion only to close something in it.
@@ -29,26 +32,14 @@ std::vector<std::string> unswept_orphans(OsHost& host) {
   return ids;
 }
 
-/// The user may have a "Case_3D" too.
-bool is_left_by_a_run(const std::filesystem::path& settings_dir, const Json& document) {
-  const std::string& name = document["name"].as_text();
-  const std::string key = document_name_key(name);
-  return (key.starts_with("untitled") && !has_changes(document)) ||
-         (key.ends_with("_3d") && bridge_doc_lookup(settings_dir, name));
-}
-
 std::vector<std::string> close_what_runs_left(HandlerContext& context) {
-  std::vector<std::string> closed;
-  const Json::Array open = context.addin("document_info")["data"]["openDocuments"].items();
-  for (const Json& document : open) {
+  const EditorTurn turn;  // a mint that is under way has such documents too
+  std::vector<std::string> closed = close_blank_documents(context, kMostBlankDocuments);
+  for (const Json& document : front_document(context).documents) {
     const std::string name = without_change_mark(document["name"].as_text());
-    // Documents are closed by name, and the user's new design is "Untitled" too.
-    const auto may_go = [&](const Json& other) {
-      return document_name_key(other["name"].as_text()) != document_name_key(name) ||
-             is_left_by_a_run(context.settings_dir(), other);
-    };
-    if (!std::ranges::all_of(open, may_go)) continue;
-    if (close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["closed"].is_true())
+    // The user may have a "Case_3D" too.
+    if (document_name_key(name).ends_with("_3d") && bridge_doc_lookup(context.settings_dir(), name) &&
+        close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["closed"].is_true())
       closed.push_back(name);
   }
   return closed;
@@ -69,14 +60,31 @@ Json chain_docs_open(HandlerContext& context, const Json&) {
 
 Json chain_close_docs_since(HandlerContext& context, const Json& args) {
   if (!addin_is_there(context)) return success({{"closed", Json::array()}, {"why", kAddinSilent}});
+  const EditorTurn turn;  // what another request is working with is new, too
   return success(
       {{"closed", mint_close_scratch_docs(context, arg_str_list(args, "before"), arg_str_list(args, "keep"))}});
 }
 
 Json chain_close_bridge_doc(HandlerContext& context, const Json& args) {
   if (!addin_is_there(context)) return success({{"closed", false}, {"why", kAddinSilent}});
-  return success().merge(
-      close_documents_when_idle(context, text_arg(args, "name"), kCloseSeconds, context.addin_call()));
+  const std::string name = text_arg(args, "name");
+  if (name.empty()) return success({{"closed", false}, {"why", "no name"}});
+  const EditorTurn turn;
+  if (bridge_doc_lookup(context.settings_dir(), name))
+    return success().merge(close_documents_when_idle(context, name, kCloseSeconds, context.addin_call()));
+
+  // A caller's library: the user may have worked in it meanwhile, or have opened a design of its name.
+  close_untouched_copy(name, context.addin_call());
+  const FrontDocument after = front_document(context);
+  const auto is_library = [](const Json& document) { return may_be_library(document["productType"].as_text()); };
+  if (after.is_known && std::ranges::none_of(documents_named_after(after.documents, name), is_library))
+    return success({{"closed", true}});
+  return success({{"closed", false}, {"why", "it may hold changes of the user's"}});
+}
+
+Json chain_activate_document(HandlerContext& context, const Json& args) {
+  if (!addin_is_there(context)) return failure("addin_not_answering", kAddinSilent);
+  return context.addin("activate_document", args);
 }
 
 Json chain_sweep_orphans(HandlerContext& context, const Json&) {

@@ -1,5 +1,5 @@
-// The steps with which a chain keeps track of Fusion's documents. `success` is always
-// true; the other members tell how it went. None of them starts or restarts Fusion.
+// The steps with which a chain keeps track of Fusion's documents. `success` is true
+// unless said otherwise; the other members tell how it went. None of them starts or restarts Fusion.
 #pragma once
 
 #include "core/base/json.h"
@@ -12,8 +12,11 @@ Json chain_docs_open(HandlerContext& context, const Json& args);
 /// Closes scratch documents and those that aren't in args.before, but none in args.keep: {"closed": names}.
 Json chain_close_docs_since(HandlerContext& context, const Json& args);
 
-/// Closes args.name once Fusion's uploads are through: {"closed": true or false}.
+/// Closes the library args.name once Fusion's uploads are through, unless somebody has changed it: {"closed"}.
 Json chain_close_bridge_doc(HandlerContext& context, const Json& args);
+
+/// The add-in's answer, or a failure when there is no add-in to ask.
+Json chain_activate_document(HandlerContext& context, const Json& args);
 
 /// Closes the scratch documents of runs that died with an earlier process, once for each run: {"swept", "closed"}.
 Json chain_sweep_orphans(HandlerContext& context, const Json& args);

@@ -154,9 +154,21 @@ TEST(chain_verbs, ACancelledRunStopsBetweenTwoParts) {
 TEST(chain_host, NeitherABannerNorTidyingUpStartsFusion) {
   const Desk desk(Simulator::Fusion::closed);
   const auto host = make_chain_host(desk.program.context());
-  for (const char* step : {"activity_banner", "chain_docs_open", "chain_close_docs_since", "chain_close_bridge_doc"})
+  for (const char* step :
+       {"activity_banner", "activate_document", "chain_docs_open", "chain_close_docs_since", "chain_close_bridge_doc"})
     host->run_step(step, Json::object({{"name", "Amp"}}), 20);
   EXPECT_FALSE(host->fusion_running());
+}
+
+TEST(chain_host, LeavesALibraryInWhichTheUserHasWorkedWithoutAskingAboutIt) {
+  const Desk desk;
+  const Json library = Json::object({{"filePath", desk.staged("Amp.lbr", library_of({{"A", "P"}}))}});
+  ASSERT_EQ(desk.post("fusion_open_lbr", library)["success"], Json(true));
+  desk.fusion.control("user_edits", Json::object({{"name", "Amp"}}));
+  const auto host = make_chain_host(desk.program.context());
+  EXPECT_EQ(host->run_step("chain_close_bridge_doc", Json::object({{"name", "Amp"}}), 60)["closed"], Json(false));
+  EXPECT_EQ(std::ranges::count(open_documents(desk.fusion), "Amp"), 1);
+  EXPECT_TRUE(desk.fusion.asked("addin", "close_document").empty()) << "that raises Fusion's save prompt";
 }
 
 TEST(chain_host, SweepsUpAfterAnInterruptedRunOnce) {
