@@ -1,5 +1,8 @@
 #include "bridge/proving/evidence_frame.h"
 
+#include <stdexcept>
+
+#include "bridge/fusion/blank_captures.h"
 #include "core/base/hashes.h"
 #include "core/base/picture.h"
 #include "core/base/quoting.h"
@@ -16,6 +19,7 @@ constexpr std::int64_t kLeastWidth = 400, kLeastHeight = 300;
 constexpr std::size_t kMostEmbeddedBytes = 300000;
 
 constexpr const char* kNotMeasured = "frame could not be measured - not accepted as evidence";
+constexpr const char* kBlank = "blank_capture: the picture is all one colour - Fusion's window was not drawn";
 constexpr const char* kWrongWindow =
     "wrong_window_captured: {}x{} is not the Fusion editor (a title-bar sliver or a stray dialog)";
 constexpr const char* kWrongWorkspace =
@@ -62,6 +66,14 @@ void judge_workspace(const EvidenceStep& step, const std::string& workspace, Jso
   }
 }
 
+bool is_blank(const std::string& image) {
+  try {
+    return dominant_color_fraction(read_png(image)) >= kBlankFraction;
+  } catch (const std::runtime_error&) {
+    return false;  // only a PNG can be looked into
+  }
+}
+
 std::string data_url(const std::string& path, const std::string& image) {
   const char* type = ascii_lower(path).ends_with(".webp") ? "image/webp" : "image/png";
   return fill("data:{};base64,{}", {type, base64_encode(image)});
@@ -85,6 +97,7 @@ Json judge_evidence_frame(const EvidenceStep& step, const std::string& workspace
   const std::string image = read_file(path).text;
   judge_size(shot, image, frame);
   if (frame["ok"].is_true()) judge_workspace(step, workspace, frame);
+  if (frame["ok"].is_true() && is_blank(image)) reject_frame(frame, kBlank);
   if (!image.empty() && image.size() <= kMostEmbeddedBytes) frame.set("thumbnailDataUrl", data_url(path, image));
   return frame;
 }
