@@ -1,11 +1,11 @@
 #include "bridge/exports/glb_sources.h"
 
 #include <filesystem>
-#include <mutex>
 
 #include "bridge/arguments.h"
 #include "bridge/exports/export_record.h"
 #include "bridge/refusal.h"
+#include "bridge/views/editor_turn.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
 #include "core/system/clock.h"
@@ -90,9 +90,8 @@ std::string GlbPath::sibling(std::string_view ending) const {
 std::string GlbPath::design_name() const { return sibling("").substr(path_.rfind('/') + 1); }
 
 GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const Json& args) {
-  // Two exports at once would switch the views away under each other.
-  static std::mutex views;
-  const std::lock_guard lock(views);
+  // What is in front gets exported, and a library's run or another export would put something else there.
+  const EditorTurn turn;
 
   GlbSources sources;
   context.addin("show_3d_board");  // fails for a plain 3D design, which can be exported as it is
