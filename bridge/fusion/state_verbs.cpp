@@ -33,6 +33,7 @@ constexpr double kStatusSeconds = 3, kAppStateSeconds = 5, kViewportSeconds = 25
 constexpr std::size_t kFocusEvents = 20, kFocusLogBytes = 1 << 20;
 constexpr double kLongestLaunch = 900;
 constexpr int kBadgeIdleSeconds = 300;
+constexpr double kBlankFraction = 0.97;
 constexpr std::size_t kInlineBytes = 4 << 20;
 
 constexpr const char* kNotRunningHint =

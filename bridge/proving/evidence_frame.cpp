@@ -19,7 +19,7 @@ constexpr std::int64_t kLeastWidth = 400, kLeastHeight = 300;
 constexpr std::size_t kMostEmbeddedBytes = 300000;
 
 constexpr const char* kNotMeasured = "frame could not be measured - not accepted as evidence";
-constexpr const char* kBlank = "blank_capture: the picture is all one colour - Fusion's window was not drawn";
+constexpr const char* kBlank = "blank_capture: the canvas is all one colour - Fusion has not drawn the view";
 constexpr const char* kWrongWindow =
     "wrong_window_captured: {}x{} is not the Fusion editor (a title-bar sliver or a stray dialog)";
 constexpr const char* kWrongWorkspace =
@@ -66,9 +66,10 @@ void judge_workspace(const EvidenceStep& step, const std::string& workspace, Jso
   }
 }
 
+/// Toolbars are drawn even when the canvas is not, and a symbol may be a few thin lines.
 bool is_blank(const std::string& image) {
   try {
-    return dominant_color_fraction(read_png(image)) >= kBlankFraction;
+    return count_canvas_colours(read_png(image), 1) == 1;
   } catch (const std::runtime_error&) {
     return false;  // only a PNG can be looked into
   }

@@ -1,9 +1,9 @@
 #include "bridge/tour/screen_check.h"
 
 #include <algorithm>
-#include <bitset>
 #include <stdexcept>
 
+#include "bridge/fusion/blank_captures.h"
 #include "bridge/show/kelo_call.h"
 #include "bridge/show/window_staging.h"
 #include "bridge/tour/gestures.h"
@@ -63,7 +63,7 @@ struct Inspection {
     const std::optional<Capture> capture = tour_capture(context, hwnd);
     if (!capture) return;
     try {
-      const std::size_t colours = count_canvas_colours(read_png(capture->bytes.value_or("")));
+      const std::size_t colours = count_canvas_colours(read_png(capture->bytes.value_or("")), 4);
       check.set("painted", colours >= kColoursOfPaintedCanvas);
       check.set("canvasColours", colours);
     } catch (const std::runtime_error&) {
@@ -106,18 +106,6 @@ bool is_activity_palette(const Json& window) {
 Json not_parked(const char* why) { return Json::object({{"parked", false}, {"why", why}}); }
 
 }  // namespace
-
-std::size_t count_canvas_colours(const Picture& picture) {
-  std::bitset<1 << 15> seen;
-  const std::size_t width = picture.width, height = picture.height;
-  for (std::size_t y = height / 5; y < 4 * height / 5; y += 4) {
-    for (std::size_t x = width / 5; x < 4 * width / 5; x += 4) {
-      const std::uint8_t* rgb = picture.pixel(x, y);
-      seen.set(rgb[0] / 8 * 1024 + rgb[1] / 8 * 32 + rgb[2] / 8);
-    }
-  }
-  return seen.count();
-}
 
 Json check_on_screen(const Tour& tour, HandlerContext& context, std::int64_t hwnd, std::string_view beat_title,
                      std::string_view expected_title) {

@@ -8,11 +8,7 @@
 #include "core/base/json.h"
 
 class HandlerContext;
-struct Picture;
 struct Tour;
-
-/// Distinct colours, 32 shades to a channel, on a grid over the middle of a picture, where the canvas is.
-std::size_t count_canvas_colours(const Picture& picture);
 
 /// The check of a beat: {hwnd, expected, front, title, painted, stable, …, ok}. What can't be
 /// measured is null and doesn't fail it. An empty `expected_title` expects nothing.

@@ -12,10 +12,10 @@ namespace {
 
 using namespace std::string_literals;
 
-/// An empty black canvas below a toolbar.
-std::string png(std::uint32_t width, std::uint32_t height, std::uint32_t toolbar_height = 20) {
-  Picture picture{width, height, std::vector<std::uint8_t>(width * toolbar_height * 3, 200)};
-  picture.rgb.resize(width * height * 3);
+/// A black canvas with a single dot on it.
+std::string png(std::uint32_t width, std::uint32_t height) {
+  Picture picture{width, height, std::vector<std::uint8_t>(width * height * 3)};
+  *picture.pixel(201, 151) = 255;
   return write_png(picture);
 }
 
@@ -42,7 +42,6 @@ TEST(judge_evidence_frame, AcceptsOnlyTheWholeWindowInTheRightWorkspace) {
       {"narrow", frame_of(png(399, 300), "Design"), "[399,300]", "wrong_window_captured: 399x300"},
       {"low", frame_of(png(400, 299), ""), "[400,299]", "wrong_window_captured: 400x299"},
       {"other editor", frame_of(png(400, 300), "Design"), "[400,300]", "wrong_workspace"},
-      {"not drawn", frame_of(png(400, 300, 2), ""), "[400,300]", "blank_capture"},
       {"no workspace", frame_of("a JPEG", "", full), "[1920,1080]", ""},
       {"no size", frame_of(std::string(64, 'J'), "", Json::object({{"fullWidth", 800}})), "[800,null]",
        "frame could not"},

@@ -107,6 +107,13 @@ TEST_F(ProveLibrary, TakesNoOtherModelForThePartsOwn) {
   EXPECT_EQ(fusion.asked("addin", "open_by_urn").size(), opens + 3);
 }
 
+TEST_F(ProveLibrary, TakesNoBlankCanvasForEvidence) {
+  fusion.control("blank_canvas");
+  const Json proof = prove(library(bound("0603")), "R");
+  EXPECT_EQ(proof["imagesCaptured"], Json(0));
+  EXPECT_TRUE(contains(proof["error"].as_text(), "frame:symbol('blank_capture")) << proof["error"];
+}
+
 TEST_F(ProveLibrary, LeavesTheUsersDesignOpen) {
   const std::string urn = saved_design("0603_3d");
   ASSERT_TRUE(program.context().addin("open_by_urn", Json::object({{"urn", urn}}))["success"].is_true());
