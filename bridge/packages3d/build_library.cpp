@@ -108,7 +108,7 @@ class LibraryBuild {
                       {"folderId", work_folder_.folder_id},
                       {"projectName", args_["projectName"]},
                       {"folderPath", args_["folderPath"]},
-                      {"fileName", package + "_3d"},
+                      {"fileName", built_design_name(package)},
                       {"task", task_},
                       {"placement", part["placement"]},
                       {"orient", flag_arg(part, "orient", true)},
@@ -159,6 +159,10 @@ class LibraryBuild {
 };
 
 }  // namespace
+
+std::string built_design_name(std::string_view package) {
+  return replace_all(replace_all(package, "/", "_"), "\\", "_") + "_3d";
+}
 
 std::string bound_library_path(const Json& args) { return arg_first_path(args, {"outLbrPath", "lbrPath"}); }
 

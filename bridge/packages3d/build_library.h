@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "core/base/json.h"
 
@@ -23,3 +24,6 @@ Json build_library_3d_worker(HandlerContext& context, const Json& args, const Bu
 /// The answer of fusion_build_library_3d: the id of a run that goes on in the background, or
 /// with args.async false the worker's answer. Either shows its progress in Fusion's banner.
 Json handle_build_library_3d_start(HandlerContext& context, const Json& args);
+
+/// What a build calls a footprint's design. "0204/5" gives "0204_5_3d": the cloud takes no "/" in a name.
+std::string built_design_name(std::string_view package);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "bridge/packages3d/bind_library.h"
+#include "bridge/packages3d/build_library.h"
 #include "bridge/proving/evidence_frame.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/front_document.h"
@@ -51,7 +52,7 @@ Json not_opened(const std::string& urn, const Json& answer) {
 }
 
 std::vector<std::string> design_names(const lbr::LbrElement& library, const std::string& package) {
-  std::vector<std::string> names = {package + "_3d"};
+  std::vector<std::string> names = {built_design_name(package)};
   const lbr::LbrListing listing = lbr::lbr_list_library(library);
   for (const auto& [component, packages] : listing.device_packages)
     if (lbr::str_list_find_ci(packages, package)) names.push_back(bound_design_name(component));
@@ -68,7 +69,7 @@ bool is_named_after(const std::string& document, const BoundModel& model) {
 }
 
 void judge_document(const FrontDocument& front, const BoundModel& model, Json& frame) {
-  const std::string document = without_change_mark(front.name), expected = model.package + "_3d";
+  const std::string document = without_change_mark(front.name), expected = built_design_name(model.package);
   frame.set("activeDocument", document);
   frame.set("expectedDocument", model.package.empty() ? Json() : Json(expected));
   if (!model.package.empty() && !document.empty() && !is_named_after(document, model))

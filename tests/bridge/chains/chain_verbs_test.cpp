@@ -107,6 +107,14 @@ TEST(chain_verbs, ALibraryThatIsPublishedUnderAnotherNameStaysOpenToo) {
   }
 }
 
+TEST(chain_verbs, AFootprintMayHaveASlashInItsName) {
+  const Desk desk;
+  const Json args = Json::object(
+      {{"libraryPath", desk.staged("Axial.lbr", library_of({{"R", "0204/5"}}))}, {"stepPath", desk.chip_model()}});
+  const Json run = desk.last_record(desk.post("fusion_create_library", args));
+  EXPECT_EQ(run["verdict"], Json("proven")) << run["error"] << run["provedParts"];
+}
+
 TEST(chain_verbs, AClosedFusionIsStartedFirst) {
   const Desk desk(Simulator::Fusion::closed);
   desk.install_addin();
