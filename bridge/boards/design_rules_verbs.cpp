@@ -114,11 +114,12 @@ std::int64_t layers_of_open_board(HandlerContext& context) {
   return count_arg(answer["data"], "layerCount", count_arg(answer, "layerCount", kUsualLayers));
 }
 
+/// A pack brings its layer setup along, so what is no count ("auto", "four") is never guessed: the board says it.
 std::int64_t wanted_layers(HandlerContext& context, const Json& layers) {
-  std::string text = layers.is_text() ? layers.as_text() : json_text(layers);
-  if (layers.is_null() || text == "auto") return layers_of_open_board(context);
+  std::string text = layers.is_number() ? plain_number_text(layers.as_double()) : std::string(trim(layers.as_text()));
   if (text.starts_with('+') && !text.starts_with("+-")) text.erase(0, 1);
-  return parse_integer(text).value_or(kUsualLayers);
+  const auto count = parse_integer(text);
+  return count ? *count : layers_of_open_board(context);
 }
 
 /// "OSH Park" and "osh-park" are oshpark.

@@ -9,7 +9,7 @@ class DesignRules : public OpenDesign {
   Json ask(std::string_view args) const { return program.run("set_design_rules", *parse_json(args)); }
   /// A rule of the board that is open now.
   std::string rule(std::string_view name) const {
-    return ask(R"({"action": "show"})")["data"]["rules"][name].as_text();
+    return ask(R"({"action": "Show"})")["data"]["rules"][name].as_text();
   }
 };
 
@@ -32,6 +32,10 @@ TEST_F(DesignRules, ComeFromAFabricatorsPack) {
   const Json four_layers = ask(R"({"fab": "jlc", "layers": 4})");
   EXPECT_EQ(four_layers["ruleWarnings"][0]["rule"], Json("Same net")) << four_layers;
   EXPECT_EQ(rule("layerSetup"), "(1*2+15*16)");
+  for (const std::string_view layers : {"4.0", R"("AUTO")", R"("four")"}) {
+    ask(fill(R"({"fab": "jlc", "layers": {}})", {layers}));
+    ASSERT_EQ(rule("layerSetup"), "(1*2+15*16)") << layers;
+  }
 
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "detect_layers", "kind": "error",
                                           "answer": {"success": false, "error": "no idea"}})"));

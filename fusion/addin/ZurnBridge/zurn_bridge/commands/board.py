@@ -77,7 +77,7 @@ def bundled(layers, extension):
 
 
 def set_design_rules(app, args):
-    action = arguments.text(args, "action", default="apply")
+    action = arguments.text(args, "action", default="apply").lower()
     if action not in ("apply", "show", "export"):
         raise CommandFailed("action is apply, show or export.", "bad_args")
     more = apply_rules(app, args) if action == "apply" else {}
