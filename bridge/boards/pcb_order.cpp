@@ -104,8 +104,14 @@ Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
 
 Json addin_data_or_reply(Json answer) { return answer["data"].is_object() ? answer["data"] : answer; }
 
-Json write_gerbers(HandlerContext& context, const std::string& folder, Issues& issues) {
-  const Json answer = addin_data_or_reply(context.addin("export_gerbers", Json::object({{"outputDir", folder}})));
+/// The board is named: the user may have brought another one to the front since the order began.
+Json export_of_board(HandlerContext& context, const std::string& command, const Json& args, Json request) {
+  request.set("expectDocument", args["expectDocument"]);
+  return addin_data_or_reply(context.addin(command, request));
+}
+
+Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
+  const Json answer = export_of_board(context, "export_gerbers", args, Json::object({{"outputDir", folder}}));
   if (answer["zipPath"].is_null()) issues.add("export_gerbers", text_arg(answer, "error", "the CAM job wrote no zip"));
   return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
 }
@@ -120,7 +126,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
   const Json answer =
-      addin_data_or_reply(context.addin("export_cpl", Json::object({{"outputPath", placement}, {"side", "all"}})));
+      export_of_board(context, "export_cpl", args, Json::object({{"outputPath", placement}, {"side", "all"}}));
   std::error_code ignored;
   if (fs::is_regular_file(placement, ignored))
     files.push_back(placement);
@@ -185,7 +191,7 @@ Json handle_jlcpcb_order(HandlerContext& context, const Json& args) {
 
   Issues issues;
   const Json fab = check_limits(context, args, issues);
-  const Json gerbers = write_gerbers(context, folder, issues);
+  const Json gerbers = write_gerbers(context, args, folder, issues);
   const Json files = write_assembly_files(context, args, folder, issues);
   const Json assembly = check_assembly(context, args, issues);
   const Json stack = live_module_call(context, "layer_stack", args);

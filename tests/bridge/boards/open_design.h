@@ -129,10 +129,20 @@ class OpenDesign : public testing::Test {
     return program.run(verb, args);
   }
 
+  /// A handler's surroundings in which Fusion is too busy for one action of its modules.
+  HandlerContext busy_on(const std::string& action) const {
+    HandlerContext context = program.context();
+    context.send_addin_commands_with([this, action](std::string_view command, const Json& args) {
+      const std::string& script = args["script"].as_text();
+      const bool is_meant = script.find(action, script.rfind("\nresult = ")) != std::string::npos;
+      return is_meant ? Json::object({{"success", false}, {"error", "busy"}}) : program.context().addin(command, args);
+    });
+    return context;
+  }
+
   const Simulator fusion;
   const TemporaryProgram program{fusion};
 
- private:
   void open(std::string_view name, std::string_view text) const {
     const std::string path = (fusion.home() / name).string();
     EXPECT_EQ(write_file(path, text), "");

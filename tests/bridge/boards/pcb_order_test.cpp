@@ -1,6 +1,8 @@
 #include <filesystem>
 #include <set>
 
+#include "bridge/boards/pcb_order.h"
+#include "core/base/text.h"
 #include "tests/bridge/boards/open_design.h"
 
 namespace {
@@ -53,4 +55,15 @@ TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
   EXPECT_EQ(issues, "minTrack 0.25 mm against JLCPCB's 0.5 mm\nmaxLayers 2 against JLCPCB's 1\nCAM is busy\n")
       << answer;
   EXPECT_EQ(answer["bomFiles"].size(), 3u);
+}
+
+TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
+  HandlerContext context = program.context();
+  context.send_addin_commands_with([&](std::string_view command, const Json& args) {
+    if (command == "export_gerbers") open("other.brd", replace_all(design_board(), "U1", "U9"));
+    return program.context().addin(command, args);
+  });
+  handle_jlcpcb_order(context, Json::object({{"expectDocument", "amp"}, {"outputDir", folder.string()}}));
+  EXPECT_TRUE(files().contains("amp-gerbers.zip"));
+  EXPECT_TRUE(contains(read_file(folder / "cpl-jlcpcb.csv").text, "U1,"));
 }
