@@ -82,6 +82,8 @@ def _lines(elements):
         }
         part = {"value": element.get("value", ""), "package": element.get("package", ""), **numbers}
         key = (part["mpn"] and (part["mpn"], part["manufacturer"])) or ("", part["value"], part["package"])
+        if not part["mpn"]:  # two "10uF" of one size may be for 6 V and for 50 V: their order numbers tell
+            key += (part["lcsc"], part["mouser"], part["digikey"])
         grouped.setdefault(tuple(text.upper() for text in key), (part, []))[1].append(element.get("name"))
     lines = [
         {"quantity": len(names), "designators": sorted(names, key=_in_reading_order), **part}

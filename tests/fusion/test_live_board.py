@@ -86,6 +86,12 @@ class BillOfMaterials(BoardTest):
         self.assertEqual(bill["excluded"], ["R10"])
         self.assertNotIn("files", bill)
 
+    def test_parts_that_are_ordered_by_different_numbers_stay_apart(self):
+        board = BOARD.replace('"MPN" value="RC10K"', '"LCSC" value="C1"')
+        self.open("two.brd", board.replace('"mpn" value="RC10K"', '"LCSC" value="C2"'))
+        lines = self.read("board_bom", expectDocument="two")["lines"]
+        self.assertEqual([(line["designators"], line["lcsc"]) for line in lines[1:3]], [(["R1"], "C1"), (["R2"], "C2")])
+
     def test_files(self):
         files = self.read("board_bom", outputDir=str(self.home / "made" / "bom"))["files"]
         self.assertEqual(list(files), ["bom.csv", "bom-jlcpcb.csv"])
