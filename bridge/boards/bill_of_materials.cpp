@@ -55,6 +55,12 @@ void leave_out(const Json& excluded, Json& engine_args) {
   for (const Json& name : excluded.items()) not_fitted.push_back(name);
 }
 
+void warn_if_unread(const Json& reading, Json& bill) {
+  if (reading["success"].is_false())
+    bill.set("warning", "Parts that are not to be fitted may be in this bill, their marks can't be read: " +
+                            reading["error"].as_text());
+}
+
 /// Writes the engine's files and puts their paths in place of their texts.
 void write_order_files(const std::string& folder, Json& bill) {
   Json paths = Json::array();
@@ -80,12 +86,14 @@ Json bom(const Json& args, HandlerContext& context) {
   if (schematic["truncated"].is_true())
     refuse("too_many_parts",
            fill("the design has more than {} parts: its bill would lack some", {std::to_string(kMostParts)}));
-  const Json variants = run_sch_verb(context, "variants", design)["variants"];
+  const Json variants_read = run_sch_verb(context, "variants", design);
+  const Json& variants = variants_read["variants"];
 
   Json engine_args = Json::object({{"boards", count_arg(args, "boards", 1)}});
   if (const Json variant = chosen_variant(args, variants); !variant.is_null())
     engine_args.set("variant", variant_input(variant));
-  leave_out(live_module_call(context, "board_bom", design)["excluded"], engine_args);
+  const Json board_bill = live_module_call(context, "board_bom", design);
+  leave_out(board_bill["excluded"], engine_args);
 
   Json bill = run_engine("bom", Json::object({{"sheetParts", components_to_bom_rows(schematic)},
                                               {"board", inputs["board"]},
@@ -96,6 +104,8 @@ Json bom(const Json& args, HandlerContext& context) {
     write_order_files(export_output_dir(context, args, "zurn-bom/" + file_word(document)), bill);
   }
   bill.set("variants", names_of(variants));
+  warn_if_unread(variants_read, bill);
+  warn_if_unread(board_bill, bill);
   bill.set("mutated", false);
   bill.set("shell", kShell);
   return bill;

@@ -111,13 +111,15 @@ class ManufacturingSet {
   void write_bill() {
     const Json answer = handle_bom(context_, request_for("bom"));
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
+    if (answer.contains("warning")) add_issue("bom", answer["warning"]);
     steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
   }
 
   void write_format(const std::string& format) {
     const Json answer = export_format(format);
     if (answer["success"].is_false()) add_issue("export_" + format, answer["error"]);
-    steps.set(format, Json::object({{"path", answer["path"]}}));
+    Json& record = steps.set(format, Json::object({{"path", answer["path"]}}));
+    if (answer.contains("warning")) record.set("warning", answer["warning"]);
   }
 
   Json steps = Json::object(), issues = Json::array();
@@ -148,8 +150,10 @@ class ManufacturingSet {
 
 Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
+  const std::string& board =
+      args["expectDocument"].as_text();  // without a name, all boards' sets would be cleaned away
   const std::string folder =
-      export_output_dir(context, args, "zurn-manufacturing/" + file_word(text_arg(args, "expectDocument", "board")));
+      export_output_dir(context, args, "zurn-manufacturing/" + (board.empty() ? "board" : file_word(board)));
   if (!args["clean"].is_false()) clean(folder, arg_path(args, "outputDir").has_value());
   std::error_code error;
   fs::create_directories(folder, error);

@@ -1,5 +1,6 @@
 #include "bridge/boards/writer_exports.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -19,6 +20,9 @@ constexpr std::string_view kGencadHint =
 constexpr std::string_view kDxfHint =
     "Copper and Edge.Cuts are written by the standard's shared writer from the board model with Fusion's poured "
     "copper; silkscreen, fab and documentation layers by this bridge's writer, which also draws their texts.";
+
+constexpr std::string_view kUnfilledPours =
+    "{} pour(s) have no poured copper and are not in the file: fusion_repour, then export again.";
 
 std::string document_name(const Json& board) { return text_arg(board, "documentName", "board"); }
 
@@ -56,13 +60,20 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
                                    {"stack", live_module_call(context, "layer_stack", args)},
                                    {"pours", live_module_call(context, "pour_state", args)},
                                    {"args", args_with(args, {{"title", title}})}});
+  // The writer would go on without them: a board without its planes, of the usual thickness.
+  for (const std::string_view reading : {"stack", "pours"})
+    if (input[reading]["success"].is_false()) return input[reading];
   const auto [path, result] =
       write_text(context, args, document, {"zurn-ipc2581", ".xml"}, run_engine("export_ipc2581", input));
   if (path.empty()) return result;
   Json reply = success({{"mutated", false}, {"documentName", document}, {"path", path}});
   for (const std::string_view key : {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"})
     reply.set(key, result[key]);
-  return reply.merge(result["counts"]);
+  reply.merge(result["counts"]);
+  const auto unfilled = std::ranges::count_if(input["pours"]["zones"].items(),
+                                              [](const Json& zone) { return zone["filled"].is_false(); });
+  if (unfilled > 0) reply.set("warning", fill(kUnfilledPours, {std::to_string(unfilled)}));
+  return reply;
 }
 
 Json export_gencad(HandlerContext& context, const Json& args, const Json& board) {

@@ -1,3 +1,4 @@
+#include "bridge/boards/bill_of_materials.h"
 #include "core/base/text.h"
 #include "tests/bridge/boards/open_design.h"
 
@@ -113,4 +114,12 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
   EXPECT_TRUE(lite["outputDir"].as_text().ends_with("/zurn-bom/kit"));
   EXPECT_TRUE(std::filesystem::exists(lite["files"][0].as_text()));
   EXPECT_EQ(json_text(bom(R"({"variant": "lite"})")["variants"]), R"(["Full","Lite"])");
+}
+
+TEST_F(Manufacturing, TheBillSaysWhenItCannotKnowWhatIsFitted) {
+  for (const char* reading : {"variants", "board_bom"}) {
+    HandlerContext context = busy_on(reading);
+    const Json bill = handle_bom(context, Json::object({{"expectDocument", "amp"}, {"write", false}}));
+    EXPECT_TRUE(bill["warning"].as_text().ends_with("busy")) << reading << bill;
+  }
 }

@@ -1,5 +1,7 @@
 // The open board as files for other tools.
 
+#include "bridge/boards/writer_exports.h"
+
 #include "core/base/text.h"
 #include "tests/bridge/boards/open_design.h"
 
@@ -57,4 +59,19 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
   EXPECT_TRUE(none["success"].is_false());
   EXPECT_TRUE(none["files"].is_array() && !none.contains("errorCode")) << none;
   EXPECT_EQ(export_with("board_dxf", R"({"layers": ["Nowhere"]})")["errorCode"], Json("invalid_layer"));
+}
+
+TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
+  const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
+  for (const char* reading : {"layer_stack", "pour_state"}) {
+    HandlerContext context = busy_on(reading);
+    EXPECT_EQ(handle_board_writer_export(context, "export_ipc2581", args)["error"], Json("busy")) << reading;
+  }
+  EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
+
+  open("plane.brd", replace_all(design_board(), R"(<signal name="GND">)",
+                                R"(<signal name="GND"><polygon width="0.2" layer="16"><vertex x="1" y="1"/>)"
+                                R"(<vertex x="39" y="1"/><vertex x="39" y="29"/></polygon>)"));
+  const Json unpoured = program.run("export_ipc2581", Json::object({{"expectDocument", "plane"}}));
+  EXPECT_TRUE(unpoured["warning"].as_text().starts_with("1 pour(s)")) << unpoured;
 }
