@@ -26,8 +26,10 @@ constexpr std::string_view kHint =
 constexpr std::string_view kOpenBoardHint = "Open the PROJECT and switch to the board (fusion_show_2d_board) first.";
 
 /// The numbers of the copper layers, top to bottom, in an expression such as "(1*2+15*16)".
-Json copper_layers(std::string_view setup) {
-  static const RE2 number("([0-9]+)");
+/// In "[2:1+(2*15)+16:15]" the outer numbers say how deep blind vias go.
+Json copper_layers(std::string setup) {
+  static const RE2 blind_vias(R"(\[[0-9]+:|:[0-9]+\])"), number("([0-9]+)");
+  RE2::GlobalReplace(&setup, blind_vias, " ");
   Json layers = Json::array();
   re2::StringPiece rest(setup.data(), setup.size());
   for (std::string layer; RE2::FindAndConsume(&rest, number, &layer);) layers.push_back(layer);

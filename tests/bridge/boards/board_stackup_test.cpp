@@ -31,6 +31,9 @@ TEST(stackup_of_board, ReadsTheDesignRules) {
       {"no thicknesses", param("layerSetup", "(1*16)"),
        R"j({"layerSetup":"(1*16)","copperLayers":["1","16"],"copperCount":2,)j"
        R"j("copperThickness_mm":null,"dielectricBonds":["core"],"dielectricThickness_raw":[]})j"},
+      {"blind vias", param("layerSetup", "[2:1+(2*15)+16:15]"),
+       R"j({"layerSetup":"[2:1+(2*15)+16:15]","copperLayers":["1","2","15","16"],"copperCount":4,)j"
+       R"j("copperThickness_mm":null,"dielectricBonds":["prepreg","core","prepreg"],"dielectricThickness_raw":[]})j"},
       {"no layers", param("mtCopper", "0.035mm"),
        R"j({"layerSetup":"","copperLayers":[],"copperCount":0,)j"
        R"j("copperThickness_mm":[],"dielectricBonds":[],"dielectricThickness_raw":[]})j"},
