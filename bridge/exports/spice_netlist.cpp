@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 
 #include "core/base/text.h"
 
@@ -12,6 +13,11 @@ bool is_one_of(std::string_view text, std::initializer_list<std::string_view> wo
 }
 
 bool is_element(std::string_view line) { return !line.empty() && !contains(".*+_", line.substr(0, 1)); }
+
+/// ngspice runs what follows "*#", and "shell" is one of its commands. A sign that can't begin a line it reads as "*".
+bool is_command_in_remark(std::string_view line) {
+  return line.size() > 1 && line[1] == '#' && !std::isalpha(static_cast<unsigned char>(line[0]));
+}
 
 std::vector<std::string> trimmed_lines(std::string_view text) {
   std::vector<std::string> lines = split_lines(text);
@@ -101,9 +107,10 @@ NetlistScan scan_netlist(std::string_view text) {
   int subcircuits = 0;  // that are open
   for (const std::string& line : lines) {
     const std::string command = line.starts_with('.') ? lower(split_words(line)[0]) : "";
-    if (in_control || is_one_of(command, {".control", ".endc"})) {
-      in_control = command != ".endc";
-    } else if (command == ".end") {
+    // ngspice knows these by how they begin.
+    if (in_control || command.starts_with(".control") || command.starts_with(".endc")) {
+      in_control = !command.starts_with(".endc");
+    } else if (command == ".end" || is_command_in_remark(line)) {
       continue;
     } else if (line.starts_with('_')) {  // so EAGLE writes a part without a mapping
       scan.unmapped.push_back(split_words(line)[0].substr(1));

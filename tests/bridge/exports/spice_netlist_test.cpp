@@ -47,3 +47,9 @@ TEST(scan_netlist, TakesTheFirstLineAsTheTitleUnlessItIsConnected) {
   EXPECT_EQ(join(titled.nets, " "), "in");
   EXPECT_EQ(scan_netlist("R1 in out 1k\nV1 in 0 1\n").elements.size(), 2u);
 }
+
+TEST(scan_netlist, LetsNoCommandIntoTheDeck) {
+  for (const std::string commands :
+       {" *# shell calc", ";#shell calc", ".controlled\nshell calc\n.endcontrol", ".CONTROL;\nshell calc\n.endc"})
+    EXPECT_EQ(join(scan_netlist("* title\n" + commands + "\nR1 a 0 1k").body, "\n"), "* title\nR1 a 0 1k") << commands;
+}
