@@ -142,6 +142,9 @@ class BoardBuilder {
                                                             {"value", part.value},
                                                             {"x", num_text(part.at.x)},
                                                             {"y", num_text(part.at.y)}});
+    // A library from the cloud goes by its address as well.
+    if (const std::string& urn = lbr_attr_text(library_.attributes, "urn"); !urn.empty())
+      lbr_element_set(element, "library_urn", urn);
     const double turned = std::fmod(part.rotation, 360);
     const std::string rotation = num_text(turned < 0 ? turned + 360 : turned);
     if (rotation != "0" && rotation != "360") lbr_element_set(element, "rot", "R" + rotation);

@@ -102,6 +102,12 @@ TEST(board_document_build, SaysWhatDiffersFromTheLibrary) {
   EXPECT_TRUE(built.report.outline_grown.is_null());
 }
 
+TEST(board_document_build, NamesTheAddressOfALibraryFromTheCloud) {
+  const std::string board = replace_all(kBoard, "<library name='Parts'", "<library name='Parts' urn='urn:lib:7'");
+  const std::string elements = build(input({{"R2", "R0603", "", {5, 5}, 0}}), board).elements;
+  EXPECT_TRUE(contains(elements, R"(library_urn="urn:lib:7")")) << elements;
+}
+
 TEST(board_document_build, RefusesWhatIsNoBoard) {
   const auto refusal = [](const BoardBuildInput& wanted, std::string_view on) {
     try {
