@@ -15,7 +15,7 @@ namespace designs {
 
 namespace {
 
-/// Modules may hold instances of others, but a file could make a circle of them.
+/// Modules may hold instances of others.
 constexpr int kDeepestModule = 16;
 
 using Names = std::unordered_map<std::string, std::string>;
@@ -53,7 +53,9 @@ class NetlistCompiler {
     for (const LbrElement* instance : lbr_find_all_deep(sheets(scope), "moduleinst")) {
       const LbrElement* module =
           lbr_find_named(lbr_contents(schematic_, "modules"), "module", lbr_attr_text(instance->attributes, "module"));
-      if (module) add_sheets(*module, prefix + lbr_name(*instance) + ":", ports_of[lbr_name(*instance)], depth + 1);
+      if (!module || !open_modules_.insert(module).second) continue;
+      add_sheets(*module, prefix + lbr_name(*instance) + ":", ports_of[lbr_name(*instance)], depth + 1);
+      open_modules_.erase(module);
     }
   }
 
@@ -85,6 +87,7 @@ class NetlistCompiler {
 
   const LbrElement& schematic_;
   const SheetLibraryIndex libraries_;
+  std::unordered_set<const LbrElement*> open_modules_;  // a file could make a circle of them
   SheetNetlist netlist_;
 };
 

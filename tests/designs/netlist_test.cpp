@@ -49,6 +49,7 @@ TEST(sheet_compile_netlist, KeepsModulesApart) {
           net("VCC", pin("R2", "1") + "<portref moduleinst='A1' port='IN'/>") + "</nets></sheet>",
       module);
   EXPECT_TRUE(text.starts_with(R"({"A1:N$1":["A1:R1.1"],)")) << text;
+  EXPECT_EQ(text.find("SELF"), std::string::npos) << text;
   EXPECT_NE(text.find(R"("N$1":["R1.1"],"VCC":["A1:R1.2","A1:R1.3","R2.1"])"), std::string::npos) << text;
 }
 
