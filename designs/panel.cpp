@@ -105,6 +105,44 @@ class BoardCopies {
   CopyNames net_names_;
 };
 
+/// Copper, silkscreen, solder mask and paste; holes and vias have no layer.
+bool is_made(const LbrElement& item) {
+  const double layer = lbr_attr_f64(item.attributes, "layer");
+  return layer <= 18 || layer == 21 || layer == 22 || layer == 25 || layer == 26 || (layer >= 29 && layer <= 32);
+}
+
+bool reaches_beyond(const LbrElement& item, const LbrBox& box) {
+  bool beyond = false;
+  lbr_visit(item, [&](const LbrElement& shape) {
+    for (const auto& [x_key, y_key] : {std::pair("x", "y"), std::pair("x1", "y1"), std::pair("x2", "y2")}) {
+      if (!lbr_attr(shape.attributes, x_key)) continue;
+      const double x = lbr_attr_f64(shape.attributes, x_key), y = lbr_attr_f64(shape.attributes, y_key);
+      beyond |= x < box.low().x || x > box.high().x || y < box.low().y || y > box.high().y;
+    }
+  });
+  return beyond;
+}
+
+std::set<std::string> beyond_board(const LbrElement& board, const Json& plan, Shift first) {
+  const Json &at = plan["boardsAt"][0], &size = plan["boardMm"];
+  if (!at.is_array() || !size.is_array()) return {};
+  LbrBox box;
+  box.add({at[0].as_double() - first.x, at[1].as_double() - first.y});
+  box.add({box.low().x + size[0].as_double(), box.low().y + size[1].as_double()});
+  box.widen(0.05);
+
+  std::set<std::string> found;
+  const auto look_at = [&](const LbrElement& item, const std::string& owner) {
+    if (!is_made(item) || !reaches_beyond(item, box)) return;
+    const std::string& layer = lbr_attr_text(item.attributes, "layer");
+    found.insert(item.tag + owner + (layer.empty() ? "" : " on layer " + layer));
+  };
+  for (const LbrElement& item : lbr_contents(board, "plain")) look_at(item, "");
+  for (const LbrElement& signal : lbr_contents(board, "signals"))
+    for (const LbrElement& item : signal.children) look_at(item, " of " + lbr_name(signal));
+  return found;
+}
+
 void draw_panel_outline(LbrElements& plain, const Json& plan) {
   const Json& size = plan["panelMm"];
   if (!size[0].is_number() || !size[1].is_number()) throw LbrError::refused("the plan has no panelMm");
@@ -156,13 +194,14 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan) {
   const std::vector<Shift> shifts = copy_shifts(plan);
   LbrElement& board = board_element(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
+  BuiltPanel built;
+  built.beyond_board = beyond_board(board, plan, shifts.front());
   BoardCopies copies(board);
   for (std::size_t i = 0; i < shifts.size(); ++i) copies.place(i, shifts[i]);
 
   LbrElements& plain = board_section(board, "plain").children;
   draw_panel_outline(plain, plan);
   draw_cuts(plain, plan["outlineLayer"]);
-  BuiltPanel built;
   built.outline_left_out = copies.outline_left_out();
   built.copies = shifts.size();
   built.parts = board_section(board, "elements").children.size();

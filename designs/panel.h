@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstddef>
+#include <set>
+#include <string>
 
 #include "core/base/json.h"
 #include "lbr/element.h"
@@ -15,6 +17,9 @@ struct BuiltPanel {
   std::size_t holes = 0;
   std::size_t fiducials = 0;
   bool outline_left_out = false;  // panel_outline.h says when
+  /// What is made and reaches beyond the board's box, such as "polygon of GND on layer 1". The outline
+  /// cut it off; in the panel it lies on the neighbours and the rails.
+  std::set<std::string> beyond_board;
 };
 
 /// Turns the board document into the panel. The first copy keeps the board's names; in

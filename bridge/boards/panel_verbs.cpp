@@ -28,6 +28,10 @@ constexpr const char* kOutlineLeftOut =
     "the board has no straight edge along the box around it, so its outline would cut the copies free: the panel cuts "
     "along the box only. Agree on the board's shape with the fab";
 
+constexpr const char* kBeyondBoard =
+    "these reach beyond the board's edge, so in the panel they may lie on the neighbouring copies and the rails: draw "
+    "them within the outline and panelize again";
+
 Json with_plan(Json reply, const Json& plan) {
   reply.set("plan", plan);
   return reply;
@@ -91,6 +95,10 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
           {{"copies", built.copies}, {"parts", built.parts}, {"holes", built.holes}, {"fiducials", built.fiducials}}));
   if (built.outline_left_out)
     reply.member("warnings").push_back(Json::object({{"outlineLeftOut", true}, {"why", kOutlineLeftOut}}));
+  if (!built.beyond_board.empty()) {
+    const Json::Array items(built.beyond_board.begin(), built.beyond_board.end());
+    reply.member("warnings").push_back(Json::object({{"beyondBoard", items}, {"why", kBeyondBoard}}));
+  }
   if (args["open"].is_false()) {
     reply.set("_hint", "The panel is written (open:false); the board you panelized is untouched.");
     return reply;

@@ -76,3 +76,16 @@ TEST(build_panel, NeedsShiftsAndASize) {
   EXPECT_EQ(refusal(R"({"copyShift": ["x"]})"), "the plan places no copies");
   EXPECT_EQ(refusal(R"({"copyShift": [[0, 0]], "panelMm": [100]})"), "the plan has no panelMm");
 }
+
+TEST(build_panel, TellsWhatWouldLieOnTheNeighbours) {
+  LbrElement board = lbr_parse(
+      "<eagle><board><plain><text x='30' y='5' layer='21'>draft</text><text x='30' y='5' layer='51'>note</text></plain>"
+      "<signals><signal name='GND'><contactref element='R1' pad='1'/>"
+      "<polygon layer='1'><vertex x='10' y='0'/><vertex x='23' y='0'/><vertex x='20' y='9'/></polygon>"
+      "<polygon layer='16'><vertex x='10' y='0'/><vertex x='20' y='0'/><vertex x='20' y='9'/></polygon>"
+      "</signal></signals></board></eagle>");
+  const Json plan =
+      *parse_json(R"({"boardMm": [10, 9], "boardsAt": [[5, 5]], "copyShift": [[-5, 5]], "panelMm": [20, 19]})");
+  EXPECT_EQ(build_panel(board, plan).beyond_board,
+            (std::set<std::string>{"polygon of GND on layer 1", "text on layer 21"}));
+}
