@@ -16,9 +16,9 @@ constexpr std::size_t kShortestKey = 3;
 constexpr std::string_view kTitleEnd = " - Autodesk Fusion";
 
 /// Parts of the names of the program's samples, wrappers and tests. They count
-/// without being in the list, wherever they stand in a name.
-constexpr std::array<std::string_view, 5> kBuiltinFragments = {"zurn-test-", "zurndemosample", "zurn-fusion-wrap",
-                                                               "ads8588sipm", "0603waf"};
+/// without being in the list, wherever they stand in a name. The samples' part
+/// numbers aren't among them: those are real parts, which the user may work on too.
+constexpr std::array<std::string_view, 3> kBuiltinFragments = {"zurn-test-", "zurndemosample", "zurn-fusion-wrap"};
 
 constexpr std::array<std::string_view, 16> kDesignFiles = {".lbr", ".flbr", ".sch",  ".fsch", ".brd",  ".fbrd",
                                                            ".f3d", ".f3z",  ".step", ".stp",  ".iges", ".igs",

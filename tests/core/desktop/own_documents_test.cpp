@@ -53,6 +53,7 @@ TEST(bridge_doc_lookup, TakesWholeNamesOnly) {
       {"MyLibrary", ""},
       {"Untitled", ""},  // every new document is called so
       {"Copy of ZurnDemoSample", "zurndemosample"},
+      {"ADS8588SIPM breakout", ""},  // the sample part is a real one
       {"", ""},
   };
   for (const Case& c : cases)
