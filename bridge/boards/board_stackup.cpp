@@ -50,12 +50,17 @@ Json dielectric_bonds(std::string_view setup) {
   return bonds;
 }
 
-/// The first `count` thicknesses; null for one in another unit than mm, and for a board without any.
-Json copper_thicknesses(const std::vector<std::string>& entries, std::size_t count) {
+/// The layers' thicknesses; null for one in another unit than mm, and for a board without any.
+/// A whole list has a value for each of the 16 layers, in use or not; a short one only for those in use.
+Json copper_thicknesses(const std::vector<std::string>& entries, const Json& layers) {
   if (entries.empty()) return {};
   Json thicknesses = Json::array();
-  for (std::size_t i = 0; i < std::min(count, entries.size()); ++i)
-    thicknesses.push_back(parse_number(replace_all(entries[i], "mm", ""), true));
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    const auto number = static_cast<std::size_t>(parse_integer(layers[i].as_text()).value_or(0));
+    const std::size_t at = entries.size() >= 16 && number > 0 ? number - 1 : i;
+    if (at >= entries.size()) break;
+    thicknesses.push_back(parse_number(replace_all(entries[at], "mm", ""), true));
+  }
   return thicknesses;
 }
 
@@ -114,7 +119,7 @@ Json stackup_of_board(std::string_view board) {
   return Json::object({{"layerSetup", setup},
                        {"copperLayers", layers},
                        {"copperCount", layers.size()},
-                       {"copperThickness_mm", copper_thicknesses(copper, layers.size())},
+                       {"copperThickness_mm", copper_thicknesses(copper, layers)},
                        {"dielectricBonds", dielectric_bonds(setup)},
                        {"dielectricThickness_raw", split_words(brd_design_param(board, "mtIsolate").value_or(""))}});
 }

@@ -28,6 +28,10 @@ TEST(stackup_of_board, ReadsTheDesignRules) {
        R"j({"layerSetup":"(1*2+15*16)","copperLayers":["1","2","15","16"],"copperCount":4,)j"
        R"j("copperThickness_mm":[0.035,null,0.018,0.035],"dielectricBonds":["core","prepreg","core"],)j"
        R"j("dielectricThickness_raw":["0.2mm","1mm","0.2mm"]})j"},
+      {"a value for each of the 16 layers",
+       param("layerSetup", "(1*16)") + param("mtCopper", "0.07mm 2 3 4 5 6 7 8 9 10 11 12 13 14 15 0.07mm"),
+       R"j({"layerSetup":"(1*16)","copperLayers":["1","16"],"copperCount":2,)j"
+       R"j("copperThickness_mm":[0.07,0.07],"dielectricBonds":["core"],"dielectricThickness_raw":[]})j"},
       {"no thicknesses", param("layerSetup", "(1*16)"),
        R"j({"layerSetup":"(1*16)","copperLayers":["1","16"],"copperCount":2,)j"
        R"j("copperThickness_mm":null,"dielectricBonds":["core"],"dielectricThickness_raw":[]})j"},
