@@ -82,10 +82,11 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   if (!design.opened && !design.accepted) return design;
   if (whose == Whose::scratch) {
     bridge_docs_add(context.settings_dir(), name);
-  } else if (const Json state = context.addin("get_app_state");
-             wanted.is_in_front(state) && wanted.count(state) > before) {
-    note_as_opened(name, context.addin_call());
+    return design;
   }
+  bridge_docs_forget(context.settings_dir(), name);
+  if (const Json state = context.addin("get_app_state"); wanted.is_in_front(state) && wanted.count(state) > before)
+    note_as_opened(name, context.addin_call());
   return design;
 }
 

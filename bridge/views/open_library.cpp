@@ -222,6 +222,7 @@ std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, 
                               "Fusion's Electronics Library editor, in the background",
                               timing_eta_known(context.settings_dir(), "open_lbr"));
   Opening opening{context, library, library.name.empty() ? 0 : close_stale_copies(context, library.name)};
+  bridge_docs_forget(context.settings_dir(), staged_path);
   const std::string problem = opening.open(staged_path);
   if (!problem.empty()) return problem;
   if (const FrontDocument front = front_document(context); opening.is_in_front(front))

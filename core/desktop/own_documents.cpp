@@ -124,19 +124,21 @@ void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view
   });
 }
 
-void hand_over_saved_documents(const std::filesystem::path& settings_dir, const Json::Array& open_documents) {
-  std::set<std::string> saved;
-  for (const Json& document : open_documents)
-    if (document["isSaved"].is_true())
-      saved.insert(bridge_doc_key(without_version(document_name_key(document["name"].as_text()))));
-  const auto is_saved = [&](const Json& entry) { return saved.contains(entry.as_text()); };
+void bridge_docs_forget(const std::filesystem::path& settings_dir, std::string_view name_or_path) {
+  const Json key = bridge_doc_key(name_or_path);
   const Json remembered = prefs_get(settings_dir, kPreference).value_or(Json());
-  if (std::none_of(remembered.items().begin(), remembered.items().end(), is_saved)) return;
+  if (std::ranges::find(remembered.items(), key) == remembered.items().end()) return;
   (void)prefs_change(settings_dir, kPreference, [&](Json& list) {
     Json::Array names = list.items();
-    std::erase_if(names, is_saved);
+    std::erase(names, key);
     list = std::move(names);
   });
+}
+
+void hand_over_saved_documents(const std::filesystem::path& settings_dir, const Json::Array& open_documents) {
+  for (const Json& document : open_documents)
+    if (document["isSaved"].is_true())
+      bridge_docs_forget(settings_dir, without_version(document_name_key(document["name"].as_text())));
 }
 
 std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir,

@@ -29,6 +29,9 @@ std::string document_in_title(std::string_view main_window_title);
 /// Remembers a document as the program's own. Only the last 24 stay.
 void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path);
 
+/// For a document of the user's that opens under a name which scratch once had.
+void bridge_docs_forget(const std::filesystem::path& settings_dir, std::string_view name_or_path);
+
 /// Forgets those of the open documents that have a place in the cloud by now: their
 /// changes are somebody's work. `open_documents` is the add-in's list.
 void hand_over_saved_documents(const std::filesystem::path& settings_dir, const Json::Array& open_documents);
