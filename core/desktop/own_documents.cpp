@@ -83,6 +83,17 @@ bool names_no_document(std::string_view lowered) {
   return std::all_of(words.begin(), words.end(), [](const std::string& word) { return kPromptWords.contains(word); });
 }
 
+void forget(const std::filesystem::path& settings_dir, const std::set<std::string>& keys) {
+  const auto is_named = [&](const Json& entry) { return keys.contains(entry.as_text()); };
+  const Json remembered = prefs_get(settings_dir, kPreference).value_or(Json());
+  if (std::ranges::none_of(remembered.items(), is_named)) return;
+  (void)prefs_change(settings_dir, kPreference, [&](Json& list) {
+    Json::Array names = list.items();
+    std::erase_if(names, is_named);
+    list = std::move(names);
+  });
+}
+
 }  // namespace
 
 std::string bridge_doc_key(std::string_view name_or_path) {
@@ -125,20 +136,15 @@ void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view
 }
 
 void bridge_docs_forget(const std::filesystem::path& settings_dir, std::string_view name_or_path) {
-  const Json key = bridge_doc_key(name_or_path);
-  const Json remembered = prefs_get(settings_dir, kPreference).value_or(Json());
-  if (std::ranges::find(remembered.items(), key) == remembered.items().end()) return;
-  (void)prefs_change(settings_dir, kPreference, [&](Json& list) {
-    Json::Array names = list.items();
-    std::erase(names, key);
-    list = std::move(names);
-  });
+  forget(settings_dir, {bridge_doc_key(name_or_path)});
 }
 
 void hand_over_saved_documents(const std::filesystem::path& settings_dir, const Json::Array& open_documents) {
+  std::set<std::string> saved;
   for (const Json& document : open_documents)
     if (document["isSaved"].is_true())
-      bridge_docs_forget(settings_dir, without_version(document_name_key(document["name"].as_text())));
+      saved.insert(bridge_doc_key(without_version(document_name_key(document["name"].as_text()))));
+  forget(settings_dir, saved);
 }
 
 std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir,
