@@ -11,6 +11,7 @@
 
 #include "core/base/text.h"
 #include "core/system/clock.h"
+#include "core/system/environment.h"
 #include "core/system/files.h"
 #include "os-win/focus_guard.h"
 #include "os-win/os_host.h"
@@ -23,11 +24,6 @@ namespace {
 
 constexpr double kLaunchWaitSeconds = 5;
 constexpr std::size_t kCommLength = 15;  // the kernel keeps no more of a process's name
-
-std::string environment(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
 
 fs::path folder_or(const char* variable, const fs::path& otherwise) {
   const std::string value = environment(variable);

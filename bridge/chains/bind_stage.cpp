@@ -4,6 +4,7 @@
 
 #include "bridge/arguments.h"
 #include "bridge/chains/chain_stages.h"
+#include "bridge/library/library_edit.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"

@@ -17,14 +17,6 @@ std::string shortened(const std::string& description) {
 
 }  // namespace
 
-lbr::LbrListing list_library_file(const std::string& path) {
-  try {
-    return lbr::lbr_list_library(read_file(path).text);
-  } catch (const lbr::LbrError&) {
-    return {};
-  }
-}
-
 std::string library_display_name(std::string_view path) {
   const std::string_view file = path.substr(path.find_last_of("/\\") + 1);
   const std::string_view name = file.substr(0, file.rfind('.'));

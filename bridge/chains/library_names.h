@@ -1,14 +1,9 @@
-// The names in a library's file, and what progress banners call the library and its parts.
+// What progress banners call a library and its parts.
 #pragma once
 
 #include <map>
 #include <string>
 #include <string_view>
-
-#include "lbr/listing.h"
-
-/// Empty for a file that can't be read as a library.
-lbr::LbrListing list_library_file(const std::string& path);
 
 /// The file's name without its extension; "library" when nothing is left.
 std::string library_display_name(std::string_view path);

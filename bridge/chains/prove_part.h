@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "bridge/chains/chain_run.h"
+#include "lbr/listing.h"
 
 /// What the proofs of one run have in common.
 struct ProvePartContext {

@@ -5,6 +5,7 @@
 
 #include "bridge/demo/shots.h"
 #include "bridge/demo/steps.h"
+#include "bridge/library/library_edit.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/show/sample_files.h"
@@ -34,15 +35,6 @@ bool is_file(const fs::path& path) {
 
 fs::path model_beside(fs::path library) { return library.replace_extension("step"); }
 
-/// Empty for a file that is no library.
-lbr::LbrListing names_in(const std::string& library_path) {
-  try {
-    return lbr::lbr_list_library(read_file(library_path).text);
-  } catch (const lbr::LbrError&) {
-    return {};
-  }
-}
-
 /// Empty on success, else what went wrong.
 std::string copy_over(const fs::path& from, const fs::path& to) {
   const FileText file = read_file(from);
@@ -58,7 +50,7 @@ DemoStepEnd stage_own_library(DemoRun& run) {
   if (problem.empty() && is_file(model_beside(own))) problem = copy_over(model_beside(own), model_beside(copy));
   if (!problem.empty()) return {.error = fill("sampleLbr could not be copied: {}", {problem})};
 
-  const std::vector<std::string> devicesets = names_in(own).devicesets;
+  const std::vector<std::string> devicesets = list_library_file(own).devicesets;
   run.state.library_path = path_text(copy);
   run.state.deviceset = devicesets.empty() ? "UNKNOWN" : devicesets.front();
   run.record({{"sampleLbr", own}, {"deviceset", run.state.deviceset}, {"workingCopy", run.state.library_path}});
@@ -77,7 +69,7 @@ struct Binding {
 
 Binding bind_chip(DemoRun& run, const DemoStep& step) {
   const std::string& library = run.state.library_path;
-  const std::vector<std::string> packages = names_in(library).packages;
+  const std::vector<std::string> packages = list_library_file(library).packages;
   if (!is_file(model_beside(library))) return {};
   if (packages.empty()) return {.problem = "the library has no footprint"};
 

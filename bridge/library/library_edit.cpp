@@ -59,6 +59,14 @@ lbr::LbrElement read_library_tree(const std::string& path) {
   }
 }
 
+lbr::LbrListing list_library_file(const std::string& path) {
+  try {
+    return lbr::lbr_list_library(read_file(path).text);
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
 std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
 
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,

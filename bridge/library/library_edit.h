@@ -13,11 +13,14 @@
 #include "core/context.h"
 #include "core/system/files.h"
 #include "lbr/element.h"
+#include "lbr/listing.h"
 
 /// The file as UTF-8 text; one with other bytes is unreadable.
 FileText read_text_file(const std::string& path);
 /// The library's tree; an empty element when the file is missing or no XML.
 lbr::LbrElement read_library_tree(const std::string& path);
+/// Empty for a file that can't be read as a library.
+lbr::LbrListing list_library_file(const std::string& path);
 
 /// The component that a verb is about: "symbolName", else "name".
 std::string component_arg(const Json& args);

@@ -6,19 +6,15 @@
 #include "bridge/cloud/cloud.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/system/environment.h"
 
 namespace {
 
 constexpr std::size_t kLongestTaskName = 60;
 
-std::string setting(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
-
 /// The top folder of the installation's project; empty when there is none.
 std::string default_top_folder(const HandlerContext& context) {
-  const std::string folder = setting("ZURN_DEFAULT_FOLDER_ID");
+  const std::string folder = environment("ZURN_DEFAULT_FOLDER_ID");
   return folder.empty() ? context.addresses().cloud.guarded_root_folder : folder;
 }
 
@@ -32,7 +28,7 @@ std::optional<std::string> find_or_make_subfolder(HandlerContext& context, const
 
 }  // namespace
 
-std::string default_project_id() { return setting("ZURN_DEFAULT_PROJECT_ID"); }
+std::string default_project_id() { return environment("ZURN_DEFAULT_PROJECT_ID"); }
 
 WorkFolder mint_work_folder(HandlerContext& context, const Json& args) {
   const std::string &project = args["projectId"].as_text(), &folder = args["folderId"].as_text();

@@ -4,16 +4,12 @@
 
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/system/environment.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
 
 namespace {
-
-std::string environment(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
 
 /// The reply itself, or the JSON object in its `output` with the reply's other members over it.
 Json unwrap(const Json& reply) {

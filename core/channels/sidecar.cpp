@@ -8,6 +8,7 @@
 #include "core/log.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "core/system/environment.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
@@ -18,11 +19,6 @@ namespace {
 
 constexpr double kProvisioningSeconds = 600;
 constexpr double kProvisioningPoll = 3;
-
-std::string environment(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
 
 /// The runtime that the desktop agent provisions; "" when it has none to give.
 std::string provisioned_python() {
