@@ -50,6 +50,7 @@ class DesktopRequests:
                 "saved": document.cloud_file is not None,
                 "modified": document.modified,
                 "active": document is session.active,
+                "visible": document.visible,
             }
             for document in list(session.documents)
         ]
@@ -67,14 +68,33 @@ class DesktopRequests:
             pass
         return {"picture": self._picture.pack()} if self._picture else {}
 
-    def _do_open_document(self, path, modified=None):
+    def _do_open_document(self, path, modified=None, visible=True):
         def open_it():
-            document = self._session.open_file(Path(path))
+            document = self._session.open_file(Path(path), visible)
             if modified is not None:
                 document.modified = modified
                 self._session.show_title()
 
         self._on_main_thread(open_it)
+
+    def _do_open_invisibly(self, name, modified=False):
+        """A 3D design without a tab."""
+
+        def open_it():
+            document = self._session.new_design(visible=False)
+            document.name, document.modified = name, modified
+
+        self._on_main_thread(open_it)
+
+    def _do_user_command(self, start=None):
+        """The user starts the command with that id, and stays in it; without one, only how things stand."""
+        session = self._session
+        if start:
+            session.active_command, session.changed_under_command = start, False
+        return {"activeCommand": session.active_command, "changedUnderCommand": session.changed_under_command}
+
+    def _do_failing_renders(self, fail=True):
+        self._session.renders_fail = fail
 
     def _do_user_edits(self, name):
         """The user rewrites the description of a library, schematic or board."""

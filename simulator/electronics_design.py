@@ -33,9 +33,9 @@ def _name(document):
 def _tabs(session, document):
     """The tabs that may belong to the design: all saved ones, or those around an unsaved document."""
     if _file(document):
-        return [tab for tab in session.documents if _file(tab)]
+        return [tab for tab in session.tabs() if _file(tab)]
     groups = [[]]
-    for tab in session.documents:
+    for tab in session.tabs() if document.visible else [document]:
         if tab.product_type == "EcadDesignProductType":
             groups.append([])
         groups[-1].append(tab)

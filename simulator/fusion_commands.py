@@ -4,10 +4,13 @@ import eagle_import
 import electronics_design
 import package_3d
 
+SELECT = "SelectCommand"  # what runs while no other command does
+
 COMMANDS = {
     "ImportSCHAndBRDCmd": ("Import EAGLE schematic and board", eagle_import.start),
     "Package3DStop": ("Finish 3D package", package_3d.finish),
     "PreferencesCommand": ("Preferences", lambda session: session.preferences.open()),
+    SELECT: ("Select", lambda session: None),
     "Switch3DPcbDocCmd": ("Switch to 3D PCB", lambda session: electronics_design.show(session, "DesignProductType")),
     "SwitchPcbDocCmd": ("Switch to PCB document", lambda session: electronics_design.show(session, "BoardProductType")),
     "SwitchSchDocCmd": (
@@ -18,8 +21,12 @@ COMMANDS = {
 
 
 def start(session, command_id):
-    """False when there is no such command. It runs when the main thread is free again, after what started it."""
+    """False when there is no such command. It runs when the main thread is free again, after what started it.
+
+    The command that the user is in ends at once.
+    """
     if command_id not in COMMANDS:
         return False
+    session.active_command = SELECT
     session.main_thread.post(lambda: COMMANDS[command_id][1](session))
     return True

@@ -8,6 +8,7 @@ from pathlib import Path
 
 import clock
 import electronics_design
+import fusion_commands
 import package_3d
 import scene
 import solids
@@ -80,6 +81,10 @@ class Session:
         self.uploads_until = 0
         self.save_seconds = 0  # how long the upload goes on after a save
         self.paints = True  # False: the canvas stays blank, as when the graphics driver has failed
+        self.renders = []  # those that aren't done; the first one is at work
+        self.renders_fail = False
+        self.active_command = fusion_commands.SELECT  # the id of the command that the user is in
+        self.changed_under_command = False  # a design was changed while he was in another one
         self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
         self._cloud = cloud_from_env()
         self.active_project = self._cloud.first_project()
@@ -133,8 +138,11 @@ class Session:
 
     # Documents: their order is that of Fusion's tabs
 
-    def new_design(self):
-        return self.add(OpenDocument(self.untitled(), "DesignProductType"))
+    def tabs(self):
+        return [document for document in self.documents if document.visible]
+
+    def new_design(self, visible=True):
+        return self.add(OpenDocument(self.untitled(), "DesignProductType"), visible=visible)
 
     def document_of(self, component):
         holding = (one for one in self.documents if one.model and component in one.model.components())
@@ -147,7 +155,7 @@ class Session:
         taken = {document.name for document in self.documents}
         return next(name for name in _untitled_names() if name not in taken)
 
-    def open_file(self, path):
+    def open_file(self, path, visible=True):
         """A local EAGLE file as a new document that isn't saved yet.
 
         Fusion reports success even for a file that it can't read: it shows an error and leaves an empty design.
@@ -161,7 +169,7 @@ class Session:
             self.windows.ask("Error", text, ["OK"])
             return self.active
         document.modified = True
-        return self.add(document)
+        return self.add(document, visible=visible)
 
     def read_model(self, path):
         """A STEP file, or an archive of Fusion's own, as a component."""
@@ -185,14 +193,15 @@ class Session:
             return render.view(self.active.editor, width, height)
         return scene.draw(self.active.model, self.active.camera, width, height, self.visual_style)
 
-    def open_cloud_file(self, file):
+    def open_cloud_file(self, file, visible=True):
         """An electronics design brings its schematic and its board along; a file that is open comes to the front."""
         for document in self.documents:
             if document.cloud_file == file:
-                self.activate(document)
+                if visible:
+                    self.activate(document)
                 return document
-        opened = self.add(OpenDocument.from_cloud(file))
-        if file.extension == "fprj":
+        opened = self.add(OpenDocument.from_cloud(file), visible=visible)
+        if file.extension == "fprj" and visible:
             for extension in ("fsch", "fbrd"):
                 part = file.parent.file(file.name, extension)
                 if part:
@@ -200,13 +209,15 @@ class Session:
             self.activate(opened)
         return opened
 
-    def add(self, document, beside=None):
+    def add(self, document, beside=None, visible=True):
         """As the last tab, or as the one after another document's."""
         self.documents.insert(self.documents.index(beside) + 1 if beside else len(self.documents), document)
+        document.visible = visible
         if document.drawing:
             self._start_editor(document)
         self.tell("opened", document)
-        self.activate(document)
+        if visible:
+            self.activate(document)
         return document
 
     def _start_editor(self, document):
@@ -225,6 +236,7 @@ class Session:
 
     def activate(self, document):
         self.active = document
+        document.visible = True
         fitting = [workspace for workspace in self.workspaces if workspace.product_type == document.product_type]
         self.workspace = next((workspace for workspace in fitting if workspace.id == document.workspace_id), fitting[0])
         self.show_title()
@@ -256,14 +268,14 @@ class Session:
 
     def close(self, document):
         """Without asking anybody."""
-        index = self.documents.index(document)
+        index = self.tabs().index(document) if document.visible else 0
         self.documents.remove(document)
         self.tell("closed", document)
-        if not self.documents:
+        if not self.tabs():
             # Fusion never stands without a document.
             self.new_design()
         elif document is self.active:
-            self.activate(self.documents[max(index - 1, 0)])
+            self.activate(self.tabs()[max(index - 1, 0)])
 
     def close_as_user(self, document):
         """Asks about unsaved changes; False when the answer is to keep the document open."""
@@ -284,12 +296,13 @@ class Session:
 
     def quit(self):
         """What closing the main window does: every document with unsaved changes is asked about first."""
-        for document in [document for document in self.documents if document.modified]:
+        for document in [document for document in self.tabs() if document.modified]:
             if not self.close_as_user(document):
                 return
         self.main_thread.end()
 
     def mark_modified(self, document):
+        self.changed_under_command |= self.active_command != fusion_commands.SELECT
         if not document.modified:
             document.modified = True
             self.show_title()

@@ -32,9 +32,9 @@ def _list(session, argument):
 
 
 def _switch_to_tab(session, argument):
-    if not argument.isdigit() or int(argument) >= len(session.documents):
+    if not argument.isdigit() or int(argument) >= len(session.tabs()):
         raise CommandError(f"Tab index {argument} is out of range")
-    session.activate(session.documents[int(argument)])
+    session.activate(session.tabs()[int(argument)])
 
 
 def _new_design_from_local(session, argument):

@@ -42,7 +42,8 @@ class Base:
 
     @classmethod
     def classType(cls):
-        package = "fusion" if cls.__module__.removeprefix("adsk.") in _FUSION_MODULES else "core"
+        module = cls.__module__.removeprefix("adsk.")
+        package = "fusion" if module in _FUSION_MODULES else module if module == "electron" else "core"
         return f"adsk::{package}::{cls.__name__}"
 
     @classmethod

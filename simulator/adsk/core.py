@@ -1,6 +1,7 @@
 """adsk.core: the names that add-ins import."""
 
 import adsk.design  # noqa: F401, tells what the product of a 3D design can do
+import adsk.electron  # noqa: F401, and those of an electronics design
 from adsk.application import Application, User
 from adsk.base import Base
 from adsk.data import *

@@ -1,6 +1,6 @@
 """adsk.core.Data: the hubs, projects, folders and files of the user's cloud."""
 
-from adsk.base import Base, Collection, session
+from adsk.base import Base, Collection, session, wrap
 
 NAME_TAKEN = "3 : CB_NAE: Another object with the same name already exists in this container"
 
@@ -259,11 +259,8 @@ class Data(Base):
         return DataFolder(self._entity.active_project)
 
     def findFileById(self, id):
-        """Raises when there is no such file, as Fusion does."""
-        file = self._entity.reach_cloud().find_file(id)
-        if file is None:
-            raise RuntimeError(f"3 : No file has the id {id}.")
-        return DataFile(file)
+        """None when there is no such file."""
+        return wrap(DataFile, self._entity.reach_cloud().find_file(id))
 
 
 def _project_of(place):

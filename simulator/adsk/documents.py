@@ -68,7 +68,7 @@ class Document(Base):
 
     @property
     def isVisible(self):
-        return True
+        return self._entity.visible
 
     @property
     def products(self):
@@ -110,7 +110,7 @@ class Documents(Collection):
         return [Document(document) for document in self._entity.documents]
 
     def add(self, documentType, visible=True, options=None):
-        return wrap(Document, self._entity.new_design())
+        return wrap(Document, self._entity.new_design(visible))
 
     def open(self, dataFile, visible=True):
-        return Document(self._entity.open_cloud_file(dataFile._entity))
+        return Document(self._entity.open_cloud_file(dataFile._entity, visible))

@@ -100,6 +100,10 @@ class UserInterface(Base):
         return wrap(Workspace, self._entity.workspace)
 
     @property
+    def activeCommand(self):
+        return self._entity.active_command
+
+    @property
     def workspaces(self):
         return Workspaces(self._entity)
 

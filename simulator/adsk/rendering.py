@@ -1,5 +1,6 @@
 """Fusion's own ray tracer. Its pictures are those of the viewport, but they take their time."""
 
+import contextlib
 import threading
 from pathlib import Path
 
@@ -54,28 +55,34 @@ class Rendering(Base):
 
 
 class LocalRenderFuture(Base):
-    """Fusion finishes a picture on its main thread: not while a script keeps that thread to itself."""
+    """Renders queue. Fusion finishes a picture on its main thread: not while a script keeps that thread to itself."""
 
     def __init__(self, filename, data, seconds):
         super().__init__(self)
-        self.renderState = LocalRenderStates.ProcessingLocalRenderState
-        self._filename, self._data = filename, data
-        finish = session().main_thread.post
-        self._timer = threading.Timer(clock.real(seconds), finish, [self._finish])
-        self._timer.daemon = True
-        self._timer.start()
+        self.renderState = LocalRenderStates.QueuedLocalRenderState
+        self._filename, self._data, self._seconds = filename, data, seconds
+        self._session = session()
+        self._session.renders.append(self)
+        if len(self._session.renders) == 1:
+            self._start()
 
     def cancelRender(self):
-        self._timer.cancel()
-        if self.renderState == LocalRenderStates.ProcessingLocalRenderState:
-            self.renderState = LocalRenderStates.FailedLocalRenderState
+        self._data = None
         return True
 
+    def _start(self):
+        self.renderState = LocalRenderStates.ProcessingLocalRenderState
+        timer = threading.Timer(clock.real(self._seconds), self._session.main_thread.post, [self._finish])
+        timer.daemon = True
+        timer.start()
+
     def _finish(self):
-        if self.renderState != LocalRenderStates.ProcessingLocalRenderState:
-            return
-        try:
-            Path(self._filename).write_bytes(self._data)
-            self.renderState = LocalRenderStates.FinishedLocalRenderState
-        except OSError:
-            self.renderState = LocalRenderStates.FailedLocalRenderState
+        self.renderState = LocalRenderStates.FailedLocalRenderState
+        if self._data and not self._session.renders_fail:
+            with contextlib.suppress(OSError):
+                Path(self._filename).write_bytes(self._data)
+                self.renderState = LocalRenderStates.FinishedLocalRenderState
+        queue = self._session.renders
+        queue.remove(self)
+        if queue:
+            queue[0]._start()

@@ -1,7 +1,8 @@
-"""Design rule check and electrical rule check. What they find is kept in the drawing, in its <errors>."""
+"""Design rule check and electrical rule check. The editor keeps what they find; a file holds only approvals."""
 
 import hashlib
 from collections import Counter
+from typing import NamedTuple
 from xml.etree.ElementTree import SubElement
 
 from editor.copper import Copper, Grid, board_edges, copper
@@ -12,23 +13,65 @@ from editor.wiring import Wiring
 
 _NEAR_ENOUGH = 1e-4  # mm; what keeps a distance exactly is no error
 
+# A guess: Fusion documents that an error has a number, but not which.
+_CODES = {
+    "overlap": 1,
+    "clearance": 3,
+    "dimension": 4,
+    "width": 5,
+    "drill": 11,
+    "airwire": 19,
+    "single_pin": 106,
+    "missing_junction": 111,
+    "no_value": 113,
+    "unconnected_pin": 202,
+    "output_conflict": 205,
+}
+
+
+class Finding(NamedTuple):
+    """`kind` is a key of _CODES, `severity` "warning", "error" or "airwire"."""
+
+    kind: str
+    severity: str
+    description: str
+    point: tuple
+    layer: int = 0  # on a board
+    sheet: int = 0  # in a schematic
+    names: tuple = ()  # in a schematic: of the parts, pins and nets that it is about
+
+    @property
+    def code(self):
+        return _CODES[self.kind]
+
+    @property
+    def strings(self):
+        """s1 to s6"""
+        return {f"s{place}": name for place, name in enumerate((self.names + ("",) * 6)[:6], 1)}
+
+    @property
+    def signature(self):
+        """In the shape of the approvals in real files."""
+        if self.sheet:
+            return ",".join([str(self.code), str(self.sheet), *self.strings.values()])
+        return f"{self.code},{self.layer},{hashlib.sha1(repr(self.point).encode()).hexdigest()[:16]}"
+
+    def is_approved(self, content):
+        return any(one.get("hash") == self.signature for one in content.iterfind("errors/approved"))
+
 
 def store(content, found):
-    """In place of what the last check found; what the user approved stays approved."""
     errors = content.find("errors")
     if errors is None:
         errors = SubElement(content, "errors")
     for old in errors.findall("error"):
         errors.remove(old)
-    for error in {tuple(error.items()): error for error in found}.values():
-        digest = hashlib.sha1(repr(error).encode()).hexdigest()[:16]
-        SubElement(errors, "error", {"hash": digest} | {key: str(value) for key, value in error.items()})
-
-
-def _error(code, kind, severity, text, point, layer="", sheet=""):
-    x, y = (number(value) for value in point)
-    place = {"layer": layer, "sheet": sheet, "x": x, "y": y}
-    return {"code": code, "class": kind, "severity": severity, **place, "text": text}
+    for one in found:
+        group = {"width": "sizes", "drill": "sizes", "no_value": "part", "unconnected_pin": "pin"}
+        error = SubElement(errors, "error", hash=one.signature, code=one.kind, severity=one.severity)
+        error.set("class", group.get(one.kind, "net" if one.sheet else "spacing"))
+        error.attrib.update(layer=str(one.layer or ""), sheet=str(one.sheet or ""), text=one.description)
+        error.attrib.update(x=number(one.point[0]), y=number(one.point[1]))
 
 
 # Boards
@@ -36,7 +79,7 @@ def _error(code, kind, severity, text, point, layer="", sheet=""):
 
 def check_board(board):
     items = [item for item in copper(board) if item.kind != "hole"]
-    return [*_clearances(board, items), *_sizes(board, items), *_edges(board, items)]
+    return list(dict.fromkeys([*_clearances(board, items), *_sizes(board, items), *_edges(board, items)]))
 
 
 def _clearances(board, items):
@@ -55,7 +98,7 @@ def _clearances(board, items):
             needed = max(needed, classes.get(item.signal, 0), classes.get(other.signal, 0))
             if gap < needed - _NEAR_ENOUGH:
                 code, text = ("overlap", "Overlap") if gap <= 0 else ("clearance", "Clearance")
-                yield _error(code, "spacing", "error", text, _between(item, other), min(item.layers & other.layers))
+                yield Finding(code, "error", text, _between(item, other), min(item.layers & other.layers))
 
 
 _RULES = {
@@ -101,11 +144,11 @@ def _point(place):
 def _sizes(board, items):
     for item in items:
         if item.kind == "wire" and not item.part and item.signal and 2 * item.radius < rule(board, "msWidth") - _NEAR_ENOUGH:
-            yield _error("width", "sizes", "error", "Width", item.middle, min(item.layers))
+            yield Finding("width", "error", "Width", item.middle, min(item.layers))
     smallest = rule(board, "msDrill")
     for via in board.iterfind("signals/signal/via"):
         if float(via.get("drill")) < smallest - _NEAR_ENOUGH:
-            yield _error("drill", "sizes", "error", "Drill Size", (float(via.get("x")), float(via.get("y"))), 18)
+            yield Finding("drill", "error", "Drill Size", (float(via.get("x")), float(via.get("y"))), 18)
 
 
 def _edges(board, items):
@@ -114,7 +157,7 @@ def _edges(board, items):
         grid = Grid(board_edges(board), needed)
         for item in items:
             if item.signal and any(item.gap(edge) < needed - _NEAR_ENOUGH for edge in grid.near(item)):
-                yield _error("dimension", "spacing", "error", "Copper to Dimension", item.middle, min(item.layers))
+                yield Finding("dimension", "error", "Copper to Dimension", item.middle, min(item.layers))
 
 
 # Schematics
@@ -128,11 +171,12 @@ def check_schematic(editor):
     for sheet_number, sheet in enumerate(editor.sheets(), 1):
         wiring = Wiring(editor.drawing.content, sheet, lambda question: False)
         for check in (_pins, _nets, _junctions):
-            found += [error | {"sheet": sheet_number} for error in check(wiring, names)]
+            found += [error._replace(sheet=sheet_number) for error in check(wiring, names)]
     placement = Wiring(editor.drawing.content, editor.sheet, lambda question: False).placement
     for part in placement.parts.values():
         if placement.device(part).get("package") and not placement.value(part):
-            found.append(_error("no_value", "part", "warning", f"Part {part.get('name')} has no value", (0, 0)))
+            name = part.get("name")
+            found.append(Finding("no_value", "warning", f"Part {name} has no value", (0, 0), sheet=1, names=(name,)))
     return found
 
 
@@ -145,19 +189,21 @@ def _pins(wiring, names):
         direction = directions[key]
         if key not in wired and direction in ("in", "pwr"):
             word = {"in": "INPUT", "pwr": "POWER"}[direction]
-            yield _error("unconnected_pin", "pin", "error", f"Unconnected {word} pin: {key[0]} {key[2]}", point)
+            text = f"Unconnected {word} pin: {key[0]} {key[2]}"
+            yield Finding("unconnected_pin", "error", text, point, names=(key[0], key[2]))
     for net, segment in wiring.lines():
         outputs = [ref for ref in net.iter("pinref") if directions[_key(ref)] == "out"]
         if len(outputs) > 1 and segment is net[0]:
             text = f"OUTPUT pins connected on net {net.get('name')}"
-            yield _error("output_conflict", "net", "error", text, points[_key(outputs[0])])
+            yield Finding("output_conflict", "error", text, points[_key(outputs[0])], names=(net.get("name"),))
 
 
 def _nets(wiring, names):
     for net, segment in wiring.lines():
         wire = segment.find("wire")
         if names[net.get("name")] == 1 and segment is net[0] and wire is not None:
-            yield _error("single_pin", "net", "warning", f"Only one pin on net {net.get('name')}", ends(wire)[0])
+            name = net.get("name")
+            yield Finding("single_pin", "warning", f"Only one pin on net {name}", ends(wire)[0], names=(name,))
 
 
 def _junctions(wiring, names):
@@ -168,7 +214,8 @@ def _junctions(wiring, names):
         for point in {end for wire in wires for end in ends(wire)}:
             meeting = sum(any(same(end, point) for end in ends(wire)) or 2 * on_wire(wire, point) for wire in wires)
             if meeting > 2 and not any(same(dot, point) for dot in dots):
-                yield _error("missing_junction", "net", "warning", f"Missing junction in net {net.get('name')}", point)
+                names = (net.get("name"), *map(number, point))
+                yield Finding("missing_junction", "warning", f"Missing junction in net {names[0]}", point, names=names)
 
 
 def _key(pinref):

@@ -15,11 +15,12 @@ class CommandError(RuntimeError):
 
 
 class Point(NamedTuple):
-    """In mm. A click with the right button, written (>x y) or (C>x y), means the group."""
+    """In mm. A click with the right button, written (>x y) or (C>x y), means the group; (S x y) is with Shift."""
 
     x: float
     y: float
     group: bool = False
+    shift: bool = False
 
 
 class Word(str):
@@ -65,7 +66,8 @@ def length(word, unit):
 
 def _read_point(word, unit):
     match = _POINT.fullmatch(word)
-    if not match or match[1].upper() not in ("", "C"):
+    if not match or match[1].upper() not in ("", "C", "S"):
         raise CommandError(f"Invalid coordinates: {word}")
-    _, right_button, x, x_unit, y, y_unit = match.groups()
-    return Point(length(x + (x_unit or ""), unit), length(y + (y_unit or ""), unit), bool(right_button))
+    keys, right_button, x, x_unit, y, y_unit = match.groups()
+    x, y = length(x + (x_unit or ""), unit), length(y + (y_unit or ""), unit)
+    return Point(x, y, bool(right_button), keys.upper() == "S")

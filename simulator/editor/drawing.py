@@ -25,6 +25,7 @@ class Drawing:
         self.kind = next((kind for tag, kind in KINDS.items() if self.root.find(f"drawing/{tag}") is not None), None)
         if self.root.tag != "eagle" or self.kind is None:
             raise UnreadableDrawing("no schematic, board or library in it")
+        self.revision = 0  # counts the changes, also those that are taken back
         self._undo = []
         self._redo = []
 
@@ -61,6 +62,7 @@ class Drawing:
         """Makes one step that `undo` takes back, from a snapshot that was made before it."""
         self._undo.append(before)
         self._redo.clear()
+        self.revision += 1
 
     def forget_change(self):
         """Takes back a change that stopped in the middle, as if it had never begun."""
@@ -78,6 +80,7 @@ class Drawing:
             return False
         grid = self.root.find("drawing/grid")
         target.append(self.root)
+        self.revision += 1
         self.root = source.pop()
         if grid is not None:  # GRID is no step of its own, and nobody expects UNDO to bring an old grid back.
             self.root.find("drawing/grid").attrib.update(grid.attrib)

@@ -44,6 +44,8 @@ class Editor:
         self.wire_bend = 0
         self.grid_before = None
         self.layers_before = {}
+        self.findings = []  # of the last rule check
+        self._checked_at = None  # the drawing's revision then
 
     # Running commands
 
@@ -94,6 +96,14 @@ class Editor:
     def change_beside_history(self):
         """For what a command computes anew each time, such as the copper of pours: nobody takes that back."""
         self._computed = True
+
+    def keep_findings(self, findings):
+        self.findings, self._checked_at = findings, self.drawing.revision
+
+    @property
+    def checked(self):
+        """Fusion says "recently"; that this means "since the last change" is a guess."""
+        return self._checked_at == self.drawing.revision
 
     def _take_back(self):
         if self._changing:

@@ -5,6 +5,7 @@ import re
 from typing import NamedTuple
 
 NEAR = 1e-3  # points this close are the same
+UNITS_PER_MM = 320000  # Fusion counts lengths in whole steps of this size
 
 _LEFT_OUT = {"align": "bottom-left", "isolate": "0", "orphans": "no", "pour": "solid", "thermals": "yes"}
 _ROTATION = re.compile(r"([SM]*)R(-?[\d.]+)")
@@ -38,6 +39,10 @@ def number(value):
     """As EAGLE writes it: no needless zeros."""
     text = f"{value:.6f}".rstrip("0").rstrip(".")
     return "0" if text == "-0" else text
+
+
+def units(mm):
+    return round(mm * UNITS_PER_MM)
 
 
 def at(element, x="x", y="y"):

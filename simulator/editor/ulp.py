@@ -9,10 +9,9 @@ import operator
 import re
 
 from editor.command_line import CommandError
-from editor.geometry import Turn, at
+from editor.geometry import UNITS_PER_MM, Turn, at, units
 from editor.shapes import extent
 
-_UNITS_PER_MM = 320000  # a ULP counts lengths in whole steps of this size
 _TOKEN = re.compile(
     r"""\s*(?:(?://[^\n]*|/\*.*?\*/|\#[^\n]*)|(?P<number>\d+\.?\d*)|"(?P<string>(?:[^"\\]|\\.)*)"|'(?P<char>[^'\\]|\\.)'"""
     r"""|(?P<name>[A-Za-z_]\w*)|(?P<sign>==|!=|<=|>=|&&|\|\||[-+*/%<>=!(){},;.?:\[\]]))""",
@@ -34,6 +33,9 @@ _LEVELS = [
     {"*": operator.mul, "/": _divide, "%": operator.mod},
 ]
 _TYPES = ("int", "real", "string", "char")
+# The names are documented; the numbers behind them are a guess.
+_CONSTANTS = {f"ERROR_STATE_{name}": value for value, name in enumerate(("ACTIVE", "PROCESSED", "APPROVED"), 1)}
+_CONSTANTS |= {f"ERROR_TYPE_{name}": value for value, name in enumerate(("NONE", "WARNING", "ERROR", "CONSISTENCY"))}
 _CONTEXTS = ("schematic", "sheet", "board", "library")
 
 
@@ -50,7 +52,7 @@ class _Run:
     """One run: the variables, the drawing's objects, and where printf() writes."""
 
     def __init__(self, editor):
-        self.variables = {}
+        self.variables = dict(_CONSTANTS)
         self.contexts = _objects(editor)
         self.output = None
 
@@ -181,12 +183,21 @@ class _Parser:
 
     # Expressions
 
-    def _expression(self, level=0):
+    def _expression(self):
+        condition = self._binary()
+        if not self._accept("?"):
+            return condition
+        then = self._expression()
+        self._take(":")
+        otherwise = self._expression()
+        return lambda run: then(run) if condition(run) else otherwise(run)
+
+    def _binary(self, level=0):
         if level == len(_LEVELS):
             return self._unary()
-        left = self._expression(level + 1)
+        left = self._binary(level + 1)
         while self._peek()[0] == "sign" and self._peek()[1] in _LEVELS[level]:
-            left = _apply(_LEVELS[level][self._take()], left, self._expression(level + 1))
+            left = _apply(_LEVELS[level][self._take()], left, self._binary(level + 1))
         return left
 
     def _unary(self):
@@ -272,9 +283,9 @@ def _variable(run, name):
 
 
 _FUNCTIONS = {
-    "u2mm": lambda units: units / _UNITS_PER_MM,
-    "u2mil": lambda units: units / _UNITS_PER_MM / 0.0254,
-    "u2inch": lambda units: units / _UNITS_PER_MM / 25.4,
+    "u2mm": lambda length: length / UNITS_PER_MM,
+    "u2mil": lambda length: length / UNITS_PER_MM / 0.0254,
+    "u2inch": lambda length: length / UNITS_PER_MM / 25.4,
     "strlen": len,
     "strupr": str.upper,
     "strlwr": str.lower,
@@ -288,13 +299,30 @@ def _objects(editor):
         sheets = [_sheet(editor, number) for number in range(1, len(editor.sheets()) + 1)]
         parts = [_part(part) for part in content.iterfind("parts/part")]
         schematic = {"name": editor.name, "sheets": sheets, "allsheets": sheets, "parts": parts, "allparts": parts}
-        return {"schematic": [schematic], "sheet": [sheets[editor.sheet_number - 1]]}
+        return {"schematic": [schematic | _check(editor)], "sheet": [sheets[editor.sheet_number - 1]]}
     if editor.drawing.kind == "brd":
         elements = [_element(element) for element in content.iterfind("elements/element")]
         signals = [{"name": signal.get("name")} for signal in content.iterfind("signals/signal")]
         board = {"name": editor.name, "area": lambda: _area(extent(editor)), "elements": elements, "signals": signals}
-        return {"board": [board]}
+        return {"board": [board | _check(editor)]}
     return {"library": [{"name": editor.name}]}
+
+
+def _check(editor):
+    return {"checked": int(editor.checked), "errors": lambda: [_error(editor, one) for one in editor.findings]}
+
+
+def _error(editor, finding):
+    """No type is documented for an airwire; that it comes as an error is a guess."""
+    x, y = map(units, finding.point)
+    area = _area(finding.point * 2)
+    error = {"code": finding.code, "description": finding.description, "signature": finding.signature, "x": x, "y": y}
+    error["type"] = _CONSTANTS["ERROR_TYPE_WARNING" if finding.severity == "warning" else "ERROR_TYPE_ERROR"]
+    approved = finding.is_approved(editor.drawing.content)
+    error["state"] = _CONSTANTS["ERROR_STATE_APPROVED" if approved else "ERROR_STATE_ACTIVE"]
+    if editor.drawing.kind == "brd":
+        return error | {"area": area, "layer": finding.layer, "contours": []}
+    return error | {"area": area, "area2": area, "sheet": finding.sheet, "modulename": "", **finding.strings}
 
 
 def _sheet(editor, number):
@@ -317,10 +345,10 @@ def _part(part):
 
 def _element(element):
     turn = Turn.read(element.get("rot"))
-    x, y = (round(value * _UNITS_PER_MM) for value in at(element))
+    x, y = map(units, at(element))
     place = {"x": x, "y": y, "angle": turn.angle, "mirror": int(turn.mirrored)}
     return {"name": element.get("name"), "value": element.get("value") or "", **place}
 
 
 def _area(box):
-    return {key: round(value * _UNITS_PER_MM) for key, value in zip(("x1", "y1", "x2", "y2"), box)}
+    return {key: units(value) for key, value in zip(("x1", "y1", "x2", "y2"), box)}

@@ -110,7 +110,7 @@ class Wiring:
         for section in self.schematic.iterfind("sheets/sheet/" + {"net": "nets", "bus": "busses"}[kind]):
             line = next((line for line in section if line.get("name") == old), None)
             known = next((line for line in section if line.get("name") == new), None)
-            if line is not None and known is not None:
+            if line is not None and known not in (None, line):
                 known.extend(line)
                 section.remove(line)
             elif line is not None:

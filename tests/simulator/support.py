@@ -123,6 +123,10 @@ class FusionTest(unittest.TestCase):
         self.app.executeTextCommand(f"Document.newDesignFromLocal {path}")
         return self.app.activeDocument
 
+    def found(self):
+        """What the last rule check of the drawing in front says."""
+        return [error.description for error in self.app.activeProduct.errors]
+
     def copy(self):
         """The drawing in front, read back the way the program reads it."""
         from editor.drawing import Drawing

@@ -2,7 +2,7 @@
 
 import json
 
-from support import FusionTest
+from support import FusionTest, adsk
 
 BOARD_FILE = """<eagle version="9.6.2"><drawing><layers>
 <layer number="1" name="Top" color="4" fill="1" visible="yes" active="yes"/>
@@ -121,8 +121,7 @@ class BoardEditor(FusionTest):
         self.assertEqual(self.run_line("AUTO 'GND'"), "1 connections routed, 0 not")
         self.assertEqual(self.run_line("AUTO"), "0 connections routed, 0 not")
         self.run_line("DRC;")
-        codes = {error.get("code") for error in self.board("errors/error")}
-        self.assertFalse(codes & {"clearance", "overlap"})
+        self.assertFalse(set(self.found()) & {"Clearance", "Overlap"})
         self.run_line("UNDO")
         self.assertEqual(len(self.board(".//signal[@name='GND']/wire")), 1)
 
@@ -133,26 +132,51 @@ class BoardEditor(FusionTest):
         self.run_line(f"DRC LOAD '{self.home}/a.dru'")
         cases = [
             ("LAYER 1; LINE 'VCC' 0.25mm (0mm 1.45mm) (4mm 1.45mm)", []),
-            ("LAYER 1; LINE 'VCC' 0.25mm (0mm 1.44mm) (4mm 1.44mm)", ["clearance"]),
+            ("LAYER 1; LINE 'VCC' 0.25mm (0mm 1.44mm) (4mm 1.44mm)", ["Clearance"]),
             ("LAYER 16; LINE 'VCC' 0.25mm (0mm 1.2mm) (4mm 1.2mm)", []),
-            ("LAYER 1; LINE 'VCC' 0.25mm (2mm 3mm) (2mm 0.6mm)", ["overlap"]),
+            ("LAYER 1; LINE 'VCC' 0.25mm (2mm 3mm) (2mm 0.6mm)", ["Overlap"]),
             ("LAYER 1; LINE 'GND' 0.25mm (2mm 3mm) (2mm 0.6mm)", []),
-            ("LAYER 1; LINE 'VCC' 0.1mm (0mm 3mm) (4mm 3mm)", ["width"]),
-            ("LAYER 1; LINE 'VCC' 0.25mm (0mm 0.4mm) (4mm 0.4mm)", ["dimension"]),
-            ("CHANGE DRILL 0.2mm; VIA 'VCC' 0.6mm (2mm 3mm)", ["drill"]),
+            ("LAYER 1; LINE 'VCC' 0.1mm (0mm 3mm) (4mm 3mm)", ["Width"]),
+            ("LAYER 1; LINE 'VCC' 0.25mm (0mm 0.4mm) (4mm 0.4mm)", ["Copper to Dimension"]),
+            ("CHANGE DRILL 0.2mm; VIA 'VCC' 0.6mm (2mm 3mm)", ["Drill Size"]),
             (
                 "CLASS 1 'Wide' 0.5mm 0.4mm 0.3mm; CHANGE CLASS 1 (2mm 1mm);"
                 "LAYER 1; LINE 'VCC' 0.25mm (0mm 1.6mm) (4mm 1.6mm)",
-                ["clearance"],
+                ["Clearance"],
             ),
         ]
         before = self.copy().text()
         for line, expected in cases:
             with self.subTest(line):
                 self.run_line(line + "; DRC;")
-                self.assertEqual([error.get("code") for error in self.board("errors/error")], expected)
+                self.assertEqual(self.found(), expected)
                 while self.copy().text() != before:
                     self.assertNotIn("Nothing", self.run_line("UNDO;"))
+
+    def test_a_program_and_the_interface_tell_what_the_check_found(self):
+        (self.home / "errors.ulp").write_text(
+            f'board(B) output("{self.home}/errors.txt") {{ printf("%d\\n", B.checked); B.errors(E) '
+            'if (E.description == "Width") printf("%s %d %g", E.state == ERROR_STATE_APPROVED ? "approved" : "open", '
+            "E.layer, u2mm(E.x)); }"
+        )
+
+        def told():
+            self.run_line(f"RUN '{self.home}/errors.ulp'")
+            return (self.home / "errors.txt").read_text()
+
+        self.assertEqual(told(), "0\n")
+        self.run_line("DRC;")
+        self.assertEqual(told(), "1\nopen 1 2.5")
+        self.assertIsNone(adsk.electron.Schematic.cast(self.app.activeProduct))
+        board = adsk.electron.Board.cast(self.app.activeProduct)
+        [error] = [error for error in board.errors if error.description == "Width"]
+        self.assertEqual((board.checked, error.errorType, error.state, error.x), (True, 1, 0, 800000))
+        self.run_line("MOVE J1 (12mm 5mm)")
+        self.assertFalse(board.checked)
+        approval = f'<errors><approved hash="{error.signature}"/></errors></board>'
+        self.open("approved.brd", BOARD_FILE.replace("</board>", approval))
+        self.run_line("DRC;")
+        self.assertEqual(told(), "1\napproved 1 2.5")
 
     def test_design_rules_are_loaded(self):
         cases = [

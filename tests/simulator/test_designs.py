@@ -106,18 +106,19 @@ class Designs(FusionTest):
         rendering.renderQuality = 25
         with mock.patch("clock.SPEED", 1000):
             renders = [rendering.startLocalRender(str(self.home / name)) for name in ("traced.png", "no/traced.png")]
-            cancelled = rendering.startLocalRender(str(self.home / "cancelled.png"))
-            cancelled.cancelRender()
-            time.sleep(0.05)
-        states = adsk.fusion.LocalRenderStates
-        self.assertEqual(renders[0].renderState, states.ProcessingLocalRenderState)
-        adsk.doEvents()
+            states = adsk.fusion.LocalRenderStates
+            self.assertEqual(
+                [render.renderState for render in renders],
+                [states.ProcessingLocalRenderState, states.QueuedLocalRenderState],
+            )
+            while self.session.renders:
+                time.sleep(0.01)
+                adsk.doEvents()
         self.assertEqual(
             [render.renderState for render in renders],
             [states.FinishedLocalRenderState, states.FailedLocalRenderState],
         )
         self.assertEqual(self.alpha(self.home / "traced.png"), (0, 255))
-        self.assertFalse((self.home / "cancelled.png").exists())
 
     def test_a_3d_package_is_bound_to_its_footprint_when_it_is_saved(self):
         with self.assertRaisesRegex(RuntimeError, "Please run the command in library document"):

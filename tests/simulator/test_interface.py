@@ -29,6 +29,21 @@ class Interface(FusionTest):
         self.assertIsNone(palettes.itemById("p"))
         self.assertIsNone(self.desk.palette)
 
+    def test_an_invisible_document_is_listed_but_has_no_tab(self):
+        front = self.app.activeDocument
+        hidden = self.app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType, False)
+        self.assertEqual([document.isVisible for document in self.app.documents], [True, False])
+        self.assertEqual(self.app.activeDocument, front)
+        front.close(False)
+        self.assertNotIn(self.app.activeDocument, (front, hidden))
+
+    def test_select_ends_the_command_that_the_user_is_in(self):
+        ui = self.app.userInterface
+        self.session.active_command = "SketchCreate"
+        self.assertEqual(ui.activeCommand, "SketchCreate")
+        ui.commandDefinitions.itemById("SelectCommand").execute()
+        self.assertEqual(ui.activeCommand, "SelectCommand")
+
     def test_preferences_are_those_on_disk(self):
         orientations = adsk.core.DefaultModelingOrientations
         self.app.preferences.generalPreferences.defaultModelingOrientation = orientations.YUpModelingOrientation

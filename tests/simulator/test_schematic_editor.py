@@ -130,13 +130,18 @@ class SchematicEditor(FusionTest):
     def test_what_the_electrical_rule_check_finds(self):
         def found():
             self.run_line("ERC;")
-            return sorted(error.get("code") for error in self.copy().content.iterfind("errors/error"))
+            return sorted(self.found())
 
-        self.assertEqual(found(), ["single_pin"])
+        self.assertEqual(found(), ["Only one pin on net N$1"])
         self.run_line("NET 'MID' (30mm 50.8mm) (30mm 60mm)")
-        self.assertEqual(found(), ["missing_junction", "single_pin"])
+        self.assertEqual(found(), ["Missing junction in net MID", "Only one pin on net N$1"])
         self.run_line("JUNCTION (30mm 50.8mm); VALUE R1 ''; DELETE (50mm 50.8mm)")
-        self.assertEqual(found(), ["no_value"])
+        self.assertEqual(found(), ["Part R1 has no value"])
+
+    def test_a_net_may_be_given_the_name_that_it_has(self):
+        before = self.nets()
+        self.run_line("NAME 'MID' (30mm 50.8mm)")
+        self.assertEqual(self.nets(), before)
 
     def test_what_is_refused(self):
         for line in ["FROBNICATE", "MOVE R77 (1 1)", "TEXT 'a' (1 x)", "VALUE R1", "EDIT .s3", "ADD 'X@parts' (1 1)"]:

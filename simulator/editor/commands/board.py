@@ -9,34 +9,35 @@ from editor.command_line import CommandError
 
 
 def drc(editor, words):
-    """DRC checks the board. DRC LOAD 'rules.edru' takes over all rules of a file, 'rules.dru' those that it names."""
+    """DRC checks the board. DRC LOAD 'file' replaces the rules by a file's, DRC MERGE 'file' those that it names."""
     if not words:
         editor.change_beside_history()
         found = checks.check_board(editor.drawing.content)
+        editor.keep_findings(found)
         checks.store(editor.drawing.content, found)
         return f"DRC: {len(found)} errors"
-    if len(words) != 2 or words[0].upper() != "LOAD":
-        raise CommandError("DRC takes LOAD and a path")
+    if len(words) != 2 or words[0].upper() not in ("LOAD", "MERGE"):
+        raise CommandError("DRC takes LOAD or MERGE, and a path")
     try:
         text = Path(words[1]).read_text("utf-8-sig")
         loaded = _from_xml(text) if text.lstrip().startswith("<") else _from_lines(text)
     except (OSError, ValueError, ElementTree.ParseError):
         raise CommandError(f"Can't load design rules {words[1]}") from None
     editor.change()
-    _take_over(editor.drawing.content, loaded, Path(words[1]).stem)
+    _take_over(editor.drawing.content, loaded, Path(words[1]).stem, words[0].upper() == "MERGE")
     return None
 
 
-def _take_over(board, loaded, name):
+def _take_over(board, loaded, name, merge):
     rules = board.find("designrules")
     if rules is None:
         rules = Element("designrules")
         elements = board.find("elements")
         board.insert(len(board) if elements is None else list(board).index(elements), rules)
-    if loaded.tag == "designrules":
+    if loaded.tag == "designrules" and not merge:
         rules[:] = loaded
     rules.set("name", name)
-    for line in loaded.iterfind("line"):
+    for line in [*loaded.iterfind("line"), *loaded.iterfind("param")]:
         _set_rule(rules, line.get("name"), line.get("value"))
 
 

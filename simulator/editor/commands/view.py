@@ -8,7 +8,7 @@ def window(editor, words):
     """WINDOW FIT shows everything, two points a box, one point what lies around it, a number zooms."""
     points = [word for word in words if isinstance(word, tuple)]
     if len(points) >= 2:
-        (x1, y1, _), (x2, y2, _) = points[:2]
+        (x1, y1, *_), (x2, y2, *_) = points[:2]
         editor.window = (min(x1, x2), min(y1, y2), max(x1, x2), max(y1, y2))
     elif points:
         _zoom(editor, 1, points[0])

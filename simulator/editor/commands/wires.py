@@ -51,7 +51,7 @@ def _bend(points, bend):
     0: first across, then up; 4: first up; 2: straight; 1 and 3: with a piece at 45 degrees, at the end or at the start.
     """
     corners = [points[0][:2]]
-    for x2, y2, _ in points[1:]:
+    for x2, y2, *_ in points[1:]:
         x1, y1 = corners[-1]
         across, up = x2 - x1, y2 - y1
         slant = min(abs(across), abs(up))
@@ -99,6 +99,7 @@ def junction(editor, words):
 def erc(editor, words):
     editor.change_beside_history()
     found = checks.check_schematic(editor)
+    editor.keep_findings(found)
     checks.store(editor.drawing.content, found)
     return f"ERC: {len(found)} messages"
 

@@ -72,9 +72,12 @@ def file_by_id(app, urn):
     """The file with this id; the id of one of its versions will do."""
     version = re.fullmatch(r"urn:adsk\.wipprod:fs\.file:vf\.([^?]+)(\?.*)?", urn.strip())
     try:
-        return app.data.findFileById(LINEAGE + version[1] if version else urn.strip())
+        file = app.data.findFileById(LINEAGE + version[1] if version else urn.strip())
     except RuntimeError as error:
         raise CommandFailed(f"Cloud file {urn} not found: {error}", "file_not_found") from None
+    if file is None:
+        raise CommandFailed(f"Cloud file {urn} not found", "file_not_found")
+    return file
 
 
 def file_path(file):
