@@ -11,6 +11,7 @@ import sys
 from pathlib import Path
 
 TOP = Path(__file__).resolve().parent
+SHARED = [TOP / "addin/ZurnBridge/zurn_bridge/eagle_form.py"]  # of the add-in's own files
 
 LOADER = '''import sys, types
 
@@ -33,7 +34,7 @@ def bundle(path):
 
 def neighbours(module):
     """The files that it needs, each after those that it needs itself."""
-    known = {file.stem: file for file in TOP.glob("*/*.py")}
+    known = {file.stem: file for file in (*TOP.glob("*/*.py"), *SHARED)}
     needed = []
 
     def add(file):

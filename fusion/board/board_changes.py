@@ -28,7 +28,7 @@ def unexpected(before, after, added=None, removed=None, free=()):
 
 
 def _as_asked(name, before, after, added, removed):
-    gone, come = _differences(before[name], after[name])
+    gone, come = _differences(_drawn(before[name]), _drawn(after[name]))
     for record in removed or ():
         found = next((one for one in gone if alike(one, record)), None)
         if found is None:
@@ -38,6 +38,11 @@ def _as_asked(name, before, after, added, removed):
     if name == "tracks":
         return covers(come, expected) and covers(expected, come)
     return len(expected) == len(come) and all(any(alike(one, record) for one in come) for record in expected)
+
+
+def _drawn(records):
+    """Without Fusion's own teardrops, which come and go with their tracks."""
+    return [record for record in records if "teardrop" not in record]
 
 
 def _differences(before, after):

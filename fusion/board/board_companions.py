@@ -1,8 +1,8 @@
 """What the check engine reads beside the board model, as far as the EAGLE board holds it."""
 
-from board_geometry import Placement, bounds, degrees_within_turn, number, polygon_points, rounded, rounded_point
-from board_model import polygon_record
-from board_parts import body_box, mirrored_layer, read_parts
+from board_geometry import Placement, bounds, degrees_within_turn, number, rounded, rounded_point
+from board_model import board_model, polygon_record
+from board_parts import body_box, read_parts
 from board_rules import DesignRules
 
 # Clearances between copper of different nets.
@@ -17,23 +17,37 @@ _CLEARANCES = {
 _SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
 
 
+def check_inputs(drawing, model=None):
+    """Everything that the check engine reads and that the board file holds."""
+    board = drawing.find("board")
+    rules = design_rules(board)
+    return {
+        "board": model or board_model(board),
+        "stack": layer_stack(drawing),
+        "pours": pour_state(board),
+        "rules": rules,
+        "routeLimits": route_limits(board, rules),
+        "silk": silk_state(board),
+        "netlist": netlist(board),
+    }
+
+
 def layer_stack(drawing):
     """`drawing` is the element around the board, which names the layers."""
     rules = DesignRules(drawing.find("board"))
     names = {layer.get("number"): layer.get("name") for layer in drawing.findall("layers/layer")}
-    # Whole lists have a value for each of the 16 layers, in use or not; short ones only for those in use.
-    copper, isolation = rules.lengths("mtCopper"), rules.lengths("mtIsolate")
     layers = []
-    for i, layer_id in enumerate(rules.copper_numbers):
+    for copper in drawing.findall("board/stack/copper"):
+        layer_id = int(copper.get("layer"))
         layer = {
             "name": names.get(str(layer_id), rules.copper_layer(layer_id)),
             "layer": rules.copper_layer(layer_id),
             "layerId": layer_id,
             "kind": "signal",
-            "copperUm": _micrometres(copper, layer_id - 1 if len(copper) >= 16 else i),
         }
-        if i + 1 < len(rules.copper_numbers):
-            layer["dielectricUm"] = _micrometres(isolation, layer_id - 1 if len(isolation) >= 15 else i)
+        for key, name in (("copperUm", "copperMm"), ("dielectricUm", "dielectricMm"), ("dk1000", "dk")):
+            if copper.get(name) is not None:
+                layer[key] = rounded(number(copper, name) * 1000)
         layers.append(layer)
     return {
         "copperLayers": len(layers),
@@ -41,10 +55,6 @@ def layer_stack(drawing):
         "layers": layers,
         "source": "the board's design rules",
     }
-
-
-def _micrometres(thicknesses, i):
-    return rounded((thicknesses[i] or 0.0) * 1000) if i < len(thicknesses) else 0.0
 
 
 def pour_state(board):
@@ -55,7 +65,8 @@ def pour_state(board):
     zones = []
     for net, shape in drawn:
         layer_id = int(number(shape, "layer"))
-        if shape.tag == "polygon" and shape.get("pour") != "cutout" and rules.copper_layer(layer_id):
+        is_pour = shape.tag == "polygon" and shape.get("pour") != "cutout" and not shape.get("fixed")
+        if is_pour and rules.copper_layer(layer_id):
             on_layer = {"layer": rules.copper_layer(layer_id), "layerId": layer_id, "net": net}
             fills = [_fill(fill) for fill in shape.findall("fill")]
             switches = {"thermals": shape.get("thermals") != "no", "orphans": shape.get("orphans") == "yes"}
@@ -65,8 +76,8 @@ def pour_state(board):
 
 
 def _fill(fill):
-    rings = (fill.find("outline"), *fill.findall("hole"))
-    outline, *holes = ([rounded_point(point) for point in polygon_points(ring)] for ring in rings)
+    # Tens of thousands of corners, with straight edges between them.
+    outline, *holes = ([[float(one.get("x")), float(one.get("y"))] for one in ring] for ring in fill)
     return {"outline": outline, "holes": holes}
 
 
@@ -141,7 +152,7 @@ def _part_label(part, attribute, text):
         return {"text": text, "shown": False}
     for label in part.package.findall("text"):
         if (label.text or "").strip().upper() == f">{attribute}":
-            layer = mirrored_layer(int(number(label, "layer")), part.placement.mirrored)
+            layer = part.layer(label)
             place = part.placement.placed(Placement.of(label))
             return {**_label(label, text, place, part.side), "shown": str(layer) in _SILK_SIDES}
     return {"text": text, "shown": False}

@@ -3,14 +3,7 @@
 import math
 from dataclasses import dataclass
 
-
-def number(element, name, default=0.0):
-    """An attribute as a number; `default` when it is missing or no finite number."""
-    try:
-        value = float(element.get(name, ""))
-    except ValueError:
-        return default
-    return value if math.isfinite(value) else default
+from eagle_form import number
 
 
 def rounded(value):

@@ -7,6 +7,7 @@ from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded
 from board_outline import read_outline
 from board_parts import PadReader, component_record, drawn_points, hole_records, read_parts
 from board_rules import DesignRules
+from eagle_form import is_copper
 
 
 def board_model(board):
@@ -40,7 +41,22 @@ def board_model(board):
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
     }
     model["revision"] = _revision(model)
+    if stray := _stray_layers(board, parts, rules):
+        model["copperWarning"] = (
+            f"Copper on layer {', '.join(map(str, stray))} is left out: the board's stack has the layers "
+            f"{', '.join(map(str, rules.copper_numbers))}. Move it, or add the layer to the stack in Fusion."
+        )
     return model
+
+
+def _stray_layers(board, parts, rules):
+    """The copper layers that something is drawn on, or a via ends on, and that the board isn't made with."""
+    shapes = (*board.findall("plain/*[@layer]"), *board.findall("signals/signal/*[@layer]"))
+    layers = {int(number(shape, "layer")) for shape in shapes if shape.get("pour") != "cutout"}
+    layers |= {part.layer(shape) for part in parts for shape in part.package if shape.get("pour") != "cutout"}
+    for via in board.findall("signals/signal/via"):
+        layers |= {int(end) for end in via.get("extent", "").split("-") if end.isdigit()}
+    return sorted(layer for layer in layers if is_copper(layer) and not rules.copper_layer(layer))
 
 
 def _nets_of_pads(board):
@@ -67,7 +83,7 @@ class _Copper:
             if shape.tag == "via":
                 self.vias.append(self._via(shape, net))
             elif layer := self._rules.copper_layer(int(number(shape, "layer"))):
-                self.add(shape, layer, net, "pour")
+                self.add(shape, layer, net, "copper" if shape.get("fixed") else "pour")
 
     def add(self, shape, layer, net, kind, placement=Placement()):
         """`kind` of a polygon: "pour" keeps clear of other nets, "copper" is as drawn."""
@@ -140,6 +156,7 @@ def polygon_record(shape, on_layer, kind, placement=Placement()):
         "isolate": number(shape, "isolate"),
         "rank": int(number(shape, "rank", 1)),
         "width": number(shape, "width"),
+        **({"teardrop": True} if shape.get("teardrop") else {}),
     }
 
 

@@ -15,8 +15,7 @@ from board_geometry import (
     rounded,
     rounded_point,
 )
-
-_TOP, _BOTTOM = 1, 16
+from eagle_form import TOP, copper_names, is_copper, layer_at_place, place_of_layer
 
 
 @dataclass(frozen=True)
@@ -24,6 +23,7 @@ class Part:
     element: Element
     package: Element  # empty when the board lacks it
     placement: Placement
+    bottom: int  # the number of the board's bottom layer
 
     @property
     def ref(self):
@@ -35,15 +35,16 @@ class Part:
 
     def layer(self, shape):
         """The number of the layer that a shape of the package is on, on the board."""
-        return mirrored_layer(int(number(shape, "layer")), self.placement.mirrored)
+        layer = int(number(shape, "layer"))
+        if self.placement.mirrored and is_copper(layer) and layer <= self.bottom:
+            return layer_at_place(TOP + place_of_layer(self.bottom) - place_of_layer(layer))
+        return mirrored_layer(layer, self.placement.mirrored)
 
 
 def mirrored_layer(layer, mirrored):
-    """Top layers of a package are bottom layers of a part on the other side."""
+    """Top layers of a package are bottom layers of a part on the other side. Not for copper: see Part.layer."""
     if not mirrored:
         return layer
-    if layer <= _BOTTOM:
-        return _TOP + _BOTTOM - layer
     # 21 and 22, 23 and 24 ... 41 and 42, 51 and 52 are the two sides of one kind.
     if 21 <= layer <= 42 or layer in (51, 52):
         return layer + 1 if layer % 2 else layer - 1
@@ -56,11 +57,11 @@ def read_parts(board):
         for library in board.findall("libraries/library")
         for package in library.findall("packages/package")
     }
-    parts = []
+    parts, bottom = [], max(copper_names(board))
     for element in board.findall("elements/element"):
         key = (element.get("library"), element.get("library_urn"), element.get("package"))
         package = packages.get(key, Element("package"))
-        parts.append(Part(element, package, Placement.of(element)))
+        parts.append(Part(element, package, Placement.of(element), bottom))
     return parts
 
 

@@ -16,10 +16,9 @@
 
 from collections import Counter
 
-from board_companions import design_rules, layer_stack, netlist, silk_state
+from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
 from board_geometry import number
 from board_parts import read_parts
-from brd_to_input import check_inputs
 from open_design import Refused
 
 
@@ -33,7 +32,7 @@ def read_routing_state(board, args):
 
 
 def read_check_inputs(board, args):
-    return check_inputs(board.drawing)
+    return check_inputs(board.drawing, board.model)
 
 
 def read_source(board, args):

@@ -1,43 +1,20 @@
 """The design rules stored in an EAGLE board: copper layers, rings, clearances."""
 
-import re
-
 from board_geometry import rounded
-
-_MM_PER_UNIT = {"mm": 1.0, "mil": 0.0254, "mic": 0.001, "um": 0.001, "in": 25.4, "inch": 25.4, "": 1.0}
-_TOP, _BOTTOM = 1, 16
-
-
-def millimetres(text, default=None):
-    """A length such as 0.2mm or 6mil."""
-    match = re.fullmatch(r"\s*(-?[0-9.]+)\s*([a-z]*)\s*", text or "")
-    if not match or match[2] not in _MM_PER_UNIT:
-        return default
-    try:
-        return rounded(float(match[1]) * _MM_PER_UNIT[match[2]])
-    except ValueError:
-        return default
+from eagle_form import copper_names, millimetres
 
 
 class DesignRules:
     def __init__(self, board):
         self._values = {p.get("name"): p.get("value", "") for p in board.findall("designrules/param")}
-        setup = [int(n) for n in re.findall(r"\d+", self.text("layerSetup"))]
-        inner = sorted(n for n in set(setup) if _TOP < n < _BOTTOM)
-        # A board has both outer layers, whatever a damaged setup says.
-        self.copper_numbers = [_TOP, *inner, _BOTTOM]
-        self._names = {_TOP: "F.Cu", _BOTTOM: "B.Cu"}
-        self._names.update({n: f"In{i}.Cu" for i, n in enumerate(inner, 1)})
+        self._names = copper_names(board)
+        self.copper_numbers = list(self._names)
 
     def text(self, name):
         return self._values.get(name, "")
 
     def length(self, name, default=None):
         return millimetres(self.text(name), default)
-
-    def lengths(self, name):
-        """All thicknesses of a list such as mtCopper, in millimetres; None where one can't be read."""
-        return [millimetres(text) for text in self.text(name).split()]
 
     def number(self, name, default=0.0):
         try:

@@ -6,32 +6,18 @@
 
 import json
 import sys
-from xml.etree import ElementTree
+from pathlib import Path
 
-from board_companions import design_rules, layer_stack, netlist, pour_state, route_limits, silk_state
-from board_model import board_model
+sys.path.append(str(Path(__file__).resolve().parents[1] / "addin/ZurnBridge/zurn_bridge"))
 
-
-def check_inputs(drawing):
-    """Everything that the check engine reads and that the board file holds."""
-    board = drawing.find("board")
-    model = board_model(board)
-    rules = design_rules(board)
-    return {
-        "board": model,
-        "stack": layer_stack(drawing),
-        "pours": pour_state(board),
-        "rules": rules,
-        "routeLimits": route_limits(board, rules),
-        "silk": silk_state(board),
-        "netlist": netlist(board),
-    }
+from board_companions import check_inputs
+from eagle_form import parse
 
 
 def main(arguments):
     if len(arguments) not in (1, 2):
         sys.exit(__doc__)
-    drawing = ElementTree.parse(arguments[0]).find("drawing")
+    drawing = parse(Path(arguments[0]).read_bytes()).find("drawing")
     if drawing is None or drawing.find("board") is None:
         sys.exit(f"{arguments[0]} is no EAGLE board")
     inputs = check_inputs(drawing)

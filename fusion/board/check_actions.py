@@ -10,17 +10,39 @@ Errors and warnings are counted without those that the user approved.
 """
 
 from collections import Counter
-from xml.etree import ElementTree
+from typing import NamedTuple
 
 from board_copper import Copper, fixed_copper, gap
-from board_geometry import number
-from eagle_copy import eagle_copy
+from board_geometry import rounded_point
 from editor_lines import type_line
 from open_board import OpenBoard, find_board
-from open_design import Refused, same_design, show_tab
+from open_design import Refused, in_front, same_design
+from user_programs import ulp_output
 
 _LISTED = 200
 _BESIDE_MM = 0.5
+_PADS, _VIAS, _AIRWIRES = 17, 18, 19
+
+# A copy of a document holds only what was approved: what a check found is known to the editor alone.
+_RESULTS = r"""if (%(kind)s) %(kind)s(D) {
+  printf("checked %%d", D.checked);
+  D.errors(E) printf("\n@@%%d %%d %%d %%d %%d %%f %%f %%s", E.code, E.state == ERROR_STATE_APPROVED,
+    E.type == ERROR_TYPE_WARNING, E.type == ERROR_TYPE_CONSISTENCY, E.%(where)s, u2mm(E.x), u2mm(E.y), E.description);
+  printf("\n@@end");
+}"""
+
+
+class Finding(NamedTuple):
+    code: str
+    approved: bool
+    kind: str  # "error", "warning", or "consistency": schematic and board differ
+    where: int  # a board's layer, a schematic's sheet
+    at: list
+    text: str
+
+    @property
+    def severity(self):
+        return "warning" if self.kind == "warning" else "error"
 
 
 def run_drc(app, args):
@@ -30,48 +52,55 @@ def run_drc(app, args):
 
 def routing_drc(app, args):
     board, found = _checked_board(app, args)
-    copper = [error for error in found if board.rules.copper_layer(int(number(error, "layer")))]
+    copper = [one for one in found if board.rules.copper_layer(one.where) or one.where in (_PADS, _VIAS, _AIRWIRES)]
     return {**_drc_answer(board, copper, args), **board.connections}
 
 
 def _checked_board(app, args):
-    """The board with its pours poured anew, and the check's errors."""
+    """The board with its pours poured anew, and what the check found."""
     document = find_board(app, args)
+    found = _check(app, ["RATSNEST;", "DRC;"], "board", "drc_failed", "design rule check")
+    return OpenBoard(app, document), found
+
+
+def _check(app, lines, kind, code, name):
+    """Checks the drawing in front. A result that isn't whole is a failure: nothing read must not pass for nothing found."""
     try:
-        type_line(app, "RATSNEST;")
-        type_line(app, "DRC;")
-    except RuntimeError as error:
-        raise Refused("drc_failed", f"Fusion's design rule check did not run: {error}") from None
-    board = OpenBoard(app, document)
-    return board, _errors(board.content, "drc_failed")
+        for line in lines:
+            type_line(app, line)
+        program = _RESULTS % {"kind": kind, "where": "layer" if kind == "board" else "sheet"}
+        checked, *rows = ulp_output(app, "zurn-check-", program).split("\n@@")
+        if checked == "checked 1" and rows[-1:] == ["end"]:
+            return [_finding(row) for row in rows[:-1]]
+    except (OSError, RuntimeError, ValueError) as error:
+        raise Refused(code, f"Fusion's {name} did not run, or its result can't be read: {error}") from None
+    raise Refused(code, f"Fusion has no result of its {name}, so nothing is known")
 
 
-def _errors(content, code):
-    """A check that finds nothing leaves an empty list behind; none at all means that it did not run."""
-    errors = content.find("errors")
-    if errors is None:
-        raise Refused(code, "Fusion's check left no result in the document, so nothing is known")
-    return errors.findall("error")
+def _finding(row):
+    code, approved, warning, consistency, where, x, y, text = row.split(" ", 7)
+    kind = "warning" if int(warning) else "consistency" if int(consistency) else "error"
+    return Finding(code, bool(int(approved)), kind, int(where), rounded_point((float(x), float(y))), text)
 
 
-def _counts(content, found):
-    approved = {one.get("hash") for one in content.findall("errors/approved")}
-    open_ones = Counter(error.get("severity") for error in found if error.get("hash") not in approved)
-    return approved, open_ones["error"], open_ones["warning"]
+def _counts(found):
+    open_ones = Counter(one.severity for one in found if not one.approved)
+    return open_ones["error"], open_ones["warning"]
 
 
 def _drc_answer(board, found, args):
-    approved, errors, warnings = _counts(board.content, found)
+    airwires = max(board.connections["unconnected"], sum(one.where == _AIRWIRES and not one.approved for one in found))
+    found = [one for one in found if one.where != _AIRWIRES]
+    errors, warnings = _counts(found)
     limit = args.get("limit")
     limit = limit if isinstance(limit, int) and not isinstance(limit, bool) and limit > 0 else _LISTED
-    airwires = board.connections["unconnected"]
     there = fixed_copper(board.model)
     return {
         "success": True,
         "mutated": False,
         **board.keys,
         "violationCount": len(found),
-        "violations": [_violation(board, there, error, approved) for error in found[:limit]],
+        "violations": [_violation(board, there, one) for one in found[:limit]],
         "truncated": len(found) > limit,
         "errors": errors,
         "warnings": warnings,
@@ -82,18 +111,17 @@ def _drc_answer(board, found, args):
     }
 
 
-def _violation(board, there, error, approved):
-    number_of_layer = int(number(error, "layer"))
-    layer, at = board.rules.copper_layer(number_of_layer), (number(error, "x"), number(error, "y"))
+def _violation(board, there, finding):
+    layer = board.rules.copper_layer(finding.where)
     names = {row.get("number"): row.get("name") for row in board.drawing.iterfind("layers/layer")}
     return {
-        "rule": error.get("text", ""),
-        "code": error.get("code", ""),
-        "severity": error.get("severity", "error"),
-        "layer": layer or names.get(str(number_of_layer), ""),
-        "at": list(at),
-        "objects": _objects(there, layer, at) if layer else [],
-        "approved": error.get("hash") in approved,
+        "rule": finding.text,
+        "code": finding.code,
+        "severity": finding.severity,
+        "layer": layer or names.get(str(finding.where), ""),
+        "at": finding.at,
+        "objects": _objects(there, layer, tuple(finding.at)) if layer else [],
+        "approved": finding.approved,
     }
 
 
@@ -113,41 +141,31 @@ def run_erc(app, args):
     schematic = documents.get("schematic")
     if schematic is None:
         raise Refused("no_schematic", f"{front.name} has no schematic open beside it")
-    try:
-        if schematic != front:
-            show_tab(app, schematic)
-        type_line(app, "ERC;")
-        content = ElementTree.fromstring(eagle_copy(app, schematic)).find("drawing/schematic")
-    except RuntimeError as error:
-        raise Refused("erc_failed", f"Fusion's electrical rule check did not run: {error}") from None
-    finally:
-        if schematic != front:
-            show_tab(app, front)
-    found = _errors(content, "erc_failed")
-    approved, errors, warnings = _counts(content, found)
+    with in_front(app, schematic):
+        found = _check(app, ["ERC;"], "schematic", "erc_failed", "electrical rule check")
+    errors, warnings = _counts(found)
     return {
         "success": True,
         "mutated": False,
         "schematic": schematic.name,
-        "messages": [_message(error, approved) for error in found],
+        "messages": [_message(one) for one in found],
         "messageCount": len(found),
         "errorCount": errors,
         "warningCount": warnings,
-        "byClass": dict(Counter(error.get("class", "") for error in found)),
-        "byCode": dict(Counter(error.get("code", "") for error in found)),
+        "byClass": dict(Counter(one.kind for one in found)),
+        "byCode": dict(Counter(one.code for one in found)),
     }
 
 
-def _message(error, approved):
-    sheet = error.get("sheet", "")
+def _message(finding):
     return {
-        "class": error.get("class", ""),
-        "code": error.get("code", ""),
-        "severity": error.get("severity", ""),
-        "text": error.get("text", ""),
-        "sheet": int(sheet) if sheet.isdigit() else None,
-        "at": [number(error, "x"), number(error, "y")],
-        "approved": error.get("hash") in approved,
+        "class": finding.kind,
+        "code": finding.code,
+        "severity": finding.severity,
+        "text": finding.text,
+        "sheet": finding.where or None,
+        "at": finding.at,
+        "approved": finding.approved,
     }
 
 

@@ -44,7 +44,7 @@ def place_vias(edit, args):
             f"The via of {shorts[0]['net']} at {shorts[0]['at']} would touch {shorts[0]['with']}. None was placed",
             conflicts=shorts[:MOST_LISTED],
         )
-    edit.run(via_lines(planned))
+    edit.run(via_lines(edit.board, planned))
     wrong = unexpected(edit.before.model, edit.board.model, {"vias": planned})
     if wrong:
         edit.undo(f"Of {len(planned)} vias, not all landed: {wrong}")

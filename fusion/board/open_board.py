@@ -1,13 +1,13 @@
 """The board that is in front in Fusion, read from a fresh copy."""
 
 from functools import cached_property
-from xml.etree import ElementTree
 
 from board_companions import pour_state
 from board_connections import connections
 from board_model import board_model
 from board_rules import DesignRules
 from eagle_copy import eagle_copy
+from eagle_form import parse
 from open_design import Refused, file_of, kind_of, same_design, show_tab
 
 
@@ -31,7 +31,7 @@ class OpenBoard:
     def __init__(self, app, document):
         self.document = document
         self.source = eagle_copy(app, document).decode("utf-8")
-        self.drawing = ElementTree.fromstring(self.source).find("drawing")
+        self.drawing = parse(self.source).find("drawing")
         self.content = self.drawing.find("board")
 
     @cached_property
@@ -59,4 +59,5 @@ class OpenBoard:
             "boardId": file.id if file else f"unsaved:{self.document.name}",
             "documentName": self.document.name,
             "revision": self.model["revision"],
+            **{name: self.model[name] for name in ("copperWarning",) if name in self.model},
         }

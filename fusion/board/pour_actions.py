@@ -13,7 +13,7 @@ from board_arguments import bad_args, layer, length, net, point, rows, texts
 from board_changes import unexpected
 from board_copper import drawn_pour, gap, point_distance
 from copper_actions import on_layers
-from editor_lines import at_point, at_points, quoted
+from editor_lines import at_point, at_points, quoted, straight
 from open_design import Refused
 
 _LAST_RANK = 6
@@ -184,7 +184,8 @@ def _line(board, record, switches):
     changes = "; ".join(f"CHANGE {name.upper()} {_value(value)}" for name, value in settings.items())
     ring = at_points([*record["points"], record["points"][0]])
     number = board.rules.layer_number(record["layer"])
-    return f"{changes}; LAYER {number}; POLYGON {quoted(record['net'])} {record['width']:.4f}mm {ring}"
+    drawn = f"POLYGON {quoted(record['net'])} {record['width']:.4f}mm {ring}"
+    return f"{changes}; LAYER {number}; {straight(drawn)}"
 
 
 def _value(value):

@@ -14,7 +14,8 @@ from board_arguments import bad_args, layer, length, net, point
 from board_changes import unexpected
 from board_clearances import Clearances
 from board_copper import EVERY_LAYER, drawn_pour, gap, pad_copper, track_copper, via_copper
-from editor_lines import at_points, quoted
+from eagle_form import place_of_layer
+from editor_lines import at_points, quoted, straight
 from open_design import Refused
 
 DEFAULT_WIDTH_MM, DEFAULT_VIA_MM, DEFAULT_DRILL_MM = 0.25, 0.6, 0.3
@@ -55,7 +56,7 @@ def draw(edit, tracks, vias, end_pads=()):
     refuse_conflicts(Clearances(edit.board).conflicts(copper, list(map(pad_copper, end_pads))))
     crossed = _crossed_pours(edit.board, copper)
     pieces = _pieces(edit, crossed) if crossed else {}
-    edit.run(_track_lines(edit.board, tracks) + via_lines(vias))
+    edit.run(_track_lines(edit.board, tracks) + via_lines(edit.board, vias))
     wrong = unexpected(edit.before.model, edit.board.model, {"tracks": tracks, "vias": vias})
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
@@ -114,17 +115,18 @@ def _track_lines(board, tracks):
     lines = []
     for (name, on_layer, width), points in chains:
         drawn = f"LINE {quoted(name)} {width:.4f}mm {at_points(points)}"
-        lines.append(f"LAYER {board.rules.layer_number(on_layer)}; SET WIRE_BEND 2; {drawn}; SET WIRE_BEND 0")
+        lines.append(f"LAYER {board.rules.layer_number(on_layer)}; {straight(drawn)}")
     return lines
 
 
-def via_lines(vias):
+def via_lines(board, vias):
     """One command for all vias of a net that are alike."""
+    through = "-".join(str(place_of_layer(board.rules.layer_number(side))) for side in ("F.Cu", "B.Cu"))
     alike = {}
     for via in vias:
         alike.setdefault((via["net"], via["size"], via["drill"]), []).append(place_of(via))
     return [
-        f"CHANGE DRILL {drill:.4f}mm; VIA {quoted(name)} {size:.4f}mm ROUND 1-16 {at_points(places)}"
+        f"CHANGE DRILL {drill:.4f}mm; VIA {quoted(name)} {size:.4f}mm ROUND {through} {at_points(places)}"
         for (name, size, drill), places in alike.items()
     ]
 

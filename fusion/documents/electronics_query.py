@@ -7,9 +7,9 @@ handle(app, {entity, fields, limit, documentName or expectDocument (else the des
 """
 
 import re
-import xml.etree.ElementTree as ElementTree
 
 from eagle_copy import eagle_copy
+from eagle_form import parse
 from open_design import Refused, design_documents
 
 ENTITIES = {"instance": "schematic", "element": "board"}
@@ -23,7 +23,7 @@ def handle(app, args, action):
         documents = design_documents(app, args, to_read=True)
         if kind not in documents:
             raise Refused(f"no_{kind}", f"The design has no {kind} open")
-        drawing = ElementTree.fromstring(eagle_copy(app, documents[kind])).find("drawing")
+        drawing = parse(eagle_copy(app, documents[kind])).find("drawing")
     except Refused as refused:
         return refused.answer
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))

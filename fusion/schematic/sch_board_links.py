@@ -6,10 +6,10 @@
 
 import re
 from typing import NamedTuple
-from xml.etree import ElementTree
 
 from board_geometry import Placement
 from eagle_copy import eagle_copy
+from eagle_form import parse
 from editor_lines import quoted, type_line
 from open_design import in_front, partner
 from sch_arguments import names_of
@@ -57,7 +57,7 @@ def _schematic_side(part, sheet, instance):
 
 
 def _board_sides(app, board):
-    root = ElementTree.fromstring(eagle_copy(app, board))
+    root = parse(eagle_copy(app, board))
     sides = {}
     for element in root.findall("drawing/board/elements/element"):
         placement = Placement.of(element)

@@ -4,6 +4,7 @@ import os
 import re
 from xml.etree import ElementTree
 
+from eagle_form import parse
 from editor_lines import quoted
 from lbr_use import use_library
 from open_design import in_front
@@ -42,7 +43,8 @@ def library_source(lib, args):
 def library_file(path):
     """The library element of a .lbr file."""
     try:
-        library = ElementTree.parse(path).find("drawing/library")
+        with open(path, "rb") as file:
+            library = parse(file.read()).find("drawing/library")
     except (OSError, ElementTree.ParseError, ValueError, LookupError) as error:
         sfail("library_unreadable", f"{path}: {error}")
     if library is None:

@@ -3,15 +3,15 @@
 import hashlib
 import os
 import re
-import tempfile
 import zipfile
 from functools import cached_property
 from xml.etree import ElementTree
 
 from eagle_copy import eagle_copy
-from editor_lines import quoted, type_line
+from eagle_form import parse
 from open_design import Refused, kind_of, partner
 from sch_library import Lib
+from user_programs import ulp_output
 
 
 class SchError(Refused):
@@ -102,7 +102,7 @@ def sch_root_from_file(path):
 
 def _parsed(data, where):
     try:
-        root = ElementTree.fromstring(data)
+        root = parse(data)
     except (ElementTree.ParseError, ValueError, LookupError) as error:  # also for encodings that it doesn't know
         sfail("invalid_file", f"Not a schematic file: {error}")
     if root.find("drawing/schematic") is None:
@@ -138,14 +138,3 @@ def current_sheet(app):
         return int(printed)
     except (OSError, RuntimeError, ValueError):
         return None
-
-
-def ulp_output(app, prefix, statements):
-    """What a small user-language program prints about the drawing in the editor."""
-    with tempfile.TemporaryDirectory(prefix=prefix, ignore_cleanup_errors=True) as folder:
-        folder = folder.replace("\\", "/")
-        with open(f"{folder}/ask.ulp", "w", encoding="utf-8") as file:
-            file.write(f'output("{folder}/answer.txt", "wt") {{ {statements} }}\n')
-        type_line(app, f"RUN {quoted(folder + '/ask.ulp')};")
-        with open(f"{folder}/answer.txt", encoding="utf-8") as file:
-            return file.read()

@@ -15,8 +15,9 @@ from sch_editor import sheet_shown, show_sheet
 from sch_extent import drawn_extent
 from sch_files import export_file
 from sch_geometry import at, box_round, rounded
-from sch_reading import SchError, pick_sheet, sch_snapshot, sfail, ulp_output
+from sch_reading import SchError, pick_sheet, sch_snapshot, sfail
 from sch_sheet import Sheet
+from user_programs import ulp_output
 
 # Framing parts
 

@@ -4,11 +4,10 @@ import math
 import sys
 import unittest
 from pathlib import Path
-from xml.etree import ElementTree
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion/board"))
 
-from brd_to_input import check_inputs
+from brd_to_input import check_inputs, parse
 
 SQUARE = "".join(
     f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
@@ -19,14 +18,14 @@ SQUARE = "".join(
 def board(package="", element="", signals="", plain=SQUARE, rules="", classes=""):
     """The input of a board with one part U1, whose package is P."""
     return check_inputs(
-        ElementTree.fromstring(
-            f"""<drawing><layers><layer number="1" name="Top"/></layers><board><plain>{plain}</plain>
+        parse(
+            f"""<eagle><drawing><layers><layer number="1" name="Top"/></layers><board><plain>{plain}</plain>
             <libraries><library name="L"><packages><package name="P">{package}</package></packages></library></libraries>
             <classes>{classes}</classes>
             <designrules><param name="layerSetup" value="(1+2*15+16)"/>{rules}</designrules>
             <elements><element name="U1" library="L" package="P" value="V" {element}/></elements>
-            <signals>{signals}</signals></board></drawing>"""
-        )
+            <signals>{signals}</signals></board></drawing></eagle>"""
+        ).find("drawing")
     )
 
 

@@ -3,10 +3,9 @@
 import os
 import re
 import tempfile
-import xml.etree.ElementTree as ElementTree
 import zipfile
 
-from . import documents
+from . import documents, eagle_form
 from .folders import plain_temp_folder
 from .replies import CommandFailed
 
@@ -44,7 +43,7 @@ def unpacked(path, extension):
 
 class Board:
     def __init__(self, xml):
-        self._drawing = ElementTree.fromstring(xml).find("drawing")
+        self._drawing = eagle_form.parse(xml).find("drawing")
         self._board = self._drawing.find("board")
 
     def parts(self):
@@ -58,10 +57,12 @@ class Board:
         return self._board.find("designrules")
 
     def copper_layers(self):
-        """Numbers of the copper layers that are made, from top to bottom: those in the layer setup, (1*2+15*16)."""
-        setup = self._board.find("designrules/param[@name='layerSetup']")
-        numbers = re.findall(r"\d+", "(1*16)" if setup is None else setup.get("value"))
-        return sorted({int(number) for number in numbers})
+        """The board's own numbers of the copper layers that are made, from top to bottom: 1, 2, 303, 304."""
+        return list(self.copper_names())
+
+    def copper_names(self):
+        """{number: "F.Cu" ...}"""
+        return eagle_form.copper_names(self._board)
 
     def packages_with_pads(self):
         """(library, package) of every package that has something to solder."""

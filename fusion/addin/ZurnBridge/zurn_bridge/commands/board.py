@@ -8,7 +8,7 @@
                    action "show": the rules in force; action "export": outputPath, a .dru file
                    -> activeWorkspace, description, rules {name: value} (show), path (apply, export)
     export_board_image
-                   outputPath, preset ("all") or layers [number], dpi (300), monochrome?, mirror?
+                   outputPath, preset ("all") or layers [number or "F.Cu" ...], dpi (300), monochrome?, mirror?
                    -> path, dpi (also beside data; coarser than asked when the picture gets too large)
                    listPresets true -> presets {name: layers}
     take_silkscreen_screenshot
@@ -23,16 +23,16 @@ import re
 import tempfile
 import zipfile
 
-from .. import arguments, designs, documents, eagle, editor, folders, png
+from .. import arguments, designs, documents, eagle, eagle_form, editor, folders, png
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
 
 PRESETS = {
     "all": "ALL",
-    "top": [1, 17, 18, 20, 21, 25],
-    "bottom": [16, 17, 18, 20, 22, 26],
-    "copper": [*range(1, 19), 20],
+    "top": ["F.Cu", 17, 18, 20, 21, 25],
+    "bottom": ["B.Cu", 17, 18, 20, 22, 26],
+    "copper": ["*.Cu", 17, 18, 20],
     "silkscreen_top": [20, 21, 25],
     "silkscreen_bottom": [20, 22, 26],
     "soldermask_top": [20, 29],
@@ -131,8 +131,6 @@ def export_board_image(app, args):
 def chosen_layers(args):
     layers = args.get("layers")
     if isinstance(layers, list) and layers:
-        if not all(isinstance(layer, int) and 0 < layer < 256 for layer in layers):
-            raise CommandFailed("layers are layer numbers.", "bad_args")
         return layers
     preset = arguments.text(args, "preset", default="all")
     if preset not in PRESETS:
@@ -140,8 +138,22 @@ def chosen_layers(args):
     return PRESETS[preset]
 
 
+def layer_numbers(app, args, layers):
+    """Copper has other numbers on other boards, so it may be named; "*.Cu" is all of it."""
+    copper = read(app, args)[1].copper_names() if any(isinstance(layer, str) for layer in layers) else {}
+    numbers = []
+    for layer in layers:
+        is_number = isinstance(layer, int) and (0 < layer < 256 or eagle_form.is_copper(layer))
+        found = [layer] if is_number else [number for number, name in copper.items() if layer in (name, "*.Cu")]
+        if not found:
+            raise CommandFailed(f"layers are layer numbers, or copper layers of the board: {layer} is none.", "bad_args")
+        numbers += found
+    return numbers
+
+
 def export_layers(app, args, layers, monochrome=False):
     document = board_document(app, args)
+    layers = layers if layers == "ALL" else layer_numbers(app, args, layers)
     path = arguments.output_path(args)
     with documents.in_front(app, document):
         dpi = editor.export_image(app, path, layers, int(arguments.number(args, "dpi", 300)), monochrome)
