@@ -1,5 +1,5 @@
 // What the router costs on top of the HTTP library: a verb that needs no peer
-// against a bare "hello", in one run and over kept connections.
+// against a bare "hello", in one run and with a connection for each request.
 
 #include <benchmark/benchmark.h>
 #include <httplib.h>
@@ -15,7 +15,6 @@ constexpr const char* kBody = R"({"command":"fusion_not_supported","args":{"verb
 
 void post(benchmark::State& state, int port, const char* path) {
   httplib::Client client("127.0.0.1", port);
-  client.set_keep_alive(true);
   client.set_tcp_nodelay(true);
   for (auto _ : state) {
     const auto answer = client.Post(path, kBody, "application/json");
@@ -26,7 +25,6 @@ void post(benchmark::State& state, int port, const char* path) {
 void hello(benchmark::State& state) {
   httplib::Server server;
   server.set_tcp_nodelay(true);
-  server.set_keep_alive_max_count(1000000);
   server.Post("/hello", [](const httplib::Request&, httplib::Response& response) {
     response.set_content("hello", "text/plain");
   });

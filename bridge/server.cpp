@@ -1,16 +1,18 @@
 #include "bridge/server.h"
 
-#include <httplib.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <system_error>
 #include <thread>
 #include <vector>
 
 #include "bridge/catalog.h"
+#include "bridge/one_request_server.h"
 #include "bridge/router.h"
 #include "bridge/tour/remote_panel.h"
 #include "core/base/text.h"
@@ -21,6 +23,7 @@
 namespace {
 
 constexpr std::size_t kMaxBody = std::size_t{64} << 20;
+constexpr std::size_t kRoomForChunkSizes = kMaxBody / 8;
 constexpr int kBacklog = 1024;
 constexpr const char* kJson = "application/json";
 
@@ -113,6 +116,7 @@ bool comes_from_a_web_page(const httplib::Request& request) {
 
 const char* error_body(int status) {
   switch (status) {
+    case 403: return R"({"error":"requests from web pages are not served"})";
     case 404: return R"({"error":"not found"})";
     case 413:
       return R"({"success":false,"errorCode":"request_too_large","error":"the request's body is larger than 64 MiB"})";
@@ -125,15 +129,27 @@ CallerContext caller_of(const httplib::Request& request) {
           request.get_header_value("x-zurn-caller-reason")};
 }
 
-/// Read piece by piece, since the library cuts off at 8 KB what curl sends as a form unless told otherwise.
-std::string read_body(const httplib::Request& request, const httplib::ContentReader& reader) {
+/// Whether one of the routes takes the request. For any other the library would read and inflate a body without limit.
+bool has_route(const httplib::Request& request) {
+  if (request.method == "POST") return request.path == "/command" || request.path == "/demo/event";
+  return request.method == "GET" || request.method == "HEAD";
+}
+
+/// Read piece by piece, since the library cuts off at 8 KB what curl sends as a form unless told otherwise, and
+/// minds only a declared length. Nothing, with the response's status set, when the body is too large or broken off.
+std::optional<std::string> read_body(const httplib::Request& request, httplib::Response& response,
+                                     const httplib::ContentReader& reader) {
   std::string body;
   if (request.is_multipart_form_data()) return body;  // no JSON in any case
-  reader([&](const char* data, std::size_t size) {
-    body.append(data, size);
-    return true;
+  bool too_large = false;
+  const bool whole = reader([&](const char* data, std::size_t size) {
+    too_large = size > kMaxBody - body.size();
+    if (!too_large) body.append(data, size);
+    return !too_large;
   });
-  return body;
+  if (whole && !too_large) return body;
+  response.status = too_large ? 413 : std::max(response.status, 400);
+  return std::nullopt;
 }
 
 Json status_answer(Program& program) {
@@ -157,7 +173,7 @@ struct Server::Listeners {
   std::vector<std::unique_ptr<httplib::Server>> servers;
 
   int listen_on(const std::string& host, int port) {
-    auto server = std::make_unique<httplib::Server>();
+    auto server = std::make_unique<OneRequestServer>(kMaxBody + kRoomForChunkSizes);
     socket_t listening = INVALID_SOCKET;
     server->set_socket_options([&](socket_t socket) {
       listening = socket;
@@ -167,7 +183,6 @@ struct Server::Listeners {
     server->new_task_queue = [] { return new ThreadPerConnection; };
     server->set_tcp_nodelay(true);
     server->set_payload_max_length(kMaxBody);
-    server->set_keep_alive_max_count(1000);
     add_routes(*server);
     const bool bound =
         port == 0 ? (port = server->bind_to_any_port(host.c_str())) > 0 : server->bind_to_port(host.c_str(), port);
@@ -179,21 +194,20 @@ struct Server::Listeners {
 
   void add_routes(httplib::Server& server) {
     server.set_pre_routing_handler([](const httplib::Request& request, httplib::Response& response) {
-      if (!comes_from_a_web_page(request)) return httplib::Server::HandlerResponse::Unhandled;
-      response.status = 403;
-      response.set_content(R"({"error":"requests from web pages are not served"})", kJson);
+      const bool refused = comes_from_a_web_page(request);
+      if (!refused && has_route(request)) return httplib::Server::HandlerResponse::Unhandled;
+      response.status = refused ? 403 : 404;
       return httplib::Server::HandlerResponse::Handled;
     });
     server.Post("/command", [this](const httplib::Request& request, httplib::Response& response,
                                    const httplib::ContentReader& reader) {
-      const std::string body = read_body(request, reader);
-      if (response.status < 400) response.set_content(router->answer(body, caller_of(request)), kJson);
+      if (const auto body = read_body(request, response, reader))
+        response.set_content(router->answer(*body, caller_of(request)), kJson);
     });
     server.Post("/demo/event", [this](const httplib::Request& request, httplib::Response& response,
                                       const httplib::ContentReader& reader) {
-      const std::string body = read_body(request, reader);
-      if (response.status < 400)
-        response.set_content(json_text(handle_demo_event(body, HandlerContext(program))), kJson);
+      if (const auto body = read_body(request, response, reader))
+        response.set_content(json_text(handle_demo_event(*body, HandlerContext(program))), kJson);
     });
     server.Get("/status", [this](const httplib::Request&, httplib::Response& response) {
       response.set_content(json_text(status_answer(*program)), kJson);

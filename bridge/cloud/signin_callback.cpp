@@ -1,11 +1,10 @@
 #include "bridge/cloud/signin_callback.h"
 
-#include <httplib.h>
-
 #include <atomic>
 #include <mutex>
 #include <thread>
 
+#include "bridge/one_request_server.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/cloud/client.h"
@@ -94,7 +93,7 @@ std::string parameter(const httplib::Request& request, const std::string& key) {
 }  // namespace
 
 struct SigninCallback::Page {
-  httplib::Server server;
+  OneRequestServer server{0};  // the answer comes in the address: no body is read
   std::mutex one_exchange;
 };
 
@@ -106,7 +105,6 @@ SigninCallback::SigninCallback(const HandlerContext& context) : context_(context
     ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
   });
   server.new_task_queue = [] { return new httplib::ThreadPool(kThreads); };
-  server.set_keep_alive_max_count(1);
   server.set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& response) {
     if (request.path == kPath) {
       const std::lock_guard lock(page_->one_exchange);

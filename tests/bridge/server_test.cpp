@@ -1,15 +1,88 @@
 #include "bridge/server.h"
 
 #include <gtest/gtest.h>
+#include <httplib.h>
+#include <zlib.h>
 
 #include <thread>
 
+#include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
+
+namespace {
+
+/// Sends the bytes on one connection; the statuses of all answers that come back on it.
+std::string statuses_for(int port, std::string_view bytes) {
+  httplib::Error error;
+  const socket_t socket = httplib::detail::create_client_socket("127.0.0.1", "", port, AF_INET, true, nullptr, 30, 0,
+                                                                30, 0, 30, 0, "", error);
+  std::string answers;
+  httplib::detail::process_client_socket(socket, 30, 0, 30, 0, [&](httplib::Stream& stream) {
+    char buffer[4096];
+    ssize_t count = 0;
+    while (!bytes.empty() && (count = stream.write(bytes.data(), std::min<std::size_t>(bytes.size(), 1 << 16))) > 0)
+      bytes.remove_prefix(static_cast<std::size_t>(count));
+    while ((count = stream.read(buffer, sizeof buffer)) > 0) answers.append(buffer, static_cast<std::size_t>(count));
+    return true;
+  });
+  httplib::detail::close_socket(socket);
+  std::vector<std::string> statuses;
+  for (std::size_t at = 0; (at = answers.find("HTTP/1.1 ", at)) != std::string::npos; ++at)
+    statuses.push_back(answers.substr(at + 9, 3));
+  return join(statuses, " ");
+}
+
+std::string request_with(const std::string& start, const std::string& headers, const std::string& body) {
+  return start + " HTTP/1.1\r\n" + headers + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+std::string deflated(const std::string& text) {
+  uLongf size = compressBound(text.size());
+  std::string bytes(size, 0);
+  compress2(reinterpret_cast<Bytef*>(bytes.data()), &size, reinterpret_cast<const Bytef*>(text.data()), text.size(), 1);
+  return bytes.substr(0, size);
+}
+
+}  // namespace
+
+TEST(server, NeverTakesABodyForTheNextRequest) {
+  std::string body;
+  for (int i = 0; i < 500; ++i) body += request_with("POST /command", "", R"({"command":"fusion_alerts"})");
+  const std::string page = "Origin: http://evil.example\r\n";
+  const TemporaryProgram program;
+  const RunningServer server(program);
+  for (const auto& [start, headers, statuses] : std::initializer_list<std::array<std::string, 3>>{
+           {"POST /command", page, "403"},
+           {"POST /" + std::string(9000, 'x'), page, "414"},
+           {"POST /command", "Accept: " + std::string(9000, 'x') + "\r\n" + page, "400"},
+           {"POST /nothing", "", "404"},
+           {"GET /health", "", "200"},
+       })
+    EXPECT_EQ(statuses_for(server.port(), request_with(start, headers, body)), statuses) << start.substr(0, 20);
+}
+
+TEST(server, TakesNoMoreThanItsLimitInAnyForm) {
+  const std::string huge = R"({"command":"fusion_alerts"})" + std::string(std::size_t{65} << 20, ' ');
+  const TemporaryProgram program;
+  const RunningServer server(program);
+  const std::string chunked = "POST /command HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n";
+  EXPECT_EQ(statuses_for(server.port(), chunked + "2\r\n{}\r\n0\r\n\r\n"), "200");
+  EXPECT_EQ(statuses_for(server.port(), chunked + "4100000\r\n" + huge.substr(0, 0x4100000) + "\r\n0\r\n\r\n"), "413");
+
+  const std::string packed =
+      statuses_for(server.port(), request_with("POST /command", "Content-Encoding: deflate\r\n", deflated(huge)));
+  EXPECT_TRUE(packed == "413" || packed == "415") << packed;  // a library built without zlib takes none
+
+  std::string headers;
+  for (int i = 0; i < 100; ++i) headers += "Accept: " + std::string(8000, 'x') + "\r\n";
+  EXPECT_EQ(statuses_for(server.port(), request_with("GET /health", headers, "")), "400");
+  EXPECT_EQ(statuses_for(server.port(), "GET /" + std::string(100'000, 'x') + " HTTP/1.1\r\n\r\n"), "");
+}
 
 TEST(server, RefusesRequestsOfWebPages) {
   struct Case {

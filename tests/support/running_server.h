@@ -31,11 +31,10 @@ class RunningServer {
     HttpRequest request;
     request.url = url_ + path;
     request.headers = headers;
-    request.headers.emplace_back("Connection", "close");  // a kept one would hold up the server's end
     return http_request(request);
   }
   HttpAnswer post(const std::string& body, double timeout = 10000) const {
-    return http_post_json(url_ + "/command", body, timeout, {{"Connection", "close"}});
+    return http_post_json(url_ + "/command", body, timeout);
   }
 
  private:
