@@ -13,6 +13,7 @@
 
 #include "bridge/arguments.h"
 #include "bridge/exports/spice_analysis.h"
+#include "bridge/exports/spice_includes.h"
 #include "bridge/exports/spice_netlist.h"
 #include "bridge/exports/spice_results.h"
 #include "bridge/exports/spice_runs.h"
@@ -97,7 +98,8 @@ Netlist read_netlist(HandlerContext& context, const Json& args) {
   const FileText file = read_file(netlist.path);
   if (!file || !is_utf8(file.text))
     refuse("netlist_unreadable", fill("{}: {}", {netlist.path, file ? "this is no UTF-8 text" : file.problem}));
-  netlist.scan = scan_netlist(without_byte_order_mark(file.text));
+  netlist.scan =
+      scan_netlist(with_included_files(without_byte_order_mark(file.text), fs::path(netlist.path).parent_path()));
   if (!netlist.scan.elements.empty()) return netlist;
 
   const std::vector<std::string>& unmapped = netlist.scan.unmapped;
@@ -177,7 +179,9 @@ std::string run_commands(const Simulation& simulation, std::size_t run, const Ru
 
 std::string deck_text(const NetlistScan& netlist, const Simulation& simulation, const RunFolder& folder) {
   // The first line is a title, whatever it says: a deck that began with the netlist would lose an element.
-  std::string text = "* fusion_simulate\n" + join(netlist.body, "\n") + "\n" + simulation.analysis.line + "\n";
+  std::string text = "* fusion_simulate\n" + join(netlist.body, "\n") + "\n";
+  for (const ProbeSpec& probe : simulation.probes) text += probe.tap;
+  text += simulation.analysis.line + "\n";
   text += ".control\nset wr_singlescale\nset wr_vecnames\nset numdgt=10\n";
   if (contains(path_text(folder.path), " ")) text += fill("cd \"{}\"\n", {path_text(folder.path)});
   std::string commands;
@@ -194,7 +198,8 @@ void run_simulator(HandlerContext& context, const fs::path& simulator, const std
   ProgramStart start;
   start.command = {simulator.string(), "-b", folder.file("deck.cir").string(), "-o",
                    folder.file("ngspice.log").string()};
-  start.folder = fs::path(netlist_path).parent_path();  // its .include lines are relative to that
+  start.folder = fs::path(netlist_path).parent_path();  // the data files of its sources are relative to that
+  if (has_startup_commands(start.folder)) start.command.emplace_back("-n");
   start.ends_with_this_program = true;
   const StartedProgram child = start_program(start);
   if (child.pid == 0) refuse("simulation_failed", "ngspice did not start: " + child.problem);
@@ -216,6 +221,13 @@ struct Results {
   std::size_t rows = 0, points = 0;
 };
 
+Refusal failed_run(const std::string& why, const RunFolder& folder, const std::string& engine) {
+  return {failure("simulation_failed", why, {},
+                  {{"engine", engine},
+                   {"deck", path_text(folder.file("deck.cir"))},
+                   {"log", path_text(folder.file("ngspice.log"))}})};
+}
+
 ResultTable read_run(const RunFolder& folder, std::size_t run, const SimRun& sim_run, const std::string& log,
                      const std::string& engine) {
   const fs::path path = folder.result("signals", run);
@@ -227,11 +239,7 @@ ResultTable read_run(const RunFolder& folder, std::size_t run, const SimRun& sim
   if (!file) {
     const std::vector<std::string> errors = log_error_lines(log);
     const std::string prefix = sim_run.label ? fill("run {}: ", {*sim_run.label}) : "";
-    throw Refusal{failure("simulation_failed",
-                          prefix + (errors.empty() ? "ngspice wrote no data" : join(errors, " | ")), {},
-                          {{"engine", engine},
-                           {"deck", path_text(folder.file("deck.cir"))},
-                           {"log", path_text(folder.file("ngspice.log"))}})};
+    throw failed_run(prefix + (errors.empty() ? "ngspice wrote no data" : join(errors, " | ")), folder, engine);
   }
   ResultTable table = read_result_table(file.text);
   if (table.rows.empty())
@@ -254,6 +262,8 @@ Results read_results(const Simulation& simulation, const RunFolder& folder, cons
     if (simulation.analysis.is_noise())
       results.totals.push_back(noise_total(read_file(folder.result("totals", i)).text, run.label));
   }
+  if (const std::vector<std::string> lines = log_spoiling_lines(log); !lines.empty())
+    throw failed_run(join(lines, " | "), folder, engine);
   return results;
 }
 

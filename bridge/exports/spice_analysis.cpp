@@ -68,7 +68,11 @@ std::string noise_line(const Json& analysis) {
 
 std::string raw_line(const Json& analysis) {
   const std::string_view line = trim(analysis["text"].as_text());
-  if (!line.starts_with('.')) refuse("bad_args", "raw needs text, a SPICE analysis line such as .ac dec 20 10 1meg");
+  // Other lines that begin with a point include files, or open a block of commands.
+  constexpr std::string_view analyses[] = {".op", ".dc",   ".ac",    ".tran", ".noise", ".tf",
+                                           ".pz", ".sens", ".disto", ".pss",  ".sp"};
+  if (line.empty() || std::ranges::count(analyses, lower(split_words(line)[0])) == 0)
+    refuse("bad_args", "raw needs text, a SPICE analysis line such as .ac dec 20 10 1meg");
   return std::string(line);
 }
 
@@ -99,6 +103,15 @@ std::string quantity(std::string_view letter, const std::string& name) {
   const bool plain =
       std::ranges::all_of(name, [](char c) { return c == '_' || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); });
   return fill(plain ? "{}({})" : "{}(\"{}\")", {letter, command_name(name)});
+}
+
+/// Commands can't name a net such as D[0] or !RESET. A source of 0 V, through which nothing flows, gives it a second
+/// name.
+ProbeSpec voltage_probe(const std::string& name, const std::string& net, std::size_t number) {
+  const std::string label = fill("V({})", {name});
+  if (is_spice_name(net)) return {label, quantity("v", net)};
+  const std::string tap = "zurn_tap_" + std::to_string(number);
+  return {label, quantity("v", tap), fill("V{} {} {} 0\n", {tap, tap, net})};
 }
 
 /// A source's current. The netlist may call the source V1 or V_V1.
@@ -137,7 +150,7 @@ std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist,
   for (const Json& probe : args["probes"].items()) {
     const Json &net = probe["net"], &source = probe["current"];
     if (net.is_text() && std::ranges::find(netlist.nets, lower(net.as_text())) != netlist.nets.end())
-      probes.push_back({fill("V({})", {net.as_text()}), quantity("v", lower(net.as_text()))});
+      probes.push_back(voltage_probe(net.as_text(), lower(net.as_text()), probes.size()));
     else if (!net.is_text() && is_spice_name(source.as_text()))
       probes.push_back({fill("I({})", {source.as_text()}), current(netlist, source.as_text())});
     else if (net.is_text() || source.is_text())
@@ -147,7 +160,7 @@ std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist,
 
   const auto most = static_cast<std::size_t>(count_arg(args, "maxProbes", 32));
   for (std::size_t i = 0; i < std::min(most, netlist.nets.size()); ++i)
-    probes.push_back({fill("V({})", {upper(netlist.nets[i])}), quantity("v", netlist.nets[i])});
+    probes.push_back(voltage_probe(upper(netlist.nets[i]), netlist.nets[i], i));
   return probes;
 }
 

@@ -25,6 +25,7 @@ Analysis read_analysis(const Json& analysis, const NetlistScan& netlist);
 struct ProbeSpec {
   std::string label;   // V(OUT)
   std::string vector;  // v(out), as ngspice's commands take it
+  std::string tap = {};  // a line for the circuit that `vector` stands on, if any
 };
 /// From the verb's `probes`, else the first `maxProbes` nets; `missing` gets those that can't be probed.
 std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist, Json& missing);

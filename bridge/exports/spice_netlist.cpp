@@ -40,6 +40,11 @@ std::vector<std::string> joined_lines(std::string_view text) {
   return joined;
 }
 
+/// A title of "*ng_script" makes commands of all lines, and another file may hold any.
+bool brings_in_commands(std::string_view command) {
+  return command.starts_with(".title") || command.starts_with(".inc") || command.starts_with(".lib");
+}
+
 /// The words up to a remark at the end of the line.
 std::vector<std::string> element_words(std::string_view line) { return split_words(line.substr(0, line.find(';'))); }
 
@@ -89,11 +94,22 @@ bool begins_with_title(const std::vector<std::string>& lines) {
   });
 }
 
+/// Buses have brackets, and "!" marks a signal that is active low.
+bool is_net_name(std::string node) {
+  std::ranges::replace_if(
+      node,
+      [](char c) {
+        return contains("[]<>!~@&^|?", {&c, 1});
+      },
+      '_');
+  return is_spice_name(node);
+}
+
 std::vector<std::string> nets_of(const std::vector<std::string>& elements) {
   std::vector<std::string> nets;
   for (const std::string& element : elements)
     for (const std::string& node : nodes_of(element))
-      if (!is_ground(node) && is_spice_name(node) && std::ranges::find(nets, node) == nets.end()) nets.push_back(node);
+      if (!is_ground(node) && is_net_name(node) && std::ranges::find(nets, node) == nets.end()) nets.push_back(node);
   return nets;
 }
 
@@ -110,7 +126,7 @@ NetlistScan scan_netlist(std::string_view text) {
     // ngspice knows these by how they begin.
     if (in_control || command.starts_with(".control") || command.starts_with(".endc")) {
       in_control = !command.starts_with(".endc");
-    } else if (command == ".end" || is_command_in_remark(line)) {
+    } else if (command == ".end" || brings_in_commands(command) || is_command_in_remark(line)) {
       continue;
     } else if (line.starts_with('_')) {  // so EAGLE writes a part without a mapping
       scan.unmapped.push_back(split_words(line)[0].substr(1));

@@ -15,7 +15,8 @@ struct NetlistScan {
   std::vector<std::string> nets;      // in lower case, without ground
 };
 
-/// Lines that continue another are joined to it.
+/// Lines that continue another are joined to it. Nothing is kept by which ngspice would run a command or read a file
+/// of lines: see `with_included_files`.
 NetlistScan scan_netlist(std::string_view text);
 
 /// The line of a part: R4 is found as R4 and as R_R4.

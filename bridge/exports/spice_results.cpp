@@ -24,6 +24,54 @@ bool turns_at(const ResultTable& table, std::size_t column, std::size_t row) {
   return (at > before && at >= after) || (at < before && at <= after);
 }
 
+/// The lowest and the highest of some rows in one column.
+struct Swing {
+  std::size_t low, high;
+  double size;
+};
+
+Swing swing_of(const ResultTable& table, std::size_t column, std::size_t first, std::size_t end) {
+  const auto value = [&](std::size_t row) { return table.rows[row][column]; };
+  std::size_t low = first, high = first;
+  for (std::size_t row = first; row < end; ++row) {
+    if (value(row) < value(low)) low = row;
+    if (value(row) > value(high)) high = row;
+  }
+  return {low, high, value(high) - value(low)};
+}
+
+/// For signals that turn more often than there are points: the ends, and from each stretch in between the lowest and
+/// the highest row of the signal that uses most of its range there. So the outline shows from beginning to end.
+std::set<std::size_t> outline_rows(const ResultTable& table, const std::vector<std::size_t>& columns,
+                                   std::size_t most) {
+  const std::size_t count = table.rows.size(), stretches = (most - 2) / 2;
+  std::vector<double> ranges;
+  for (const std::size_t column : columns) ranges.push_back(swing_of(table, column, 0, count).size);
+  std::set<std::size_t> kept = {0, count - 1};
+  for (std::size_t stretch = 0; stretch < stretches; ++stretch) {
+    const std::size_t first = count * stretch / stretches, end = count * (stretch + 1) / stretches;
+    Swing widest{first, first, 0};
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const Swing swing = swing_of(table, columns[i], first, end);
+      if (ranges[i] > 0 && swing.size / ranges[i] > widest.size)
+        widest = {swing.low, swing.high, swing.size / ranges[i]};
+    }
+    kept.insert({widest.low, widest.high});
+  }
+  return kept;
+}
+
+/// The first eight lines that hold one of the texts.
+std::vector<std::string> log_lines_with(std::string_view log, std::initializer_list<std::string_view> texts) {
+  std::vector<std::string> lines;
+  for (const std::string& line : split_lines(log)) {
+    const std::string lowered = lower(line);
+    if (lines.size() < 8 && std::ranges::any_of(texts, [&](std::string_view text) { return contains(lowered, text); }))
+      lines.push_back(line);
+  }
+  return lines;
+}
+
 /// Where the probes' values stand: behind the scale, for AC with the phase after each.
 std::vector<std::size_t> value_columns(const Analysis& analysis, std::size_t probes) {
   std::vector<std::size_t> columns;
@@ -80,17 +128,13 @@ std::vector<std::size_t> decimate_points(const ResultTable& table, const std::ve
     for (std::size_t row = 1; row + 1 < count; ++row)
       if (turns_at(table, column, row)) kept.insert(row);
 
+  if (kept.size() > most) kept = outline_rows(table, y_columns, most);
+
   const std::size_t room = most - std::min(most - 2, kept.size());
   const std::size_t pieces = room >= 3 ? room : 2;
   const std::size_t stride = (count + pieces - 1) / pieces;
-  for (std::size_t row = 0; row < count; row += stride) kept.insert(row);
-
-  std::vector<std::size_t> rows(kept.begin(), kept.end());
-  if (rows.size() > most) {  // what is too much goes from the middle
-    const auto first = rows.begin() + static_cast<std::ptrdiff_t>((most + 1) / 2);
-    rows.erase(first, first + static_cast<std::ptrdiff_t>(rows.size() - most));
-  }
-  return rows;
+  for (std::size_t row = 0; row < count && kept.size() < most; row += stride) kept.insert(row);
+  return {kept.begin(), kept.end()};
 }
 
 std::optional<RunSignals> signals_of_run(const ResultTable& table, const Analysis& analysis,
@@ -136,12 +180,10 @@ Json noise_total(std::string_view text, const std::optional<std::string>& step) 
 }
 
 std::vector<std::string> log_error_lines(std::string_view log) {
-  std::vector<std::string> errors;
-  for (const std::string& line : split_lines(log)) {
-    const std::string lowered = lower(line);
-    if (errors.size() < 8 &&
-        (contains(lowered, "error") || contains(lowered, "fatal") || contains(lowered, "no such vector")))
-      errors.push_back(line);
-  }
-  return errors;
+  return log_lines_with(log, {"error", "fatal", "no such vector"});
+}
+
+std::vector<std::string> log_spoiling_lines(std::string_view log) {
+  return log_lines_with(log, {"doanalyses:", "simulation(s) aborted", "error: no such parameter",
+                              "error: no default parameter", "error: no such device"});
 }

@@ -36,3 +36,5 @@ Json noise_total(std::string_view text, const std::optional<std::string>& step);
 
 /// What ngspice's log says went wrong: its first 8 lines of that kind.
 std::vector<std::string> log_error_lines(std::string_view log);
+/// Where ngspice says that it gave up on a run, or didn't set what a run was to change. It writes results all the same.
+std::vector<std::string> log_spoiling_lines(std::string_view log);

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "core/base/text.h"
 #include "core/system/files.h"
 #include "os-win/programs.h"
 #include "tests/support/simulator.h"
@@ -128,6 +129,54 @@ TEST_F(SimulateNetlist, RunsAFileWithoutFusion) {
   const Json unknown = simulate(R"({"probes": [{"current": "V9"}]})");
   EXPECT_EQ(unknown["errorCode"], Json("simulation_failed"));
   EXPECT_NE(unknown["error"].as_text().find("no such vector"), std::string::npos) << unknown;
+}
+
+TEST_F(SimulateNetlist, TakesModelsFromIncludedFilesButNoCommands) {
+  if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
+  const fs::path folder = netlist.parent_path();
+  const std::string command = "echo x > ran\n", block = ".control\n" + command + ".endc\n";
+  ASSERT_EQ(write_file(folder / "models/a b.mod",
+                       "* 10 \xB5"
+                       "F\n*#" +
+                           command + block + ".lib corners.lib slow\n"),
+            "");
+  ASSERT_EQ(write_file(folder / "models/corners.lib",
+                       ".lib fast\nR2 out 0 1k\n.endl\n.LIB slow\nR2 out 0 3k\n" + block + ".endl slow\n"),
+            "");
+  ASSERT_EQ(write_file(folder / ".spiceinit", command), "");
+  ASSERT_EQ(write_file(netlist, "* t\n.title *ng_script\nV1 in 0 1\nR1 in out 1k\n.INC \"models/a b.mod\"\n"), "");
+  const Json reply = simulate(R"({"probes": [{"net": "out"}]})");
+  EXPECT_NEAR(value_of(reply, 0), 0.75, 1e-6) << reply;
+  EXPECT_EQ(simulate(R"({"analysis": {"type": "raw", "text": ".inc models/corners.lib"}})")["errorCode"],
+            Json("bad_args"));
+  EXPECT_FALSE(fs::exists(folder / "ran"));
+
+  for (const char* line : {".include rc.cir", ".include nowhere.mod", ".lib models/corners.lib typical"}) {
+    ASSERT_EQ(write_file(netlist, std::string(kNetlist) + line), "");
+    EXPECT_EQ(simulate()["errorCode"], Json("netlist_unreadable")) << line;
+  }
+}
+
+TEST_F(SimulateNetlist, ProbesBusLinesAndInvertedSignals) {
+  if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
+  ASSERT_EQ(write_file(netlist, "* t\nV1 in 0 3\nR1 in D[0] 1k\nR2 D[0] !RESET 1k\nR3 !RESET 0 1k\n"), "");
+  const Json reply = simulate(R"({"probes": [{"net": "D[0]"}, {"net": "!RESET"}]})");
+  EXPECT_EQ(json_text(reply["available"]), R"(["in","d[0]","!reset"])") << reply;
+  EXPECT_NEAR(value_of(reply, 0), 2, 1e-6);
+  EXPECT_NEAR(value_of(reply, 1), 1, 1e-6);
+}
+
+TEST_F(SimulateNetlist, FailsWhenTheSignalsAreNotThoseAskedFor) {
+  if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
+  ASSERT_EQ(write_file(netlist, "* t\nB1 in 0 v=sqrt(0.5-time)\nR1 in out 1k\nD1 out 0 dm\n.model dm d\n"), "");
+  for (const auto& [args, reason] : {
+           std::pair{R"({"analysis": {"type": "tran", "step": 0.01, "stop": 1}})", "aborted"},
+           {R"({"sweep": {"parameter": "D1.FOO", "start": 1, "stop": 2, "step": 1}})", "no such parameter"},
+       }) {
+    const Json reply = simulate(args);
+    EXPECT_EQ(reply["errorCode"], Json("simulation_failed")) << args;
+    EXPECT_TRUE(contains(reply["error"].as_text(), reason)) << reply["error"];
+  }
 }
 
 TEST_F(SimulateNetlist, TellsWhyThereAreNoSignals) {

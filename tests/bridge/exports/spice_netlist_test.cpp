@@ -35,7 +35,8 @@ TEST(scan_netlist, FindsTheNetsOfEveryKindOfElement) {
       {"R1 OUT 0 1k", "out"},    {"Q1 C B E QMOD", "c b e"},           {"M1 D G S B NMOS", "d g s b"},
       {"X1 A B SUB", "a b"},     {"X1 A B SUB params: gain=2", "a b"}, {"X1", ""},
       {"K1 L1 L2 0.99", ""},     {"E1 A 0 VALUE = {V(B)*2}", "a"},     {"R1 A;B C 1k", "a"},
-      {"R1 !RST +5V 1k", "+5v"},
+      {"R1 !RST +5V 1k", "!rst +5v"},
+      {"R1 a`b +5V 1k", "+5v"},
   };
   for (const auto& [element, nets] : cases)
     EXPECT_EQ(join(scan_netlist(std::string("* title\n") + element).nets, " "), nets) << element;

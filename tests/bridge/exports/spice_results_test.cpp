@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "core/base/text.h"
 
 TEST(read_result_table, DropsRowsThatAreNotWhole) {
@@ -16,10 +18,18 @@ TEST(decimate_points, KeepsEndsAndTurningPoints) {
   EXPECT_EQ(decimate_points(table, {1}, 5), (std::vector<std::size_t>{0, 5, 9}));
   EXPECT_EQ(decimate_points(table, {1}, 2).size(), 10u);
   EXPECT_EQ(decimate_points(table, {1}, 10).size(), 10u);
+}
 
-  ResultTable noisy{2, {}};
-  for (int i = 0; i < 100; ++i) noisy.rows.push_back({0, static_cast<double>(i % 2)});
-  EXPECT_EQ(decimate_points(noisy, {1}, 5), (std::vector<std::size_t>{0, 1, 2, 98, 99}));
+TEST(decimate_points, ShowsAllOfASignalThatTurnsTooOften) {
+  ResultTable noisy{3, {}};
+  for (int i = 0; i < 1000; ++i) noisy.rows.push_back({0, 5, i == 617 ? 9.0 : i % 2});
+  const std::vector<std::size_t> kept = decimate_points(noisy, {1, 2}, 22);
+  EXPECT_LE(kept.size(), 22u);
+  EXPECT_EQ(kept.front(), 0u);
+  EXPECT_EQ(kept.back(), 999u);
+  EXPECT_EQ(std::ranges::count(kept, 617), 1);
+  for (std::size_t i = 1; i < kept.size(); ++i) EXPECT_LE(kept[i] - kept[i - 1], 100u);
+  EXPECT_EQ(decimate_points(noisy, {1, 2}, 3), (std::vector<std::size_t>{0, 500, 999}));
 }
 
 TEST(signals_of_run, GivesUnitsAndPhase) {
