@@ -1,7 +1,10 @@
 // What becomes of the engine's plans: arguments ready for the next verb, or changes
 // on the open board. The board module undoes whatever doesn't read back as planned.
 
+#include <algorithm>
+
 #include "bridge/boards/check_run.h"
+#include "core/base/text.h"
 #include "core/channels/scripts.h"
 
 namespace {
@@ -44,6 +47,7 @@ constexpr std::string_view kTeardropHint =
     "fusion_routing_drc. Remove them with fusion_remove_pours on their nets, or UNDO.";
 constexpr std::string_view kNothingToHold =
     "no width, clearance or drill to hold: Fusion classes carry rules, not tags";
+constexpr std::string_view kClassedAlready = "its nets are in classes with rules of their own, and stay there";
 constexpr std::string_view kPairsNote =
     "Fusion pairs nets by their names (NAME_P/NAME_N): the proposed pairs are already pairs there (fusion_diff_pairs "
     "lists them)";
@@ -76,6 +80,27 @@ Json apply_args(const CheckRun& run, const Json& result, std::string_view key, c
   if (args["expectedRevision"].is_null() && !result["revision"].is_null())
     args.set("expectedRevision", result["revision"]);
   return args;
+}
+
+bool holds_a_rule(const Json& net_class) {
+  const auto& clearances = net_class["clearances"].members();
+  return net_class["widthMm"].as_double() > 0 || net_class["drillMm"].as_double() > 0 ||
+         std::ranges::any_of(clearances, [](const auto& clearance) { return clearance.second.as_double() > 0; });
+}
+
+/// The rule for a proposed class that takes nothing from the designer: a class of that name keeps a greater
+/// width, and a net stays in another class that was given rules.
+Json rule_beside(const Json& classes, const Json& proposed) {
+  double width = proposed["width"].as_double();
+  Json::Array nets = proposed["nets"].items();
+  for (const Json& known : classes.items()) {
+    if (ascii_iequals(known["name"].as_text(), proposed["name"].as_text()) || known["number"] == Json(0)) {
+      width = std::max(width, known["widthMm"].as_double());
+    } else if (holds_a_rule(known)) {
+      for (const Json& net : known["nets"].items()) std::erase(nets, net);
+    }
+  }
+  return Json::object({{"name", proposed["name"]}, {"kind", "width"}, {"min", width}, {"nets", nets}});
 }
 
 }  // namespace
@@ -147,6 +172,9 @@ Json move_designators(CheckRun& run, Json result) {
 
 Json write_net_classes(CheckRun& run, Json result) {
   if (!result["success"].is_true() || !run.args["apply"].is_true()) return result;
+  const Json document = Json::object({{"expectDocument", run.args["expectDocument"]}});
+  const Json known = live_module_call(run.context, "net_classes", document);
+  if (!known["success"].is_true()) return known;
   Json written = Json::array(), skipped = Json::array();
   bool applied = false;
   for (const Json& net_class : result["applyArgs"]["net_classes"].items()) {
@@ -154,12 +182,13 @@ Json write_net_classes(CheckRun& run, Json result) {
       skipped.push_back(Json::object({{"name", net_class["name"]}, {"why", kNothingToHold}}));
       continue;
     }
-    const Json answer = live_module_call(run.context, "add_rule",
-                                         Json::object({{"expectDocument", run.args["expectDocument"]},
-                                                       {"name", net_class["name"]},
-                                                       {"kind", "width"},
-                                                       {"min", net_class["width"]},
-                                                       {"nets", net_class["nets"]}}));
+    Json rule = rule_beside(known["classes"], net_class);
+    if (rule["nets"].empty()) {
+      skipped.push_back(Json::object({{"name", net_class["name"]}, {"why", kClassedAlready}}));
+      continue;
+    }
+    rule.merge(document);
+    const Json answer = live_module_call(run.context, "add_rule", rule);
     written.push_back(Json::object({{"name", net_class["name"]},
                                     {"success", answer["success"]},
                                     {"class", answer["class"]},

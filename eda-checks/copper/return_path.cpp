@@ -41,20 +41,6 @@ constexpr const char* kGapsHint =
     "capacitors or vias where it changes reference.";
 constexpr const char* kCoveredHint = "Every signal track runs over pour or plane copper on a neighbouring layer.";
 
-/// Teardrops are polygons of their net too: four corners, the wide end across a via or a pad.
-bool is_teardrop(const BoardModel& board, const Ring& ring) {
-  if (ring.size() != 4) return false;
-  const Point middle = segment_box(ring.front(), ring.back()).center();
-  const double wide_end = distance(ring.front(), ring.back());
-  const auto is_joint = [&](Point at, double size) {
-    return distance(at, middle) < kRoundingMm && wide_end < size + kRoundingMm;
-  };
-  return std::any_of(board.vias.begin(), board.vias.end(),
-                     [&](const Via& via) { return is_joint(via.at, via.size); }) ||
-         std::any_of(board.pads.begin(), board.pads.end(),
-                     [&](const Pad& pad) { return is_joint(pad.at, pad.size_x); });
-}
-
 /// The nets that own a pour or a plane, sorted.
 std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
   const BoardModel& board = *inputs.board;
@@ -229,13 +215,16 @@ std::vector<Finding> findings_from_gaps(const References& references, const Json
 
 // ---- the plan
 
-/// The net that is poured on the layer already, else the first reference net; "" for none.
+/// The reference net that is poured on the layer already, else the first one; "" for none.
 std::string patch_net(const References& references, const std::string& layer) {
-  const Json::Array& pours = *references.inputs.pours;
-  const auto pour = std::find_if(pours.begin(), pours.end(), [&](const Json& p) {
-    return p["layer"] == Json(layer) && !is_teardrop(*references.inputs.board, json_point_list(p["points"]));
-  });
-  if (pour != pours.end() && !record_net(*pour).empty()) return record_net(*pour);
+  for (const Json& pour : *references.inputs.pours) {
+    const std::string net = record_net(pour);
+    const auto is_net = [&](const std::string& reference) { return ascii_iequals(reference, net); };
+    if (pour["layer"] == Json(layer) && !net.empty() && std::ranges::any_of(references.nets, is_net) &&
+        !is_teardrop(*references.inputs.board, json_point_list(pour["points"]))) {
+      return net;
+    }
+  }
   return references.nets.empty() ? std::string() : references.nets.front();
 }
 

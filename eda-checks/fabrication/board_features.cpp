@@ -83,11 +83,23 @@ void add_narrowest_arc(const BoardModel& board, Json& measured) {
 
 // ---- the edge
 
+/// A slot that lies within a pad's copper is that pad's plated hole, and no edge of the board.
+bool is_plated_slot(const BoardModel& board, const Ring& cutout) {
+  return std::ranges::any_of(board.pads, [&](const Pad& pad) {
+    if (!is_through_pad(pad) || pad.ref <= 0) return false;
+    const CopperShape copper = pad_copper_shape(pad);
+    return std::ranges::all_of(cutout, [&](Point p) { return probe_segment_distance(copper, p, p) <= kGapTolerance; });
+  });
+}
+
 /// The copper that comes closest to the outline or to a cutout, the first on equal gaps.
 /// The distance has no sign: copper beyond the edge measures like copper inside.
 class NearestToEdge {
  public:
-  explicit NearestToEdge(const BoardModel& board) : edges_(board.cutouts) { edges_.push_back(board.outline); }
+  explicit NearestToEdge(const BoardModel& board) : edges_(board.cutouts) {
+    std::erase_if(edges_, [&](const Ring& cutout) { return is_plated_slot(board, cutout); });
+    edges_.push_back(board.outline);
+  }
 
   /// Beside a notch or a slot the middle of a line may come closer than its ends.
   void add_line(Point a, Point b, double width, const char* kind, const Json* record) {

@@ -181,8 +181,6 @@ class DesignatorPlanner {
   /// Replaces `plan.planned` and returns the parts without a place.
   Json plan_once(const std::vector<int>& selection, Plan& plan) {
     labels_ = fixed_labels_;
-    is_placing_.assign(silk_.parts.size(), false);
-    for (const int i : selection) is_placing_[static_cast<std::size_t>(i)] = true;
     plan.planned = Json::array();
     Json unplaced = Json::array();
     for (const int i : larger_box_first(silk_.parts, selection)) {
@@ -234,8 +232,7 @@ class DesignatorPlanner {
     const std::vector<int> bodies = bodies_.near(label);
     return std::none_of(bodies.begin(), bodies.end(), [&](int i) {
       const SilkPart& other = this->part(i);
-      return is_placing_[static_cast<std::size_t>(i)] && other.bottom == part.bottom && ref(other) != ref(part) &&
-             rects_overlap(label, *other.box);
+      return other.bottom == part.bottom && ref(other) != ref(part) && rects_overlap(label, *other.box);
     });
   }
 
@@ -257,7 +254,6 @@ class DesignatorPlanner {
   double gap_;
   BoxIndex bodies_;               // of all parts
   std::vector<BoxIndex> pads_;    // on the top and on the bottom, with their clearance
-  std::vector<bool> is_placing_;  // whether a part's body counts in this pass
   Labels fixed_labels_, labels_;
 };
 

@@ -58,7 +58,15 @@ Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest&
     return engine_fail("bad_args", R"(layers are copper layers by name: ["F.Cu", "In1.Cu", "B.Cu"])");
   }
   request.all_layers = copper_layer_names(board, engine_stack(input));
-  for (const std::string& layer : request.layers) add_new(layer, request.all_layers);
+  // Without a stack-up only the layers in use are known, and an empty one may exist all the same.
+  const bool all_known = engine_stack(input)["copperLayers"].as_int() >= 2;
+  for (const std::string& layer : request.layers) {
+    if (all_known && !is_one_of(layer, request.all_layers)) {
+      return engine_fail("bad_args",
+                         fill("{} is no layer of this board, which has {}", {layer, join(request.all_layers, ", ")}));
+    }
+    add_new(layer, request.all_layers);
+  }
   return Json();
 }
 

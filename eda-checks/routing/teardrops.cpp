@@ -5,6 +5,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/route_obstacles.h"
@@ -18,6 +19,7 @@ constexpr const char* kHint =
     "skipped names the joints with no room.";
 
 constexpr double kJointReach = 0.01;  // mm from a track's end to the centre of its joint
+constexpr double kThinnestLine = 0.05, kLeastHalfWidth = 0.001;  // mm
 
 /// A via or pad that a track can end on.
 struct TeardropJoint {
@@ -27,15 +29,17 @@ struct TeardropJoint {
   double size;  // mm
 };
 
-/// How much wider and longer than its joint a teardrop is.
-struct Ratios {
-  double length, width;
+struct Style {
+  double length_ratio, width_ratio;  // against the joint
+  double line;                       // mm: the width of the line that a polygon is drawn with
 };
 
+/// Its copper reaches half its line's width beyond its corners.
 struct Teardrop {
-  const TeardropJoint* joint;
-  NameId layer;
-  CopperShape shape;
+  NameId net, layer;
+  CopperShape corners;
+  double line;
+  const TeardropJoint* joint = nullptr;  // null for one that the board has already
 };
 
 std::vector<TeardropJoint> joints_of(const BoardModel& board, const std::vector<std::string>& targets) {
@@ -57,16 +61,43 @@ Point teardrop_point(Point center, Point u, double along, double aside) {
   return {center.x + along * u.x - aside * u.y, center.y + along * u.y + aside * u.x};
 }
 
-/// From the joint's centre along the track towards `far_end`. Nothing where the
-/// track is as wide as the joint, or too short to be widened outside of it.
-std::optional<Ring> teardrop_ring(const TeardropJoint& joint, const Track& track, Point far_end, Ratios ratios) {
+/// From the joint's centre along the track towards `far_end`. Nothing where the track is as wide as
+/// the joint, or too short to be widened outside of it, or where one of `present` widens it already.
+std::optional<Teardrop> teardrop_at(const TeardropJoint& joint, const Track& track, Point far_end, const Style& style,
+                                    const std::vector<Teardrop>& present) {
   const double length = distance(joint.at, far_end), radius = joint.size / 2;
-  const double half_width = min_number(radius * ratios.width, radius);
-  const double reach = min_number(joint.size * ratios.length + radius, 0.8 * length);
+  const double half_width = min_number(radius * style.width_ratio, radius);
+  const double reach = min_number(joint.size * style.length_ratio + radius, 0.8 * length);
   if (length < 1e-6 || track.width >= 0.9 * 2 * half_width || radius >= reach) return std::nullopt;
   const Point u{(far_end.x - joint.at.x) / length, (far_end.y - joint.at.y) / length};
-  return Ring{teardrop_point(joint.at, u, 0, half_width), teardrop_point(joint.at, u, reach, track.width / 2),
-              teardrop_point(joint.at, u, reach, -track.width / 2), teardrop_point(joint.at, u, 0, -half_width)};
+  const Point rim = teardrop_point(joint.at, u, radius, 0);
+  const auto is_there = [&](const Teardrop& other) {
+    return other.net == track.net && other.layer == track.layer &&
+           probe_segment_distance(other.corners, rim, rim) < kJointReach;
+  };
+  if (std::ranges::any_of(present, is_there)) return std::nullopt;
+
+  // The corners stand back, so that the copper is as wide as the joint at one end and as the track at the other.
+  const double line = min_number(style.line, track.width);
+  const double wide = half_width - line / 2, narrow = max_number((track.width - line) / 2, kLeastHalfWidth);
+  Ring ring{teardrop_point(joint.at, u, 0, wide), teardrop_point(joint.at, u, reach, narrow),
+            teardrop_point(joint.at, u, reach, -narrow), teardrop_point(joint.at, u, 0, -wide)};
+  return Teardrop{track.net, track.layer, CopperShape::polygon(std::move(ring)), line, &joint};
+}
+
+/// Those drawn from an earlier plan, and the tool's own.
+std::vector<Teardrop> teardrops_of(const BoardModel& board) {
+  std::vector<Teardrop> teardrops;
+  for (const Polygon& polygon : board.polygons) {
+    if (!(*polygon.json)["teardrop"].is_true() && !is_teardrop(board, polygon.points)) continue;
+    teardrops.push_back({polygon.net, polygon.layer, CopperShape::polygon(polygon.points), polygon.number("width")});
+  }
+  return teardrops;
+}
+
+/// The least that the rules allow. Without rules nobody knows the tool, and the corners are the copper's own.
+double line_width(const Json::Array& rules) {
+  return rules.empty() ? 0 : max_number(rules_width_mm(rules).value_or(0), kThinnestLine);
 }
 
 bool is_copper_track(const BoardModel& board, const Track& track) {
@@ -75,7 +106,7 @@ bool is_copper_track(const BoardModel& board, const Track& track) {
 
 /// Both ends of every track, in board order, whatever else is there.
 std::vector<Teardrop> shape_teardrops(const BoardModel& board, const std::vector<TeardropJoint>& joints,
-                                      Ratios ratios) {
+                                      const Style& style, const std::vector<Teardrop>& present) {
   std::vector<Box> places;
   for (const TeardropJoint& joint : joints) places.push_back(segment_box(joint.at, joint.at).grown(kJointReach));
   const BoxIndex index(std::move(places));
@@ -93,9 +124,8 @@ std::vector<Teardrop> shape_teardrops(const BoardModel& board, const std::vector
     for (const auto& [end, far_end] : {std::pair(track.start, track.end), std::pair(track.end, track.start)}) {
       const TeardropJoint* joint = joint_of(track, end);
       if (!joint) continue;
-      if (auto ring = teardrop_ring(*joint, track, far_end, ratios)) {
-        teardrops.push_back({joint, track.layer, CopperShape::polygon(std::move(*ring))});
-      }
+      if (auto teardrop = teardrop_at(*joint, track, far_end, style, present))
+        teardrops.push_back(std::move(*teardrop));
     }
   }
   return teardrops;
@@ -106,16 +136,20 @@ std::vector<RouteObstacle> copper_of(const BoardModel& board) {
   return board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
 }
 
-/// The first copper of another net that the teardrop comes too close to, or null.
-/// Teardrops needn't be compared with each other: the corners of each lie on
-/// copper that the other keeps clear of.
-const RouteObstacle* copper_in_the_way(const RouteObstacles& copper, const Teardrop& teardrop, double clearance) {
-  const Box area = shape_bbox(teardrop.shape).grown(max_number(clearance, 0));
+/// The net of the first copper, or else teardrop, of another net that this teardrop comes too close to.
+std::optional<NameId> net_in_the_way(const RouteObstacles& copper, const std::vector<Teardrop>& others,
+                                     const Teardrop& teardrop, double clearance) {
+  const double distance = clearance + teardrop.line / 2 - kGapTolerance;
+  const Box area = shape_bbox(teardrop.corners).grown(max_number(distance, 0));
   for (const RouteObstacle* other : copper.near(teardrop.layer, area)) {
-    if (other->net == teardrop.joint->net) continue;
-    if (shape_gap(teardrop.shape, other->shape) < clearance - kGapTolerance) return other;
+    if (other->net != teardrop.net && shape_gap(teardrop.corners, other->shape) < distance) return other->net;
   }
-  return nullptr;
+  for (const Teardrop& other : others) {
+    if (other.net == teardrop.net || other.layer != teardrop.layer) continue;
+    if (rect_gap(area, shape_bbox(other.corners)) > other.line / 2) continue;
+    if (shape_gap(teardrop.corners, other.corners) < distance + other.line / 2) return other.net;
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -125,25 +159,29 @@ Json engine_teardrops(const CheckInput& input) {
   if (!board) return no_board(input);
   const Json& args = input.args();
   const std::vector<std::string> targets = text_list(args["targets"]).value_or(std::vector<std::string>{"via", "tht"});
-  const Ratios ratios{number_arg(args, "lengthRatio", 0.5), number_arg(args, "widthRatio", 1.0)};
+  const Style style{number_arg(args, "lengthRatio", 0.5), number_arg(args, "widthRatio", 1.0),
+                    line_width(engine_rules(input))};
   const double clearance = planned_clearance(input, 0.2);
 
   const std::vector<TeardropJoint> joints = joints_of(*board, targets);
   const RouteObstacles copper(copper_of(*board));
   Json planned = Json::array(), skipped = Json::array();
-  for (const Teardrop& teardrop : shape_teardrops(*board, joints, ratios)) {
-    Json entry = Json::object(
-        {{"at", teardrop.joint->label}, {"net", board->net(*teardrop.joint)}, {"layer", board->layer(teardrop)}});
-    if (const RouteObstacle* other = copper_in_the_way(copper, teardrop, clearance)) {
-      entry.set("why",
-                fill("no room: it would come within {} mm of {}", {plain_number_text(clearance), board->net(*other)}));
+  std::vector<Teardrop> present = teardrops_of(*board);
+  for (const Teardrop& teardrop : shape_teardrops(*board, joints, style, present)) {
+    Json entry =
+        Json::object({{"at", teardrop.joint->label}, {"net", board->net(teardrop)}, {"layer", board->layer(teardrop)}});
+    if (const auto net = net_in_the_way(copper, present, teardrop, clearance)) {
+      entry.set("why", fill("no room: it would come within {} mm of {}",
+                            {plain_number_text(clearance), board->nets.text(*net)}));
       skipped.push_back(std::move(entry));
       continue;
     }
     Json points = Json::array();
-    for (const Point p : teardrop.shape.ring) points.push_back(point_pair(p));
+    for (const Point p : teardrop.corners.ring) points.push_back(point_pair(p));
     entry.set("points", std::move(points));
+    if (teardrop.line > 0) entry.set("width", round_to(teardrop.line, 4));
     planned.push_back(std::move(entry));
+    present.push_back(teardrop);
   }
   return Json::object({{"success", true},
                        {"teardrops", planned},
@@ -151,8 +189,8 @@ Json engine_teardrops(const CheckInput& input) {
                        {"skipped", skipped},
                        {"clearanceMm", clearance},
                        {"targets", targets},
-                       {"lengthRatio", ratios.length},
-                       {"widthRatio", ratios.width},
+                       {"lengthRatio", style.length_ratio},
+                       {"widthRatio", style.width_ratio},
                        {"revision", board->revision()},
                        {"_hint", kHint}});
 }

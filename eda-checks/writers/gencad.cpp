@@ -40,6 +40,11 @@ std::string gencad_layer(std::string_view layer) {
   return "TOP";
 }
 
+/// MIRRORX mirrors at the x axis, top to bottom: that is half a turn from the mirror image left to right.
+double gencad_rotation(const PartFrame& frame) {
+  return frame.bottom ? within_turn(frame.rotation + 180) : frame.rotation;
+}
+
 /// To the nearest 0.001 mm.
 long long micrometres(double mm) { return std::isfinite(mm) && std::abs(mm) < 1e12 ? std::llround(mm * 1000) : 0; }
 
@@ -279,7 +284,7 @@ class GencadWriter {
       line(fill("COMPONENT {}\nDEVICE {}\nPLACE {}",
                 {gencad_quote(ref), gencad_quote(device), gencad_point(component.at)}));
       line(fill("LAYER {}\nROTATION {}\nSHAPE {} {}",
-                {component.bottom ? "BOTTOM" : "TOP", plain_number_text(PartFrame(component).rotation),
+                {component.bottom ? "BOTTOM" : "TOP", plain_number_text(gencad_rotation(PartFrame(component))),
                  gencad_quote(shape), component.bottom ? "MIRRORX FLIP" : "0 0"}));
     }
     line("$ENDCOMPONENTS\n$DEVICES");

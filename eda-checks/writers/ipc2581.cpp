@@ -3,6 +3,8 @@
 // The document's head holds the shapes that its end uses, so the pieces are
 // written first and joined last.
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 
@@ -44,6 +46,7 @@ XmlLines bill_of_materials(IpcDocument& document, std::string_view design) {
     groups[{part.component->text("pattern"), part.component->text("value")}].push_back(&part);
 
   XmlLines out;
+  if (groups.empty()) return out;  // the schema knows no bill without items
   out.line(2, "<Bom name=\"{}_BOM\">", {design});
   out.line(4, "<BomHeader assembly=\"{}\" revision=\"1\">", {design});
   out.line(6, "<StepRef name=\"{}\"/>", {design});
@@ -113,7 +116,7 @@ XmlLines content(const IpcDocument& document, std::string_view design) {
   for (std::size_t layer = 0; layer < document.layers.size(); ++layer)
     out.line(4, "<LayerRef name=\"{}\"/>", {document.layer_name(layer)});
   out.line(4, "<LayerRef name=\"DRILL_TOP_BOTTOM\"/>");
-  out.line(4, "<BomRef name=\"{}_BOM\"/>", {design});
+  if (!document.parts.empty()) out.line(4, "<BomRef name=\"{}_BOM\"/>", {design});
   out.line(4, "<DictionaryStandard units=\"MILLIMETER\">");
   out.append(document.shapes.entries());
   out.line(4, "</DictionaryStandard>");
@@ -121,8 +124,19 @@ XmlLines content(const IpcDocument& document, std::string_view design) {
   return out;
 }
 
-XmlLines origin(std::string_view date) {
-  const std::string when = ipc_xml_text(date);
+/// As the schema wants it: a day alone stands for its beginning. Nothing for what is no date.
+std::optional<std::string> ipc_date(const std::string& text) {
+  static const RE2 form(
+      R"((\d{4})-(\d\d)-(\d\d)(T([01]\d|2[0-3]):[0-5]\d:[0-5]\d(\.\d+)?(Z|[+-](0\d|1[0-3]):[0-5]\d)?)?)");
+  int year = 0;
+  unsigned month = 0, day = 0;
+  std::string time;
+  if (!RE2::FullMatch(text, form, &year, &month, &day, &time) || year == 0) return std::nullopt;
+  if (!(std::chrono::year(year) / std::chrono::month(month) / std::chrono::day(day)).ok()) return std::nullopt;
+  return time.empty() ? text + "T00:00:00Z" : text;
+}
+
+XmlLines origin(std::string_view when) {
   XmlLines out;
   out.line(2, "<LogisticHeader>");
   out.line(4, "<Role id=\"Owner\" roleFunction=\"SENDER\"/>");
@@ -242,9 +256,10 @@ const std::string& IpcDocument::padstack(const Via& via) {
 
 Json engine_export_ipc2581(const CheckInput& input) {
   if (!engine_board(input)) return no_board(input);
+  const auto date = ipc_date(text_arg(input.args(), "date", report_utc_date(input.now())));
+  if (!date) return engine_fail("bad_args", "date is a day or a time such as 2026-11-02 or 2026-11-02T09:05:00Z");
   IpcDocument document(input);
-  const std::string text = ipc_document_text(document, input, text_arg(input.args(), "title", "board"),
-                                             text_arg(input.args(), "date", report_utc_date(input.now())));
+  const std::string text = ipc_document_text(document, input, text_arg(input.args(), "title", "board"), *date);
   return Json::object({{"success", true},
                        {"text", text},
                        {"counts", counts_json(document.counts)},

@@ -4,7 +4,7 @@
                      rank?, thermals?}] -> applied, pours
     change_pours     pours [{net, layer?, isolate?, rank?, width?, removeDead?, thermals?}] -> changed
     remove_pours     nets, layer?, only? "pours" or "teardrops" -> removed
-    place_teardrops  teardrops [{net, layer, points}] -> applied, failed
+    place_teardrops  teardrops [{net, layer, points, width?}] -> applied, failed
 
 Of two pours that overlap, the one with the lower rank gets the copper. With equal ranks they would touch.
 """
@@ -85,7 +85,7 @@ def place_teardrops(edit, args):
     if not isinstance(teardrops, list) or not teardrops or not all(isinstance(row, dict) for row in teardrops):
         raise Refused("invalid_args", "teardrops is [{net, layer, points}, ...]")
     switches = {"orphans": True, "thermals": False}
-    new = [(_record(board, row, row.get("points"), width, 1), switches) for row in teardrops]
+    new = [(_record(board, row, row.get("points"), length(row, "width", width), 1), switches) for row in teardrops]
     planes = [zone for zone in board.zones if not _is_teardrop(zone)]
     crowded = {
         zone["layer"] for zone in planes if zone["rank"] == 1 and any(_overlap(record, zone) for record, _ in new)

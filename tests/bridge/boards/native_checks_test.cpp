@@ -98,6 +98,7 @@ TEST_F(NativeChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
   const Json drawn = run("teardrops", R"({"targets": ["smd"]})");
   EXPECT_TRUE(drawn["mutated"].is_true()) << drawn;
   EXPECT_EQ(drawn["applied"], Json(plan["teardrops"].size()));
+  EXPECT_TRUE(run("teardrops", R"({"targets": ["smd"]})")["mutated"].is_false()) << "they are drawn once";
   EXPECT_EQ(drawn["revision"], run("routing_state")["revision"]);
 
   const Json labels = run("silk_designators", R"({"refs": ["C1"]})");
@@ -138,12 +139,28 @@ TEST_F(NativeChecks, WriteTheNetClassesThatHoldARule) {
   EXPECT_NE(classes.find(R"(Power0.4["VCC"])"), std::string::npos) << classes;
 }
 
+TEST_F(NativeChecks, NeverLowerTheDesignersClasses) {
+  const auto class_of_vcc_after = [&](const char* own_class) {
+    EXPECT_TRUE(run("net_classes", own_class)["success"].is_true());
+    EXPECT_TRUE(run("auto_classes", R"({"apply": true})")["success"].is_true());
+    const Json classes = run("net_classes")["classes"];
+    for (const Json& one : classes.items())
+      if (one["nets"] == Json::array({"VCC"})) return one["name"].as_text() + " " + json_text(one["widthMm"]);
+    return json_text(classes);
+  };
+  EXPECT_EQ(class_of_vcc_after(R"({"name": "mains", "width": 3, "nets": ["VCC"]})"), "mains 3.0");
+  EXPECT_EQ(class_of_vcc_after(R"({"name": "power", "width": 2, "nets": ["VCC"]})"), "power 2.0");
+}
+
 TEST_F(NativeChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
   const auto planner = [&](std::string_view args) {
     Json request = *parse_json(args);
     request.merge(*parse_json(R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"));
     return run_with(request, "plan_route")["planner"];
   };
+  EXPECT_EQ(
+      run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1", "layers": ["F.Cu", "In7.Cu"]})")["errorCode"],
+      Json("bad_args"));
   EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.1})")["edgeClearanceMm"], Json(0.5));
   EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.9})")["edgeClearanceMm"], Json(0.9));
 

@@ -110,6 +110,13 @@ TEST(return_path, PatchesTheSignalLayerBeside) {
   EXPECT_TRUE(bare["fix"].is_null()) << "no net to pour";
 }
 
+TEST(return_path, PatchesWithAReferenceNet) {
+  const std::string supply = "{'layer': 'B.Cu', 'net': 'VCC', 'fills': [{'outline': [[0, 0], [2, 0], [2, 2]]}]}, ";
+  const Json answer =
+      return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, supply + kHalfPour, ", 'referenceNets': ['gnd']");
+  EXPECT_EQ(answer["fix"]["args"]["pours"][0]["net"], Json("GND")) << answer;
+}
+
 TEST(return_path, NamesPoursThatWereNeverPoured) {
   const Json answer =
       run("return_path", json("{'board': {'outline': [[0, 0], [9, 0], [9, 9]], 'tracks': [{'net': 'A', 'layer': "

@@ -59,6 +59,8 @@ const DesignatorCase kDesignators[] = {
     {"others keep their designators", "{'refs': ['R1']}", "",
      ", {'ref': 'C1', 'name': {'box': [8, 11, 12, 12]}}, {'ref': 'C2', 'name': {'box': [8, 8, 12, 9], 'shown': false}}",
      "R1 below 9.2,8.3 1.0"},
+    {"not under a part that keeps its own", "{'refs': ['R1']}", "", ", {'ref': 'U1', 'body': [8, 11.5, 12, 14]}",
+     "R1 below 9.2,8.3 1.0"},
     {"hidden ones are left alone", "{}", "", ", {'ref': 'C1', 'body': [4, 4, 6, 5], 'name': {'shown': false}}",
      "R1 above 9.2,10.7 1.0"},
     {"never lower than 0.1 mm", "{'size': 0.5, 'minSize': -1}",

@@ -60,5 +60,21 @@ TEST(teardrops, WidenTracksWhereThereIsRoom) {
   }
 }
 
+TEST(teardrops, CountTheLineTheyAreDrawnWithAndEachOther) {
+  const auto plan = [](const std::string& board) {
+    return run("teardrops", json("{'rules': [{'kind': 'width', 'minMm': 0.1}], 'board': {" + board + "}}"));
+  };
+  const std::string one = "'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "]";
+  const Json first = plan(one)["teardrops"][0];
+  EXPECT_EQ(plain(first["points"]), "[[0.0,0.25],[0.6,0.05],[0.6,-0.05],[0.0,-0.25]]");
+  EXPECT_EQ(first["width"], Json(0.1));
+  EXPECT_EQ(plan(one + ", 'polygons': [" + json_text(first) + "]")["count"], Json(0)) << "it is there already";
+
+  // The corners are 0.26 mm from another net's teardrop, the copper of the two only 0.16 mm.
+  const std::string narrow = "'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "], "
+      "'polygons': [{'net': 'B', 'layer': 'F.Cu', 'teardrop': true, 'width': 0.1, 'points': [[0.3, 0.42], [0.5, 0.9], [0.1, 0.9]]}]";
+  EXPECT_EQ(plain(plan(narrow)["skipped"][0]["why"]), "no room: it would come within 0.2 mm of B");
+}
+
 }  // namespace
 }  // namespace eda

@@ -68,9 +68,10 @@ TEST(export_gencad, SharesShapesBetweenEqualFootprints) {
                          "PIN '1_2' PS0 -0.039370 0.000000 TOP 0 0\nSHAPE 'P_2'\n"))
       << shapes;
   EXPECT_TRUE(shapes.ends_with("SHAPE 'SHAPE_U4'\nINSERT SMD\n"));
+  // Mirrored at the x axis pin 1 stays at (1, 0); a quarter turn to the left brings it onto its pad at (0, 1).
   EXPECT_TRUE(contains(components,
                        "COMPONENT 'U2'\nDEVICE 'DEV_P'\nPLACE 0.000000 0.000000\nLAYER BOTTOM\n"
-                       "ROTATION 270\nSHAPE 'P' MIRRORX FLIP\n"))
+                       "ROTATION 90\nSHAPE 'P' MIRRORX FLIP\n"))
       << components;
   EXPECT_TRUE(contains(components, "SHAPE 'P_2' 0 0\n"));
   EXPECT_EQ(answer["counts"]["pads"], Json(1));

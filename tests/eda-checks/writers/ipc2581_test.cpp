@@ -155,14 +155,28 @@ TEST(export_ipc2581, KeepsNamesApartAndQuoted) {
     'components': [{'ref': 'R1', 'x': 0, 'y': 0}],
     'pads': [{'ref': 'R1', 'name': '1', 'net': '电源'}, {'ref': 'R1', 'name': '2', 'net': '接地'}],
     'vias': [{'size': 2.1, 'drill': 1}, {'size': 2, 'drill': 1.1}]})",
-                                    ", 'args': {'title': 'Ctrl µ <1>', 'date': '\\'/><x y=\\''}");
+                                    ", 'args': {'title': 'Ctrl µ <1>'}");
   EXPECT_TRUE(contains(text, "<LogicalNet name=\"??\">"));
   EXPECT_TRUE(contains(text, "<LogicalNet name=\"??_2\">"));
   EXPECT_TRUE(contains(text, "<PadStackDef name=\"VIA_2_1_1\">"));
   EXPECT_TRUE(contains(text, "<PadStackDef name=\"VIA_2_1_1_2\">"));
   EXPECT_TRUE(contains(text, "<Step name=\"Ctrl_u__1_\">"));
-  EXPECT_TRUE(contains(text, "origination=\"&quot;/&gt;&lt;x y=&quot;\""));
   EXPECT_TRUE(contains(text, "<RefDes name=\"R1\" packageRef=\"PKG_R1\""));
+}
+
+TEST(export_ipc2581, WritesOnlyWhatTheSchemaTakes) {
+  EXPECT_FALSE(contains(document("{}"), "<Bom"));
+  for (const auto& [date, written] : {std::pair{"2026-11-02", "2026-11-02T00:00:00Z"},
+                                      {"2026-11-02T09:05:00.5+01:00", "2026-11-02T09:05:00.5+01:00"},
+                                      {"2026-02-30", ""},
+                                      {"\"/><x y=\"", ""}}) {
+    const Json answer =
+        run("export_ipc2581", Json::object({{"board", json(kBoard)}, {"args", Json::object({{"date", date}})}}));
+    if (*written)
+      EXPECT_TRUE(contains(answer["text"].as_text(), fill("origination=\"{}\"", {written}))) << date;
+    else
+      EXPECT_EQ(answer["errorCode"], Json("bad_args")) << date;
+  }
 }
 
 TEST(export_ipc2581, TakesThicknessesFromTheStackUp) {
