@@ -22,7 +22,7 @@ constexpr double kDefaultThreshold = 0.5;  // percent of the pixels
 /// A sheet named by its description has files of its own, apart from sheet 1.
 std::string sheet_word(const Json& sheet) {
   if (sheet.is_text() && !ascii_trim(sheet.as_text()).empty()) return file_word(ascii_trim(sheet.as_text()));
-  return std::to_string(sheet.is_integer() && sheet.as_int() >= 0 ? sheet.as_int() : 1);
+  return sheet.as_double(-1) >= 0 ? fixed_text(sheet.as_double(), 0) : "1";  // 2.0 is sheet 2
 }
 
 /// All files of a sheet's renders begin with this.

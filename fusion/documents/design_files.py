@@ -9,7 +9,7 @@
 import contextlib
 
 from document_tabs import document_kind, front_tab
-from open_design import Refused, file_of, path_of
+from open_design import Refused, document_named, file_of, kind_of, neighbouring_tabs, partner, path_of, same_design
 
 KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d": "model"}
 
@@ -17,15 +17,15 @@ KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d"
 def project_files(app, args):
     front = app.activeDocument
     name = args.get("expectDocument") or args.get("project") or (front and front.name)
-    documents = [(tab, document) for tab, document in enumerate(app.documents) if document.name == name]
-    if not documents:
+    anchor = document_named(app, name)
+    if not anchor:
         names = sorted({document.name for document in app.documents})
         raise Refused("not_open", f"No open design is named {name}", open=names)
-    rows = [open_row(tab, document) for tab, document in documents]
-    files = [file for file in (file_of(document) for _, document in documents) if file]
-    if files:
-        add_cloud_files(rows, name, files[0].parentFolder)
-    first = file_of(documents[0][1])
+    documents = documents_of_design(app, anchor)
+    rows = [open_row(tab, document) for tab, document in enumerate(app.documents) if document in documents]
+    first = next(filter(None, map(file_of, documents)), None)
+    if first:
+        add_cloud_files(rows, name, first.parentFolder)
     return {
         "name": name,
         "files": rows,
@@ -34,6 +34,18 @@ def project_files(app, args):
         "project": first and first.parentProject.name,
         "front": front_tab(app, args),
     }
+
+
+def documents_of_design(app, anchor):
+    """Its open documents, in the order of their tabs; none of another design that has the same name."""
+    found = {kind: partner(app, anchor, kind) for kind in KINDS_OF_FILES.values()}
+    design = {kind: document for kind, document in found.items() if document}
+    # What was added to a saved design has no file yet, and only its tab tells where it belongs.
+    for other in neighbouring_tabs(app, anchor):
+        its_own = same_design(app, other) if other.name == anchor.name and kind_of(other) else {}
+        if all(design.get(kind, document) == document for kind, document in its_own.items()):
+            design |= its_own
+    return [document for document in app.documents if document == anchor or document in design.values()]
 
 
 def open_row(tab, document):

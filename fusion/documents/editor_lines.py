@@ -1,6 +1,10 @@
 """What is typed into Fusion's electronics editors: their command language, in millimetres."""
 
+import re
+
 from open_design import Refused
+
+_FARTHEST = 2**31 / 320_000  # mm; the editor counts lengths in whole numbers, 320,000 to the millimetre
 
 
 def quoted(text):
@@ -8,11 +12,19 @@ def quoted(text):
     text = str(text)
     if any(ord(letter) < 32 for letter in text):  # a line break would start a new command
         raise Refused("bad_args", f"{text!r} has a line break or another control character, which no command can take")
+    if re.search(r"[\ud800-\udfff\ufffe\uffff]", text):  # no copy of the design could be read any more
+        raise Refused("bad_args", f"{text!a} has a code that is no character, which a design's XML can't hold")
     return "'" + text.replace("'", "''") + "'"
 
 
+def in_mm(length):
+    if not abs(length) < _FARTHEST:
+        raise Refused("bad_args", f"{length:g} mm is beyond the {int(_FARTHEST)} mm that a drawing can reach")
+    return f"{length:.4f}mm"
+
+
 def at_point(point):
-    return f"({point[0]:.4f}mm {point[1]:.4f}mm)"
+    return f"({in_mm(point[0])} {in_mm(point[1])})"
 
 
 def at_points(points):

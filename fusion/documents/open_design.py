@@ -105,11 +105,24 @@ def same_design(app, document):
 def partner(app, document, kind):
     """The document of that kind in the same design; None when it isn't open."""
     found = same_design(app, document).get(kind)
+    if not found and (board := board_behind(app, document)):
+        return partner(app, board, kind)
     if found or not document.isSaved:
         return found
     # The files of one design don't always lie in one folder; their tabs still stand together.
     together = (other for other in neighbouring_tabs(app, document) if other.isSaved and other.name == document.name)
     return next((other for other in together if kind_of(other) == kind), None)
+
+
+def document_named(app, name):
+    """The document that stands for the design of that name; None when none is open.
+
+    Of several designs with one name it is the one in front, else the first that has a schematic.
+    """
+    named, front = [document for document in app.documents if document.name == name], app.activeDocument
+    if front in named and kind_of(front) and any(partner(app, front, kind) for kind in ("schematic", "board")):
+        return front
+    return min(named, key=lambda one: (kind_of(one) != "schematic", kind_of(one) != "board"), default=None)
 
 
 def neighbouring_tabs(app, document):

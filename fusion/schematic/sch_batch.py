@@ -5,7 +5,7 @@
 
 from open_design import Refused
 from sch_arguments import rows_of
-from sch_engine import UndoSteps, carry_out, refuse_stale
+from sch_engine import Edit, UndoSteps, carry_out, refuse_file, refuse_stale
 from sch_editor import take_back
 from sch_reading import read_document, sch_doc, sch_snapshot, sfail
 
@@ -15,28 +15,29 @@ _SHARED = ("expectDocument", "sheet")
 def sch_batch(app, args, edits):
     """`edits` has the actions that can be ops."""
     ops = _checked_ops(args.get("ops"), edits)
-    start = sch_snapshot(app, {key: args[key] for key in args if key != "filePath"})
+    refuse_file(args)
+    start = sch_snapshot(app, args)
     refuse_stale(start, args)
     shared = {key: args[key] for key in _SHARED if key in args}
     _refuse_other_designs(app, ops, shared, start)
     if args.get("dryRun") is True:
         return _planned(app, ops, shared, edits, start)
     UndoSteps.typed = 0
-    results = []
+    results, now = [], start
     for index, (name, own_args) in enumerate(ops):
         steps_before = UndoSteps.typed
-        output = _run_op(app, name, {**shared, **own_args}, edits)
+        edit = Edit(app, {**shared, **own_args}, now)
+        output, now = _run_op(edit, edits[name]), edit.after
         if output.get("success") is False:
             # An op that failed has undone its own commands, unless it says otherwise.
             if not any(words in output.get("error", "") for words in ("left in place", "unknown state")):
                 UndoSteps.typed = steps_before
             return _failed(app, start, index, name, output, results)
         results.append({"op": name, "output": output})
-    end = read_document(app, start.document)
     return {
         "success": True,
         "mutated": any(row["output"].get("mutated") for row in results),
-        **end.keys,
+        **now.keys,
         "results": results,
         "saved": False,
         "_hint": "Every op ran and read back. save:true saves the design as a new version.",
@@ -61,6 +62,7 @@ def _checked_ops(ops, edits):
 def _refuse_other_designs(app, ops, shared, start):
     """Only the batch's own schematic is undone, checked and saved."""
     for index, (name, own_args) in enumerate(ops):
+        refuse_file(own_args)
         if sch_doc(app, {**shared, **own_args}) != start.document:
             sfail(
                 "bad_args",
@@ -69,10 +71,10 @@ def _refuse_other_designs(app, ops, shared, start):
             )
 
 
-def _run_op(app, name, args, edits):
+def _run_op(edit, action):
     """The op's reply; an error is one as well."""
     try:
-        return carry_out(app, args, edits[name])
+        return carry_out(edit, action)
     except Refused as refused:
         return refused.answer
     except Exception as error:  # the ops before this one must not stay because of it
@@ -80,7 +82,7 @@ def _run_op(app, name, args, edits):
 
 
 def _planned(app, ops, shared, edits, start):
-    outputs = [(name, _run_op(app, name, {**shared, **args, "dryRun": True}, edits)) for name, args in ops]
+    outputs = [(name, _run_op(Edit(app, {**shared, **args, "dryRun": True}, start), edits[name])) for name, args in ops]
     return {
         "success": True,
         "mutated": False,

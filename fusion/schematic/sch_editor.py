@@ -8,6 +8,7 @@ from open_design import in_front
 from sch_reading import Snapshot, current_sheet, read_document
 
 _MORE_UNDOS = 2  # than commands were typed
+_STEPS_TAKEN_SINGLY = 10
 
 
 @contextlib.contextmanager
@@ -39,15 +40,32 @@ class TakenBack(NamedTuple):
 def take_back(app, document, steps, state):
     """Undoes about so many steps, until the schematic is in that state again; if it never is, all of them are redone.
 
-    A command that Fusion declined made no step, and another may have made two. So the schematic is read after every
-    UNDO: one too many takes what the user did before, and not all of that shows in the schematic.
+    A command that Fusion declined made no step, and another may have made two. So the schematic is read after each of
+    the last UNDOs: one too many takes what the user did before, and not all of that shows in the schematic. Those
+    before them go at once, as every reading costs a copy of the whole schematic.
     """
-    most = steps + _MORE_UNDOS
-    for undone in range(1, most + 1):
+    at_once, most = max(steps - _STEPS_TAKEN_SINGLY, 0), steps + _MORE_UNDOS
+    if at_once and _type_and_read(app, document, "UNDO;", at_once).state == state:
+        return _redo_the_users_steps(app, document, at_once, state, reached=True)
+    for undone in range(at_once + 1, most + 1):
         snapshot = _type_and_read(app, document, "UNDO;", 1)
         if snapshot.state == state:
             return TakenBack(True, undone, snapshot)
+    if at_once:
+        return _redo_the_users_steps(app, document, most, state, reached=False)
     return TakenBack(False, most, _type_and_read(app, document, "REDO;", most))
+
+
+def _redo_the_users_steps(app, document, undone, state, reached):
+    """After UNDOs that may have gone too far: forward again, up to the first step that leaves that state."""
+    for left in range(undone, 0, -1):
+        snapshot = _type_and_read(app, document, "REDO;", 1)
+        if snapshot.state == state:
+            reached = True
+        elif reached:
+            snapshot = _type_and_read(app, document, "UNDO;", 1)
+            return TakenBack(snapshot.state == state, left, snapshot)
+    return TakenBack(False, undone, snapshot)
 
 
 def _type_and_read(app, document, line, times):

@@ -22,13 +22,13 @@ class UndoSteps:
 
 
 class Edit:
-    """`sheet` is the sheet as it was, `now` as it is after `run`."""
+    """`sheet` is the sheet as it was, `now` as it is after `run`. `before` is the schematic, if it was just read."""
 
-    def __init__(self, app, args):
+    def __init__(self, app, args, before=None):
         self.app = app
         self.args = args
         self.dry_run = args.get("dryRun") is True
-        self.before = self.after = sch_snapshot(app, args)
+        self.before = self.after = before or sch_snapshot(app, args)
         refuse_stale(self.before, args)
         self.commands = []
         self.steps = 0
@@ -44,7 +44,6 @@ class Edit:
 
     def run(self):
         """Types the commands and reads the sheet back. Called again, it makes a further pass of the same edit."""
-        self._refuse_file()
         try:
             self._type_commands()
         except RuntimeError as error:
@@ -75,10 +74,6 @@ class Edit:
             why = f"The schematic could not be read back after the edit ({error}), which is in an unknown state"
             sfail("readback_mismatch", f"{why}. Check it in Fusion")
         self.__dict__.pop("now", None)  # it is made anew from what was read
-
-    def _refuse_file(self):
-        if not self.before.document:
-            sfail("unsupported", "Edits act on the open design; filePath is for reads")
 
     def undo(self, why):
         """Puts the schematic back, and always ends in a refusal that says what came of it."""
@@ -118,7 +113,6 @@ class Edit:
 
     def plan(self, **keys):
         """The answer of a dry run."""
-        self._refuse_file()
         head = {"success": True, "mutated": False, "dryRun": True, **self.before.keys, "sheet": self.sheet.number}
         return {**head, "commands": self.commands, **keys}
 
@@ -133,6 +127,11 @@ class Edit:
         return {**head, **keys}
 
 
+def refuse_file(args):
+    if args.get("filePath"):
+        sfail("unsupported", "Edits act on the open design; filePath is for reads")
+
+
 def refuse_stale(snapshot, args):
     expected = args.get("expectedRevision")
     if expected is not None and expected != snapshot.revision:
@@ -142,11 +141,10 @@ def refuse_stale(snapshot, args):
         )
 
 
-def carry_out(app, args, action):
+def carry_out(edit, action):
     """Runs one edit. Whatever goes wrong on the way, no half of it stays without a word."""
-    edit = Edit(app, args)
     try:
-        return action(edit, args)
+        return action(edit, edit.args)
     except Refused as refused:
         if refused.answer["errorCode"] != "readback_mismatch" and edit.after.state != edit.before.state:
             edit.undo(str(refused))

@@ -95,7 +95,7 @@ def _command(part, row, taken):
         return confirmed("NO", f"MOVE {name} {at_point(part.at)}")
     if action == "rotate":
         part.angle = number_of(row.get("degrees"), "degrees is a number") % 360
-        return f"ROTATE ={'M' * part.mirrored}R{part.angle:g} {name};"
+        return confirmed("NO", f"ROTATE ={'M' * part.mirrored}R{part.angle:g} {name}")
     if action == "designator":
         return _rename_command(part, str(row.get("to") or ""), taken)
     if action == "comment":

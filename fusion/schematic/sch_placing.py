@@ -11,7 +11,7 @@ import re
 from editor_lines import at_point, at_points, confirmed, quoted, straight
 from sch_arguments import number_of, text_of
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
-from sch_geometry import MIL, same
+from sch_geometry import MIL, NEAR, distance_to_line, same
 from sch_reading import sfail
 from sch_routes import moved_pins, same_net
 from sch_sheet import pin_key, pin_name
@@ -142,6 +142,9 @@ def sch_swap_part(edit, args):
     old = _pads(edit.sheet, name)
     _join_again(edit, name, old)
     new = _pads(edit.now, name)
+    gained = [f"{pad} ({pin['net']})" for pad, pin in new.items() if pin["net"] and pin["net"] != _net_due(pin, old)]
+    if gained:
+        edit.undo(f"Pads of {name} would be on nets that they were not on: {', '.join(gained[:8])}")
     return edit.reply(
         designator=name,
         now={"libReference": device.reference, "footprints": [device.variant.get("package") or "-"]},
@@ -175,8 +178,17 @@ def _part_on_sheet(edit, wanted):
 
 def _pads(sheet, ref):
     """{pad: its pin's row}; a pin without a pad goes by its own name."""
-    pins = [pin for pin in sheet.pins if pin["ref"] == ref]
-    return {pad: pin for pin in pins for pad in (pin["number"] or pin["pin"]).split()}
+    return {pad: pin for pin in sheet.pins if pin["ref"] == ref for pad in _pads_of(pin)}
+
+
+def _pads_of(pin):
+    return (pin["number"] or pin["pin"]).split()
+
+
+def _net_due(pin, old):
+    """The net that the pads of a new pin were on; None when they were on none, or on several."""
+    nets = {old[pad]["net"] for pad in _pads_of(pin) if pad in old} - {None}
+    return nets.pop() if len(nets) == 1 else None
 
 
 def _lost(old, new):
@@ -188,18 +200,36 @@ def _lost(old, new):
 def _join_again(edit, name, old):
     """Draws a wire from where a pad's net ended to where the pad is now.
 
-    A pad that has landed on another net stays there and is reported: a wire would short the two nets.
+    A pad whose wire would touch another pin or net stays open, and is reported.
     """
     new = _pads(edit.now, name)
-    open_pads = [pad for pad in _lost(old, new) if pad in new and not new[pad]["net"]]
-    if not open_pads:
+    wires = {
+        pin_key(new[pad]): (old[pad]["net"], old[pad]["at"], new[pad]["at"])
+        for pad in _lost(old, new)
+        if pad in new and not new[pad]["net"] and _net_due(new[pad], old)
+    }
+    lines = [
+        f"NET {quoted(net)} {at_points([start, end])}"
+        for key, (net, start, end) in wires.items()
+        if not same(start, end) and _way_is_free(edit.now, key, net, start, end)
+    ]
+    if not lines:
         return
-    lines = [f"NET {quoted(old[pad]['net'])} {at_points([old[pad]['at'], new[pad]['at']])}" for pad in open_pads]
     edit.again([confirmed("NO", straight(line)) for line in lines])
     own = {pin_key(pin) for pin in edit.sheet.pins if pin["ref"] == name}
     strays = moved_pins(edit.sheet, edit.now, own, ())
     if strays:
         edit.undo(f"Wiring the pads of {name} again also moved pins of other parts ({', '.join(strays[:8])})")
+
+
+def _way_is_free(sheet, own_pin, net, start, end):
+    """Whether a wire of the net meets no other pin and no other net between these points; it may cross wires."""
+    foreign = [wire for wire in sheet.wires if wire.net != net]
+    points = [pin["at"] for pin in sheet.pins if pin_key(pin) != own_pin and pin["net"] != net]
+    points += [point for wire in foreign for point in (wire.start, wire.end)]
+    if any(distance_to_line(point, start, end) <= NEAR for point in points):
+        return False
+    return not any(wire.passes(start) or wire.passes(end) for wire in foreign)
 
 
 PLACING_EDITS = {"sch_place_part": sch_place_part, "sch_swap_part": sch_swap_part}

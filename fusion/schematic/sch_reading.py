@@ -9,7 +9,7 @@ from xml.etree import ElementTree
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, kind_of, partner
+from open_design import Refused, document_named, kind_of, partner
 from sch_library import Lib
 from user_programs import ulp_output
 
@@ -24,13 +24,10 @@ def sfail(code, message):
 
 def sch_doc(app, args):
     """The schematic document of the design that is in front, or that `expectDocument` names."""
-    anchor, expected = app.activeDocument, args.get("expectDocument")
-    if expected:
-        named = [document for document in app.documents if document.name == expected]
-        if not named:
-            sfail("wrong_document", f"No open document is named {expected}")
-        if anchor not in named:
-            anchor = next((document for document in named if kind_of(document) == "schematic"), named[0])
+    expected = args.get("expectDocument")
+    anchor = document_named(app, expected) if expected else app.activeDocument
+    if expected and not anchor:
+        sfail("wrong_document", f"No open document is named {expected}")
     if not anchor:
         sfail("no_document", "No document is open: open the electronics design first")
     found = anchor if kind_of(anchor) == "schematic" else partner(app, anchor, "schematic")
@@ -77,6 +74,8 @@ def _stamp(schematic, *tags):
 def sch_snapshot(app, args):
     """Of the open design, or of the file that `filePath` names."""
     path = args.get("filePath")
+    if path and not isinstance(path, str):
+        sfail("bad_args", "filePath is the path of a schematic file, as a text")
     if path:
         return Snapshot(sch_root_from_file(path), path=path)
     return read_document(app, sch_doc(app, args))

@@ -77,7 +77,9 @@ def sch_move_region(edit, args):
     if edit.dry_run:
         return edit.plan(**answer)
     edit.run()
-    _move_what_stayed(edit, region)
+    # A group that Fusion declined is not moved piece by piece. Bare parts alone may just have been left in place.
+    if edit.after.state != edit.before.state or _holds_only_parts(edit.sheet, region):
+        _move_what_stayed(edit, region)
     if edit.after.state == edit.before.state:
         sfail(
             "would_join_nets",
@@ -115,6 +117,11 @@ def _anchor(sheet, region):
         if region.holds(text.at):
             return text.at
     sfail("nothing_to_do", "Nothing in that box to move")
+
+
+def _holds_only_parts(sheet, region):
+    points = [end for wire in sheet.all_wires for end in (wire.start, wire.end)]
+    return not any(map(region.holds, points + [item.at for item in sheet.labels + sheet.texts]))
 
 
 def _move_what_stayed(edit, region):

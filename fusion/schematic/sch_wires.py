@@ -10,7 +10,7 @@
 import math
 from collections import Counter
 
-from editor_lines import at_point, confirmed, quoted
+from editor_lines import at_point, confirmed, in_mm, quoted
 from sch_arguments import names_of, number_of, point_of, rows_of, text_of
 from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, text_rows
 from sch_geometry import NEAR, middle, rounded, same
@@ -53,7 +53,7 @@ def _text_command(row, point, expected):
     align = str(row.get("align") or "").lower()
     if align and align not in ALIGNMENTS:
         sfail("bad_args", f"align is one of {', '.join(sorted(ALIGNMENTS))}")
-    change = f"CHANGE SIZE {size:.4f}mm; " + (f"CHANGE ALIGN {align}; " if align else "")
+    change = f"CHANGE SIZE {in_mm(size)}; " + (f"CHANGE ALIGN {align}; " if align else "")
     return f"LAYER 97; {change}TEXT {quoted(text_of(row['text']))} R{angle:g} {at_point(point)};"
 
 

@@ -14,7 +14,7 @@ from sch_buses import BUS_EDITS
 from sch_connections import CONNECTION_EDITS
 from sch_design_edits import DESIGN_EDITS
 from sch_design_reads import DESIGN_READS
-from sch_engine import carry_out
+from sch_engine import Edit, carry_out, refuse_file
 from sch_labels import LABEL_EDITS
 from sch_library_plan import PLAN_READS
 from sch_part_edits import PART_EDITS
@@ -44,7 +44,9 @@ SCHEMATIC_READS = DESIGN_READS | PLAN_READS
 def handle(app, args, action):
     try:
         if action in EDITS:
-            return carry_out(app, args, EDITS[action])
+            if not _only_lists(action, args):
+                refuse_file(args)
+            return carry_out(Edit(app, args), EDITS[action])
         if action == "sch_batch":
             return sch_batch(app, args, EDITS)
         if action in VIEWS:
@@ -52,6 +54,10 @@ def handle(app, args, action):
         return _read(app, args, action)
     except Refused as refused:
         return refused.answer
+
+
+def _only_lists(action, args):
+    return action == "variants" or (action == "doc_params" and not args.get("set"))
 
 
 def _read(app, args, action):

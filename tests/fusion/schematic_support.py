@@ -96,6 +96,7 @@ class SchematicTest(CommandsTest):
     """`run_verb` answers the module's reply; `verb` expects a success, `refusal` a failure and answers its code.
 
     `typed` has the lines that the editor got. `tamper(line)` can make another line of each, or None to swallow it.
+    `copies` counts how often the schematic was read.
     """
 
     source = SCHEMATIC
@@ -104,11 +105,13 @@ class SchematicTest(CommandsTest):
         super().setUp()
         self.open("amp.sch", self.source)
         self.typed = []
+        self.copies = 0
         self.tamper = lambda line: line
         run_command = self.app.executeTextCommand
 
         def watched(command):
             name, _, line = command.partition(" ")
+            self.copies += name == "Document.CopyToDesktop"
             if name != "Electron.run":
                 return run_command(command)
             self.typed.append(line)

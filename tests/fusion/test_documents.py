@@ -52,6 +52,15 @@ class Facts(DocumentsTest):
         self.assertGreater(board["modifiedAt"], 0)
         self.assertEqual(self.act("project_files", expectDocument="nope")["open"], ["Untitled", "amp"])
 
+    def test_two_designs_of_one_name_stay_apart(self):
+        self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))
+        self.open("amp.sch", SCHEMATIC_FILE)
+        files = self.do("project_files", project="amp")["files"]
+        self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", False)])
+        self.open("other.sch", SCHEMATIC_FILE)
+        files = self.do("project_files", project="amp")["files"]
+        self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", True), ("board", True)])
+
     def test_the_tab_in_front_is_found_again(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         front = self.do("front_tab")

@@ -3,6 +3,7 @@
 import unittest
 
 from schematic_support import SCHEMATIC, SchematicTest
+from support import LIBRARY_FILE
 
 TEXTS = [{"text": name, "at": [10, 10 * number]} for number, name in enumerate("abc", 1)]
 
@@ -96,8 +97,22 @@ class OneEdit(EditTest):
     def test_a_schematic_that_changed_meanwhile_is_left_alone(self):
         self.type("VALUE 'R1' '1k';")
         self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], expectedRevision=self.start), "stale_schematic")
-        file = str(self.home / "amp.sch")
-        self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], filePath=file), "unsupported")
+
+    def test_a_file_is_not_edited_nor_the_open_design_in_its_place(self):
+        file, library = str(self.home / "amp.sch"), self.home / "more.lbr"
+        library.write_text(LIBRARY_FILE, "utf-8")
+        text = {"op": "sch_text", "text": "a", "at": [1, 1]}
+        cases = [
+            ("sch_text", {**text, "filePath": file}),
+            ("sch_place_part", {"library": str(library), "symbol": "R", "filePath": file}),
+            ("doc_params", {"set": {"REV": "B"}, "filePath": file}),
+            ("sch_batch", {"ops": [text], "filePath": file}),
+            ("sch_batch", {"ops": [text, {**text, "filePath": file}]}),
+        ]
+        for action, args in cases:
+            with self.subTest(action):
+                self.assertEqual((self.refusal(action, **args), self.typed), ("unsupported", []))
+        self.assertEqual(self.verb("doc_params", filePath=file)["source"], "file")
 
 
 class Batch(EditTest):
@@ -122,6 +137,27 @@ class Batch(EditTest):
             self.assertEqual((reply["errorCode"], reply["failedOp"], reply["mutated"]), ("batch_failed", 2, False))
             self.assertEqual((reply["undoneSteps"], len(reply["results"])), (4, 2))
             self.assertEqual((self.revision(), reply["revision"]), (self.start, self.start))
+
+    def test_a_long_batch_is_undone_with_few_readings(self):
+        texts = [{"text": "a", "at": [x, 1]} for x in range(100)]
+        self.copies = 0
+        reply = self.run_verb("sch_batch", ops=[{"op": "sch_text", "texts": texts}, {"op": "sch_text"}])
+        self.assertLess(self.copies, 20)
+        self.assertEqual((reply["errorCode"], reply["undoneSteps"], self.revision()), ("batch_failed", 100, self.start))
+
+    def test_commands_that_made_no_step_cost_the_user_none(self):
+        """Each row: how many of 30 commands make a step. The user's last edit doesn't show in the schematic."""
+        self.type("VALUE 'R1' '47k';")
+        stay = {"designator": "R1", "action": "moveBy"}
+        self.tamper = lambda line: None if "MOVE 'R1'" in line else line
+        for steps in (1, 19, 20):
+            with self.subTest(steps):
+                moves = [stay] * (30 - steps) + [{"designator": "GND1", "action": "moveBy", "dx": 100}] * steps
+                reply = self.run_verb("sch_batch", ops=[{"op": "sch_edit", "edits": moves}, {"op": "sch_text"}])
+                self.assertEqual((reply["errorCode"], self.revision()), ("batch_failed", self.start))
+                self.type("UNDO;")
+                self.assertEqual(self.revision(), self.start)
+                self.type("REDO;")
 
     def test_ops_that_can_not_be_undone_are_named(self):
         self.tamper = lambda line: None if line == "UNDO;" else line

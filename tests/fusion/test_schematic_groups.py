@@ -63,6 +63,11 @@ class Labels(WiringTest):
         self.assertEqual((self.net("U1.OUT"), self.net("R1.2"), self.desk.asked), ("MID", "MID", []))
         self.assertEqual(self.refusal("sch_edit_label", edits=[{"net": "MID", "rotation": 90}]), "nothing_to_do")
 
+    def test_renaming_a_net_with_two_labels(self):
+        self.type("LABEL (73.66mm 76.2mm) (73.66mm 76.2mm);")
+        answer = self.verb("sch_edit_label", edits=[{"net": "OUT", "rename": "AUDIO"}])
+        self.assertEqual((len(answer["edited"]), self.net("U1.OUT")), (2, "AUDIO"))
+
 
 class Regions(WiringTest):
     def parts(self):
@@ -86,6 +91,13 @@ class Regions(WiringTest):
         self.verb("sch_move_region", box=[12.7, 88.9, 22.86, 99.06], by=[0, 2.54])
         labels = {one["text"]: one["at"][1] for one in self.verb("sch_items", kinds=["labels"])["labels"]}
         self.assertEqual(labels, {"OUT": 76.2, "A": 93.98, "B": 96.52, "C": 99.06})
+
+    def test_a_declined_move_is_not_made_piece_by_piece(self):
+        """The end of OUT, where its label stands, would come onto the wire of X."""
+        self.type("NET 'X' (78.74mm 81.28mm) (78.74mm 91.44mm);")
+        before = self.revision()
+        code = self.refusal("sch_move_region", box=[50.8, 71.12, 81.28, 78.74], by=[0, 7.62])
+        self.assertEqual((code, self.revision()), ("would_join_nets", before))
 
     def test_a_box_off_the_grid_must_take_the_same_parts(self):
         box = [10.16, 40.64, 40.6, 60.96]  # R2 stands at 40.64

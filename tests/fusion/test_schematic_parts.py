@@ -91,6 +91,20 @@ class Replacing(PartsTest):
         nets = {wire["net"] for wire in self.verb("sch_items", kinds=["wires"])["wires"]}
         self.assertTrue({"MID", "X"} <= nets)
 
+    def test_no_pad_gains_a_net(self):
+        """The new part has a third pin, where the wire of the first one ends."""
+        third = ('<pin name="2"', '<pin name="3" x="-5.08" y="0"/><pin name="2"')
+        its_pad = ("</connects>", '<connect gate="G$1" pin="3" pad="3"/></connects>')
+        path = self.library("long.lbr", ('name="1" x="-5.08" y="0"', 'name="1" x="-5.08" y="2.54"'), third, its_pad)
+        start = self.revision()
+        self.tamper = lambda line: line + "MOVE 'R2' (40.64mm 50.8mm);" if "REPLACE" in line else line  # joins by touch
+        refused = self.run_verb("sch_swap_part", library=path, symbol="R", designator="R2")
+        self.assertIn("nets that they were not on: 3 (MID)", refused["error"])
+        self.assertEqual(self.revision(), start)
+        self.tamper = lambda line: line
+        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2")
+        self.assertEqual((answer["lostConnections"], self.net("R2.3")), ([{"pin": "1", "net": "MID"}], None))
+
     def test_what_is_refused(self):
         cases = [
             ("designator_not_found", {"designator": "R77"}),
@@ -146,6 +160,13 @@ class Parts(PartsTest):
         self.verb("sch_edit", edits=[{"designator": "R1", "action": "rotate", "degrees": 90}])
         gate = self.part("R1")["gates"][0]
         self.assertEqual((gate["rotation"], gate["mirrored"]), (90.0, True))
+
+    def test_a_turn_that_would_join_nets_asks_nobody(self):
+        self.type("NET 'X' (15.24mm 55.88mm) (25.4mm 55.88mm);")
+        start = self.revision()
+        edits = [{"designator": "R1", "action": "rotate", "degrees": 90}]
+        self.assertEqual(self.refusal("sch_edit", edits=edits), "readback_mismatch")
+        self.assertEqual((self.desk.asked, self.revision()), ([], start))
 
     def test_a_pin_that_comes_onto_a_wire_is_reported(self):
         edits = [{"designator": "R1", "action": "moveBy", "dx": 2300, "dy": 1000}]  # R1.1 comes to the wire of OUT

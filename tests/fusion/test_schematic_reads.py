@@ -17,6 +17,17 @@ class FindingTheSchematic(SchematicTest):
         named = self.verb("schematic_data", designator="R1", expectDocument="amp")
         self.assertEqual(named["components"][0]["comment"], "10k")
 
+    def test_it_is_found_behind_a_3d_board_that_has_no_file_yet(self):
+        self.ask("show_2d_board")
+        for show in ("show_schematic", "show_2d_board"):
+            self.ask(show)
+            self.ask("save_to_cloud", name="amp")
+        self.ask("show_3d_board")
+        front = self.app.activeDocument
+        self.assertEqual((front.products.item(0).productType, front.isSaved), ("DesignProductType", False))
+        for args in ({}, {"expectDocument": "amp"}):
+            self.assertEqual(self.verb("sch_page", **args)["documentName"], "amp")
+
     def test_a_user_whose_name_has_a_blank(self):
         folder = self.home / "Jo Doe"
         folder.mkdir()

@@ -26,7 +26,8 @@ class Texts(WiringTest):
         self.assertEqual(self.verb("schematic_data")["count"], 6)
 
     def test_what_no_command_can_take_is_refused(self):
-        for case in [{"text": "two\nlines"}, {"align": "center; DELETE R1"}, {"at": ["1", "2"]}, {"text": " "}]:
+        texts = [{"text": text} for text in ("two\nlines", " ", "a\ufffe", "a\uffff")]
+        for case in [*texts, {"align": "center; DELETE R1"}, {"at": ["1", "2"]}, {"at": [1e308, 0]}, {"sizeMm": 1e308}]:
             with self.subTest(case):
                 self.assertEqual(self.refusal("sch_text", **{"text": "a", "at": [1, 1], **case}), "bad_args")
         self.assertEqual(self.typed, [])

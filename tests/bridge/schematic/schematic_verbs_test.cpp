@@ -96,6 +96,16 @@ TEST(schematic_verbs, ABatchStandsBetweenTwoRuleChecks) {
   EXPECT_EQ(done["ercAfter"]["messages"], Json(1)) << "a net with a single pin";
 }
 
+TEST(render_schematic, EachSheetHasItsOwnBaseline) {
+  const OpenSchematic open;
+  ASSERT_TRUE(open.program.run("sch_create")["success"].is_true());
+  open.program.run("sch_text", *parse_json(R"({"text": "Power", "at": [10, 10], "sheet": 2})"));
+  const std::string folder = path_text(open.fusion.home() / "renders");
+  const Json stored =
+      open.program.run("render_schematic", Json::object({{"outputDir", folder}, {"sheet", 2.0}, {"baseline", "set"}}));
+  EXPECT_EQ(stored["baseline"], Json(folder + "/schematic-s2.baseline.png")) << stored;
+}
+
 TEST(render_schematic, ComparesASheetWithItsBaseline) {
   const OpenSchematic open;
   const std::string folder = (open.fusion.home() / "renders").string();
