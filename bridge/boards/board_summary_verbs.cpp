@@ -126,45 +126,30 @@ Json list_presets(HandlerContext& context) {
   return answer;
 }
 
-/// EAGLE's number of "F.Cu", "In1.Cu" to "In14.Cu", "B.Cu", "48" or 48; null for anything else.
-Json layer_number(const Json& layer) {
-  if (layer.is_integer()) return layer;
-  const std::string text(trim(layer.as_text()));
-  if (text == "F.Cu") return 1;
-  if (text == "B.Cu") return 16;
-  if (text.starts_with("In") && text.ends_with(".Cu") && text.size() > 5) {
-    const std::string digits = text.substr(2, text.size() - 5);
-    const long long inner = parse_integer(digits).value_or(0);
-    return inner >= 1 && inner <= 14 && digits == std::to_string(inner) ? Json(inner + 1) : Json();
-  }
-  return parse_integer(text.starts_with('+') ? text.substr(1) : text);
+/// "F.Cu", "In1.Cu" to "In62.Cu" or "B.Cu".
+bool is_copper_name(std::string_view text) {
+  if (!text.starts_with("In") || !text.ends_with(".Cu")) return text == "F.Cu" || text == "B.Cu";
+  const std::string digits(text.substr(2, text.size() - 5));
+  const long long inner = parse_integer(digits).value_or(0);
+  return inner >= 1 && inner <= 62 && digits == std::to_string(inner);
 }
 
-Json layer_numbers(const Json& layers, const Json& stack) {
-  Json numbers = Json::array();
+/// "48" and 48 as numbers. Copper keeps its name: only the board knows whether its bottom is 16 or 304.
+Json named_layers(const Json& layers) {
+  Json named = Json::array();
   for (const Json& layer : layers.items()) {
-    const auto is_named = [&](const Json& copper) { return copper["layer"] == Json(trim(layer.as_text())); };
-    const auto copper = std::ranges::find_if(stack["layers"].items(), is_named);
-    const Json number = copper == stack["layers"].items().end() ? layer_number(layer) : (*copper)["layerId"];
-    if (number.is_null())
+    const std::string text(trim(layer.as_text()));
+    const Json number = layer.is_integer() ? layer : Json(parse_integer(text.starts_with('+') ? text.substr(1) : text));
+    if (number.is_null() && !is_copper_name(text))
       refuse("bad_args", "layers are copper names (F.Cu, In1.Cu .. In14.Cu, B.Cu) or Fusion layer numbers");
-    numbers.push_back(number);
+    named.push_back(number.is_null() ? Json(text) : number);
   }
-  return numbers;
+  return named;
 }
 
-/// Inner layers are counted through the board's stack, as in every other verb: on a board
-/// of the layers 1, 2, 15 and 16, In2.Cu is 15. Null when no inner layer is named.
-Json stack_for(HandlerContext& context, const Json& request) {
-  const auto is_inner = [](const Json& layer) { return trim(layer.as_text()).starts_with("In"); };
-  const Json::Array& layers = request["layers"].items();
-  if (std::ranges::none_of(layers, is_inner) || std::ranges::any_of(layers, &Json::is_null, layer_number)) return {};
-  return live_module_call(context, "layer_stack", Json::object({{"expectDocument", request["expectDocument"]}}));
-}
-
-void choose_layers(HandlerContext& context, Json& request, const std::string& preset) {
+void choose_layers(Json& request, const std::string& preset) {
   if (request["layers"].is_array()) {
-    request.set("layers", layer_numbers(request["layers"], stack_for(context, request)));
+    request.set("layers", named_layers(request["layers"]));
   } else if (preset == "outline") {
     request.set("preset", "board_outline");
   } else if (const std::vector<int>* layers = layer_kind_numbers(preset)) {
@@ -191,7 +176,7 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
 
   Json request = args;
   const std::string preset = arg_str(args, "preset").value_or("all");
-  choose_layers(context, request, preset);
+  choose_layers(request, preset);
   if (request["outputPath"].is_null())
     request.set("outputPath",
                 path_text(context.host().temp_dir() / "zurn-board-layers" / (file_word(preset) + ".png")));
