@@ -146,8 +146,7 @@ Json draw_teardrops(CheckRun& run, Json result) {
     drawn.set("engine", result["engine"]);
     return drawn;
   }
-  copy_known(drawn, {"applied", "revision", "boardId", "documentName"}, result);
-  result.set("mutated", true);
+  copy_known(drawn, {"mutated", "applied", "alreadyThere", "revision", "boardId", "documentName"}, result);
   result.set("_hint", kTeardropHint);
   return result;
 }

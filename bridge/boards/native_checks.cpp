@@ -71,7 +71,7 @@ void address_result(const Json& live, Json& result) {
     Json* plan = result.find(member);
     if (plan && (*plan)["verb"].is_text()) plan->set("verb", "fusion_" + (*plan)["verb"].as_text());
   }
-  for (const std::string_view member : {"boardId", "documentName", "revision"})
+  for (const std::string_view member : {"boardId", "documentName", "revision", "copperWarning"})
     if (!live[member].is_null()) result.set(member, live[member]);
 }
 

@@ -125,9 +125,11 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   const DxfLayers layers(args);
   Json files = Json::array(), notes = Json::array(), engine_result;
   if (!layers.engine.empty()) {
-    engine_result = run_engine("export_dxf", Json::object({{"board", board},
-                                                           {"pours", live_module_call(context, "pour_state", args)},
-                                                           {"args", args_with(args, {{"layers", layers.engine}})}}));
+    const Json pours = live_module_call(context, "pour_state", args);
+    if (pours["success"].is_false()) return pours;  // the writer would go on: copper without its planes
+    engine_result = run_engine(
+        "export_dxf",
+        Json::object({{"board", board}, {"pours", pours}, {"args", args_with(args, {{"layers", layers.engine}})}}));
     if (engine_result["errorCode"].is_text()) return engine_result;  // layers that it doesn't know are a note only
     if (auto failure = write_dxf_files(folder, document, engine_result, files)) return *failure;
     if (!engine_result["unknownLayers"].empty())

@@ -78,12 +78,16 @@ def gap(a, b, limit):
         return limit
     if a.covers(b.points[0]) or b.covers(a.points[0]):
         return 0.0
+    if len(a.points) > len(b.points):
+        a, b = b, a
     reach = a.radius + b.radius
     least = limit + reach
-    others = b.edges(_grown(a.box, limit))
-    for edge in a.edges(_grown(b.box, limit)):
-        for other in others:
-            least = min(least, _segment_distance(*edge, *other))
+    for edge in a.edges(_grown(b.box, limit + a.radius)):
+        box = (x0, y0, x1, y1) = _grown(bounds(edge), least)
+        for c, d in b.edges(box):
+            if max(c[0], d[0]) < x0 or min(c[0], d[0]) > x1 or max(c[1], d[1]) < y0 or min(c[1], d[1]) > y1:
+                continue
+            least = min(least, _segment_distance(*edge, c, d))
             if least <= reach:
                 return 0.0
     return least - reach

@@ -66,9 +66,11 @@ class BoardEdit:
     def read(self):
         try:
             self.board = OpenBoard(self.app, self.before.document)
-        except Refused as refused:
-            refused.answer["mutated"] = self._steps > 0  # nobody can tell what came of the commands
-            raise
+        except Exception as error:
+            if not self._steps:
+                raise
+            why = f"The board could not be read back after the edit ({error}), which is in an unknown state"
+            raise Refused("readback_mismatch", f"{why}. Check it in Fusion", mutated=True) from None
         return self.board
 
     def carry_out(self, action):
@@ -80,6 +82,7 @@ class BoardEdit:
         except Exception as error:
             if not self._steps:
                 raise
+            self.read()  # it may have broken off between typing and reading
             self.undo(f"{type(error).__name__}: {error}")
 
     def undo(self, why):

@@ -4,20 +4,23 @@
                      rank?, thermals?}] -> applied, pours
     change_pours     pours [{net, layer?, isolate?, rank?, width?, removeDead?, thermals?}] -> changed
     remove_pours     nets, layer?, only? "pours" or "teardrops" -> removed
-    place_teardrops  teardrops [{net, layer, points, width?}] -> applied, failed
+    place_teardrops  teardrops [{net, layer, points, width?}] -> applied, failed, alreadyThere: not drawn again
 
 Of two pours that overlap, the one with the lower rank gets the copper. With equal ranks they would touch.
 """
 
+import math
+
 from board_arguments import bad_args, layer, length, net, point, rows, texts
 from board_changes import unexpected
-from board_copper import drawn_pour, gap, point_distance
+from board_copper import Copper, drawn_pour, gap, point_distance
 from copper_actions import on_layers
 from editor_lines import at_point, at_points, quoted, straight
 from open_design import Refused
 
 _LAST_RANK = 6
 _WIDTH_MM = 0.2
+_SAME_HEADING, _SAME_PLACE_MM = math.radians(15), 0.01
 
 
 def apply_pours(edit, args):
@@ -85,7 +88,11 @@ def place_teardrops(edit, args):
     if not isinstance(teardrops, list) or not teardrops or not all(isinstance(row, dict) for row in teardrops):
         raise Refused("invalid_args", "teardrops is [{net, layer, points}, ...]")
     switches = {"orphans": True, "thermals": False}
-    new = [(_record(board, row, row.get("points"), length(row, "width", width), 1), switches) for row in teardrops]
+    asked = [_record(board, row, row.get("points"), length(row, "width", width), 1) for row in teardrops]
+    new = [(record, switches) for record in _missing_teardrops(board, asked)]
+    counts = {"applied": len(new), "failed": 0, "alreadyThere": len(asked) - len(new)}
+    if not new:
+        return {**counts, "ranksRaised": 0, "mutated": False}
     planes = [zone for zone in board.zones if not _is_teardrop(zone)]
     crowded = {
         zone["layer"] for zone in planes if zone["rank"] == 1 and any(_overlap(record, zone) for record, _ in new)
@@ -94,7 +101,37 @@ def place_teardrops(edit, args):
     if any(zone["rank"] >= _LAST_RANK for zone in behind):
         raise Refused("no_free_rank", "The pours use all ranks, so none is left for teardrops")
     _draw(edit, new, [(zone, {"rank": zone["rank"] + 1}) for zone in behind])
-    return {"applied": len(new), "failed": 0, "ranksRaised": len(behind)}
+    return {**counts, "ranksRaised": len(behind)}
+
+
+def _missing_teardrops(board, asked):
+    """Those whose track has none at that end yet: of Fusion's own, of those drawn before, or earlier in the list."""
+    there = [area for area in board.model["polygons"] if area.get("teardrop")]
+    there += filter(_is_teardrop, board.zones)
+    missing = []
+    for record in asked:
+        if not any(_same_teardrop(record, other) for other in there + missing):
+            missing.append(record)
+    return missing
+
+
+def _same_teardrop(one, other):
+    """They point the same way, and the tip of one lies in the other: their lengths and widths may differ."""
+    if (one["net"], one["layer"]) != (other["net"], other["layer"]):
+        return False
+    (tip, heading), (other_tip, other_heading) = _tip(one), _tip(other)
+    return math.cos(heading - other_heading) > math.cos(_SAME_HEADING) and any(
+        gap(Copper("", "", None, [place]), drawn_pour(area), _SAME_PLACE_MM) < _SAME_PLACE_MM
+        for place, area in ((tip, other), (other_tip, one))
+    )
+
+
+def _tip(teardrop):
+    """The middle of its narrow end, and in which direction that lies."""
+    points = teardrop["points"]
+    end = points[2:4] if teardrop.get("teardrop") else min(_edges(points), key=lambda edge: math.dist(*edge))
+    tip, middle = ([sum(values) / len(values) for values in zip(*some)] for some in (end, points))
+    return tuple(tip), math.atan2(tip[1] - middle[1], tip[0] - middle[0])
 
 
 def _is_teardrop(zone):
@@ -144,7 +181,7 @@ def remove_pours(edit, args):
     gone = teardrops if only == "teardrops" else [zone for zone in zones if only is None or zone not in teardrops]
     if not gone:
         raise Refused("no_such_item", f"These nets have no {only}")
-    edit.run([_at_edge(edit.board, zone, "DELETE") for zone in gone])
+    edit.run([_at_edge(edit.board, zone, "DELETE", shift=True) for zone in gone])
     wrong = unexpected(edit.before.model, edit.board.model, removed={"polygons": list(map(_drawing, gone))})
     if wrong:
         edit.undo(f"Fusion took away something else: {wrong}")
@@ -199,8 +236,8 @@ def _drawing(zone):
     return {name: value for name, value in zone.items() if name not in ("thermals", "orphans", "filled", "fills")}
 
 
-def _at_edge(board, zone, command):
-    """A click on its edge, as far as can be from the edges of other pours."""
+def _at_edge(board, zone, command, shift=False):
+    """A click on its edge, as far as can be from those of other pours. Without Shift, DELETE takes one corner."""
     others = [
         edge
         for other in board.zones
@@ -209,7 +246,8 @@ def _at_edge(board, zone, command):
     ]
     middles = [((a[0] + b[0]) / 2, (a[1] + b[1]) / 2) for a, b in _edges(zone["points"])]
     best = max(middles, key=lambda place: min((point_distance(place, *edge) for edge in others), default=0.0))
-    return on_layers([zone["layerId"]], f"{command} {at_point(best)}")
+    click = at_point(best).replace("(", "(S ") if shift else at_point(best)
+    return on_layers([zone["layerId"]], f"{command} {click}")
 
 
 def _edges(points):

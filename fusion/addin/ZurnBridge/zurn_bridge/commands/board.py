@@ -6,7 +6,8 @@
     set_design_rules
                    action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
                    action "show": the rules in force; action "export": outputPath, a .dru file
-                   -> activeWorkspace, description, rules {name: value} (show), path (apply, export)
+                   -> activeWorkspace, description, rules {name: value} (show), path (apply, export),
+                   notes? (apply: what of the file was not taken)
     export_board_image
                    outputPath, preset ("all") or layers [number or "F.Cu" ...], dpi (300), monochrome?, mirror?
                    -> path, dpi (also beside data; coarser than asked when the picture gets too large)
@@ -23,7 +24,7 @@ import re
 import tempfile
 import zipfile
 
-from .. import arguments, designs, documents, eagle, eagle_form, editor, folders, png
+from .. import arguments, designs, documents, eagle, eagle_form, editor, folders, png, rule_files
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -83,7 +84,7 @@ def set_design_rules(app, args):
     more = apply_rules(app, args) if action == "apply" else {}
     rules = read(app, args)[1].rules()
     if action == "show":
-        more = {"rules": rule_values(rules)}
+        more = {"rules": rule_files.values(rules)}
     elif action == "export":
         more = {"path": write_rules(rules, arguments.output_path(args))}
     return success({"activeWorkspace": documents.workspace(app), "description": rules_description(rules), **more})
@@ -94,21 +95,15 @@ def apply_rules(app, args):
         path = arguments.existing_file(args, "druPath")
     else:
         path = bundled(read(app, args)[1].copper_layers(), "dru")
-    with documents.in_front(app, board_document(app, args)):
-        editor.run(app, f"DRC LOAD {editor.word(path)};")
-    return {"path": path}
+    return {"path": path, **rule_files.apply(app, board_document(app, args), path)}
 
 
 def write_rules(rules, path):
-    lines = [f'description[en] = "{rules_description(rules)}"']
-    lines += [f"{name} = {value}" for name, value in rule_values(rules).items()]
+    lines = [f"description[en] = {rules_description(rules)}"]
+    lines += [f"{name} = {value}" for name, value in rule_files.values(rules).items()]
     with open(path, "w", encoding="utf-8") as file:
         file.write("\n".join(lines) + "\n")
     return path
-
-
-def rule_values(rules):
-    return {} if rules is None else {param.get("name"): param.get("value") for param in rules.findall("param")}
 
 
 def rules_description(rules):
@@ -146,7 +141,7 @@ def layer_numbers(app, args, layers):
         is_number = isinstance(layer, int) and (0 < layer < 256 or eagle_form.is_copper(layer))
         found = [layer] if is_number else [number for number, name in copper.items() if layer in (name, "*.Cu")]
         if not found:
-            raise CommandFailed(f"layers are layer numbers, or copper layers of the board: {layer} is none.", "bad_args")
+            raise CommandFailed(f"layers are layer numbers or the board's copper layers, not {layer}.", "bad_args")
         numbers += found
     return numbers
 

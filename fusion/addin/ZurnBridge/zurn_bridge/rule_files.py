@@ -1,0 +1,153 @@
+"""Files of design rules: EAGLE's .dru, lines of name = value, and Fusion's .edru, the XML of a board's rules.
+
+A file changes the rules that it names and no others. Most files also hold a stack of layers, which is the board's
+build and no rule: it is taken only where the board keeps all the copper layers that it has.
+"""
+
+import math
+import os
+import re
+import tempfile
+from xml.etree import ElementTree
+
+from . import documents, eagle, eagle_form, editor
+from .replies import CommandFailed
+
+_STACK = ("layerSetup", "mtCopper", "mtIsolate")
+_STACK_KEPT = "The file's stack lacks copper layers of the board, so the board keeps its own stack."
+
+
+def values(rules):
+    """{name: value} of an element `designrules`."""
+    return {} if rules is None else {param.get("name"): param.get("value", "") for param in rules.findall("param")}
+
+
+def apply(app, document, path):
+    """Loads the file into the board and reads the rules back. Answers what there is to say beyond that it worked."""
+    before, file = eagle.Board(eagle.source(app, document)), _read(path)
+    layers = _copper_layers(file.values)
+    keeps_stack = layers is not None and not _holds(layers, before.copper_layers())
+    if keeps_stack:
+        file.drop_stack()
+    wanted = dict(file.values)
+    with tempfile.TemporaryDirectory(prefix="zurn-rules-", ignore_cleanup_errors=True) as folder:
+        staged = os.path.join(folder, os.path.basename(path)).replace("\\", "/")  # the rules are named after it
+        with open(staged, "wb") as written:
+            written.write(file.content(before.rules()))
+        with documents.in_front(app, document):
+            editor.run(app, f"DRC {file.command} {editor.word(staged)};")
+    after = eagle.Board(eagle.source(app, document))
+    was, now = values(before.rules()), values(after.rules())
+    unknown = [name for name in wanted if name not in now]
+    wrong = [name for name in wanted if name in now and not _same(wanted[name], now[name])]
+    wrong += file.missing_rules(after.rules())
+    if after.copper_layers() != (before.copper_layers() if keeps_stack or layers is None else layers):
+        wrong.append("the copper layers")
+    if wrong or wanted and len(unknown) == len(wanted):
+        raise CommandFailed(
+            f"The board's rules did not read back as {os.path.basename(path)} has them: {', '.join(wrong or unknown)}.",
+            "readback_mismatch",
+            'fusion_set_design_rules {"action": "show"} tells the rules in force.',
+            mutated=_text(after.rules()) != _text(before.rules()),
+        )
+    others = [name for name in was if name not in wanted and not _same(was[name], now.get(name))]
+    notes = [_STACK_KEPT] if keeps_stack else []
+    notes += [f"Fusion knows no rule {', '.join(unknown)}."] if unknown else []
+    notes += [f"Fusion changed {', '.join(others)} as well."] if others else []
+    return {"notes": notes} if notes else {}
+
+
+def _copper_layers(named):
+    """Those of a file's setup, from the top; None when it has none."""
+    places = sorted({int(place) for place in re.findall(r"\d+", named.get("layerSetup", ""))})
+    return [eagle_form.layer_at_place(place) for place in places] or None
+
+
+def _holds(layers, of_board):
+    return set(of_board) <= set(layers) and of_board[-1] == layers[-1]
+
+
+def _same(one, other):
+    """Fusion may write a length in another unit."""
+    words = [(text or "").split() for text in (one, other)]
+    return len(words[0]) == len(words[1]) and all(
+        a == b or abs(eagle_form.millimetres(a, math.inf) - eagle_form.millimetres(b, -math.inf)) < 1e-4
+        for a, b in zip(*words)
+    )
+
+
+def _text(rules):
+    return b"" if rules is None else ElementTree.tostring(rules)
+
+
+def _read(path):
+    with open(path, "rb") as file:
+        content = file.read().removeprefix(b"\xef\xbb\xbf")
+    try:
+        return _XmlFile(content) if content.lstrip().startswith(b"<") else _LinesFile(content)
+    except (ElementTree.ParseError, ValueError, LookupError) as error:
+        raise CommandFailed(f"{path} holds no design rules: {error}.", "dru_not_rules") from None
+
+
+class _LinesFile:
+    command = "MERGE"  # LOAD would reset every rule that the file doesn't name
+
+    def __init__(self, content):
+        self._lines = content.splitlines(keepends=True)
+        if not self.values:
+            raise ValueError("no line of name = value")
+
+    @property
+    def values(self):
+        found = (re.fullmatch(r"\s*(\w+)\s*=(.*)", line.decode("latin-1"), re.S) for line in self._lines)
+        return {match[1]: match[2].strip() for match in found if match and match[1] != "description"}
+
+    def drop_stack(self):
+        self._lines = [line for line in self._lines if line.partition(b"=")[0].strip().decode("latin-1") not in _STACK]
+
+    def content(self, of_board):
+        return b"".join(self._lines)
+
+    def missing_rules(self, of_board):
+        return []
+
+
+class _XmlFile:
+    command = "LOAD"  # so the board's own values are put in where the file has none
+
+    def __init__(self, content):
+        self._content = content.lstrip()
+        self._root = ElementTree.fromstring(self._content)
+        self._rules = next(self._root.iter("designrules"), None)
+        if self._rules is None:
+            raise ValueError("no element designrules")
+        self._as_read = _text(self._rules)
+
+    @property
+    def values(self):
+        return values(self._rules)
+
+    def drop_stack(self):
+        for part in list(self._rules):
+            if part.tag == "layerstackup" or part.tag == "param" and part.get("name") in _STACK:
+                self._rules.remove(part)
+
+    def content(self, of_board):
+        named = self.values
+        for part in () if of_board is None else of_board:
+            if part.tag == "param" and part.get("name") not in named:
+                self._rules.append(part)
+            elif part.tag == "layerstackup" and "layerSetup" not in named and self._rules.find(part.tag) is None:
+                self._rules.append(part)
+        if _text(self._rules) == self._as_read:
+            return self._content
+        return b'<?xml version="1.0" encoding="utf-8"?>\n' + ElementTree.tostring(self._root, "unicode").encode()
+
+    def missing_rules(self, of_board):
+        """Of the newer rules, which stand beside the named values: those that the board has none like."""
+        there = [] if of_board is None else [(one.get("type"), one.get("value")) for one in of_board.iter("rule")]
+        return [
+            rule.get("name", "a rule")
+            for rule in self._rules.iter("rule")
+            if not any(kind == rule.get("type") and _same(value, rule.get("value")) for kind, value in there)
+        ]
