@@ -45,16 +45,21 @@ def layer_stack(drawing):
             "layerId": layer_id,
             "kind": "signal",
         }
-        for key, name in (("copperUm", "copperMm"), ("dielectricUm", "dielectricMm"), ("dk1000", "dk")):
-            if copper.get(name) is not None:
-                layer[key] = rounded(number(copper, name) * 1000)
-        layers.append(layer)
+        layers.append(layer | _build(copper, is_last=layer_id == rules.copper_numbers[-1]))
+    thicknesses = [layer[key] for layer in layers for key in ("copperUm", "dielectricUm") if key in layer]
     return {
         "copperLayers": len(layers),
-        "totalUm": rounded(sum(layer["copperUm"] + layer.get("dielectricUm", 0) for layer in layers)),
+        "totalUm": None if None in thicknesses else rounded(sum(thicknesses)),
         "layers": layers,
         "source": "the board's design rules",
     }
+
+
+def _build(copper, is_last):
+    """A thickness that the board doesn't tell is None."""
+    known = {name: rounded(number(copper, name) * 1000) for name in copper.attrib}
+    below = {} if is_last else {"dielectricUm": known.get("dielectricMm")}
+    return {"copperUm": known.get("copperMm"), **below, **({"dk1000": known["dk"]} if "dk" in known else {})}
 
 
 def pour_state(board):

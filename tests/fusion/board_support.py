@@ -81,3 +81,9 @@ class BoardTest(CommandsTest):
         self.assertEqual(answer["success"], False, answer)
         self.assertEqual(self.read("board_source")["source"], before)
         return answer["errorCode"]
+
+    def interfere(self, change):
+        """`change(line)` gives the line that Fusion carries out instead."""
+        run = type(self.app).executeTextCommand
+        self.app.executeTextCommand = lambda line: run(self.app, change(line))
+        self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)

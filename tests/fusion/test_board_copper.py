@@ -116,12 +116,6 @@ class CopyRouting(BoardTest):
 class UndoingAnEdit(BoardTest):
     """Fusion's editor does something else than asked."""
 
-    def interfere(self, change):
-        """`change(line)` gives the line that Fusion carries out instead."""
-        run = type(self.app).executeTextCommand
-        self.app.executeTextCommand = lambda line: run(self.app, change(line))
-        self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)
-
     def test_everything_is_taken_back_and_nothing_of_the_user(self):
         self.app.executeTextCommand("Electron.run MOVE 'R1' (4mm 10mm);")
         before = self.read("board_source")["source"]
@@ -151,6 +145,20 @@ class UndoingAnEdit(BoardTest):
         answer = self.act("place_vias", vias=[{"net": "GND", "x": 3, "y": 3}])
         self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", True))
         self.assertIn("left in place", answer["error"])
+
+    def test_an_edit_that_cannot_be_read_back_is_in_an_unknown_state(self):
+        typed = []
+
+        def no_copy_after_the_via(line):
+            typed.append(line)
+            if "CopyToDesktop" in line and any("VIA" in one for one in typed):
+                raise RuntimeError("3 : busy")
+            return line
+
+        self.interfere(no_copy_after_the_via)
+        answer = self.act("place_vias", vias=[{"net": "GND", "x": 3, "y": 3}])
+        self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", True))
+        self.assertIn("unknown state", answer["error"])
 
 
 class ViasAndTracks(BoardTest):

@@ -85,6 +85,23 @@ class Pours(BoardTest):
         self.assertEqual(self.read("remove_pours", net="GND")["removed"], 1)
         self.assertEqual(self.refuse("remove_pours", nets=["GND"]), "no_such_item")
 
+    def test_a_teardrop_is_drawn_once(self):
+        def drop(*points):
+            return {"net": "IN", "layer": "F.Cu", "points": list(points)}
+
+        first = drop([6, 10.4], [6, 9.6], [7.5, 9.9], [7.5, 10.1])
+        self.assertEqual(self.read("place_teardrops", teardrops=[first, first])["applied"], 1)
+        cases = [
+            ("the same", first, 0),
+            ("a longer one", drop([6, 10.5], [6, 9.5], [8, 9.9], [8, 10.1]), 0),
+            ("one that faces it", drop([8, 10.4], [8, 9.6], [6.5, 9.9], [6.5, 10.1]), 1),
+            ("of another track there", drop([5.6, 10], [6.4, 10], [6.1, 11.5], [5.9, 11.5]), 1),
+        ]
+        for name, teardrop, drawn in cases:
+            with self.subTest(name):
+                answer = self.read("place_teardrops", teardrops=[teardrop])
+                self.assertEqual((answer["applied"], answer["mutated"]), (drawn, bool(drawn)))
+
 
 class Silkscreen(BoardTest):
     def label(self, ref):

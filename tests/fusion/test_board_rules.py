@@ -60,10 +60,20 @@ class Checks(BoardTest):
         self.assertEqual((routing["unconnected"], routing["splitNets"][0]["net"]), (2, "GND"))
 
     def test_no_result_is_no_clean_board(self):
-        run = type(self.app).executeTextCommand
-        self.app.executeTextCommand = lambda line: run(self.app, line.replace("DRC;", "SHOW;"))
-        self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)
-        self.assertEqual(self.act("run_drc")["errorCode"], "drc_failed")
+        cases = [
+            ("the check did not run", lambda line: line.replace("DRC;", "SHOW;")),
+            ("its result can't be asked for", lambda line: "Electron.run SHOW;" if " RUN " in line else line),
+        ]
+        for name, change in cases:
+            with self.subTest(name):
+                self.interfere(change)
+                self.assertEqual(self.act("run_drc")["errorCode"], "drc_failed")
+
+    def test_approvals_are_no_result(self):
+        close = '<signal name="X"><wire x1="6" y1="10.3" x2="13" y2="10.3" width="0.25" layer="1"/></signal>'
+        approved = '<errors><approved hash="4,1,b3121c5e676e0d23"/></errors>'
+        self.open("amp.brd", BOARD.replace("</signals>", close + "</signals>" + approved))
+        self.assertGreater(self.read("run_drc")["errors"], 0)
 
     def test_electrical_rules(self):
         self.assertEqual(self.act("run_erc")["errorCode"], "no_schematic")
@@ -74,6 +84,51 @@ class Checks(BoardTest):
         self.assertEqual(sum(erc["byCode"].values()), erc["messageCount"])
         self.assertEqual((erc["schematic"], self.app.activeProduct.productType), ("pre", "BoardProductType"))
         self.assertEqual(self.act("run_erc", expectDocument="amp")["errorCode"], "wrong_document")
+
+
+class RuleFiles(BoardTest):
+    def apply(self, name, text):
+        (self.home / name).write_text(text)
+        return self.run_command("set_design_rules", druPath=str(self.home / name))
+
+    def rules(self, *names):
+        rules = self.ask("set_design_rules", action="show")["rules"]
+        return [rules.get(name) for name in names]
+
+    def test_a_file_changes_what_it_names_and_takes_no_layer_away(self):
+        xml = '<designrules><param name="msWidth" value="5mil"/>{}</designrules>'
+        two, four, six = "(1*16)", "(1+2*15+16)", "(1+2*3+14*15+16)"
+        cases = [
+            ("a.dru", "description[en] = Mine\nmsWidth = 5mil", four),
+            ("a.dru", f"layerSetup = {two}\r\nmsWidth = 5mil\r\n", four),
+            ("a.dru", "layerSetup = (1+2*15+16+64)\nmsWidth = 5mil", four),
+            ("a.dru", f"layerSetup = {six}\nmsWidth = 5mil", six),
+            ("a.edru", xml.format(""), four),
+            ("a.edru", xml.format(f'<param name="layerSetup" value="{two}"/>'), four),
+        ]
+        for name, text, setup in cases:
+            with self.subTest(text):
+                self.open("amp.brd", BOARD.replace(two, four))
+                answer = self.apply(name, text)
+                self.assertTrue(answer["success"], answer)
+                self.assertEqual(self.rules("msWidth", "mdWireWire", "layerSetup"), ["5mil", "0.2mm", setup])
+                self.assertEqual("notes" in answer["data"], "layerSetup" in text and setup == four)
+
+    def test_rules_that_fusion_did_not_take_are_a_failure(self):
+        self.assertEqual(self.apply("a.edru", "<designrules>")["errorCode"], "dru_not_rules")
+        self.interfere(lambda line: "Electron.run SHOW;" if " DRC " in line else line)
+        answer = self.apply("a.dru", "msWidth = 5mil\nmdWireWire = 200mic")
+        self.assertEqual((answer["errorCode"], answer["mutated"]), ("readback_mismatch", False))
+        self.assertTrue(answer["error"].endswith(": msWidth."), answer)
+
+
+class Board3d(BoardTest):
+    def test_an_open_one_is_shown_without_its_command(self):
+        self.assertNotIn("_hint", self.run_command("show_3d_board"))
+        self.ask("show_2d_board")
+        self.interfere(lambda line: line.replace("Switch3DPcbDocCmd", "NoSuchCmd"))
+        self.assertIn("update it", self.run_command("show_3d_board")["_hint"])
+        self.assertEqual(self.app.activeProduct.productType, "DesignProductType")
 
 
 if __name__ == "__main__":

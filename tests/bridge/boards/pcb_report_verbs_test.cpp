@@ -65,8 +65,10 @@ TEST_F(BoardInNumbers, InnerLayersAreCountedThroughTheStack) {
   const std::string path = (fusion.home() / "four.brd").string();
   ASSERT_EQ(write_file(path, replace_all(design_board(), "(1*16)", "(1+2*15+16)")), "");
   fusion.control("open_document", Json::object({{"path", path}}));
-  program.run("render_board_layers", *parse_json(R"({"expectDocument": "four", "layers": ["In1.Cu", "In2.Cu"]})"));
-  EXPECT_EQ(json_text(fusion.asked("addin", "export_board_image").at(0)["args"]["layers"]), "[2,15]");
+  const Json args = *parse_json(R"({"expectDocument": "four", "layers": ["In2.Cu", "B.Cu"]})");
+  EXPECT_TRUE(program.run("render_board_layers", args)["success"].is_true());
+  // Only the board knows their numbers.
+  EXPECT_EQ(fusion.asked("addin", "export_board_image").at(0)["args"]["layers"], args["layers"]);
 }
 
 TEST_F(BoardInNumbers, PicturesOfLayers) {
@@ -74,7 +76,7 @@ TEST_F(BoardInNumbers, PicturesOfLayers) {
   EXPECT_TRUE(drill["path"].as_text().ends_with("/zurn-board-layers/drill.png")) << drill;
   EXPECT_GT(drill["widthPx"].as_int(), 0);
   const std::string path = (fusion.home() / "top.png").string();
-  EXPECT_EQ(run_with(Json::object({{"outputPath", path}, {"layers", Json::array({"F.Cu", "In2.Cu", " 48", 20})}}),
+  EXPECT_EQ(run_with(Json::object({{"outputPath", path}, {"layers", Json::array({"F.Cu", "B.Cu ", " 48", 20})}}),
                      "render_board_layers")["preset"],
             Json("custom"));
   EXPECT_TRUE(std::filesystem::exists(path));
@@ -82,7 +84,7 @@ TEST_F(BoardInNumbers, PicturesOfLayers) {
   const std::vector<Json> asked = fusion.asked("addin", "export_board_image");
   ASSERT_EQ(asked.size(), 3u);
   EXPECT_EQ(json_text(asked[0]["args"]["layers"]), "[20,44,45]");
-  EXPECT_EQ(json_text(asked[1]["args"]["layers"]), "[1,3,48,20]");
+  EXPECT_EQ(json_text(asked[1]["args"]["layers"]), R"(["F.Cu","B.Cu",48,20])");
   EXPECT_EQ(asked[2]["args"]["preset"], Json("board_outline"));
 
   EXPECT_EQ(run("render_board_layers", R"({"listPresets": true})")["data"]["presets"]["drill"],

@@ -66,16 +66,30 @@ def view(app, args, kind):
 
 
 def show(app, args, kind):
-    """Brings one view of the design forward, and has Fusion make it when the design has none yet."""
+    """Brings one view of the design forward, and has Fusion make it when the design has none yet.
+
+    False when it is a 3D board that Fusion did not bring up to date.
+    """
     start = anchor(app, args)
     existing = member(app, start, kind)
-    if existing and kind != MODEL:
-        return documents.bring_forward(app, existing)
-    # The 3D board is an image of the board: Fusion's own switch brings it up to date as well.
-    documents.bring_forward(app, member(app, start, BOARD) or start)
-    app.executeTextCommand(f"Commands.Start {switch_command(app, kind)}")
-    if not documents.wait_until(lambda: documents.product_type(app.activeDocument) == kind, 60):
-        raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within 60 seconds.", "view_not_shown")
+    # The 3D board is an image of the board, which only Fusion's own switch renews.
+    if not existing or kind == MODEL:
+        try:
+            switch(app, member(app, start, BOARD) or start, kind, 10 if existing else 60)
+            return True
+        except (CommandFailed, RuntimeError):
+            if not existing:
+                raise
+    documents.bring_forward(app, existing)
+    return kind != MODEL
+
+
+def switch(app, start, kind, seconds):
+    command = switch_command(app, kind)
+    documents.bring_forward(app, start)
+    app.executeTextCommand(f"Commands.Start {command}")
+    if not documents.wait_until(lambda: documents.product_type(app.activeDocument) == kind, seconds):
+        raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
 
 
 def switch_command(app, kind):
@@ -85,4 +99,5 @@ def switch_command(app, kind):
     for definition in app.userInterface.commandDefinitions:
         if re.fullmatch(r"Switch\w*3D\w*Cmd", definition.id):
             return definition.id
-    raise CommandFailed("This Fusion has no command that shows the 3D board.", "view_not_shown")
+    hint = "Open the 3D board once by hand, from the board editor's toolbar: an open one is shown without the command."
+    raise CommandFailed("This Fusion has no command that shows the 3D board.", "view_not_shown", hint)

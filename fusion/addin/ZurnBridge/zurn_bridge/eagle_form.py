@@ -3,7 +3,7 @@
 Nothing further in asks which of the two it was. Layers keep the numbers that the document gives them, which are those
 that its editor takes. What EAGLE's form has no words for is added to it:
 
-    board/stack/copper   layer, copperMm, dielectricMm? and dk? (of what lies below it): the layers made, from the top
+    board/stack/copper   the layers made, from the top: layer and, if known, copperMm, dielectricMm and dk (below it)
     polygon/fill         one island of poured copper: an outline and any holes, each of vertex elements
     polygon fixed="yes"  on a board, copper that is as drawn and never poured; teardrop="yes" when it is one of Fusion's
     via extent           the numbers of its first and last layer
@@ -95,7 +95,7 @@ def _stack(board, extended):
         rows = _listed_rows(rules, places)
     stack = Element("stack")
     for row in rows:
-        SubElement(stack, "copper", {name: str(value) for name, value in row.items()})
+        SubElement(stack, "copper", {name: str(value) for name, value in row.items() if value is not None})
     return stack
 
 
@@ -125,7 +125,7 @@ def _listed_rows(rules, places):
         # On a board with 64 places, the lower ones have the end of the list.
         slot = places[i] if places[i] <= _PLACES else max(places[i] - (_EXTENDED_PLACES - _PLACES), TOP)
         at = slot - 1 if len(values) >= whole else i
-        return millimetres(values[at], 0.0) if at < len(values) else 0.0
+        return millimetres(values[at]) if at < len(values) else None
 
     rows = [
         {"layer": layer_at_place(place), "copperMm": thickness("mtCopper", _PLACES, i)}

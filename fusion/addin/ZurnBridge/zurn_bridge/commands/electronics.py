@@ -11,6 +11,7 @@ from .. import arguments, clock, designs, documents, editor
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
+NOT_RENEWED = "This is the 3D board as it was made last. If the board has changed since, update it in Fusion."
 
 
 def show_schematic(app, args):
@@ -26,8 +27,8 @@ def show_3d_board(app, args):
 
 
 def show(app, args, kind):
-    designs.show(app, args, kind)
-    return success(documents.state(app))
+    up_to_date = designs.show(app, args, kind)
+    return success(documents.state(app), **({} if up_to_date else {"_hint": NOT_RENEWED}))
 
 
 def electron_run(app, args):
