@@ -157,7 +157,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
 Json handle_board_writer_export(HandlerContext& context, std::string_view verb, const Json& args) {
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
-  Json reply = verb == "export_ipc2581" ? export_ipc2581(context, args, board)
+  Json reply = verb == "export_ipc2581"  ? export_ipc2581(context, args, board)
                : verb == "export_gencad" ? export_gencad(context, args, board)
                                          : board_dxf(context, args, board);
   if (board.contains("copperWarning")) reply.set("copperWarning", board["copperWarning"]);
