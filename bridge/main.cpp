@@ -1,7 +1,5 @@
 // zurn-velquin: command line, environment and start-up.
 
-#include <csignal>
-#include <cstdlib>
 #include <iostream>
 #include <stdexcept>
 #include <thread>
@@ -20,6 +18,8 @@
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/records/run_registry.h"
+#include "core/system/environment.h"
+#include "core/system/sockets.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -44,8 +44,8 @@ Options read_command_line(int count, char** arguments) {
 }
 
 std::string bind_host() {
-  const char* host = std::getenv("ZURN_BIND_HOST");
-  return host && *host ? host : "127.0.0.1";
+  const std::string host = environment("ZURN_BIND_HOST");
+  return host.empty() ? "127.0.0.1" : host;
 }
 
 void decide_on_sidecar(const std::shared_ptr<Program>& program) {
@@ -86,7 +86,7 @@ int main(int count, char** arguments) {
     std::cout << "zurn-velquin v" << kVersion << "\n";
     return 0;
   }
-  std::signal(SIGPIPE, SIG_IGN);
+  start_sockets();
   try {
     return serve(options);
   } catch (const std::exception& error) {

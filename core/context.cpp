@@ -1,13 +1,12 @@
 #include "core/context.h"
 
-#include <cstdlib>
-
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
 #include "core/cloud/state.h"
 #include "core/desktop/desktop_state.h"
 #include "core/lifecycle/state.h"
+#include "core/system/environment.h"
 #include "os-win/os_host.h"
 
 Program::Program()
@@ -20,8 +19,7 @@ Program::~Program() = default;
 
 namespace {
 
-std::string address_from(const char* value) {
-  std::string address = value;
+std::string address_from(std::string address) {
   while (address.ends_with('/')) address.pop_back();
   return address;
 }
@@ -32,15 +30,15 @@ std::shared_ptr<Program> make_program() {
   auto program = std::make_shared<Program>();
   program->host = os_host_new();
   program->settings_dir = program->host->bridge_state_dir();
-  if (const char* port = std::getenv("ZURN_ADDIN_PORT"))
-    program->addresses.addin = "http://127.0.0.1:" + std::string(port);
-  if (const char* port = std::getenv("ZURN_FUSION_MCP_PORT"))
-    program->addresses.fusion_mcp = "http://127.0.0.1:" + std::string(port) + "/mcp";
-  if (const char* wiki = std::getenv("ZURN_WIKI_URL")) program->addresses.wiki = address_from(wiki);
-  if (const char* service = std::getenv("ZURN_STEP2GLB_URL"); service && !trim(service).empty())
+  if (const auto port = find_environment("ZURN_ADDIN_PORT"))
+    program->addresses.addin = "http://127.0.0.1:" + *port;
+  if (const auto port = find_environment("ZURN_FUSION_MCP_PORT"))
+    program->addresses.fusion_mcp = "http://127.0.0.1:" + *port + "/mcp";
+  if (const auto wiki = find_environment("ZURN_WIKI_URL")) program->addresses.wiki = address_from(*wiki);
+  if (const std::string service = environment("ZURN_STEP2GLB_URL"); !trim(service).empty())
     program->addresses.step2glb = address_from(service);
-  if (const char* cloud = std::getenv("ZURN_CLOUD_URL"))
-    program->addresses.cloud.services = program->addresses.cloud.profiles = address_from(cloud);
+  if (const auto cloud = find_environment("ZURN_CLOUD_URL"))
+    program->addresses.cloud.services = program->addresses.cloud.profiles = address_from(*cloud);
   program->addresses.cloud.guarded_root_folder = ZURN_GUARDED_ROOT_FOLDER;
   return program;
 }

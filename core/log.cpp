@@ -1,7 +1,6 @@
 #include "core/log.h"
 
-#include <unistd.h>
-
+#include <cstdio>
 #include <string>
 
 #include "core/base/text.h"
@@ -9,5 +8,6 @@
 void log_line(std::string_view message) {
   // One write, so that lines of several threads don't mix; one line, whatever the message holds.
   std::string line = "[velquin] " + replace_all(replace_all(message, "\r", " "), "\n", " ") + "\n";
-  [[maybe_unused]] const auto written = ::write(STDERR_FILENO, line.data(), line.size());
+  std::fwrite(line.data(), 1, line.size(), stderr);
+  std::fflush(stderr);
 }

@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "core/system/process.h"
+
 struct ProgramStart {
   std::vector<std::string> command;                              // the program, then its arguments
   std::vector<std::pair<std::string, std::string>> environment;  // on top of this program's own
@@ -53,7 +55,6 @@ struct ProgramResult {
 ProgramResult run_program(const std::vector<std::string>& command, double timeout_seconds,
                           const std::string& input = {});
 
-bool process_is_running(std::uint32_t pid);
 /// Ends the process at once; true when it is gone.
 bool end_process(std::uint32_t pid);
 

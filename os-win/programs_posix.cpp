@@ -187,10 +187,6 @@ ProgramResult run_program(const std::vector<std::string>& command, double timeou
   return result;
 }
 
-bool process_is_running(std::uint32_t pid) {
-  return pid != 0 && (::kill(static_cast<pid_t>(pid), 0) == 0 || errno == EPERM);
-}
-
 bool end_process(std::uint32_t pid) {
   if (pid == 0) return false;
   ::kill(static_cast<pid_t>(pid), SIGKILL);

@@ -13,6 +13,7 @@
 #include "core/log.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"
+#include "core/system/sockets.h"
 
 namespace {
 
@@ -100,10 +101,7 @@ struct SigninCallback::Page {
 SigninCallback::SigninCallback(const HandlerContext& context) : context_(context), page_(new Page) {
   httplib::Server& server = page_->server;
   // The library would share the port with whoever listens there already.
-  server.set_socket_options([](socket_t socket) {
-    const int yes = 1;
-    ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-  });
+  server.set_socket_options(claim_port_alone);
   server.new_task_queue = [] { return new httplib::ThreadPool(kThreads); };
   server.set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& response) {
     if (request.path == kPath) {

@@ -1,7 +1,5 @@
 #include "bridge/exports/glb_service.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "bridge/exports/silk_mask.h"
@@ -11,6 +9,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
+#include "core/system/process.h"
 
 namespace {
 
@@ -45,7 +44,7 @@ class Form {
 
  private:
   std::string boundary_ =
-      "----ZurnBridgeGLB" + std::to_string(static_cast<std::int64_t>(now_secs() * 1000)) + std::to_string(::getpid());
+      "----ZurnBridgeGLB" + std::to_string(static_cast<std::int64_t>(now_secs() * 1000)) + std::to_string(process_id());
   std::string body_;
 };
 

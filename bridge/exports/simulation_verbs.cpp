@@ -9,8 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include <unistd.h>
-
 #include "bridge/arguments.h"
 #include "bridge/exports/spice_analysis.h"
 #include "bridge/exports/spice_includes.h"
@@ -24,6 +22,7 @@
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/process.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
 
@@ -125,7 +124,7 @@ class RunFolder {
     const std::lock_guard lock(mutex_);
     while (taken_.contains(number_)) ++number_;
     taken_.insert(number_);
-    const std::string name = "run-" + std::to_string(::getpid()) + (number_ > 1 ? "-" + std::to_string(number_) : "");
+    const std::string name = "run-" + std::to_string(process_id()) + (number_ > 1 ? "-" + std::to_string(number_) : "");
     path = temp / "zurn-spice" / name;
     std::error_code ignored;  // writing the deck tells
     fs::remove_all(path, ignored);

@@ -92,11 +92,8 @@ LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry
   edit.end = !edit.preflight.empty() ? End::not_clean : dry_run ? End::dry_run : End::written;
   if (edit.end != End::written) return edit;
 
-  if (!is_new) {
-    edit.backup = path + ".bak";
-    edit.problem = write_file(edit.backup.as_text(), old.text);
-  }
-  if (edit.problem.empty()) edit.problem = write_file(path, text);
+  if (!is_new) edit.backup = path + ".bak";
+  edit.problem = is_new ? write_file(path, text) : write_file_and_backup(path, text, edit.backup.as_text(), old.text);
   if (!edit.problem.empty()) edit.end = End::not_written;
   return edit;
 }

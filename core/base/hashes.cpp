@@ -1,11 +1,7 @@
 #include "core/base/hashes.h"
 
-#include <openssl/rand.h>
-#include <openssl/sha.h>
-
 #include <bit>
 #include <cstdint>
-#include <stdexcept>
 
 #include "core/base/text.h"
 
@@ -59,13 +55,6 @@ std::string base64url_encode(std::string_view bytes) {
   return out;
 }
 
-std::string sha256(std::string_view bytes) {
-  std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
-         reinterpret_cast<unsigned char*>(digest.data()));
-  return digest;
-}
-
 std::string sha256_hex(std::string_view bytes) { return hex_text(sha256(bytes)); }
 
 std::uint64_t siphash13(std::string_view bytes) {
@@ -95,13 +84,6 @@ std::uint64_t siphash13(std::string_view bytes) {
   c ^= 0xff;
   for (int i = 0; i < 3; ++i) round();
   return a ^ b ^ c ^ d;
-}
-
-std::string random_bytes(std::size_t count) {
-  std::string bytes(count, '\0');
-  if (RAND_bytes(reinterpret_cast<unsigned char*>(bytes.data()), static_cast<int>(count)) != 1)
-    throw std::runtime_error("the system gives no random bytes");
-  return bytes;
 }
 
 std::string random_hex_id() { return hex_text(random_bytes(16)); }

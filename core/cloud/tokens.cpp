@@ -1,7 +1,6 @@
 #include "core/cloud/tokens.h"
 
 #include <cerrno>
-#include <cstdio>
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -12,6 +11,8 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
+#include "core/system/new_files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -32,15 +33,14 @@ class RefreshLock {
     std::error_code error;
     fs::create_directories(folder, error);
     const double deadline = now_secs() + kLockPatience;
-    while (!(held_ = create()) && now_secs() <= deadline) {
+    while (!(held_ = !create_new_file(path_)) && now_secs() <= deadline) {
       const std::optional<double> age = seconds_since_change(path_);
-      if (!age || *age > kLockLifetime) fs::remove(path_, error);
+      if (!age || *age > kLockLifetime) remove_entry(path_);
       sleep_secs(kLockPause);
     }
   }
   ~RefreshLock() {
-    std::error_code error;
-    if (held_) fs::remove(path_, error);
+    if (held_) remove_entry(path_);
   }
   RefreshLock(const RefreshLock&) = delete;
   RefreshLock& operator=(const RefreshLock&) = delete;
@@ -48,11 +48,6 @@ class RefreshLock {
   explicit operator bool() const { return held_; }
 
  private:
-  bool create() const {
-    std::FILE* const file = std::fopen(path_.string().c_str(), "wx");  // fails when it exists
-    return file && std::fclose(file) == 0;
-  }
-
   fs::path path_;
   bool held_ = false;
 };

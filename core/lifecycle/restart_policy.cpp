@@ -1,13 +1,12 @@
 #include "core/lifecycle/restart_policy.h"
 
-#include <cstdlib>
-
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/lifecycle/probes.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "core/system/environment.h"
 #include "core/system/files.h"
 
 namespace fs = std::filesystem;
@@ -30,8 +29,8 @@ constexpr const char* kHeldHint =
 }  // namespace
 
 std::string restart_policy(const fs::path& settings_dir) {
-  const char* variable = std::getenv("ZURN_FUSION_RESTART_POLICY");
-  const std::string_view wanted = variable && is_utf8(variable) ? trim(variable) : "";
+  const std::string variable = environment("ZURN_FUSION_RESTART_POLICY");
+  const std::string_view wanted = is_utf8(variable) ? trim(variable) : "";
   if (!wanted.empty()) return lower(wanted);
   const Json preference = prefs_get(settings_dir, "restartPolicy").value_or(Json());
   return preference.is_text() ? lower(preference.as_text()) : "auto";

@@ -1,7 +1,5 @@
 #include "core/records/import_runs.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <charconv>
@@ -11,6 +9,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
+#include "core/system/process.h"
 
 namespace fs = std::filesystem;
 
@@ -40,7 +39,7 @@ std::string new_import_run_id() {
     id = std::max(now, before + 1);  // two runs may begin in one millisecond
   } while (!last.compare_exchange_weak(before, id));
   char text[16];
-  const auto end = std::to_chars(text, text + sizeof text, id ^ static_cast<std::uint64_t>(::getpid()) << 20, 16).ptr;
+  const auto end = std::to_chars(text, text + sizeof text, id ^ static_cast<std::uint64_t>(process_id()) << 20, 16).ptr;
   return {text, end};
 }
 

@@ -1,10 +1,9 @@
 #include "core/records/ledger.h"
 
-#include <unistd.h>
-
 #include "core/base/numbers.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/process.h"
 
 namespace {
 
@@ -17,7 +16,7 @@ void ledger_append(const std::filesystem::path& settings_dir, std::string_view a
   Json line = Json::object({{"at", local_time_text(now, "%Y-%m-%d %H:%M:%S")},
                             {"epoch", round_to(now, 1)},
                             {"action", action},
-                            {"pid", static_cast<std::int64_t>(::getpid())}});
+                            {"pid", static_cast<std::int64_t>(process_id())}});
   line.merge(extra);
   (void)append_line(settings_dir / kFile, json_text(line));
 }

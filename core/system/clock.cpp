@@ -1,12 +1,19 @@
 #include "core/system/clock.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
 #include <mutex>
 #include <thread>
 
+#include "core/system/calendar.h"
+#include "core/system/environment.h"
+
 namespace {
+
+/// Of real time: on Windows a shorter sleep returns at once.
+constexpr double kShortestSleep = 0.001;
 
 double system_seconds() {
   return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
@@ -19,12 +26,11 @@ struct ClockState {
   double shown_start = 0;
 
   ClockState() {
-    const char* text = std::getenv("ZURN_CLOCK_SPEED");
-    const double wanted = text ? std::atof(text) : 1;
+    const double wanted = std::atof(environment("ZURN_CLOCK_SPEED").c_str());
     if (wanted > 0) speed = wanted;
     // Several programs that share a fast clock also share the moment from which it runs.
-    const char* start = std::getenv("ZURN_CLOCK_START");
-    real_start = shown_start = start && std::atof(start) > 0 ? std::atof(start) : system_seconds();
+    const double start = std::atof(environment("ZURN_CLOCK_START").c_str());
+    real_start = shown_start = start > 0 ? start : system_seconds();
   }
 
   double now() const { return speed == 1 ? system_seconds() : shown_start + (system_seconds() - real_start) * speed; }
@@ -67,21 +73,15 @@ void sleep_secs(double seconds) {
       return;
     }
   }
-  std::this_thread::sleep_for(std::chrono::duration<double>(real_seconds(seconds)));
+  std::this_thread::sleep_for(std::chrono::duration<double>(std::max(kShortestSleep, real_seconds(seconds))));
 }
 
 std::string local_time_text(double at, const char* format) {
-  const auto seconds = static_cast<std::time_t>(at);
-  std::tm time{};
-  localtime_r(&seconds, &time);
-  return time_text(time, format);
+  return time_text(local_calendar(static_cast<std::time_t>(at)), format);
 }
 
 std::string utc_time_text(double at, const char* format) {
-  const auto seconds = static_cast<std::time_t>(at);
-  std::tm time{};
-  gmtime_r(&seconds, &time);
-  return time_text(time, format);
+  return time_text(utc_calendar(static_cast<std::time_t>(at)), format);
 }
 
 void run_clock_at(double speed, double start) {

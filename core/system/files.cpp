@@ -1,89 +1,43 @@
 #include "core/system/files.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <atomic>
-#include <cerrno>
-#include <cstring>
+#include <charconv>
 #include <map>
 #include <mutex>
 
+#include "core/base/hashes.h"
 #include "core/base/json.h"
 #include "core/system/clock.h"
+#include "core/system/native_file.h"
 #include "core/system/new_files.h"
+#include "core/system/paths.h"
+#include "core/system/process.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-std::string system_error_text() { return std::strerror(errno); }
+constexpr const char* kTemporaryMark = ".tmp-";  // then the process id, "-" and a number
+constexpr const char* kFolder = "it is a folder";
+constexpr const char* kDevice = "it is a device or a pipe";
 
-class File {
- public:
-  File(const fs::path& path, int flags, mode_t mode = 0666) : fd_(::open(path.c_str(), flags | O_CLOEXEC, mode)) {}
-  ~File() { close(); }
-  File(const File&) = delete;
-  File& operator=(const File&) = delete;
-
-  int fd() const { return fd_; }
-  explicit operator bool() const { return fd_ >= 0; }
-  bool close() {
-    const int fd = std::exchange(fd_, -1);
-    return fd < 0 || ::close(fd) == 0;
-  }
-  bool write_all(std::string_view bytes) {
-    while (!bytes.empty()) {
-      const ssize_t count = ::write(fd_, bytes.data(), bytes.size());
-      if (count < 0 && errno == EINTR) continue;
-      if (count < 0) return false;
-      bytes.remove_prefix(static_cast<std::size_t>(count));
-    }
-    return true;
-  }
-
- private:
-  int fd_;
-};
-
-FileText read_from(const fs::path& path, std::size_t last_bytes) {
-  File file(path, O_RDONLY | O_NONBLOCK);  // opening a pipe would wait for its writer
-  if (!file)
-    return {
-        errno == ENOENT || errno == ENOTDIR ? ReadStatus::missing : ReadStatus::unreadable, {}, system_error_text()};
-  struct stat info {};
-  if (::fstat(file.fd(), &info) != 0) return {ReadStatus::unreadable, {}, system_error_text()};
-  if (S_ISDIR(info.st_mode)) return {ReadStatus::unreadable, {}, "it is a folder"};
-  if (!S_ISREG(info.st_mode)) return {ReadStatus::unreadable, {}, "it is a device or a pipe"};
-  const auto size = static_cast<std::size_t>(info.st_size);
-  const bool cut = last_bytes > 0 && size > last_bytes;
-  if (cut) ::lseek(file.fd(), static_cast<off_t>(size - last_bytes), SEEK_SET);
-
-  FileText result{ReadStatus::ok, {}, {}};
-  result.text.reserve(cut ? last_bytes : size);
-  char buffer[65536];
-  while (true) {
-    const ssize_t count = ::read(file.fd(), buffer, sizeof buffer);
-    if (count < 0 && errno == EINTR) continue;
-    if (count < 0) return {ReadStatus::unreadable, {}, system_error_text()};
-    if (count == 0) break;
-    result.text.append(buffer, static_cast<std::size_t>(count));
-  }
-  if (cut) result.text.erase(0, result.text.find('\n') + 1);  // drops all when there is no line break
-  return result;
+FileText not_read(std::error_code error) {
+  if (error == std::errc::is_a_directory) return {ReadStatus::unreadable, {}, kFolder};
+  if (error == std::errc::not_supported) return {ReadStatus::unreadable, {}, kDevice};
+  const bool missing = error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory;
+  return {missing ? ReadStatus::missing : ReadStatus::unreadable, {}, problem_text(error)};
 }
 
-/// Where the file really is: behind links, in an absolute folder.
-fs::path real_path(const fs::path& path) {
-  std::error_code error;
-  fs::path target = path;
-  // `weakly_canonical` doesn't follow a link whose file is still to be made.
-  for (int links = 0; links < 40 && fs::is_symlink(fs::symlink_status(target, error)); ++links)
-    target = target.parent_path() / fs::read_symlink(target, error);
-  const fs::path canonical = fs::weakly_canonical(target, error);
-  return error ? fs::absolute(target, error) : canonical;
+FileText read_from(const fs::path& path, std::size_t last_bytes) {
+  NativeFile file(path, FileUse::read);
+  const std::uint64_t start = last_bytes > 0 && file.size() > last_bytes ? file.size() - last_bytes : 0;
+  std::string text;
+  text.reserve(file.size() - start);
+  char buffer[65536];
+  while (const std::size_t count = file.read(start + text.size(), buffer, sizeof buffer)) text.append(buffer, count);
+  if (file.error()) return not_read(file.error());
+  if (start > 0) text.erase(0, text.find('\n') + 1);  // drops nothing when there is no line break
+  return {ReadStatus::ok, std::move(text), {}};
 }
 
 std::mutex& mutex_of(const std::string& path) {
@@ -93,33 +47,59 @@ std::mutex& mutex_of(const std::string& path) {
   return (*mutexes)[path];
 }
 
+/// The process that a temporary file's name tells of, after the mark; 0 when the name is somebody else's.
+std::uint32_t writer_of(std::string_view ending) {
+  const char* const end = ending.data() + ending.size();
+  std::uint32_t pid = 0, number = 0;
+  const char* const dash = std::from_chars(ending.data(), end, pid).ptr;
+  const bool ours = dash != end && *dash == '-' && std::from_chars(dash + 1, end, number).ptr == end && number > 0;
+  return ours ? pid : 0;
+}
+
+/// A program that is killed while it writes leaves its temporary file.
+void remove_leftovers(const fs::path& start) {
+  for (const std::string& ending : name_endings(start))
+    if (const std::uint32_t pid = writer_of(ending); pid != 0 && !process_is_running(pid))
+      remove_entry(fs::path(start) += ending);
+}
+
+std::string why_not_replaceable(const fs::path& target) {
+  const EntryKind kind = entry_kind(target);
+  if (kind == EntryKind::folder) return kFolder;
+  if (kind == EntryKind::other) return kDevice;
+  return is_write_protected(target) ? "Permission denied: the file is write-protected" : "";
+}
+
 struct WriteOptions {
-  std::optional<mode_t> mode = {};  // without one the file keeps its own
+  FileAccess access = {};  // without a word the file keeps its own
   bool waits_for_disk = true;
 };
 
-std::string replace_file(const fs::path& path, std::string_view bytes, const WriteOptions& options) {
-  static std::atomic<unsigned> counter{0};
+std::string replace_file(const fs::path& path, std::string_view bytes, WriteOptions options) {
+  static std::atomic<std::uint32_t> counter{0};
   const fs::path target = real_path(path);
+  if (std::string refusal = why_not_replaceable(target); !refusal.empty()) return refusal;
   std::error_code error;
   fs::create_directories(target.parent_path(), error);
-  fs::path temporary = target;
-  temporary += ".tmp-" + std::to_string(::getpid()) + "-" + std::to_string(++counter);
+  const fs::path start = fs::path(target) += kTemporaryMark;
+  remove_leftovers(start);
 
-  struct stat old {};
-  const bool existed = ::stat(target.c_str(), &old) == 0;
-  if (existed && S_ISDIR(old.st_mode)) return "it is a folder";
-  const std::optional<mode_t> mode = existed && !options.mode ? old.st_mode & 07777 : options.mode;
-  File file(temporary, O_WRONLY | O_CREAT | O_EXCL, mode.value_or(0666));
-  if (!file) return system_error_text();
-  std::string problem;
-  if (mode && ::fchmod(file.fd(), *mode) != 0) problem = system_error_text();
-  if (problem.empty() && !file.write_all(bytes)) problem = system_error_text();
-  if (problem.empty() && options.waits_for_disk && ::fdatasync(file.fd()) != 0) problem = system_error_text();
-  if (!file.close() && problem.empty()) problem = system_error_text();
-  if (problem.empty() && ::rename(temporary.c_str(), target.c_str()) != 0) problem = system_error_text();
-  if (!problem.empty()) ::unlink(temporary.c_str());
-  return problem;
+  const fs::path temporary = fs::path(start) += std::to_string(process_id()) + "-" + std::to_string(++counter);
+  if (options.access.like.empty()) options.access.like = target;
+  remove_entry(temporary);  // of an ended process that had this one's id
+  NativeFile file(temporary, FileUse::create, options.access);
+  file.write(bytes);
+  if (options.waits_for_disk) file.wait_for_disk();
+  error = file.close();
+  if (!error) error = move_over(temporary, target);
+  if (error) remove_entry(temporary);
+  return problem_text(error);
+}
+
+std::error_code append_to(const fs::path& path, std::string_view bytes) {
+  NativeFile file(path, FileUse::append);
+  file.write(bytes);
+  return file.close();
 }
 
 }  // namespace
@@ -140,40 +120,41 @@ std::optional<Json> read_json_file(const fs::path& path) {
 
 std::string write_file(const fs::path& path, std::string_view bytes) { return replace_file(path, bytes, {}); }
 std::string write_private_file(const fs::path& path, std::string_view bytes) {
-  return replace_file(path, bytes, {.mode = 0600});
+  return replace_file(path, bytes, {.access = {.only_this_user = true}});
 }
 std::string write_file_copy(const fs::path& path, std::string_view bytes) {
   return replace_file(path, bytes, {.waits_for_disk = false});
 }
 
-std::string append_line(const fs::path& path, std::string_view line) {
-  File file(path, O_WRONLY | O_APPEND | O_CREAT);
-  if (!file && errno == ENOENT) {
-    std::error_code error;
-    fs::create_directories(path.parent_path(), error);
-    return error ? error.message() : append_line(path, line);
-  }
-  std::string whole(line);
-  whole += '\n';
-  if (!file || !file.write_all(whole) || !file.close()) return system_error_text();
-  return {};
+std::string write_file_and_backup(const fs::path& path, std::string_view bytes, const fs::path& backup,
+                                  std::string_view old) {
+  std::string problem = why_not_replaceable(real_path(path));  // then the earlier backup stays too
+  if (problem.empty()) problem = replace_file(backup, old, {.access = {.like = path}});
+  return problem.empty() ? write_file(path, bytes) : problem;
 }
 
-std::error_code create_new_file(const fs::path& path) {
-  const File file(path, O_WRONLY | O_CREAT | O_EXCL);
-  return file ? std::error_code() : std::error_code(errno, std::generic_category());
+std::string append_line(const fs::path& path, std::string_view line) {
+  const std::string whole = std::string(line) + '\n';
+  std::error_code error = append_to(path, whole);
+  if (error == std::errc::no_such_file_or_directory) {
+    fs::create_directories(path.parent_path(), error);
+    if (!error) error = append_to(path, whole);
+  }
+  return problem_text(error);
 }
+
+std::error_code create_new_file(const fs::path& path) { return NativeFile(path, FileUse::create).close(); }
 
 std::error_code flush_file(const fs::path& path, std::string_view bytes) {
-  File file(path, O_RDWR | O_APPEND);
-  const bool done = file && file.write_all(bytes) && ::fsync(file.fd()) == 0 && file.close();
-  return done ? std::error_code() : std::error_code(errno, std::generic_category());
+  NativeFile file(path, FileUse::extend);
+  file.write(bytes);
+  file.wait_for_disk();
+  return file.close();
 }
 
 fs::path free_path(const fs::path& wanted) {
-  std::error_code error;
   fs::path path = wanted;
-  for (int number = 2; fs::exists(fs::symlink_status(path, error)); ++number) {
+  for (int number = 2; entry_kind(path) != EntryKind::missing; ++number) {
     path = wanted.parent_path() / wanted.stem();
     path += "-" + std::to_string(number) + wanted.extension().string();
   }
@@ -182,21 +163,17 @@ fs::path free_path(const fs::path& wanted) {
 
 struct FileLock::Held {
   std::unique_lock<std::mutex> threads;
-  File processes;
+  NativeFile processes;
 };
 
 FileLock::FileLock(const fs::path& path) {
-  fs::path lock = real_path(path);
-  std::unique_lock threads(mutex_of(lock.string()));
+  const std::string key = folded_name(path_text(real_path(path)));
+  std::unique_lock threads(mutex_of(key));
   // The lock file lies in the temporary folder: users' folders stay clean, and
   // read-only ones can be locked too.
-  const std::size_t name = std::hash<std::string>{}(lock.string());
-  const fs::path folder = fs::temp_directory_path() / ("zurn-locks-" + std::to_string(::getuid()));
-  std::error_code error;
-  fs::create_directories(folder, error);
-  held_.reset(new Held{std::move(threads), File(folder / std::to_string(name), O_RDWR | O_CREAT, 0600)});
-  while (held_->processes && ::flock(held_->processes.fd(), LOCK_EX) != 0 && errno == EINTR) {
-  }
+  const fs::path folder = lock_folder();
+  (void)make_private_folder(folder);  // mostly it is there
+  held_.reset(new Held{std::move(threads), NativeFile(folder / std::to_string(siphash13(key)), FileUse::lock)});
 }
 
 FileLock::~FileLock() = default;

@@ -36,19 +36,23 @@ std::string_view without_byte_order_mark(std::string_view text);
 
 /// Replaces the file in one step: a reader, and a program killed at any moment,
 /// finds the old text or the new one. The folder is made when missing; the
-/// file's mode and a link to it are kept. Empty on success, else what went wrong.
+/// file's mode and a link to it are kept; a write-protected file is refused.
+/// Empty on success, else what went wrong.
 [[nodiscard]] std::string write_file(const std::filesystem::path& path, std::string_view bytes);
 /// The same for secrets: only this user can read the file, from its first byte on.
 [[nodiscard]] std::string write_private_file(const std::filesystem::path& path, std::string_view bytes);
 /// The same for copies that can be made again: quicker, since it doesn't wait for the disk.
 [[nodiscard]] std::string write_file_copy(const std::filesystem::path& path, std::string_view bytes);
+/// The same, after the `old` text of the file has gone to `backup`, which nobody can read who can't read the file.
+[[nodiscard]] std::string write_file_and_backup(const std::filesystem::path& path, std::string_view bytes,
+                                                const std::filesystem::path& backup, std::string_view old);
 /// Appends one line in one write, so that lines of several writers don't mix.
 [[nodiscard]] std::string append_line(const std::filesystem::path& path, std::string_view line);
 /// `stem.ext`, `stem-2.ext`, `stem-3.ext` …: the first that doesn't exist.
 std::filesystem::path free_path(const std::filesystem::path& wanted);
 
 /// Holds a file's lock against other threads and other processes, from reading
-/// to writing. The lock belongs to the file's canonical path.
+/// to writing. The lock belongs to the file, however its path is spelled.
 class FileLock {
  public:
   explicit FileLock(const std::filesystem::path& path);

@@ -1,14 +1,9 @@
 #include "core/system/http.h"
 
-#include <arpa/inet.h>
 #include <curl/curl.h>
-#include <fcntl.h>
-#include <poll.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <memory>
+#include <mutex>
 
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -19,6 +14,7 @@ namespace {
 constexpr long kShortestTimeoutMs = 50;
 /// A peer that doesn't even take the connection isn't waited for any longer.
 constexpr double kConnectSeconds = 30;
+constexpr std::size_t kMostIdleHandles = 8;
 
 struct Receiver {
   HttpAnswer& answer;
@@ -41,13 +37,56 @@ std::size_t receive_header(char* data, std::size_t size, std::size_t count, void
   return size * count;
 }
 
-/// One connection cache for each thread: a second request to the same peer is quick.
-CURL* thread_handle() {
-  static const bool ready = curl_global_init(CURL_GLOBAL_ALL) == CURLE_OK;
-  thread_local const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> handle(ready ? curl_easy_init() : nullptr,
-                                                                                &curl_easy_cleanup);
-  if (handle) curl_easy_reset(handle.get());
-  return handle.get();
+/// A handle of the library's for one request. It keeps its connections for whoever borrows it next, so a second
+/// request to the same peer is quick.
+class BorrowedHandle {
+ public:
+  BorrowedHandle() {
+    static const bool ready = curl_global_init(CURL_GLOBAL_ALL) == CURLE_OK;
+    const std::lock_guard lock(idle().mutex);
+    if (idle().handles.empty()) {
+      handle_ = ready ? curl_easy_init() : nullptr;
+    } else {
+      handle_ = idle().handles.back();
+      idle().handles.pop_back();
+    }
+  }
+  ~BorrowedHandle() {
+    if (!handle_) return;
+    curl_easy_reset(handle_);
+    std::unique_lock lock(idle().mutex);
+    if (idle().handles.size() < kMostIdleHandles) {
+      idle().handles.push_back(handle_);
+    } else {
+      lock.unlock();
+      curl_easy_cleanup(handle_);
+    }
+  }
+  BorrowedHandle(const BorrowedHandle&) = delete;
+  BorrowedHandle& operator=(const BorrowedHandle&) = delete;
+
+  CURL* get() const { return handle_; }
+
+ private:
+  struct Idle {
+    std::mutex mutex;
+    std::vector<CURL*> handles;
+  };
+  static Idle& idle() {
+    static Idle* const handles = new Idle;  // threads may still ask while the program ends
+    return *handles;
+  }
+
+  CURL* handle_ = nullptr;
+};
+
+bool is_loopback(std::string_view url) {
+  return url.starts_with("http://127.0.0.1:") || url.starts_with("http://localhost:");
+}
+
+int prepare_loopback_socket(void*, curl_socket_t socket, curlsocktype) {
+  accept_refusal_at_once(socket);
+  return CURL_SOCKOPT_OK;
 }
 
 }  // namespace
@@ -60,7 +99,8 @@ std::string HttpAnswer::header(std::string_view name) const {
 
 HttpAnswer http_request(const HttpRequest& request) {
   HttpAnswer answer;
-  CURL* const curl = thread_handle();
+  const BorrowedHandle handle;
+  CURL* const curl = handle.get();
   if (!curl) {
     answer.problem = "the HTTP client could not start";
     return answer;
@@ -83,6 +123,7 @@ HttpAnswer http_request(const HttpRequest& request) {
   curl_easy_setopt(curl, CURLOPT_WRITEDATA, &receiver);
   curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, receive_header);
   curl_easy_setopt(curl, CURLOPT_HEADERDATA, &receiver);
+  if (is_loopback(request.url)) curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, prepare_loopback_socket);
   if (request.method == "GET") {
     curl_easy_setopt(curl, CURLOPT_HTTPGET, 1L);
   } else {
@@ -138,35 +179,4 @@ HttpAnswer http_post_json(const std::string& url, const std::string& json, doubl
   request.headers = std::move(headers);
   request.headers.emplace_back("Content-Type", "application/json");
   return http_request(request);
-}
-
-bool port_answers(int port, double timeout_seconds) {
-  const int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  if (fd < 0) return false;
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_port = htons(static_cast<std::uint16_t>(port));
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  bool open = ::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-  if (!open && errno == EINPROGRESS) {
-    pollfd waiting{fd, POLLOUT, 0};
-    int error = 0;
-    socklen_t size = sizeof error;
-    open = ::poll(&waiting, 1, static_cast<int>(real_seconds(timeout_seconds) * 1000)) == 1 &&
-           ::getsockopt(fd, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
-  }
-  ::close(fd);
-  return open;
-}
-
-int free_port() {
-  const int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t size = sizeof address;
-  const bool bound = ::bind(fd, reinterpret_cast<sockaddr*>(&address), size) == 0 &&
-                     ::getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size) == 0;
-  ::close(fd);
-  return bound ? ntohs(address.sin_port) : 0;
 }

@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "core/system/sockets.h"
+
 struct HttpRequest {
   std::string url;
   std::string method = "GET";
@@ -35,8 +37,3 @@ HttpAnswer http_request(const HttpRequest& request);
 HttpAnswer http_get(const std::string& url, double timeout_seconds);
 HttpAnswer http_post_json(const std::string& url, const std::string& json, double timeout_seconds,
                           std::vector<std::pair<std::string, std::string>> headers = {});
-
-/// A port of 127.0.0.1 that nobody listens on right now.
-int free_port();
-/// Whether something accepts connections on this port of 127.0.0.1.
-bool port_answers(int port, double timeout_seconds);

@@ -1,0 +1,9 @@
+// Process ids.
+#pragma once
+
+#include <cstdint>
+
+/// This program's own.
+std::uint32_t process_id();
+/// Ids are used again, soon on Windows: true may be about a later process.
+bool process_is_running(std::uint32_t pid);
