@@ -1,7 +1,5 @@
 #include "bridge/server.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
@@ -19,6 +17,9 @@
 #include "core/channels/sidecar.h"
 #include "core/context.h"
 #include "core/log.h"
+#include "core/system/files.h"
+#include "core/system/process.h"
+#include "core/system/sockets.h"
 
 namespace {
 
@@ -91,15 +92,8 @@ std::string host_name(std::string_view host) {
   return ascii_lower(host.substr(0, host.find(':')));
 }
 
-bool is_ip_address(const std::string& host) {
-  unsigned char buffer[16];
-  return ::inet_pton(AF_INET, host.c_str(), buffer) == 1 || ::inet_pton(AF_INET6, host.c_str(), buffer) == 1;
-}
-
 bool is_this_machine(const std::string& host) {
-  char own[256] = "";
-  ::gethostname(own, sizeof own - 1);
-  return host.empty() || host == "localhost" || is_ip_address(host) || host == ascii_lower(own);
+  return host.empty() || host == "localhost" || is_ip_address(host) || host == ascii_lower(machine_name());
 }
 
 /// Any web page that the user visits can post to a loopback port. Such a request
@@ -156,12 +150,12 @@ Json status_answer(Program& program) {
   return Json::object({{"success", true},
                        {"name", "zurn-velquin"},
                        {"version", kVersion},
-                       {"pid", static_cast<std::int64_t>(::getpid())},
+                       {"pid", static_cast<std::int64_t>(process_id())},
                        {"catalog", Json::object({{"contract", program.catalog->contract},
                                                  {"frozen", program.catalog->frozen},
                                                  {"verbs", program.catalog->verbs.size()}})},
                        {"sidecar", sidecar_state(program)},
-                       {"settingsFolder", program.settings_dir.string()},
+                       {"settingsFolder", path_text(program.settings_dir)},
                        {"shell", kShell}});
 }
 
@@ -177,8 +171,7 @@ struct Server::Listeners {
     socket_t listening = INVALID_SOCKET;
     server->set_socket_options([&](socket_t socket) {
       listening = socket;
-      const int yes = 1;
-      ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+      claim_port_alone(socket);
     });
     server->new_task_queue = [] { return new ThreadPerConnection; };
     server->set_tcp_nodelay(true);
@@ -187,7 +180,7 @@ struct Server::Listeners {
     const bool bound =
         port == 0 ? (port = server->bind_to_any_port(host.c_str())) > 0 : server->bind_to_port(host.c_str(), port);
     if (!bound) throw std::runtime_error(fill("cannot listen on {}:{}", {host, std::to_string(port)}));
-    ::listen(listening, kBacklog);  // the library's own queue holds five
+    set_backlog(listening, kBacklog);  // the library's own queue holds five
     servers.push_back(std::move(server));
     return port;
   }

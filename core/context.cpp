@@ -30,8 +30,7 @@ std::shared_ptr<Program> make_program() {
   auto program = std::make_shared<Program>();
   program->host = os_host_new();
   program->settings_dir = program->host->bridge_state_dir();
-  if (const auto port = find_environment("ZURN_ADDIN_PORT"))
-    program->addresses.addin = "http://127.0.0.1:" + *port;
+  if (const auto port = find_environment("ZURN_ADDIN_PORT")) program->addresses.addin = "http://127.0.0.1:" + *port;
   if (const auto port = find_environment("ZURN_FUSION_MCP_PORT"))
     program->addresses.fusion_mcp = "http://127.0.0.1:" + *port + "/mcp";
   if (const auto wiki = find_environment("ZURN_WIKI_URL")) program->addresses.wiki = address_from(*wiki);

@@ -11,7 +11,8 @@ import sys
 from pathlib import Path
 
 TOP = Path(__file__).resolve().parent
-SHARED = [TOP / "addin/ZurnBridge/zurn_bridge/eagle_form.py"]  # of the add-in's own files
+# Of the add-in's own files.
+SHARED = [TOP / "addin/ZurnBridge/zurn_bridge" / name for name in ("eagle_form.py", "host_files.py")]
 
 LOADER = '''import sys, types
 

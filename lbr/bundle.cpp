@@ -5,6 +5,8 @@
 #include <set>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace lbr {
 
@@ -24,14 +26,13 @@ class FolderWalk {
 
  private:
   void enter(const fs::path& folder) {
+    if (!visited_.insert(real_path(folder)).second) return;
     std::error_code problem;
-    const fs::path real = fs::canonical(folder, problem);
-    if (problem || !visited_.insert(real).second) return;
     for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem)) {
       std::error_code ignored;
       if (!entry->is_directory(ignored)) {
-        files_.push_back(to_utf8(entry->path().string()));
-      } else if (entry->is_symlink(ignored)) {
+        files_.push_back(to_utf8(path_text(entry->path())));
+      } else if (entry_kind(entry->path()) == EntryKind::link) {
         links_.push_back(entry->path());
       } else {
         enter(entry->path());
@@ -57,9 +58,7 @@ LbrBundleScan lbr_scan_bundle_dir(const std::string& folder) {
     if (path.ends_with(".lbr")) scan.libraries.push_back(file);
     if (path.ends_with(".step") || path.ends_with(".stp")) scan.step_models.push_back(file);
   }
-  std::ranges::stable_sort(scan.libraries, {}, [](const std::string& path) {
-    return std::ranges::count(path, static_cast<char>(fs::path::preferred_separator));
-  });
+  std::ranges::stable_sort(scan.libraries, {}, [](const std::string& path) { return std::ranges::count(path, '/'); });
   if (!scan.libraries.empty()) scan.primary_library = scan.libraries.front();
   return scan;
 }

@@ -4,7 +4,9 @@
 #include <filesystem>
 #include <set>
 
+#include "core/base/names.h"
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "lbr/element.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
@@ -94,7 +96,7 @@ class Splitter {
     const std::string& name = lbr_name(deviceset);
     const std::vector<std::string> symbols = values_used(lbr_contents(deviceset, "gates"), "gate", "symbol");
     const std::vector<std::string> packages = values_used(lbr_contents(deviceset, "devices"), "device", "package");
-    const std::string stem = free_stem(name.empty() ? "part" : lbr_safe_name(name));
+    const std::string stem = free_stem(name.empty() ? "part" : not_a_device(lbr_safe_name(name)));
 
     LbrPartFile whole{stem, std::nullopt, symbols, packages};
     if (!packages.empty()) whole.footprint = packages.front();
@@ -115,8 +117,8 @@ class Splitter {
 
   /// `file.path` comes as the stem of the file's name.
   void write(const std::string& key, LbrPartFile file, LbrElement deviceset) {
-    const std::string path = (std::filesystem::path(folder_) / (file.path + ".lbr")).string();
-    file.path = replace_all(path, "\\", "/");
+    const std::string path = path_text(std::filesystem::path(folder_) / (file.path + ".lbr"));
+    file.path = path;
 
     library_.children.push_back(container_of("packages", packages_, file.packages));
     library_.children.push_back(container_of("symbols", symbols_, file.symbols));

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <map>
 #include <set>
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "lbr/connects_check.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
@@ -143,11 +143,6 @@ LbrPreflightReport finished(LbrPreflightReport report) {
   return report;
 }
 
-std::string read_file(const fs::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
-
 }  // namespace
 
 LbrPreflightReport lbr_preflight(const std::string& path) {
@@ -164,7 +159,7 @@ LbrPreflightReport lbr_preflight(const std::string& path) {
   } else if (!fs::is_regular_file(status)) {
     add(report, "file-readable", false, fill("[Errno 21] Is a directory: {}", {py_str_literal(path)}));
   } else if (check_size(bytes, report)) {
-    check_text(read_file(file), report);
+    check_text(read_file(file).text, report);
   }
   return finished(std::move(report));
 }

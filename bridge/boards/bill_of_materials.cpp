@@ -101,7 +101,7 @@ Json bom(const Json& args, HandlerContext& context) {
   if (!bill["success"].is_true()) return bill;
   if (!args["write"].is_false()) {
     const std::string document = text_arg(schematic, "documentName", text_arg(inputs, "documentName", "board"));
-    write_order_files(export_output_dir(context, args, "zurn-bom/" + file_word(document)), bill);
+    write_order_files(export_output_dir(context, args, "zurn-bom/" + not_a_device(file_word(document))), bill);
   }
   bill.set("variants", names_of(variants));
   warn_if_unread(variants_read, bill);

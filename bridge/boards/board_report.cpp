@@ -11,6 +11,7 @@
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -23,7 +24,7 @@ std::optional<std::string> board_picture(HandlerContext& context) {
   const FileLock one_report_at_a_time(path);
   std::error_code ignored;
   std::filesystem::create_directories(path.parent_path(), ignored);
-  std::filesystem::remove(path, ignored);  // an earlier report's board
+  if (remove_entry(path)) return {};  // an earlier report's board would be taken for this one
   context.addin("export_board_image", Json::object({{"outputPath", path_text(path)}, {"dpi", 150}, {"preset", "all"}}));
   const FileText picture = read_file(path);
   if (!picture) return {};

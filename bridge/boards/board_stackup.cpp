@@ -15,6 +15,7 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -81,8 +82,9 @@ Json handle_board_stackup(const Json&, HandlerContext& context) {
   const EditorTurn turn;  // the measurement is of the 3D board that is in front
   context.addin("show_2d_board");
   const std::string path = path_text(context.host().temp_dir() / "zurn_stackup.brd");
-  std::error_code ignored;
-  std::filesystem::remove(path, ignored);  // else an earlier board could be taken for this one
+  // An earlier board could be taken for this one.
+  if (const std::error_code error = remove_entry(path))
+    return failure("write_failed", fill("{}: {}", {path, problem_text(error)}));
   const Json exported = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
   if (!exported["success"].is_true())
     return Json::object({{"success", false},

@@ -20,6 +20,7 @@
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -51,7 +52,7 @@ constexpr SetFile kSetFiles[] = {
 void clean(const fs::path& folder, bool callers_own) {
   std::error_code ignored;
   if (!callers_own) {
-    fs::remove_all(folder, ignored);
+    remove_tree(folder);
     return;
   }
   std::vector<fs::path> old;
@@ -59,7 +60,7 @@ void clean(const fs::path& folder, bool callers_own) {
     for (const fs::directory_entry& entry : fs::directory_iterator(folder / file.folder, ignored))
       if (entry.is_regular_file(ignored) && path_text(entry.path().filename()).ends_with(file.ending))
         old.push_back(entry.path());
-  for (const fs::path& path : old) fs::remove(path, ignored);
+  for (const fs::path& path : old) remove_entry(path);
 }
 
 Json files_below(const fs::path& folder) {
@@ -152,8 +153,8 @@ Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
   const std::string& board =
       args["expectDocument"].as_text();  // without a name, all boards' sets would be cleaned away
-  const std::string folder =
-      export_output_dir(context, args, "zurn-manufacturing/" + (board.empty() ? "board" : file_word(board)));
+  const std::string folder = export_output_dir(
+      context, args, "zurn-manufacturing/" + (board.empty() ? "board" : not_a_device(file_word(board))));
   if (!args["clean"].is_false()) clean(folder, arg_path(args, "outputDir").has_value());
   std::error_code error;
   fs::create_directories(folder, error);

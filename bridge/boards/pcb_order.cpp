@@ -17,6 +17,7 @@
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -47,7 +48,8 @@ bool of_an_earlier_order(const fs::directory_entry& entry) {
 /// touched.
 std::optional<Json> make_order_folder(const std::string& folder, bool callers_own) {
   try {
-    if (!callers_own) fs::remove_all(folder);
+    if (const std::error_code error = callers_own ? std::error_code() : remove_tree(folder))
+      return write_failed(folder, problem_text(error));
     fs::create_directories(folder);
     std::vector<fs::path> old;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
@@ -57,7 +59,8 @@ std::optional<Json> make_order_folder(const std::string& folder, bool callers_ow
                        "The order folder is emptied first: give outputDir a folder of its own.");
       old.push_back(entry.path());
     }
-    for (const fs::path& path : old) fs::remove(path);
+    for (const fs::path& path : old)
+      if (const std::error_code error = remove_entry(path)) return write_failed(path_text(path), problem_text(error));
   } catch (const fs::filesystem_error& error) {
     return write_failed(folder, error.code().message());
   }

@@ -11,6 +11,7 @@
 #include "bridge/refusal.h"
 #include "bridge/verbs.h"
 #include "bridge/views/view_manners.h"
+#include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
@@ -37,9 +38,8 @@ struct NewProject {
 
 bool is_project_name(std::string_view name) {
   constexpr std::string_view kAllowed = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _.-";
-  // "." and ".." are folders that exist already.
   return name.size() <= kLongestName && name.find_first_not_of(kAllowed) == std::string_view::npos &&
-         name.find_first_not_of('.') != std::string_view::npos;
+         is_plain_file_name(name);
 }
 
 NewProject project_arg(const Json& args) {

@@ -46,7 +46,7 @@ std::string document_base(const Json& args, const std::string& library_name) {
   std::string base;
   for (const char c : name.empty() ? library_name + "-showcase" : name)
     if (base.size() < kLongestName && file_word({&c, 1}) == std::string_view(&c, 1)) base += c;
-  return base;
+  return not_a_device(base);
 }
 
 LbrElement read_library(const std::string& path) {

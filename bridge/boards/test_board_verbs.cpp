@@ -45,7 +45,8 @@ void check_footprints(const LbrElement& library, const std::vector<std::string>&
 
 std::string board_path(const Json& args, const std::string& first_footprint, HandlerContext& context) {
   if (args["pcbPath"].as_text().empty())
-    return path_text(context.host().temp_dir() / "zurn-test-boards" / (file_word(first_footprint) + ".brd"));
+    return path_text(context.host().temp_dir() / "zurn-test-boards" /
+                     not_a_device(file_word(first_footprint) + ".brd"));
   const std::string path = board_path_arg(args);
   if (path.empty()) refuse("bad_args", "pcbPath is an EAGLE board (.brd)");
   return path;

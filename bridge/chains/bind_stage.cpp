@@ -7,6 +7,7 @@
 #include "bridge/library/library_edit.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -85,13 +86,12 @@ void note_unbound_parts(Json& record) {
 /// The paths come from the caller, so links and ".." are resolved first: only what really
 /// lies below the temporary folder goes.
 void remove_temporary_folders(OsHost& os, const std::vector<std::string>& folders) {
-  std::error_code error;
-  const fs::path temporary = fs::canonical(os.temp_dir(), error);
-  if (error) return;
+  const fs::path temporary = real_path(os.temp_dir());
   for (const std::string& folder : folders) {
-    const fs::path real = fs::canonical(folder, error);
+    if (entry_kind(folder) == EntryKind::missing) continue;  // links behind a missing folder stay unresolved
+    const fs::path real = real_path(folder);
     const auto [in_temporary, in_real] = std::ranges::mismatch(temporary, real);
-    if (!error && in_temporary == temporary.end() && in_real != real.end()) fs::remove_all(real, error);
+    if (in_temporary == temporary.end() && in_real != real.end()) remove_tree(real);
   }
 }
 

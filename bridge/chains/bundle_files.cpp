@@ -8,9 +8,11 @@
 #include "bridge/chains/bundle_unpack.h"
 #include "bridge/refusal.h"
 #include "core/base/hashes.h"
+#include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/log.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "lbr/bind_package3d.h"
 #include "lbr/listing.h"
 #include "lbr/markup.h"
@@ -97,14 +99,14 @@ void StagedBundle::take_zip(OsHost& os, const std::string& zip) {
   } catch (const BundleUnpackError& error) {
     refuse("bad_bundle", "Could not unpack the bundle: " + first_chars(error.what(), 160));
   }
-  scan_ = lbr::lbr_scan_bundle_dir(unpacked_.path.string());
+  scan_ = lbr::lbr_scan_bundle_dir(path_text(unpacked_.path));
   if (!scan_.primary_library) refuse("no_lbr", "No .lbr in the bundle", kNoLibraryHint);
   library_file_ = *scan_.primary_library;
 }
 
 void StagedBundle::take_library(const std::string& library) {
   const fs::path folder = fs::path(library).parent_path();
-  scan_ = lbr::lbr_scan_bundle_dir(folder.empty() ? "." : folder.string());
+  scan_ = lbr::lbr_scan_bundle_dir(folder.empty() ? "." : path_text(folder));
   library_file_ = library;
 }
 
@@ -115,8 +117,7 @@ std::vector<std::string> StagedBundle::other_libraries() const {
 }
 
 StagedBundle::UnpackFolder::~UnpackFolder() {
-  std::error_code ignored;
-  if (!path.empty()) fs::remove_all(path, ignored);
+  if (!path.empty()) remove_tree(path);
 }
 
 bool library_name_usable(const std::string& name) {
@@ -130,7 +131,7 @@ std::string InstalledBundle::copy_of(const std::string& file) const {
 
 InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle) {
   const InstalledBundle installed{os.home_dir() / "Documents" / "ZurnLibraries" /
-                                  join(split_words(bundle.library_name()), "_")};
+                                  local_file_name(join(split_words(bundle.library_name()), "_"))};
   install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
   for (const std::string& model : bundle.models())
     if (const std::string target = installed.copy_of(model); !is_same_file(model, target))

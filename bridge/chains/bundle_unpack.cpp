@@ -1,8 +1,9 @@
 #include "bridge/chains/bundle_unpack.h"
 
 #include <algorithm>
-#include <cctype>
+#include <map>
 
+#include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
 #include "core/system/files.h"
@@ -13,9 +14,11 @@ constexpr std::uint64_t kMostMegabytes = 512;
 
 BundleUnpackError io_error(std::string_view problem) { return BundleUnpackError(fill("io error: {}", {problem})); }
 
-bool leads_outside(const std::string& name) {
-  const bool has_drive = name.size() >= 2 && std::isalpha(static_cast<unsigned char>(name[0])) && name[1] == ':';
-  return has_drive || name.starts_with('/') || std::ranges::count(split(name, "/"), "..") > 0;
+/// It leads outside, or on Windows to something else than a file of that name.
+bool is_unsafe(const std::string& name) {
+  return name.starts_with('/') || std::ranges::any_of(split(name, "/"), [](const std::string& part) {
+           return !part.empty() && part != "." && !is_plain_file_name(part);
+         });
 }
 
 /// Links are written as plain files, so no later entry can be led outside by one.
@@ -32,10 +35,13 @@ void write_entry(const ZipArchive& archive, const ZipEntry& entry, const std::fi
 std::size_t write_entries(const ZipArchive& archive, const std::filesystem::path& folder) {
   std::uint64_t bytes_left = kMostMegabytes << 20;
   std::size_t files = 0;
+  std::map<std::string, std::string> spellings;
   for (const ZipEntry& entry : archive.entries()) {
     const std::string name = replace_all(entry.name, "\\", "/");
     if (name.empty() || name.ends_with('/')) continue;
-    if (leads_outside(name)) throw BundleUnpackError("unsafe zip entry: " + entry.name);
+    // Of two names that differ only in letter case, Windows would keep one file.
+    if (is_unsafe(name) || spellings.emplace(lower(name), name).first->second != name)
+      throw BundleUnpackError("unsafe zip entry: " + entry.name);
     if (entry.size > bytes_left)
       throw BundleUnpackError(fill("bundle unpacks past the {} MB cap", {std::to_string(kMostMegabytes)}));
     bytes_left -= entry.size;

@@ -82,12 +82,12 @@ Json download(const Json& args, HandlerContext& context) {
   const StoredVersion stored = stored_version(context, file, version);
 
   const std::filesystem::path folder =
-      arg_str(args, "saveDir").value_or((context.host().home_dir() / "Downloads").string());
+      arg_str(args, "saveDir").value_or(path_text(context.host().home_dir() / "Downloads"));
   const auto asked_name = arg_str(args, "fileName");
   // Whoever named the file in the cloud doesn't choose its folder here.
   std::string name = local_file_name((asked_name ? asked_name : stored.name ? stored.name : file.name).value_or(""));
   if (name.empty()) name = "download.bin";
-  const std::string path = (folder / name).string();
+  const std::string path = path_text(folder / name);
   const std::string bytes = fetch(context, stored.storage_id);
   if (const std::string problem = write_file(path, bytes); !problem.empty())
     fail(fill("Could not write {}: {}", {path, problem}));

@@ -12,6 +12,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
@@ -24,10 +25,7 @@ class PictureFolder {
   explicit PictureFolder(const fs::path& temp_dir) : path_(temp_dir / ("zurn-pdf-" + random_hex_id())) {
     fs::create_directories(path_);
   }
-  ~PictureFolder() {
-    std::error_code ignored;
-    fs::remove_all(path_, ignored);
-  }
+  ~PictureFolder() { remove_tree(path_); }
   PictureFolder(const PictureFolder&) = delete;
   PictureFolder& operator=(const PictureFolder&) = delete;
 

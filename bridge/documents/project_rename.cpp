@@ -6,15 +6,16 @@
 #include "bridge/arguments.h"
 #include "bridge/documents/documents.h"
 #include "bridge/reply.h"
+#include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view kForbidden = "/\\:*?\"<>|";
 constexpr std::size_t kLongestName = 64;  // bytes
 
 struct RenameStep {
@@ -27,11 +28,7 @@ struct LocalDesign {
   std::string name;
 };
 
-bool is_file_name(std::string_view name) {
-  const auto allowed = [](char c) { return static_cast<unsigned char>(c) >= 32 && !contains(kForbidden, {&c, 1}); };
-  const bool only_dots = name.find_first_not_of('.') == std::string_view::npos;  // "..", the folder above
-  return name.size() <= kLongestName && !only_dots && std::ranges::all_of(name, allowed);
-}
+bool is_same_name(std::string_view a, std::string_view b) { return folded_name(a) == folded_name(b); }
 
 LocalDesign find_design(const fs::path& project) {
   if (fs::is_directory(project)) return {project, path_text(project.filename())};
@@ -42,21 +39,27 @@ LocalDesign find_design(const fs::path& project) {
 /// ".sch", ".brd", ".lbr", the numbered backups ".s#1", ".b#1", ".l#1", and the project's own files.
 bool is_design_ending(std::string_view ending) {
   for (const std::string_view whole : {".sch", ".brd", ".lbr", ".pro", ".epf"})
-    if (ending == whole) return true;
+    if (is_same_name(ending, whole)) return true;
   const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-  return ending.size() > 3 && ending[0] == '.' && contains("sbl", ending.substr(1, 1)) && ending[2] == '#' &&
-         std::ranges::all_of(ending.substr(3), is_digit);
+  return ending.size() > 3 && ending[0] == '.' && contains(folded_name("sbl"), folded_name(ending.substr(1, 1))) &&
+         ending[2] == '#' && std::ranges::all_of(ending.substr(3), is_digit);
 }
 
 std::vector<RenameStep> plan_files(const LocalDesign& design, const std::string& new_name) {
   std::vector<RenameStep> plan;
   std::error_code unreadable;
   for (const fs::directory_entry& entry : fs::directory_iterator(design.folder, unreadable)) {
-    const std::string file = path_text(entry.path().filename());
-    if (file.starts_with(design.name) && is_design_ending(std::string_view(file).substr(design.name.size())))
-      plan.push_back({entry.path(), design.folder / (new_name + file.substr(design.name.size()))});
+    const std::string ending = path_text(entry.path().extension());
+    if (is_same_name(path_text(entry.path().stem()), design.name) && is_design_ending(ending))
+      plan.push_back({entry.path(), design.folder / (new_name + ending)});
   }
   return plan;
+}
+
+/// Where letter case doesn't count, "amp" may become "Amp" although that name is found already.
+bool is_taken(const RenameStep& step, const LocalDesign& design, const std::string& new_name) {
+  const bool only_case_changes = new_name != design.name && is_same_name(new_name, design.name);
+  return !only_case_changes && entry_kind(step.to) != EntryKind::missing;
 }
 
 Json plan_rows(const std::vector<RenameStep>& plan) {
@@ -68,17 +71,13 @@ Json plan_rows(const std::vector<RenameStep>& plan) {
 
 /// A design that is renamed in part would have lost its other half: the steps before the failure are taken back.
 Json carry_out(const std::vector<RenameStep>& plan) {
-  std::error_code error;
   for (std::size_t i = 0; i < plan.size(); ++i) {
-    fs::rename(plan[i].from, plan[i].to, error);
+    const std::error_code error = rename_entry(plan[i].from, plan[i].to);
     if (!error) continue;
     std::vector<RenameStep> left;
-    for (std::size_t done = i; done-- > 0;) {
-      std::error_code stuck;
-      fs::rename(plan[done].to, plan[done].from, stuck);
-      if (stuck) left.push_back(plan[done]);
-    }
-    return failure("rename_failed", fill("{}: {}", {path_text(plan[i].from), error.message()}), {},
+    for (std::size_t done = i; done-- > 0;)
+      if (rename_entry(plan[done].to, plan[done].from)) left.push_back(plan[done]);
+    return failure("rename_failed", fill("{}: {}", {path_text(plan[i].from), problem_text(error)}), {},
                    {{"renamed", plan_rows(left)}});
   }
   return success(
@@ -94,7 +93,7 @@ Json carry_out(const std::vector<RenameStep>& plan) {
 bool is_open_in_fusion(HandlerContext& context, const std::string& name) {
   const Json answer = addin_probe(context, "document_info", Json::object(), 10);
   return std::ranges::any_of(answer["data"]["openDocuments"].items(),
-                             [&](const Json& document) { return document["name"].as_text() == name; });
+                             [&](const Json& document) { return is_same_name(document["name"].as_text(), name); });
 }
 
 }  // namespace
@@ -105,7 +104,8 @@ Json project_rename(const Json& args, HandlerContext& context) {
   const std::string new_name(trim(args["newName"].as_text()));
   if (project.empty() || new_name.empty())
     return failure("bad_args", "project (a .sch, .brd or the folder holding them) and newName are required");
-  if (!is_file_name(new_name)) return failure("bad_args", "newName: no path characters, 64 at most");
+  if (new_name.size() > kLongestName || !is_plain_file_name(new_name))
+    return failure("bad_args", "newName: no path characters, 64 at most");
   std::error_code unreachable;
   if (!fs::exists(project, unreachable))
     return failure("not_supported", project + " is not a file or folder on the Fusion machine",
@@ -120,11 +120,10 @@ Json project_rename(const Json& args, HandlerContext& context) {
   if (plan.empty())
     return failure("nothing_to_rename",
                    fill("no {}.sch or {}.brd in {}", {design.name, design.name, path_text(design.folder)}));
-  if (path_text(design.folder.filename()) == design.name)
+  if (is_same_name(path_text(design.folder.filename()), design.name))
     plan.push_back({design.folder, design.folder.parent_path() / new_name});
   for (const RenameStep& step : plan)
-    if (fs::exists(fs::symlink_status(step.to, unreachable)))
-      return failure("exists", path_text(step.to) + " already exists");
+    if (is_taken(step, design, new_name)) return failure("exists", path_text(step.to) + " already exists");
   if (args["dryRun"].is_true())
     return success({{"mutated", false}, {"renamed", plan_rows(plan)}, {"changed", Json::array()}});
   return carry_out(plan);

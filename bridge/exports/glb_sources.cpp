@@ -10,6 +10,7 @@
 #include "core/base/zip.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -63,9 +64,8 @@ std::optional<std::string> export_gerbers(HandlerContext& context, const std::st
   const FileText zip = read_file(written);
   const std::string problem = zip ? write_file(path, zip.text) : read_problem(zip);
   if (!problem.empty()) return "could not copy the fab zip: " + problem;
-  std::error_code error;
-  fs::remove(written, error);
-  fs::remove_all(folder, error);
+  remove_entry(written);
+  remove_tree(folder);
   try {
     sources.fab_zip = read_fab_zip(path, zip.text);
   } catch (const ZipError& broken) {

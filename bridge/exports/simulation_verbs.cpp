@@ -22,6 +22,7 @@
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "core/system/process.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
@@ -47,8 +48,7 @@ fs::path find_simulator(HandlerContext& context) {
     const fs::path program = build->path() / "Applications/Electron/LibEagle/ngspice/bin/ngspice_con.exe";
     std::error_code ignored;
     if (!fs::is_regular_file(program, ignored)) continue;
-    const fs::file_time_type written = fs::last_write_time(program, ignored);
-    newest = std::max(newest, std::pair(ignored ? fs::file_time_type::min() : written, program));
+    newest = std::max(newest, std::pair(changed_at(program).value_or(fs::file_time_type::min()), program));
   }
   if (newest.second.empty())
     refuse("no_simulator",
@@ -126,8 +126,8 @@ class RunFolder {
     taken_.insert(number_);
     const std::string name = "run-" + std::to_string(process_id()) + (number_ > 1 ? "-" + std::to_string(number_) : "");
     path = temp / "zurn-spice" / name;
+    remove_tree(path);
     std::error_code ignored;  // writing the deck tells
-    fs::remove_all(path, ignored);
     fs::create_directories(path, ignored);
   }
   ~RunFolder() {

@@ -9,6 +9,7 @@
 #include "core/mech/failures.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -134,9 +135,10 @@ void settle_claimed(const fs::path& folder, const CurrentSession& session, const
 }
 
 bool is_stale(const fs::path& claim) {
-  std::error_code error;
-  const auto written = std::chrono::file_clock::to_sys(fs::last_write_time(claim, error));
-  return !error && now_secs() - std::chrono::duration<double>(written.time_since_epoch()).count() >= kStaleSeconds;
+  const std::optional<fs::file_time_type> changed = changed_at(claim);
+  if (!changed) return false;
+  const auto written = std::chrono::file_clock::to_sys(*changed);
+  return now_secs() - std::chrono::duration<double>(written.time_since_epoch()).count() >= kStaleSeconds;
 }
 
 /// Throws when the journal can't tell whether it has one.

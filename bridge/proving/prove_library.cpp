@@ -21,6 +21,7 @@
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
@@ -71,7 +72,7 @@ Json open_library(HandlerContext& context, const std::string& path) {
 /// Whoever follows the proof reads the frames from that file as they come.
 void frame_sink_append(const std::filesystem::path& sink, const Json& frame) {
   std::error_code error;
-  if (!sink.empty() && std::filesystem::is_directory(std::filesystem::absolute(sink, error).parent_path(), error))
+  if (!sink.empty() && std::filesystem::is_directory(absolute_path(sink).parent_path(), error))
     (void)append_line(sink, json_text(frame));
 }
 

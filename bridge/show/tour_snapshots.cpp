@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -30,9 +31,7 @@ void prune_step_list_tours(const fs::path& folder) {
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
     const fs::path& path = entry->path();
     if (!path.filename().string().starts_with("tour-") || path.extension() != ".json") continue;
-    std::error_code unreadable;
-    const fs::file_time_type modified = fs::last_write_time(path, unreadable);
-    if (!unreadable) snapshots.emplace_back(modified, path);
+    if (const auto modified = changed_at(path)) snapshots.emplace_back(*modified, path);
   }
   std::ranges::sort(snapshots);
   for (std::size_t i = 0; i + kStepListToursKept < snapshots.size(); ++i) fs::remove(snapshots[i].second, error);

@@ -11,6 +11,7 @@
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
@@ -34,17 +35,13 @@ class HistoryCopy {
   HistoryCopy(const fs::path& history, const fs::path& temp_dir)
       : folder_(temp_dir / ("zurn_hist_" + random_hex_id())) {
     std::error_code error;
-    fs::create_directories(folder_, error);
-    fs::permissions(folder_, fs::perms::owner_all, error);
-    if (error || !fs::copy_file(history, path(), error)) return;
+    fs::create_directories(temp_dir, error);
+    if (make_private_folder(folder_) || !fs::copy_file(history, path(), error)) return;
     const fs::path latest = fs::path(history) += "-wal";  // what isn't in the file itself yet
     if (fs::exists(latest, error)) fs::copy_file(latest, fs::path(path()) += "-wal", error);
     copied_ = true;
   }
-  ~HistoryCopy() {
-    std::error_code error;
-    fs::remove_all(folder_, error);
-  }
+  ~HistoryCopy() { remove_tree(folder_); }
   HistoryCopy(const HistoryCopy&) = delete;
   HistoryCopy& operator=(const HistoryCopy&) = delete;
 

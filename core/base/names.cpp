@@ -1,5 +1,7 @@
 #include "core/base/names.h"
 
+#include "core/base/text.h"
+
 namespace {
 
 std::string with_underscores(std::string_view text, std::string_view kept_signs) {
@@ -19,11 +21,21 @@ std::string not_only_dots(const std::string& name) {
   return only_dots ? "_" + name : name;
 }
 
+bool is_device_name(std::string_view name) {
+  std::string stem = ascii_upper(name.substr(0, name.find('.')));
+  stem.erase(stem.find_last_not_of(' ') + 1);
+  for (const std::string_view device : {"CON", "PRN", "AUX", "NUL", "CONIN$", "CONOUT$"})
+    if (stem == device) return true;
+  if (!stem.starts_with("COM") && !stem.starts_with("LPT")) return false;
+  const std::string port = stem.substr(3);
+  return (port.size() == 1 && port[0] >= '1' && port[0] <= '9') || port == "¹" || port == "²" || port == "³";
+}
+
 }  // namespace
 
 std::string file_word(std::string_view text) { return with_underscores(text, "-"); }
 
-std::string safe_file_stem(std::string_view text) { return not_only_dots(with_underscores(text, "-_.")); }
+std::string safe_file_stem(std::string_view text) { return not_a_device(not_only_dots(with_underscores(text, "-_."))); }
 
 std::string local_file_name(std::string_view text) {
   std::string name;
@@ -32,5 +44,10 @@ std::string local_file_name(std::string_view text) {
         static_cast<unsigned char>(c) >= 32 && std::string_view("/\\:*?\"<>|\x7f").find(c) == std::string_view::npos;
     name += taken ? c : '_';
   }
-  return not_only_dots(name);
+  const std::size_t kept = name.find_last_not_of(". ") + 1;
+  return not_a_device(name.substr(0, kept) + std::string(name.size() - kept, '_'));
 }
+
+std::string not_a_device(std::string_view name) { return (is_device_name(name) ? "_" : "") + std::string(name); }
+
+bool is_plain_file_name(std::string_view name) { return !name.empty() && local_file_name(name) == name; }

@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/log.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
 
@@ -44,15 +45,15 @@ AddinSync sync_addin(OsHost& host) {
     const fs::path copy = dir / kName;
     const auto present = files_below(copy);
     if (present == wanted) continue;
+    // First, since on Windows a name that has changed only its letter case is still the same file.
+    for (const auto& [name, content] : present)
+      if (!wanted.contains(name)) remove_entry(copy / name);
     std::string problem;
     for (const auto& [name, content] : wanted) {
       const auto old = present.find(name);
       if (problem.empty() && (old == present.end() || old->second != content))
         problem = write_file_copy(copy / name, content);
     }
-    std::error_code error;
-    for (const auto& [name, content] : present)
-      if (!wanted.contains(name)) fs::remove(copy / name, error);
     if (problem.empty())
       result.updated.push_back(copy);
     else

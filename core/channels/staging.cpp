@@ -5,6 +5,7 @@
 #include "core/base/hashes.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
@@ -16,8 +17,7 @@ bool has_blank(const std::string& path) { return path.find(' ') != std::string::
 bool can_hold_files(const fs::path& dir) {
   const fs::path probe = dir / ".writable";
   if (!write_file(probe, "").empty()) return false;
-  std::error_code error;
-  fs::remove(probe, error);
+  remove_entry(probe);
   return true;
 }
 
@@ -28,7 +28,7 @@ StagedPath stage_dir(const fs::path& settings_dir) {
   const fs::path candidates[] = {settings_dir / "stage", host->local_dir() / "zurn-fusion-stage",
                                  host->temp_dir() / "zurn-fusion-stage", "C:/zurn-fusion-stage"};
   for (const fs::path& dir : candidates)
-    if (dir.is_absolute() && !has_blank(dir.string()) && can_hold_files(dir)) return {path_text(dir), {}};
+    if (is_absolute_path(dir) && !has_blank(dir.string()) && can_hold_files(dir)) return {path_text(dir), {}};
   return {{},
           "no space-free folder is writable for staging a file Fusion can open (state dir, LOCALAPPDATA, TEMP and the "
           "drive root all failed)"};
@@ -42,7 +42,7 @@ StagedPath stage_for_fusion(const fs::path& settings_dir, const fs::path& file) 
   const StagedPath dir = stage_dir(settings_dir);
   if (!dir) return {{}, fill("cannot stage {} for Fusion: {}", {path, dir.problem})};
   // Files of one name from two folders must not replace each other while Fusion has one open.
-  const fs::path folder = fs::path(dir.path) / sha256_hex(path_text(fs::absolute(file, error))).substr(0, 8);
+  const fs::path folder = fs::path(dir.path) / sha256_hex(path_text(absolute_path(file))).substr(0, 8);
   const fs::path copy = folder / replace_all(file.filename().string(), " ", "_");
   fs::create_directories(folder, error);
   if (error) return {{}, fill("cannot create stage folder {}: {}", {path_text(folder), error.message()})};

@@ -7,6 +7,7 @@
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
@@ -64,10 +65,9 @@ std::vector<std::string> aps_redirect_uris(const HandlerContext& context) {
 }
 
 std::optional<double> seconds_since_change(const fs::path& path) {
-  std::error_code error;
-  const fs::file_time_type changed = fs::last_write_time(path, error);
-  if (error) return std::nullopt;
+  const std::optional<fs::file_time_type> changed = changed_at(path);
+  if (!changed) return std::nullopt;
   // The file system's clock is the real one, also when the program's runs faster.
-  const double age = std::chrono::duration<double>(fs::file_time_type::clock::now() - changed).count();
+  const double age = std::chrono::duration<double>(fs::file_time_type::clock::now() - *changed).count();
   return age < 0 ? std::nullopt : std::optional(age);
 }

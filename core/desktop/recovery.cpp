@@ -9,6 +9,7 @@
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
@@ -50,27 +51,24 @@ fs::path make_relocation_folder(OsHost& host) {
 /// Recovery files of several users may have the same name.
 fs::path free_target(const fs::path& folder, const fs::path& name, int number) {
   fs::path target = folder / name;
-  for (std::error_code error; fs::exists(fs::symlink_status(target, error)); ++number)
+  for (; entry_kind(target) != EntryKind::missing; ++number)
     target = folder / (name.stem().string() + "_" + std::to_string(number) + name.extension().string());
   return target;
 }
 
 bool changed_since(const fs::path& path, fs::file_time_type time) {
-  std::error_code error;
-  const fs::file_time_type changed = fs::last_write_time(path, error);
-  if (error || changed >= time) return true;
-  const std::vector<fs::path> inside = fs::is_directory(path, error) ? entries(path) : std::vector<fs::path>();
+  if (changed_at(path).value_or(time) >= time) return true;
+  const std::vector<fs::path> inside = entry_kind(path) == EntryKind::folder ? entries(path) : std::vector<fs::path>();
   return std::any_of(inside.begin(), inside.end(), [&](const fs::path& entry) { return changed_since(entry, time); });
 }
 
 bool move_entry(const fs::path& from, const fs::path& to) {
-  std::error_code error;
-  fs::rename(from, to, error);
+  std::error_code error = rename_entry(from, to);
   if (!error) return true;
   // Another drive, or a file that Fusion still holds open.
   fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
   if (error) return false;
-  fs::remove_all(from, error);
+  remove_tree(from);
   return true;
 }
 

@@ -38,7 +38,7 @@ std::optional<std::string> save_screenshot_png(HandlerContext& context, std::str
   const std::string milliseconds = std::to_string(static_cast<std::uint64_t>(now_secs() * 1000));
   const std::filesystem::path target =
       shots_dir(context) / fill("fusion-{}-{}{}", {file_name(name), milliseconds, ending});
-  std::error_code error;
-  std::filesystem::copy_file(capture, target, std::filesystem::copy_options::overwrite_existing, error);
-  return error ? shot["savedTo"].as_text() : path_text(target);  // the capture's own file is still there
+  const FileText picture = read_file(capture);
+  const bool copied = picture && write_file_copy(target, picture.text).empty();
+  return copied ? path_text(target) : shot["savedTo"].as_text();  // the capture's own file is still there
 }

@@ -6,6 +6,7 @@
 #include "core/base/hashes.h"
 #include "core/mech/canonical.h"
 #include "core/system/new_files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -21,10 +22,9 @@ void require_no(std::error_code error) {
 }
 
 /// Links aren't followed.
-bool is_missing_or(fs::file_type type, const fs::path& path) {
-  std::error_code error;
-  const fs::file_status status = fs::symlink_status(path, error);
-  return !fs::exists(status) || status.type() == type;
+bool is_missing_or(EntryKind wanted, const fs::path& path) {
+  const EntryKind kind = entry_kind(path);
+  return kind == EntryKind::missing || kind == wanted;
 }
 
 /// Temporary files of creations that never ended.
@@ -41,11 +41,10 @@ int count_leftovers(const fs::path& folder) {
 }  // namespace
 
 void check_store_folder(const fs::path& folder) {
-  if (!folder.is_absolute() || std::find(folder.begin(), folder.end(), "..") != folder.end())
+  if (!is_absolute_path(folder) || std::find(folder.begin(), folder.end(), "..") != folder.end())
     throw JournalError{kInvalidPath, "Operation storage must be an absolute app-owned path."};
-  fs::path ancestor;
-  for (const fs::path& part : folder)
-    if (!is_missing_or(fs::file_type::directory, ancestor /= part))
+  for (fs::path ancestor = folder; ancestor.has_relative_path(); ancestor = ancestor.parent_path())
+    if (!is_missing_or(EntryKind::folder, ancestor))
       throw JournalError{kInvalidPath, "Operation storage cannot traverse links, junctions or non-directories."};
 }
 
@@ -57,7 +56,7 @@ void make_store_folder(const fs::path& folder) {
 
 void check_side_files(const fs::path& database) {
   for (const char* suffix : {"-journal", "-wal", "-shm"})
-    if (!is_missing_or(fs::file_type::regular, fs::path(database) += suffix))
+    if (!is_missing_or(EntryKind::file, fs::path(database) += suffix))
       throw JournalError{kInvalidPath, "Operation storage files cannot be links or special files."};
 }
 
@@ -75,9 +74,8 @@ void publish_new_database(const fs::path& database, const std::function<void(con
     fs::create_hard_link(temporary, database, error);  // a rename would replace the quicker process's file
     if (error != std::errc::file_exists) require_no(error);
   } catch (const JournalError&) {
-    fs::remove(temporary, error);
+    remove_entry(temporary);
     throw;
   }
-  fs::remove(temporary, error);
-  require_no(error);
+  require_no(remove_entry(temporary));
 }

@@ -9,6 +9,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
+#include "core/system/paths.h"
 #include "core/system/process.h"
 
 namespace fs = std::filesystem;
@@ -56,9 +57,9 @@ std::string latest_import_run(const fs::path& settings_dir) {
   std::string latest;
   std::error_code error;
   for (fs::directory_iterator it(records_dir(settings_dir), error), end; !error && it != end; it.increment(error)) {
-    const fs::file_time_type written = it->last_write_time(error);
-    if (error || it->path().extension() != ".json" || written < latest_time) continue;
-    latest_time = written;
+    const std::optional<fs::file_time_type> written = changed_at(it->path());
+    if (!written || it->path().extension() != ".json" || *written < latest_time) continue;
+    latest_time = *written;
     latest = it->path().stem().string();
   }
   return latest;

@@ -18,6 +18,7 @@ void set_backlog(SocketHandle socket, int connections);
 /// Before connecting to this machine: where nobody listens, Windows would try again for two seconds.
 void accept_refusal_at_once(SocketHandle socket);
 
+std::string machine_name();
 /// In numbers, of version 4 or 6.
 bool is_ip_address(const std::string& host);
 /// A port of 127.0.0.1 that nobody listens on right now.

@@ -32,6 +32,12 @@ void set_backlog(SocketHandle socket, int connections) { ::listen(static_cast<in
 
 void accept_refusal_at_once(SocketHandle) {}
 
+std::string machine_name() {
+  char name[256] = "";
+  ::gethostname(name, sizeof name - 1);
+  return name;
+}
+
 bool is_ip_address(const std::string& host) {
   in6_addr address;
   return ::inet_pton(AF_INET, host.c_str(), &address) == 1 || ::inet_pton(AF_INET6, host.c_str(), &address) == 1;

@@ -42,6 +42,13 @@ void accept_refusal_at_once(SocketHandle socket) {
   WSAIoctl(socket, SIO_TCP_INITIAL_RTO, &parameters, sizeof parameters, nullptr, 0, &answered, nullptr, nullptr);
 }
 
+std::string machine_name() {
+  start_sockets();
+  char name[256] = "";
+  gethostname(name, sizeof name - 1);
+  return name;
+}
+
 bool is_ip_address(const std::string& host) {
   in6_addr address;
   return inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;

@@ -4,25 +4,16 @@ import os
 import tempfile
 import zipfile
 
+from host_files import plain_temp_folder
 from open_design import Refused, in_front, kind_of
 
 EXTENSIONS = {"schematic": ("fsch", ".sch"), "board": ("fbrd", ".brd")}
 
 
-def plain_folder():
-    """A folder for temporary files without a blank in its path, where a text command would end it.
-
-    The user's own temporary folder has one when the user's name does.
-    """
-    own, public = os.environ.get("LOCALAPPDATA"), os.environ.get("PUBLIC")
-    candidates = [tempfile.gettempdir(), own, public, os.path.abspath(os.sep)]
-    return next((folder for folder in candidates if folder and " " not in folder and os.access(folder, os.W_OK)), None)
-
-
 def eagle_copy(app, document):
     """The document's EAGLE XML, in bytes; the tab that was in front comes back."""
     copied, extension = EXTENSIONS[kind_of(document)]
-    with tempfile.TemporaryDirectory("", "zurn-copy-", plain_folder(), ignore_cleanup_errors=True) as folder:
+    with tempfile.TemporaryDirectory("", "zurn-copy-", plain_temp_folder(), ignore_cleanup_errors=True) as folder:
         path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
         with in_front(app, document):
             app.executeTextCommand(f"Document.CopyToDesktop {path}")

@@ -4,6 +4,8 @@ import contextlib
 import os
 import tempfile
 
+from host_files import move_over
+
 
 def output_path(wanted, folder, name):
     """Where a file goes: where the caller wants it, else into a folder of the temporary folder."""
@@ -28,7 +30,7 @@ def written_whole(path, name=None):
     try:
         with open(temporary, "wb") as file:
             file.write(data)
-        os.replace(temporary, path)
+        move_over(temporary, path)
     finally:
         with contextlib.suppress(OSError):
             os.remove(temporary)

@@ -8,6 +8,8 @@ import os
 import re
 import xml.etree.ElementTree as ElementTree
 
+from host_files import move_over
+
 MARKUP = re.compile(
     r"""<!--.*?-->|<!\[CDATA\[.*?\]\]>|<[^<>"']*(?:"[^"]*"[^<>"']*|'[^']*'[^<>"']*)*>""", re.DOTALL
 )
@@ -108,7 +110,7 @@ def replace_file(path, data):
             file.write(data)
             file.flush()
             os.fsync(file.fileno())
-        os.replace(temporary, path)
+        move_over(temporary, path)
     except OSError as error:
         if os.path.isfile(temporary):
             os.remove(temporary)

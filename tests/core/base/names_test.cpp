@@ -13,7 +13,13 @@ TEST(names, BecomeNamesOfFiles) {
       {"my parts.rev", "my_parts_rev", "my_parts.rev", "my parts.rev"},
       {"Größe", "Gr__e", "Gr__e", "Größe"},
       {"../a:b", "___a_b", ".._a_b", ".._a_b"},
-      {"..", "__", "_..", "_.."},
+      {"..", "__", "_..", "__"},
+      {"amp. ", "amp__", "amp._", "amp__"},
+      {"Aux.rev2", "Aux_rev2", "_Aux.rev2", "_Aux.rev2"},
+      {"nul .txt", "nul__txt", "nul_.txt", "_nul .txt"},
+      {"COM1", "COM1", "_COM1", "_COM1"},
+      {"CON2", "CON2", "CON2", "CON2"},
+      {"COM10", "COM10", "COM10", "COM10"},
       {"", "", "", ""},
   };
   for (const NameCase& c : cases) {

@@ -2,7 +2,7 @@
 
 import os
 
-from . import folders
+from . import folders, host_files
 from .replies import CommandFailed
 
 REQUIRED = object()
@@ -50,7 +50,7 @@ def output_path(args, default=None):
     folder.
     """
     path = text(args, "outputPath", default=None if default else REQUIRED)
-    path = plain_path(path or os.path.join(folders.temp_folder(), "zurn-fusion", default))
+    path = plain_path(path or os.path.join(host_files.temp_folder(), "zurn-fusion", default))
     folders.make(os.path.dirname(path))
     if os.path.exists(path):
         os.remove(path)

@@ -6,7 +6,7 @@ import tempfile
 import zipfile
 
 from . import documents, eagle_form
-from .folders import plain_temp_folder
+from .host_files import plain_temp_folder
 from .replies import CommandFailed
 
 # Extension of the copy, and of the EAGLE file in it.

@@ -1,24 +1,10 @@
 """Folders and files that the add-in shares with the program."""
 
 import os
-import tempfile
 import uuid
 
+from .host_files import move_over
 from .replies import to_json
-
-
-def temp_folder():
-    return os.environ.get("TEMP") or tempfile.gettempdir()
-
-
-def plain_temp_folder():
-    """A folder for temporary files without a blank in its path, where a text command would end it.
-
-    The user's own temporary folder has one when the user's name does.
-    """
-    own, public = os.environ.get("LOCALAPPDATA"), os.environ.get("PUBLIC")
-    candidates = [temp_folder(), own, public, os.path.abspath(os.sep)]
-    return next((folder for folder in candidates if folder and " " not in folder and os.access(folder, os.W_OK)), None)
 
 
 def make(folder):
@@ -47,7 +33,7 @@ def write_json(path, value):
     try:
         with open(temporary, "w", encoding="utf-8") as file:
             write_to_disk(file, value)
-        os.replace(temporary, path)
+        move_over(temporary, path)
     except OSError:
         if os.path.exists(temporary):
             os.remove(temporary)

@@ -8,7 +8,7 @@ from typing import NamedTuple
 
 import adsk.fusion
 
-from ... import arguments, folders
+from ... import arguments, folders, host_files
 from ...replies import CommandFailed
 
 
@@ -75,5 +75,5 @@ def export(model, args):
         with open(draft, "r+b") as file:
             os.fsync(file.fileno())
         path = destination(args)  # an export can take minutes, and somebody may have taken the name
-        os.replace(draft, path)
+        host_files.move_over(draft, path)
     return {"path": path, "format": args["format"], "bytes": size}

@@ -1,0 +1,46 @@
+"""Files on Fusion's machine, for the add-in and for the modules that are sent to it."""
+
+import os
+import tempfile
+import time
+import uuid
+
+PAUSE = 0.05  # seconds
+TRIES = 40
+
+
+def temp_folder():
+    return os.environ.get("TEMP") or tempfile.gettempdir()
+
+
+def plain_temp_folder():
+    """A folder for temporary files without a blank in its path, where a text command would end it.
+
+    The user's own temporary folder has one when the user's name does.
+    """
+    own, public = os.environ.get("LOCALAPPDATA"), os.environ.get("PUBLIC")
+    candidates = [temp_folder(), own, public, os.path.abspath(os.sep)]
+    return next((folder for folder in candidates if folder and " " not in folder and takes_folders(folder)), None)
+
+
+def takes_folders(folder):
+    """Tries it: on Windows, os.access says yes to every folder."""
+    probe = os.path.join(folder, f"zurn-probe-{uuid.uuid4().hex}")
+    try:
+        os.mkdir(probe)
+        os.rmdir(probe)
+    except OSError:
+        return False
+    return True
+
+
+def move_over(temporary, path):
+    """os.replace, with patience: Windows refuses while anybody has either file open, as virus scanners briefly do."""
+    for tries_left in reversed(range(TRIES)):
+        try:
+            return os.replace(temporary, path)
+        except PermissionError as error:
+            if not tries_left:
+                reason = "it is write-protected, or another program holds it open"
+                raise PermissionError(error.errno, reason, path) from error
+            time.sleep(PAUSE)
