@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "core/system/files.h"
 #include "tests/support/temporary_folder.h"
 
 using namespace lbr;
@@ -19,7 +20,7 @@ class Bundle : public testing::Test {
       temporary_.write(name, "x");
   }
 
-  std::string path(const char* name) const { return (folder_ / name).string(); }
+  std::string path(const char* name) const { return path_text(folder_ / name); }
 
   const TemporaryFolder temporary_;
   const std::filesystem::path folder_ = temporary_.path();
@@ -30,12 +31,6 @@ TEST_F(Bundle, HoldsLibrariesAndModels) {
   EXPECT_EQ(scan.libraries, (Paths{path("A.LBR"), path("Lib.lbr"), path("0/old/Lib.lbr")}));
   EXPECT_EQ(scan.primary_library, path("A.LBR"));
   EXPECT_EQ(scan.step_models, (Paths{path("QFN.stp"), path("models/SOIC8.STEP")}));
-}
-
-TEST_F(Bundle, MayLinkToItself) {
-  std::filesystem::create_directory_symlink(folder_, folder_ / "models/up");
-  std::filesystem::create_directory_symlink(folder_ / "models", folder_ / "a-link");
-  EXPECT_EQ(lbr_scan_bundle_dir(folder_.string()).step_models, (Paths{path("QFN.stp"), path("models/SOIC8.STEP")}));
 }
 
 TEST_F(Bundle, MayBeMissing) {

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "lbr/error.h"
 
 using namespace lbr;
@@ -67,7 +68,7 @@ TEST(lbr_extract_part, KeepsWhatThePartNeeds) {
              {"LM358__DIP8.lbr", head + "<package name=\"DIP8\" /></packages>" + gates + dip + "\n      " + end}}));
 
   const LbrPartFile& whole = extracted.files.at("LM358");
-  EXPECT_EQ(whole.path, (kFolder / "LM358.lbr").string());
+  EXPECT_EQ(whole.path, path_text(kFolder / "LM358.lbr"));
   EXPECT_EQ(whole.footprint, "SOIC8");
   EXPECT_EQ(whole.packages, (std::vector<std::string>{"SOIC8", "DIP8"}));
   EXPECT_EQ(whole.symbols, (std::vector<std::string>{"OPAMP", "gone"}));
@@ -89,6 +90,10 @@ TEST(lbr_extract_part, GivesEachPartAFileOfItsOwn) {
   EXPECT_EQ(extracted.texts.size(), names.size());
 }
 
+TEST(lbr_extract_part, NamesNoFileAfterADevice) {
+  EXPECT_TRUE(extract(library_of({{"AUX", {}}})).texts.contains("_AUX.lbr"));
+}
+
 TEST(lbr_safe_name, KeepsWhatEveryFileSystemTakes) {
   const std::pair<const char*, const char*> cases[] = {{"LM358/N", "LM358_N"},   {"A  B", "A_B"}, {"+5V", "_5V"},
                                                        {"1.8V-REG", "1.8V-REG"}, {"µ", "_"},      {"", ""}};
@@ -101,7 +106,7 @@ struct FailureCase {
 };
 
 TEST(lbr_extract_part, SaysWhatFailed) {
-  const std::string file = (std::filesystem::path(testing::TempDir()) / "extract-file").string();
+  const std::string file = path_text(std::filesystem::path(testing::TempDir()) / "extract-file");
   const std::string folder = std::filesystem::path(file).parent_path().string();
   std::ofstream(file).put('x');
   const FailureCase cases[] = {

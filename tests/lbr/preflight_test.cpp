@@ -2,10 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
-
 #include "core/base/text.h"
+#include "core/system/files.h"
+#include "tests/support/temporary_folder.h"
 
 using namespace lbr;
 
@@ -55,21 +54,19 @@ TEST(lbr_preflight, AcceptsAWorkingLibrary) {
 }
 
 TEST(lbr_preflight, ReadsFiles) {
-  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "preflight-Größe";
-  std::filesystem::create_directories(folder);
-  const std::string missing = (folder / "a'b\\c.lbr").string();
-  const std::string small = (folder / "small.lbr").string();
-  std::ofstream(small) << std::string(150, ' ');
+  const TemporaryFolder temporary;
+  const std::string small = path_text(temporary.write("Größe/small.lbr", std::string(150, ' ')));
+  const std::string folder = path_text(temporary.path() / "Größe");
+  const std::string missing = folder + "/a'b\\c.lbr";
 
   EXPECT_EQ(checks_text(lbr_preflight(missing)),
             fill("FAILED file-readable: [Errno 2] No such file or directory: \"{}\"\n",
                  {replace_all(missing, "\\", "\\\\")}));
-  EXPECT_EQ(checks_text(lbr_preflight(folder.string())),
-            fill("FAILED file-readable: [Errno 21] Is a directory: '{}'\n", {folder.string()}));
+  EXPECT_EQ(checks_text(lbr_preflight(folder)),
+            fill("FAILED file-readable: [Errno 21] Is a directory: '{}'\n", {folder}));
   EXPECT_EQ(checks_text(lbr_preflight(small)),
             "file-readable: 150 bytes\n"
             "FAILED size-sane: 150 bytes - a real EAGLE library is never this small (truncated transfer?)\n");
-  std::filesystem::remove_all(folder);
 }
 
 TEST(lbr_preflight, StopsAtBrokenXml) {

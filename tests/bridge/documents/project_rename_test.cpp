@@ -45,6 +45,19 @@ TEST_F(ProjectRename, FilesOfTheDesignAndItsFolderChangeTheirNameTogether) {
             (std::set<std::string>{"Hub v2.sch", "Hub v2.brd", "Hub v2.s#3", "Hub.SCH2", "Hub-old.sch", "notes.txt"}));
 }
 
+TEST_F(ProjectRename, MayChangeOnlyTheLetterCase) {
+  EXPECT_EQ(rename("Hub/Hub.sch", "HUB")["renamed"].size(), 4u);
+  EXPECT_TRUE(files("").contains("HUB") && files("HUB").contains("HUB.brd"));
+}
+
+TEST_F(ProjectRename, TakesAlongWhatThePlatformFindsUnderTheDesignsName) {
+  folder.write("amp.sch", "");
+  folder.write("AMP.BRD", "");
+  const bool is_its_board = fs::exists(folder.path() / "amp.brd");
+  EXPECT_TRUE(rename("amp.sch", "preamp")["success"].is_true());
+  EXPECT_EQ(files(""), (std::set<std::string>{"Hub", "preamp.sch", is_its_board ? "preamp.BRD" : "AMP.BRD"}));
+}
+
 TEST_F(ProjectRename, RefusalsLeaveEverythingAsItWas) {
   folder.write("Hub/Taken.brd", "another design");
   const std::set<std::string> before = files("Hub");
@@ -59,6 +72,8 @@ TEST_F(ProjectRename, RefusalsLeaveEverythingAsItWas) {
       {"a path", "Hub", "a/b", "bad_args"},
       {"the folder above", "Hub/Hub.sch", "..", "bad_args"},
       {"a cut-off name", "Hub", std::string("a\0b", 3), "bad_args"},
+      {"a device", "Hub", "aux", "bad_args"},
+      {"a dot that Windows drops", "Hub", "Hub.", "bad_args"},
       {"too long", "Hub", std::string(65, 'x'), "bad_args"},
       {"no such design", "Nope", "New", "not_supported"},
       {"no design", "Hub/notes.txt", "New", "nothing_to_rename"},

@@ -50,6 +50,12 @@ TEST_F(LibraryEditTest, KeepsTheOldLibraryBesideTheNewOne) {
   EXPECT_EQ(text_of(path + ".bak"), second);
 }
 
+TEST_F(LibraryEditTest, RefusesAWriteProtectedLibrary) {
+  fs::permissions(path, fs::perms::owner_read);
+  EXPECT_EQ(copy(path, "B")["errorCode"], Json("write_failed"));
+  EXPECT_EQ(text_of(path), text);
+}
+
 TEST_F(LibraryEditTest, KeepsModeAndLink) {
   fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write | fs::perms::others_read);
   const fs::path link = folder.path() / "link.lbr";

@@ -14,7 +14,7 @@ TEST(close_documents_when_idle, LosesNeitherUploadsNorTheUsersWork) {
   for (const char* name : {"preamp", "scratch"}) {
     const std::filesystem::path path = fusion.home() / (std::string(name) + ".lbr");
     ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
-    fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
+    fusion.control("open_document", Json::object({{"path", path_text(path)}, {"modified", true}}));
   }
   bridge_docs_add(program.settings_dir(), "scratch");
   const auto close = [&](const char* name) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -27,7 +28,7 @@ TEST(handle_notify_owner, ReachesThePersonOrSaysThatItDidNot) {
   reply = handle_notify_owner(context, Json::object({{"body", "It's \"urgent\""}}));
   EXPECT_EQ(reply["via"], Json("cli:--target all")) << json_text(reply);
   EXPECT_EQ(notice(), "Velquin needs you|It's \"urgent\"|warning");
-  std::filesystem::remove_all(context.host().local_dir() / "Zurn Bridge");
+  remove_tree(context.host().local_dir() / "Zurn Bridge");
   reply = handle_notify_owner(context, Json::object());
   EXPECT_EQ(reply["success"], Json(false));
   EXPECT_TRUE(reply["error"].as_text().ends_with("failed: zurn-bridge CLI not found"));

@@ -81,7 +81,7 @@ TEST(addin_call_etiquette, TellsWhatHappenedAroundACommand) {
   // The program's own scratch, with changes: Fusion asks whether to save it.
   const std::filesystem::path path = fusion.home() / "scratch.lbr";
   ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
-  fusion.control("open_document", Json::object({{"path", path.string()}, {"modified", true}}));
+  fusion.control("open_document", Json::object({{"path", path_text(path)}, {"modified", true}}));
   bridge_docs_add(program.settings_dir(), "scratch");
   ledger_append(program.settings_dir(), "just_now");
   const Json closed = program.send("close_document", R"({"name": "scratch", "save": false, "saveToClose": true})");

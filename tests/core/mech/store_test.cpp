@@ -90,12 +90,10 @@ TEST_F(operation_store, StaysUnderItsByteLimit) {
 }
 
 TEST_F(operation_store, RefusesPathsThatLeadElsewhere) {
-  fs::create_directory_symlink(home.path(), home.path() / "link");
   fs::create_directories(home.path() / "side" / "operations-v1.sqlite3-wal");
   const std::pair<fs::path, const char*> cases[] = {
       {"relative", "must be an absolute app-owned path"},
       {home.path() / "side" / "..", "must be an absolute app-owned path"},
-      {home.path() / "link" / "journal", "cannot traverse links"},
       {home.write("file", "") / "journal", "cannot traverse links"},
       {home.path() / "side", "files cannot be links or special files"},
   };

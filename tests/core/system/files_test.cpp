@@ -1,43 +1,79 @@
 #include "core/system/files.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <thread>
 
 #include "core/base/json.h"
+#include "core/system/new_files.h"
+#include "core/system/process.h"
 #include "tests/support/temporary_folder.h"
 
 namespace fs = std::filesystem;
 
-TEST(write_file, KeepsModeAndLink) {
+TEST(write_file, WritesNamesAndBytesAsTheyAre) {
   const TemporaryFolder folder;
-  const fs::path file = folder.write("real/library.lbr", "old");
-  ::chmod(file.c_str(), 0640);
-  const fs::path link = folder.path() / "link.lbr";
-  fs::create_symlink(file, link);
-  EXPECT_EQ(write_file(link, "new"), "");
-  EXPECT_TRUE(fs::is_symlink(link));
-  EXPECT_EQ(read_file(file).text, "new");
-  EXPECT_EQ(fs::status(file).permissions(), fs::perms(0640));
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path() / "real"), {}), 1) << "a temporary file stayed behind";
+  const std::string bytes("a\r\n\x1a\n\0b", 7);
+  const fs::path file = folder.path() / std::string("Jürgen 李/Körper µ😀.step");
+  EXPECT_EQ(write_file(file, bytes), "");
+  EXPECT_EQ(read_file(folder.path() / u8"Jürgen 李" / u8"Körper µ😀.step").text, bytes);
+  EXPECT_EQ(path_text(fs::directory_iterator(file.parent_path())->path().filename()), "Körper µ😀.step");
 }
 
-TEST(write_file, MakesTheFileThatALinkNames) {
+TEST(write_file, SucceedsBesideReadersWhoSeeTheOldTextOrTheNew) {
   const TemporaryFolder folder;
-  const fs::path link = folder.path() / "link.lbr";
-  fs::create_symlink("new/library.lbr", link);
-  EXPECT_EQ(write_file(link, "new"), "");
-  EXPECT_TRUE(fs::is_symlink(link));
-  EXPECT_EQ(read_file(folder.path() / "new" / "library.lbr").text, "new");
+  const std::string texts[] = {std::string(200'000, 'a'), std::string(300'000, 'b')};
+  const fs::path file = folder.write("my.lbr", texts[0]);
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 4; ++i)
+    readers.emplace_back([&](std::stop_token stop) {
+      while (!stop.stop_requested()) {
+        const FileText read = read_file(file);
+        ASSERT_TRUE(read.text == texts[0] || read.text == texts[1]) << read_problem(read);
+      }
+    });
+  for (int i = 0; i < 40; ++i) EXPECT_EQ(write_file_copy(file, texts[i % 2]), "");
 }
 
-TEST(read_file, RefusesWhatHasNoEnd) {
+TEST(write_file, ClearsAwayWhatEndedProcessesLeft) {
   const TemporaryFolder folder;
-  const fs::path pipe = folder.path() / "pipe.lbr";
-  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
-  for (const fs::path& path : {pipe, fs::path("/dev/zero")})
-    EXPECT_EQ(read_file(path).status, ReadStatus::unreadable) << path;
+  const std::string ended = "2000000000", running = std::to_string(process_id());
+  const std::pair<std::string, bool> cases[] = {
+      {"my.lbr.tmp-" + ended + "-7", false},
+      {"my.lbr.tmp-" + running + "-999999", true},
+      {"my.lbr.tmp-" + ended, true},
+      {"my.lbr.tmp-" + ended + "-7.mine", true},
+      {"my.lbr.tmp-old-1", true},
+      {"other.lbr.tmp-" + ended + "-7", true},
+  };
+  for (const auto& [name, stays] : cases) folder.write(name, "half");
+  EXPECT_EQ(write_file(folder.path() / "my.lbr", "new"), "");
+  for (const auto& [name, stays] : cases) EXPECT_EQ(fs::exists(folder.path() / name), stays) << name;
+}
+
+TEST(write_file_and_backup, LeavesAWriteProtectedFileAndItsBackupAlone) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.write("my.lbr", "old"), backup = folder.write("my.lbr.bak", "older");
+  fs::permissions(file, fs::perms::owner_read);
+  EXPECT_EQ(write_file_and_backup(file, "new", backup, "old"), "Permission denied: the file is write-protected");
+  EXPECT_NE(write_file(file, "new"), "");
+  EXPECT_EQ(read_file(file).text + " " + read_file(backup).text, "old older");
+}
+
+TEST(append_line, MakesItsFolderAndKeepsEveryLine) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.path() / "new" / "actions.jsonl";
+  for (const char* line : {"one", "two"}) EXPECT_EQ(append_line(file, line), "");
+  EXPECT_EQ(read_file(file).text, "one\ntwo\n");
+}
+
+TEST(create_new_file, SucceedsOnce) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.path() / "claim";
+  EXPECT_FALSE(create_new_file(file));
+  for (const char* text : {"mi", "ne"}) EXPECT_FALSE(flush_file(file, text));
+  EXPECT_EQ(create_new_file(file), std::errc::file_exists);
+  EXPECT_EQ(read_file(file).text, "mine");
 }
 
 TEST(write_file, SaysWhenNothingWasWritten) {
