@@ -83,12 +83,12 @@ void add_narrowest_arc(const BoardModel& board, Json& measured) {
 
 // ---- the edge
 
-/// A slot that lies within a pad's copper is that pad's plated hole, and no edge of the board.
+/// A slot whose rim lies in the copper of pads is their plated hole, and no edge of the board.
 bool is_plated_slot(const BoardModel& board, const Ring& cutout) {
-  return std::ranges::any_of(board.pads, [&](const Pad& pad) {
-    if (!is_through_pad(pad) || pad.ref <= 0) return false;
-    const CopperShape copper = pad_copper_shape(pad);
-    return std::ranges::all_of(cutout, [&](Point p) { return probe_segment_distance(copper, p, p) <= kGapTolerance; });
+  return std::ranges::all_of(cutout, [&](Point p) {
+    return std::ranges::any_of(board.pads, [&](const Pad& pad) {
+      return pad.ref > 0 && probe_segment_distance(pad_copper_shape(pad), p, p) <= kGapTolerance;
+    });
   });
 }
 
