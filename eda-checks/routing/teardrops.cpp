@@ -82,6 +82,7 @@ std::optional<Teardrop> teardrop_at(const TeardropJoint& joint, const Track& tra
   const double wide = half_width - line / 2, narrow = max_number((track.width - line) / 2, kLeastHalfWidth);
   Ring ring{teardrop_point(joint.at, u, 0, wide), teardrop_point(joint.at, u, reach, narrow),
             teardrop_point(joint.at, u, reach, -narrow), teardrop_point(joint.at, u, 0, -wide)};
+  for (Point& corner : ring) corner = {round_mm(corner.x), round_mm(corner.y)};  // as they will be drawn
   return Teardrop{track.net, track.layer, CopperShape::polygon(std::move(ring)), line, &joint};
 }
 
@@ -136,18 +137,28 @@ std::vector<RouteObstacle> copper_of(const BoardModel& board) {
   return board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
 }
 
+/// A teardrop is poured, and a cutout would take its copper away.
+bool meets_a_cutout(const BoardModel& board, const Teardrop& teardrop) {
+  return std::ranges::any_of((*board.json)["pourCutouts"].items(), [&](const Json& cutout) {
+    return cutout["layer"].as_text() == board.layer(teardrop) &&
+           shape_gap(teardrop.corners, CopperShape::polygon(json_point_list(cutout["points"]))) <= 0;
+  });
+}
+
 /// The net of the first copper, or else teardrop, of another net that this teardrop comes too close to.
 std::optional<NameId> net_in_the_way(const RouteObstacles& copper, const std::vector<Teardrop>& others,
                                      const Teardrop& teardrop, double clearance) {
   const double distance = clearance + teardrop.line / 2 - kGapTolerance;
-  const Box area = shape_bbox(teardrop.corners).grown(max_number(distance, 0));
-  for (const RouteObstacle* other : copper.near(teardrop.layer, area)) {
+  const Box bounds = shape_bbox(teardrop.corners);
+  for (const RouteObstacle* other : copper.near(teardrop.layer, bounds.grown(max_number(distance, 0)))) {
     if (other->net != teardrop.net && shape_gap(teardrop.corners, other->shape) < distance) return other->net;
   }
   for (const Teardrop& other : others) {
     if (other.net == teardrop.net || other.layer != teardrop.layer) continue;
-    if (rect_gap(area, shape_bbox(other.corners)) > other.line / 2) continue;
-    if (shape_gap(teardrop.corners, other.corners) < distance + other.line / 2) return other.net;
+    // Pours of one rank don't give way to each other, and some tools draw their corners pointed: whole widths count.
+    const double apart = clearance + teardrop.line + other.line - kGapTolerance;
+    if (rect_gap(bounds, shape_bbox(other.corners)) < apart && shape_gap(teardrop.corners, other.corners) < apart)
+      return other.net;
   }
   return std::nullopt;
 }
@@ -170,9 +181,11 @@ Json engine_teardrops(const CheckInput& input) {
   for (const Teardrop& teardrop : shape_teardrops(*board, joints, style, present)) {
     Json entry =
         Json::object({{"at", teardrop.joint->label}, {"net", board->net(teardrop)}, {"layer", board->layer(teardrop)}});
-    if (const auto net = net_in_the_way(copper, present, teardrop, clearance)) {
-      entry.set("why", fill("no room: it would come within {} mm of {}",
-                            {plain_number_text(clearance), board->nets.text(*net)}));
+    const auto net = net_in_the_way(copper, present, teardrop, clearance);
+    if (net || meets_a_cutout(*board, teardrop)) {
+      entry.set("why", net ? fill("no room: it would come within {} mm of {}",
+                                  {plain_number_text(clearance), board->nets.text(*net)})
+                           : "a cutout keeps poured copper away there");
       skipped.push_back(std::move(entry));
       continue;
     }

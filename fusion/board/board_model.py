@@ -34,6 +34,7 @@ def board_model(board):
         "polygons": copper.polygons,
         "holes": holes,
         "copperTexts": _copper_texts(board, rules),
+        "pourCutouts": copper.pour_cutouts,
         "copperLayers": rules.copper_layers,
         "nets": sorted(signal.get("name", "") for signal in board.findall("signals/signal")),
     }
@@ -73,6 +74,7 @@ class _Copper:
     def __init__(self, board, rules):
         self._rules = rules
         self.tracks, self.arcs, self.vias, self.polygons = [], [], [], []
+        self.pour_cutouts = []
         for signal in board.findall("signals/signal"):
             self._add_all(signal, signal.get("name", ""))
         # Copper drawn outside of any signal belongs to no net.
@@ -94,8 +96,9 @@ class _Copper:
             self._add_wire(shape, on_layer, placement)
         elif shape.tag == "circle":
             self._add_circle(shape, on_layer, placement)
-        elif shape.tag == "rectangle" or shape.tag == "polygon" and shape.get("pour") != "cutout":
-            # A cutout is a gap in other pours, no copper.
+        elif shape.get("pour") == "cutout":  # a gap in all pours of its layer, no copper
+            self.pour_cutouts.append(polygon_record(shape, on_layer, "cutout", placement))
+        elif shape.tag in ("rectangle", "polygon"):
             self.polygons.append(polygon_record(shape, on_layer, kind, placement))
 
     def _add_wire(self, wire, on_layer, placement):

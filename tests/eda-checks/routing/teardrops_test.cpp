@@ -37,6 +37,11 @@ const TeardropCase kTeardrops[] = {
     {"both ends", "{}",
      "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) ", " VIA("A", 2, 0.6, 0) "]}",
      "via 0.0 0.3 0.6 0.1, via 2.0 -0.3 1.4 -0.1", ""},
+    {"where nothing is poured", "{}",
+     "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA(
+         "A", 0, 0.6, 0) "], "
+                         "'pourCutouts': [{'layer': 'F.Cu', 'points': [[-5, -5], [5, -5], [0, 5]]}]}",
+     "", "a cutout keeps poured copper away there"},
     {"a pad without a net in the way", "{}",
      "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "], 'pads': [" PAD(
          "", "F.Cu", 0.5, 0.2, 0.4) "]}",
