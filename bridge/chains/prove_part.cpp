@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -20,10 +21,7 @@ class FrameFile {
   explicit FrameFile(const ChainRunContext& run)
       : path_(run.host.os().temp_dir() /
               fill("fusion-prove-frames-{}-{}.jsonl", {run.run_id, std::to_string(siphash13(random_bytes(8)))})) {}
-  ~FrameFile() {
-    std::error_code ignored;
-    std::filesystem::remove(path_, ignored);
-  }
+  ~FrameFile() { remove_entry(path_); }
   FrameFile(const FrameFile&) = delete;
   FrameFile& operator=(const FrameFile&) = delete;
 

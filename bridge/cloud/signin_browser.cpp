@@ -5,6 +5,7 @@
 #include "core/cloud/account.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
@@ -61,8 +62,7 @@ Json handle_aps_get_browser(const Json&, HandlerContext& context) {
 }
 
 Json handle_aps_forget_browser(const Json&, HandlerContext& context) {
-  std::error_code error;
-  std::filesystem::remove(aps_dir(context) / kFile, error);
+  const std::error_code error = remove_entry(aps_dir(context) / kFile);
   const bool cleared = !error;
   return Json::object({{"success", cleared},
                        {"output", cleared ? "Forgot the remembered Autodesk sign-in browser." : "Could not clear it."},

@@ -6,6 +6,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/new_files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -77,9 +78,9 @@ ClaimState mech_claim_expire(const fs::path& folder, std::string_view dispatch_i
 }
 
 void mech_dispatch_cleanup(const fs::path& folder, std::string_view dispatch_id) {
-  std::error_code ignored;  // the next sweep tries again
-  fs::remove(mech_result_path(folder, dispatch_id), ignored);
-  fs::remove(mech_claim_path(folder, dispatch_id), ignored);
+  // What stays is left to the next sweep.
+  remove_entry(mech_result_path(folder, dispatch_id));
+  remove_entry(mech_claim_path(folder, dispatch_id));
 }
 
 Json mech_merge_record(Json reply, const Json& addin_answer) {

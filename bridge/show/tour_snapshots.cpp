@@ -34,7 +34,7 @@ void prune_step_list_tours(const fs::path& folder) {
     if (const auto modified = changed_at(path)) snapshots.emplace_back(*modified, path);
   }
   std::ranges::sort(snapshots);
-  for (std::size_t i = 0; i + kStepListToursKept < snapshots.size(); ++i) fs::remove(snapshots[i].second, error);
+  for (std::size_t i = 0; i + kStepListToursKept < snapshots.size(); ++i) remove_entry(snapshots[i].second);
 }
 
 }  // namespace

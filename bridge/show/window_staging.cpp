@@ -10,6 +10,7 @@
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
@@ -63,8 +64,7 @@ class SavedWindows {
   void forget(const fs::path& file) {
     const std::lock_guard lock(mutex_);
     saved_.clear();
-    std::error_code ignored;
-    fs::remove(file, ignored);
+    remove_entry(file);
   }
 
  private:

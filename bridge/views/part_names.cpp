@@ -15,6 +15,7 @@
 #include "core/log.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "lbr/error.h"
 #include "os-win/os_host.h"
 
@@ -195,8 +196,7 @@ std::optional<LibraryNames> LibraryNames::in_front(HandlerContext& context) {
   if (!written["success"].is_true()) return std::nullopt;
   LibraryNames names(path_text(copy));
   names.path_ = front.name;
-  std::error_code error;
-  std::filesystem::remove(copy, error);
+  remove_entry(copy);
   return names;
 }
 

@@ -18,16 +18,14 @@ constexpr const char* kName = "ZurnBridge";
 
 fs::path bundled_addin() { return program_folder() / "addin" / kName; }
 
-/// Relative path to content of every file below `folder`; Python's own caches don't count.
+/// Relative path to content of every file below `folder`; Python's own caches and linked folders don't count.
 std::map<fs::path, std::string> files_below(const fs::path& folder) {
   std::map<fs::path, std::string> files;
   std::error_code error;
   for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    if (entry->path().filename() == "__pycache__") {
+    if (entry->path().filename() == "__pycache__" || entry_kind(entry->path()) == EntryKind::link)
       entry.disable_recursion_pending();
-    } else if (entry->is_regular_file(error)) {
-      files[entry->path().lexically_relative(folder)] = read_file(entry->path()).text;
-    }
+    if (entry->is_regular_file(error)) files[entry->path().lexically_relative(folder)] = read_file(entry->path()).text;
   }
   return files;
 }

@@ -109,18 +109,17 @@ RecoveryRelocation handle_relocate_recovery(OsHost& host) {
   if (relocation.sources.empty()) return relocation;
   const std::optional<fs::file_time_type> running_since = host.fusion_started_at();
   const fs::path folder = make_relocation_folder(host);
-  std::error_code error;
   for (const fs::path& source : relocation.sources) {
     for (const fs::path& entry : entries(source)) {
       if (running_since && changed_since(entry, *running_since)) continue;
       if (move_entry(entry, free_target(folder, entry.filename(), relocation.moved))) ++relocation.moved;
     }
-    fs::remove(source, error);  // only when it is empty
+    remove_entry(source);  // only when it is empty
   }
   if (relocation.moved > 0)
     relocation.dest = folder;
   else
-    fs::remove(folder, error);
+    remove_entry(folder);
   return relocation;
 }
 

@@ -8,6 +8,7 @@
 #include "core/system/clock.h"
 #include "core/system/environment.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace fs = std::filesystem;
 
@@ -59,8 +60,7 @@ bool user_holds_restart(const fs::path& settings_dir) {
 
 bool user_owns_restart(HandlerContext& context) {
   if (user_holds_restart(context.settings_dir()) && !addin_app_state_quick(context, 1)) return true;
-  std::error_code error;
-  fs::remove(context.settings_dir() / kHoldFile, error);
+  remove_entry(context.settings_dir() / kHoldFile);
   return false;
 }
 
