@@ -2,6 +2,7 @@
 
 import math
 
+from editor_lines import within_reach
 from open_design import Refused
 
 
@@ -37,7 +38,7 @@ def length(args, name, default=None):
         return float(default)
     if not is_number(value) or value <= 0:
         raise bad_args(f"{name} is a length in mm, above 0")
-    return float(value)
+    return within_reach(value)
 
 
 def point(value, name="x and y"):
@@ -45,7 +46,7 @@ def point(value, name="x and y"):
     pair = [value.get("x"), value.get("y")] if isinstance(value, dict) else value
     if not isinstance(pair, list) or len(pair) != 2 or not all(map(is_number, pair)):
         raise bad_args(f"{name}: a place on the board is two numbers, in mm")
-    return float(pair[0]), float(pair[1])
+    return within_reach(pair[0]), within_reach(pair[1])
 
 
 def net(board, name):

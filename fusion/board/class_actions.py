@@ -13,7 +13,7 @@ from board_changes import unexpected
 from board_copper import EVERY_LAYER
 from board_reads import net_class_rows
 from copper_actions import VIA_LAYER, on_layers
-from editor_lines import at_point, quoted
+from editor_lines import at_point, in_mm, quoted
 from open_design import Refused
 from route_net import ends_of, place_of
 
@@ -84,7 +84,7 @@ def _write_class(edit, name, nets, values):
     new = {**old, **{member: round(value, 4) for member, value in values.items()}}
     lines = []
     if number not in known or new != old:
-        lengths = " ".join(f"{new[member]:.4f}mm" for member in ("width", "clearance", "drill"))
+        lengths = " ".join(in_mm(new[member]) for member in ("width", "clearance", "drill"))
         lines.append(f"CLASS {number} {quoted(old['name'])} {lengths}")
     joining = [one for one in nets if one not in old["nets"]]
     lines += [_on_net(edit.board, one, f"CHANGE CLASS {number}") for one in joining]

@@ -11,7 +11,7 @@ from board_arguments import bad_args, is_number, layer, length, net, point, rows
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import track_copper, via_copper
-from editor_lines import at_point, at_points, quoted
+from editor_lines import at_point, at_points, quoted, within_reach
 from open_design import Refused
 from route_net import (
     DEFAULT_DRILL_MM,
@@ -57,7 +57,8 @@ def _planned_via(board, via):
     size, drill = via.get("size", DEFAULT_VIA_MM), via.get("drill", DEFAULT_DRILL_MM)
     if not is_number(size) or not is_number(drill) or not 0 < drill < size:
         raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
-    return via_record(board, net(board, via.get("net")), (round(via["x"], 4), round(via["y"], 4)), size, drill)
+    x, y = point(via)
+    return via_record(board, net(board, via.get("net")), (round(x, 4), round(y, 4)), within_reach(size), drill)
 
 
 def remove_items(edit, args):

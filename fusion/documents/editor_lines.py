@@ -17,10 +17,14 @@ def quoted(text):
     return "'" + text.replace("'", "''") + "'"
 
 
-def in_mm(length):
+def within_reach(length):
     if not abs(length) < _FARTHEST:
         raise Refused("bad_args", f"{length:g} mm is beyond the {int(_FARTHEST)} mm that a drawing can reach")
-    return f"{length:.4f}mm"
+    return float(length)
+
+
+def in_mm(length):
+    return f"{within_reach(length):.4f}mm"
 
 
 def at_point(point):

@@ -177,6 +177,23 @@ class ViasAndTracks(BoardTest):
             with self.subTest(code):
                 self.assertEqual(self.refuse("place_vias", vias=vias), code)
 
+    def test_what_no_board_can_hold_is_refused(self):
+        far = 1e308
+        cases = [
+            ("place_vias", {"vias": [{"net": "GND", "x": 3, "y": far}]}),
+            ("place_vias", {"vias": [{"net": "GND", "x": 3, "y": 3, "size": far}]}),
+            ("route_net", {"net": "IN", "layer": "F.Cu", "paths": [[{"x": 3, "y": 3}, {"x": 3, "y": far}]]}),
+            ("set_track_width", {"net": "IN", "width": far}),
+            ("apply_pours", {"pours": [{"net": "GND", "layer": "F.Cu", "points": [[0, 0], [5, 0], [far, far]]}]}),
+            ("move_parts", {"parts": [{"ref": "R1", "x": far}]}),
+            ("apply_silkscreen", {"names": [{"ref": "R1", "x": far, "y": 0}]}),
+            ("net_classes", {"name": "Wide", "width": far}),
+            ("net_classes", {"name": "A\uffff"}),
+        ]
+        for action, args in cases:
+            with self.subTest(ascii(args)):
+                self.assertEqual(self.refuse(action, **args), "bad_args")
+
     def test_one_track_is_taken_away(self):
         track = {"net": "IN", "layer": "F.Cu", "start": {"x": 14.15, "y": 10}, "end": {"x": 5.85, "y": 10}}
         self.assertEqual(self.refuse("remove_items", tracks=[{**track, "layer": "B.Cu"}]), "no_such_item")

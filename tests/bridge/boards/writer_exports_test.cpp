@@ -61,6 +61,21 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
   EXPECT_EQ(export_with("board_dxf", R"({"layers": ["Nowhere"]})")["errorCode"], Json("invalid_layer"));
 }
 
+TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
+  HandlerContext context = busy_on("pour_state");
+  const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}, {"layers", Json::array({"F.Cu"})}});
+  EXPECT_EQ(handle_board_writer_export(context, "export_dxf", args)["error"], Json("busy"));
+}
+
+TEST_F(WriterExports, TellOfCopperOutsideTheStack) {
+  open("stray.brd", replace_all(design_board(), R"(<signal name="GND">)",
+                                R"(<signal name="GND"><wire x1="1" y1="1" x2="2" y2="1" width="0.2" layer="7"/>)"));
+  for (const char* verb : {"export_gencad", "net_lengths", "routing_state"}) {
+    const Json reply = program.run(verb, Json::object({{"expectDocument", "stray"}}));
+    EXPECT_TRUE(reply["copperWarning"].as_text().starts_with("Copper on layer 7")) << verb;
+  }
+}
+
 TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
   for (const char* reading : {"layer_stack", "pour_state"}) {
