@@ -83,11 +83,13 @@ Json board_summary(const Json& args, HandlerContext& context) {
   const Json board = live_module_call(context, "read_board", whole_board);
   if (!board["success"].is_true()) return board;
   const Json summary = summary_of(board, count_arg(args, "limit", kPartsListed));
-  return success({{"mutated", false},
-                  {"summary", summary},
-                  {"documentName", board["documentName"]},
-                  {"revision", board["revision"]},
-                  {"roundtripMs", static_cast<std::int64_t>((now_secs() - start) * 1000)}});
+  Json reply = success({{"mutated", false},
+                        {"summary", summary},
+                        {"documentName", board["documentName"]},
+                        {"revision", board["revision"]},
+                        {"roundtripMs", static_cast<std::int64_t>((now_secs() - start) * 1000)}});
+  if (board.contains("copperWarning")) reply.set("copperWarning", board["copperWarning"]);
+  return reply;
 }
 
 // render_board_layers

@@ -138,6 +138,29 @@ Box pad_rect_bounds(const Pad& pad) { return turned_rect_bounds(pad.at, pad.size
 
 bool is_through_pad(const Pad& pad) { return (pad.on_top && pad.on_bottom) || pad.drill > 0; }
 
+Point hole_center(const Pad& pad) {
+  const Json& place = (*pad.json)["holeAt"];
+  return place.is_array() ? json_xy(place) : pad.at;
+}
+
+Pad pad_on_layer(const Pad& pad, std::string_view layer) {
+  const Json& size = (*pad.json)["innerSizes"][layer];
+  if (!size.is_number()) return pad;
+  Pad ring = pad;
+  ring.at = hole_center(pad);
+  ring.size_x = ring.size_y = size.as_double();
+  ring.rotation = 0;
+  ring.round = true;
+  ring.copper_points.clear();
+  return ring;
+}
+
+Via via_on_layer(const Via& via, std::string_view layer) {
+  Via ring = via;
+  ring.size = (*via.json)["innerSizes"][layer].as_double(via.size);
+  return ring;
+}
+
 std::string pad_label(const BoardModel& board, const Pad& pad) { return board.ref(pad) + "." + pad.name(); }
 
 const Pad* find_pad_by_label(const BoardModel& board, std::string_view label) {

@@ -107,6 +107,11 @@ CopperShape pad_copper_shape(const Pad& pad);
 Box pad_rect_bounds(const Pad& pad);
 /// Drilled, or on "*.Cu": copper on every copper layer.
 bool is_through_pad(const Pad& pad);
+/// Where the pad is drilled: not in its middle when the copper is longer to one side.
+Point hole_center(const Pad& pad);
+/// The copper on that layer: on inner ones it may be a plain ring of a size of its own (`innerSizes`).
+Pad pad_on_layer(const Pad& pad, std::string_view layer);
+Via via_on_layer(const Via& via, std::string_view layer);
 inline bool pad_on_side(const Pad& pad, bool bottom) { return bottom ? pad.on_bottom : pad.on_top; }
 /// "U1.12"
 std::string pad_label(const BoardModel& board, const Pad& pad);

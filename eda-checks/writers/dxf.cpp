@@ -271,9 +271,9 @@ void draw_fills(DxfLayerWriter& out, const Json::Array& pours, std::string_view 
 
 void draw_copper(DxfLayerWriter& out, const BoardModel& board, const Json::Array& pours, const std::string& layer) {
   for (const Pad& pad : board.pads)
-    if (board.layer(pad) == layer || board.layer(pad) == "*.Cu") draw_pad(out, pad);
+    if (board.layer(pad) == layer || board.layer(pad) == "*.Cu") draw_pad(out, pad_on_layer(pad, layer));
   for (const Via& via : board.vias)
-    if (via_reaches(via, layer)) out.dxf_circle(via.at, via.size / 2);
+    if (via_reaches(via, layer)) out.dxf_circle(via.at, via_on_layer(via, layer).size / 2);
   draw_fills(out, pours, layer);
   const bool poured = has_fills(pours, layer);
   for (const Polygon& polygon : board.polygons)

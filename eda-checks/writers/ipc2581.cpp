@@ -251,7 +251,8 @@ const std::string& IpcDocument::part_name(const Component& component) {
 
 const std::string& IpcDocument::padstack(const Via& via) {
   const std::string size = ipc_number_text(via.size), drill = ipc_number_text(via.drill);
-  return padstacks.of(size + " " + drill, replace_all("VIA_" + size + "_" + drill, ".", "_"));
+  const std::string inner = json_text((*via.json)["innerSizes"]);
+  return padstacks.of(size + " " + drill + " " + inner, replace_all("VIA_" + size + "_" + drill, ".", "_"));
 }
 
 Json engine_export_ipc2581(const CheckInput& input) {

@@ -53,7 +53,7 @@ class LayerWriter {
 
   void add_pads() {
     for (const Pad& pad : board_.pads) {
-      if (is_through_pad(pad) || board_.layer(pad) == name_) add_pad(pad);
+      if (is_through_pad(pad) || board_.layer(pad) == name_) add_pad(pad_on_layer(pad, name_));
     }
   }
 
@@ -64,7 +64,7 @@ class LayerWriter {
       XmlLines& out = sets_.of(board_.net(via), FeatureKind::via);
       out.line(12, "<Pad padstackDefRef=\"{}\">", {document_.padstack(via)});
       out.line(14, "<Location x=\"{}\" y=\"{}\"/>", {ipc_number_text(via.at.x), ipc_number_text(via.at.y)});
-      out.line(14, "<StandardPrimitiveRef id=\"{}\"/>", {document_.shape(via)});
+      out.line(14, "<StandardPrimitiveRef id=\"{}\"/>", {document_.shape(via_on_layer(via, name_))});
       out.line(12, "</Pad>");
       ++document_.counts.vias;
     }
@@ -110,7 +110,8 @@ class LayerWriter {
     for (const Polygon& polygon : board_.polygons)
       if (!is_pour(polygon) && board_.layer(polygon) == name_) add_area(board_.net(polygon), polygon.points);
     for (const Pad& pad : board_.pads)
-      if (is_through_pad(pad) || board_.layer(pad) == name_) add_area(board_.net(pad), pad.copper_points);
+      if (is_through_pad(pad) || board_.layer(pad) == name_)
+        add_area(board_.net(pad), pad_on_layer(pad, name_).copper_points);
   }
 
   void write(XmlLines& out) const { sets_.write(document_, document_.layer_name(layer_), out); }
@@ -177,12 +178,6 @@ class LayerWriter {
   std::size_t layer_;
   FeatureSets sets_;
 };
-
-/// Where the pad is drilled: not in its middle when the copper is longer to one side.
-Point hole_center(const Pad& pad) {
-  const Json& place = (*pad.json)["holeAt"];
-  return place.is_array() ? json_xy(place) : pad.at;
-}
 
 struct Hole {
   Point at;

@@ -34,7 +34,7 @@ void write_padstacks(IpcDocument& document, XmlLines& out) {
     for (std::size_t layer = 0; layer < document.layers.size(); ++layer) {
       out.line(10, "<PadstackPadDef layerRef=\"{}\" padUse=\"REGULAR\">", {document.layer_name(layer)});
       write_location(out, 12, {});
-      out.line(12, "<StandardPrimitiveRef id=\"{}\"/>", {document.shape(via)});
+      out.line(12, "<StandardPrimitiveRef id=\"{}\"/>", {document.shape(via_on_layer(via, document.layers[layer]))});
       out.line(10, "</PadstackPadDef>");
     }
     out.line(8, "</PadStackDef>");

@@ -1,7 +1,7 @@
 """Whether new copper keeps clear of what is there: of other nets, and of the board's edge."""
 
 from board_companions import design_rules, route_limits
-from board_copper import Copper, fixed_copper, gap, part_holes
+from board_copper import Copper, fixed_copper, gap, part_holes, wide_inner_rings
 from board_geometry import number
 
 _TOLERANCE_MM = 0.002  # plans are rounded
@@ -12,7 +12,7 @@ class Clearances:
     def __init__(self, board):
         self._board = board
         self._limits = route_limits(board.content, design_rules(board.content))
-        self._there = fixed_copper(board.model) + part_holes(board.model)
+        self._there = fixed_copper(board.model) + part_holes(board.model) + wide_inner_rings(board.model)
         self._classes = {
             signal.get("name"): signal.get("class", "0") for signal in board.content.iterfind("signals/signal")
         }

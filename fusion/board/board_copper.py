@@ -168,6 +168,16 @@ def fixed_copper(model):
     return found
 
 
+def wide_inner_rings(model):
+    """The rules may give a via more copper inside the board than outside."""
+    return [
+        Copper("via", via["net"], frozenset([layer]), [(via["position"]["x"], via["position"]["y"])], size / 2)
+        for via in model["vias"]
+        for layer, size in via.get("innerSizes", {}).items()
+        if size > via["size"] and layer in via_copper(via, model["copperLayers"]).layers
+    ]
+
+
 def part_holes(model):
     """Those for the pegs of soldered parts; the board's other holes are among its pads."""
     soldered = {pad["ref"] for pad in model["pads"] if pad["ref"]}

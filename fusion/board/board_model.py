@@ -135,12 +135,14 @@ class _Copper:
         drill = number(via, "drill")
         first, _, last = via.get("extent", "").partition("-")
         layers = [self._rules.copper_layer(int(n)) if n.isdigit() else None for n in (first, last)]
+        size = self._rules.diameter(drill, "Via", number(via, "diameter"))
         return {
             "position": _point((number(via, "x"), number(via, "y"))),
-            "size": self._rules.diameter(drill, "Via", number(via, "diameter")),
+            "size": size,
             "drill": drill,
             "layers": [layers[0] or "F.Cu", layers[1] or "B.Cu"],
             "net": net,
+            **self._rules.inner_sizes(drill, "Via", size, via),
         }
 
 

@@ -140,7 +140,8 @@ class PadReader:
         record = self._record(part, pad, (offset, 0.0), (length, diameter), "*.Cu", drill, shape)
         if offset:
             record["holeAt"] = record["at"]
-        return record
+        placed = next((one for one in part.element.findall("pad") if one.get("name") == pad.get("name")), None)
+        return record | self._rules.inner_sizes(drill, "Pad", diameter if drawn == "round" else None, placed)
 
     def _record(self, part, pad, copper_offset, size, layer, drill, shape):
         name = pad.get("name", "")

@@ -1,7 +1,7 @@
 """The design rules stored in an EAGLE board: copper layers, rings, clearances."""
 
 from board_geometry import rounded
-from eagle_form import copper_names, millimetres
+from eagle_form import copper_names, millimetres, number
 
 
 class DesignRules:
@@ -35,8 +35,22 @@ class DesignRules:
 
     def diameter(self, drill, kind, given=0.0):
         """The copper around a hole. `kind` is Pad or Via: the rules widen what is drawn smaller."""
-        place = {"Pad": "PadTop", "Via": "ViaOuter"}[kind]
+        return rounded(max(given, self._ringed(drill, {"Pad": "PadTop", "Via": "ViaOuter"}[kind])))
+
+    def inner_sizes(self, drill, kind, round_size, holder):
+        """{"innerSizes": {layer: diameter}} of the inner layers where it isn't that of a round outer shape.
+
+        There a pad or via is round and as large as the rules say, however it is drawn. Where `holder`, the element of
+        the via or of the placed pad, removes the ring, only the hole is left.
+        """
+        rings = () if holder is None else holder.findall("annularRing/layer[@remove='yes']")
+        bare = {int(number(ring, "layer")) for ring in rings}
+        ringed = rounded(self._ringed(drill, f"{kind}Inner"))
+        sizes = {self._names[layer]: drill if layer in bare else ringed for layer in self.copper_numbers[1:-1]}
+        sizes = {layer: size for layer, size in sizes.items() if size != round_size}
+        return {"innerSizes": sizes} if sizes else {}
+
+    def _ringed(self, drill, place):
         least = self.length(f"rlMin{place}", 0.254)
         most = max(least, self.length(f"rlMax{place}", 0.508))
-        ring = min(max(self.number(f"rv{place}", 0.25) * drill, least), most)
-        return rounded(max(given, drill + 2 * ring))
+        return drill + 2 * min(max(self.number(f"rv{place}", 0.25) * drill, least), most)

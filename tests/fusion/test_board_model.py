@@ -153,9 +153,10 @@ class Companions(unittest.TestCase):
         rules = '<param name="mtCopper" value="0.035mm 0.018mm"/><param name="mtIsolate" value="0.2mm 1mm 8mil"/>'
         stack = board(rules=rules)["stack"]
         self.assertEqual(stack["copperLayers"], 4)
-        self.assertEqual([layer["copperUm"] for layer in stack["layers"]], [35, 18, 0, 0])
+        self.assertEqual([layer["copperUm"] for layer in stack["layers"]], [35, 18, None, None])
         self.assertEqual([layer.get("dielectricUm") for layer in stack["layers"]], [200, 1000, 203.2, None])
-        self.assertEqual((stack["layers"][0]["name"], stack["totalUm"]), ("Top", 1456.2))
+        self.assertEqual((stack["layers"][0]["name"], stack["totalUm"]), ("Top", None))
+        self.assertEqual(board(rules=rules.replace("0.018mm", "0.018mm 0 0"))["stack"]["totalUm"], 1456.2)
 
     def test_whole_lists_of_thicknesses_go_by_layer_number(self):
         copper = " ".join(["0.07mm", "0.018mm", *["0.035mm"] * 12, "0.018mm", "0.07mm"])

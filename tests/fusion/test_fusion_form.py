@@ -94,6 +94,17 @@ class Reading(unittest.TestCase):
         self.assertIn("Copper on layer 16 is left out", inputs(board)["board"]["copperWarning"])
         self.assertEqual(inputs(board.replace("(1+2*", "(1+2+16*"))["board"]["tracks"][1]["layer"], "In2.Cu")
 
+    def test_inner_rings_follow_the_rules_unless_they_are_removed(self):
+        bare = '<annularRing><layer layer="2" remove="no"/><layer layer="303" remove="yes"/></annularRing>'
+        board = BOARD.replace('solderMask="auto"/>', f'diameter="1">{bare}</via>')
+        board = board.replace("</package>", '<pad name="3" x="0" y="3" drill="1" diameter="3" shape="long"/></package>')
+        model = inputs(board.replace('"urn:body"/>', f'"urn:body"><pad name="3">{bare}</pad></element>'))["board"]
+        self.assertEqual([via.get("innerSizes") for via in model["vias"]], [None, None, {"In1.Cu": 0.808, "In2.Cu": 0.3}])
+        pads = [list(pad["innerSizes"].values()) for pad in model["pads"] if pad["drill"]]
+        self.assertEqual(pads, [[1.508, 1], [1.508, 1.508]])
+        sparing = BOARD.replace("<param ", '<param name="removeAnnularRing" value="1"/><param ', 1)
+        self.assertEqual(inputs(sparing)["board"]["vias"][0]["innerSizes"], {"In1.Cu": 0.3})  # stitched to In2.Cu
+
     def test_only_pours_are_poured(self):
         found = inputs()
         [zone] = found["pours"]["zones"]

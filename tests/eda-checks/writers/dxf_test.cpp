@@ -75,6 +75,13 @@ CIRCLE (5.000 5.000) 1.000
 CIRCLE (7.000 7.000) 0.500)");
 }
 
+TEST(export_dxf, InnerLayersHaveRingsOfTheirOwn) {
+  const char* board = R"({
+    'pads': [{'layer': '*.Cu', 'x': 5, 'y': 5, 'holeAt': [4, 5], 'sizeX': 4, 'sizeY': 2, 'innerSizes': {'In1.Cu': 1.2}}],
+    'vias': [{'position': {'x': 7, 'y': 7}, 'size': 1, 'layers': ['F.Cu', 'B.Cu'], 'innerSizes': {'In1.Cu': 0.3}}]})";
+  EXPECT_EQ(entities(dxf(board, "{'layers': ['In1.Cu']}")), "\nCIRCLE (4.000 5.000) 0.600\nCIRCLE (7.000 7.000) 0.150");
+}
+
 TEST(export_dxf, PoursAreDrawnAsPouredWhenThatIsKnown) {
   const char* board = R"({'polygons': [{'layer': 'F.Cu', 'points': [[0, 0], [9, 0], [9, 9]]},
                                        {'layer': 'F.Cu', 'kind': 'copper', 'points': [[1, 0], [2, 0], [2, 2]]}]})";

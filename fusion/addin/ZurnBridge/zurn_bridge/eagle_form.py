@@ -36,9 +36,10 @@ def parse(xml):
         for plain in list(drawing.iter("plain")):
             _polygons(plain, {"fixed": "yes"})
         for board in drawing.findall("board"):
-            for signal in board.findall("signals/signal"):
-                _signal(signal)
             board.append(_stack(board, drawing.find("settings/setting[@extendedlayers='yes']") is not None))
+            drops_rings = board.find("designrules/param[@name='removeAnnularRing'][@value='1']") is not None
+            for signal in board.findall("signals/signal"):
+                _signal(signal, list(copper_names(board))[1:-1] if drops_rings else [])
     return root
 
 
@@ -139,12 +140,14 @@ def _listed_rows(rules, places):
 # What is drawn
 
 
-def _signal(signal):
+def _signal(signal, sparing):
+    """`sparing`: the layers on which a via has no ring unless something joins it."""
     _polygons(signal, {"fixed": "yes"})
     shapes = []
     for shape in signal:
         if shape.tag == "viastitch":
-            shapes += _stitched_vias(shape)
+            poured = {number(pour, "layer") for pour in signal.findall("polygon")}
+            shapes += _stitched_vias(shape, [layer for layer in sparing if layer not in poured])
         else:
             shapes.append(_teardrop(shape) if shape.tag == "teardrop" else shape)
     signal[:] = shapes
@@ -152,13 +155,16 @@ def _signal(signal):
         via.set("extent", re.sub(r"\d+", lambda place: str(layer_at_place(int(place[0]))), via.get("extent")))
 
 
-def _stitched_vias(stitch):
-    """The template stands at (0, 0), and is no via of the board."""
-    return [
-        Element("via", {**template.attrib, **place.attrib})
-        for template in stitch.findall("template/via")[:1]
-        for place in stitch.findall("vias/pos")
-    ]
+def _stitched_vias(stitch, bare):
+    """The template stands at (0, 0), and is no via of the board. Unlike other vias it lists no missing rings."""
+    rings = Element("annularRing")
+    rings.extend([Element("layer", layer=str(layer), remove="yes") for layer in bare])
+    vias = []
+    for template in stitch.findall("template/via")[:1]:
+        for place in stitch.findall("vias/pos"):
+            vias.append(Element("via", {**template.attrib, **place.attrib}))
+            vias[-1].extend(list(template) or [rings])
+    return vias
 
 
 def _teardrop(teardrop):
