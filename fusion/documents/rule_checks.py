@@ -65,7 +65,7 @@ def _message(finding):
 
 
 def _check(app, lines, kind, code, name):
-    """Checks the drawing in front. A result that isn't whole is a failure: nothing read must not pass for nothing found."""
+    """Checks the drawing in front. A result that can't be read whole is a failure, never a clean design."""
     try:
         for line in lines:
             type_line(app, line)

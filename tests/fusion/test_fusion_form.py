@@ -43,13 +43,14 @@ STACKUP = f"""<layerstackup name="4 Layer Stack" version="V2">
 BOARD = f"""<?xml version="1.0" encoding="utf-8"?>
 <eagle version="9.7.0"><drawing><settings><setting extendedlayers="yes"/></settings>
 <grid distance="0.1" unitdist="mm" unit="mm"/>
-<layers>{"".join(f'<layer number="{n}" name="{name}" visible="yes" active="yes"/>' for n, name in LAYERS.items())}</layers>
+<layers>{"".join('<layer number="%s" name="%s" visible="yes" active="yes"/>' % row for row in LAYERS.items())}</layers>
 <board><plain>
 {"".join('<wire x1="%s" y1="%s" x2="%s" y2="%s" width="0" layer="20"/>' % edge for edge in EDGES)}
 <polygoncutout layer="303">{shape(24, 14, 26, 16)}</polygoncutout>
 <polygonshape layer="1">{shape(1, 17, 2, 18)}</polygonshape></plain>
 <libraries><library name="parts"><packages><package name="R">
-<smd name="1" x="-1" y="0" dx="1" dy="1" layer="1" solderPaste="off"/><smd name="2" x="1" y="0" dx="1" dy="1" layer="1"/>
+<smd name="1" x="-1" y="0" dx="1" dy="1" layer="1" solderPaste="off"/>
+<smd name="2" x="1" y="0" dx="1" dy="1" layer="1"/>
 <polygonshape layer="21">{shape(-2, -1, 2, 1)}</polygonshape></package></packages></library></libraries>
 <classes><class number="0" name="default" width="0" drill="0"/></classes>
 <designrules name="mine" version="V2_ExtendedLayers"><param name="layerSetup" value="(1+2*63+64)"/>
@@ -62,7 +63,8 @@ BOARD = f"""<?xml version="1.0" encoding="utf-8"?>
 <polygonfilldetails><polygonshape layer="303">{shape(1, 1, 29, 19)}
 <polygonholelist>{ring("polygonholesegments", 24, 14, 26, 16)}</polygonholelist></polygonshape></polygonfilldetails>
 </polygonpour>
-<wire x1="6" y1="10" x2="8" y2="10" width="0.2" layer="1"/><wire x1="12" y1="10" x2="14" y2="10" width="0.2" layer="304"/>
+<wire x1="6" y1="10" x2="8" y2="10" width="0.2" layer="1"/>
+<wire x1="12" y1="10" x2="14" y2="10" width="0.2" layer="304"/>
 <teardrop type="v" layer="304" vx="12" vy="10" bl="0.5" tl="0.2" bx="12.25" by="10" tx="12.8" ty="10"/>
 <viastitch stitchType="Area" offset="192000" spacing="576000"><template><via x="0" y="0" extent="1-64" drill="0.3"/>
 </template><stitchwires/><vias><pos x="8" y="10"/><pos x="12" y="10"/></vias></viastitch></signal>
@@ -99,7 +101,8 @@ class Reading(unittest.TestCase):
         board = BOARD.replace('solderMask="auto"/>', f'diameter="1">{bare}</via>')
         board = board.replace("</package>", '<pad name="3" x="0" y="3" drill="1" diameter="3" shape="long"/></package>')
         model = inputs(board.replace('"urn:body"/>', f'"urn:body"><pad name="3">{bare}</pad></element>'))["board"]
-        self.assertEqual([via.get("innerSizes") for via in model["vias"]], [None, None, {"In1.Cu": 0.808, "In2.Cu": 0.3}])
+        vias = [via.get("innerSizes") for via in model["vias"]]
+        self.assertEqual(vias, [None, None, {"In1.Cu": 0.808, "In2.Cu": 0.3}])
         pads = [list(pad["innerSizes"].values()) for pad in model["pads"] if pad["drill"]]
         self.assertEqual(pads, [[1.508, 1], [1.508, 1.508]])
         sparing = BOARD.replace("<param ", '<param name="removeAnnularRing" value="1"/><param ', 1)
@@ -139,7 +142,8 @@ class Reading(unittest.TestCase):
             </device></devices></deviceset></devicesets></library></drawing></eagle>"""
         )
         attributes = library.findall(".//device/technologies/technology[@name='']/attribute")
-        self.assertEqual([tuple(one.attrib.values()) for one in attributes], [("TYPE", "LDO"), ("MF", "TI"), ("MPN", "X1")])
+        named = {one.get("name"): one.get("value") for one in attributes}
+        self.assertEqual(named, {"TYPE": "LDO", "MF": "TI", "MPN": "X1"})
         pads = [(pad.get("stop"), pad.get("cream")) for pad in library.find(".//package")]
         self.assertEqual(pads, [(None, "no"), (None, None), ("no", None)])
 

@@ -38,7 +38,7 @@ const char* const kBoard = R"({
 }  // namespace
 
 TEST(export_ipc2581, InnerLayersHaveRingsOfTheirOwn) {
-  const std::string text = document(R"({'copperLayers': ['F.Cu', 'In1.Cu', 'In2.Cu', 'B.Cu'],
+  const std::string text = document(R"({'tracks': [{'layer': 'In1.Cu'}],
     'outline': [[0, 0], [9, 0], [9, 9]],
     'pads': [{'layer': '*.Cu', 'x': 5, 'y': 2, 'sizeX': 4, 'sizeY': 2, 'drill': 1, 'innerSizes': {'In1.Cu': 1.2}}],
     'vias': [{'position': {'x': 7, 'y': 6}, 'size': 0.6, 'drill': 0.3, 'innerSizes': {'In1.Cu': 0.4}},
