@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "bridge/catalog.h"
+#include "bridge/packages3d/build_library.h"
 #include "bridge/router.h"
 #include "bridge/server.h"
 #include "bridge/signin/signin_windows.h"
@@ -65,6 +66,7 @@ int serve(const Options& options) {
 
   decide_on_sidecar(program);
   const int orphans = mark_orphaned_runs(*program->host);
+  forget_builds_in_flight(program->settings_dir);
   ledger_append(program->settings_dir, "bridge_started",
                 Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
   deploy_addin(*program->host);

@@ -102,19 +102,6 @@ void replace_packages3d(std::string_view text, const MarkupElement& packages, co
   });
 }
 
-/// Links a device to the 3D package of its footprint. `begin` is the device's place in the file.
-void link_device(std::string_view device, std::size_t begin, const std::string& urn, std::vector<Replacement>& edits) {
-  const auto connects = find_markup(device, "connects");
-  if (connects && !connects->is_self_closing) {
-    const std::size_t at = begin + connects->end;
-    edits.push_back({at, at, "\n" + fill(package3dinstances_template_lbr, {lbr_escape_attr(urn)})});
-  }
-  for_each_markup(device, "package3dinstances", [&](const MarkupElement& old) {
-    Replacement edit = removal(device, old);
-    edits.push_back({begin + edit.begin, begin + edit.end, {}});
-  });
-}
-
 std::string edited(std::string_view text, std::vector<Replacement> edits) {
   std::ranges::stable_sort(edits, {}, &Replacement::begin);
   std::string out;
@@ -158,6 +145,18 @@ std::string relinked(std::string_view device, const std::string& link) {
   return edited(device, std::move(edits));
 }
 
+/// Links a device to the 3D package of its footprint. `begin` is the device's place in the file.
+void link_device(std::string_view device, std::size_t begin, const std::string& urn, std::vector<Replacement>& edits) {
+  const std::string link = fill(package3dinstances_template_lbr, {lbr_escape_attr(urn)});
+  const auto connects = find_markup(device, "connects");
+  if (!connects) return edits.push_back({begin, begin + device.size(), relinked(device, link)});
+  edits.push_back({begin + connects->end, begin + connects->end, "\n" + link});
+  for_each_markup(device, "package3dinstances", [&](const MarkupElement& old) {
+    Replacement edit = removal(device, old);
+    edits.push_back({begin + edit.begin, begin + edit.end, {}});
+  });
+}
+
 /// Nothing when the component has no device on that footprint.
 std::optional<std::string> link_component(std::string_view text, std::string_view component,
                                           const Package3dBinding& binding) {
@@ -177,6 +176,26 @@ std::optional<std::string> link_component(std::string_view text, std::string_vie
 bool has_one_of(const Package3d& package3d, const std::set<std::string>& urns) {
   const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
   return urns.contains(markup_attr(tag, "wip_urn")) || urns.contains(markup_attr(tag, "urn"));
+}
+
+bool is_made_for(const Package3d& package3d, std::string_view footprint) {
+  bool found = false;
+  for_each_markup(package3d.xml, "packageinstance", [&](const MarkupElement& instance) {
+    found |= markup_attr(instance.start_tag, "name") == footprint;
+  });
+  return found;
+}
+
+/// Calls `visitor` with the component's name and the binding, for each device that is linked to one of these URNs.
+template <typename Visitor>
+void for_each_link(std::string_view text, const std::set<std::string>& urns, const Visitor& visitor) {
+  for_each_markup(text, "deviceset", [&](const MarkupElement& set) {
+    for_each_markup(slice(text, set), "device", [&](const MarkupElement& device) {
+      for (const std::string& urn : linked_urns(slice(slice(text, set), device)))
+        if (urns.contains(urn))
+          visitor(markup_attr(set.start_tag, "name"), Package3dBinding{markup_attr(device.start_tag, "package"), urn});
+    });
+  });
 }
 
 }  // namespace
@@ -231,6 +250,31 @@ std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Pac
     }
   });
   return edited(text, std::move(edits));
+}
+
+CarriedBindings lbr_carry_bindings_text(std::string_view earlier, std::string_view fresh) {
+  std::set<std::string> footprints, of_components;
+  for_each_markup(fresh, "package",
+                  [&](const MarkupElement& package) { footprints.insert(markup_attr(package.start_tag, "name")); });
+  UrnsByFootprint unused;
+  std::vector<Package3dBinding> of_footprints;
+  for (const Package3d& package3d : read_packages3d(earlier, unused)) {
+    const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
+    const std::string urn = markup_attr(tag, "wip_urn");
+    if (urn.empty()) continue;
+    if (footprints.contains(package3d.name) && is_made_for(package3d, package3d.name))
+      of_footprints.push_back({package3d.name, urn});
+    else if (markup_attr(tag, "urn").empty() && !contains(fresh, lbr_escape_attr(urn)))  // not the bundle's own
+      of_components.insert(urn);
+  }
+
+  CarriedBindings carried{of_footprints.empty() ? std::string(fresh) : lbr_bind_package3d_text(fresh, of_footprints),
+                          of_footprints.size()};
+  for_each_link(earlier, of_components, [&](const std::string& component, const Package3dBinding& binding) {
+    if (std::optional<std::string> bound = lbr_bind_component_text(carried.text, component, binding))
+      carried = {std::move(*bound), carried.count + 1};
+  });
+  return carried;
 }
 
 }  // namespace lbr

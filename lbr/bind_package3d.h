@@ -25,4 +25,13 @@ std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Pac
 std::optional<std::string> lbr_bind_component_text(std::string_view text, std::string_view component,
                                                    const Package3dBinding& binding);
 
+struct CarriedBindings {
+  std::string text;
+  std::size_t count = 0;
+};
+
+/// A new version of a library with the bindings of the earlier one, of both kinds, as far as it still
+/// has their footprints and components.
+CarriedBindings lbr_carry_bindings_text(std::string_view earlier, std::string_view fresh);
+
 }  // namespace lbr

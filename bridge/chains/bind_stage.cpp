@@ -39,9 +39,16 @@ void wait_until_fusion_is_free(ChainRunContext& run) {
   }
 }
 
+bool tells_of_a_busy_main_thread(const Json& outcome) {
+  const std::string why = ascii_lower(text_arg(outcome, "error") + " " + text_arg(outcome, "errorCode"));
+  return contains(why, "main thread busy") || contains(why, "main_thread_busy");
+}
+
+/// A build in which every part failed has its reasons in the parts.
 bool met_a_busy_main_thread(const Json& answer) {
-  const std::string why = ascii_lower(text_arg(answer, "error") + " " + text_arg(answer, "errorCode"));
-  return !answer["success"].is_true() && (contains(why, "main thread busy") || contains(why, "main_thread_busy"));
+  return !answer["success"].is_true() && !answer["cancelled"].is_true() &&
+         (tells_of_a_busy_main_thread(answer) ||
+          std::ranges::any_of(answer["parts"].items(), tells_of_a_busy_main_thread));
 }
 
 Json build(ChainRunContext& run, const Json& parts) {
@@ -116,7 +123,8 @@ bool chain_bind_stage(ChainRunContext& run) {
   if (!answer["success"].is_true()) {
     const std::string reason = reason_of_failure(run.record["bind"]);
     run.record.member("bind").set("error", reason);
-    chain_run_fail(run, text_arg(answer, "errorCode", "bind_failed"), "3D bind failed: " + first_chars(reason, 300));
+    const char* code = met_a_busy_main_thread(answer) ? "main_thread_busy" : "bind_failed";
+    chain_run_fail(run, text_arg(answer, "errorCode", code), "3D bind failed: " + first_chars(reason, 300));
     return false;
   }
   chain_stage_done(run, "bind");

@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
+#include <set>
 
 #include "bridge/arguments.h"
 #include "bridge/chains/bundle_unpack.h"
@@ -14,8 +14,6 @@
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "lbr/bind_package3d.h"
-#include "lbr/listing.h"
-#include "lbr/markup.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -49,29 +47,31 @@ void write_or_refuse(const std::string& path, std::string_view bytes) {
     refuse("place_failed", "io error: " + problem);
 }
 
-/// Only those of footprints that the new library still has: others would refer to nothing.
-std::vector<lbr::Package3dBinding> bindings_to_carry(std::string_view earlier, const std::string& fresh) {
-  const std::vector<std::string> footprints =
-      or_refuse("library_unreadable", [&] { return lbr::lbr_list_library(fresh).packages; });
-  std::vector<lbr::Package3dBinding> bindings;
-  for (auto element = lbr::find_markup(earlier, "package3d"); element;
-       element = lbr::find_markup(earlier, "package3d", element->end)) {
-    lbr::Package3dBinding binding{lbr::markup_attr(element->start_tag, "name"),
-                                  lbr::markup_attr(element->start_tag, "wip_urn")};
-    if (!binding.wip_urn.empty() && std::ranges::count(footprints, binding.footprint) > 0)
-      bindings.push_back(std::move(binding));
-  }
-  return bindings;
-}
-
 void install_library(const std::string& source, const std::string& target) {
   if (is_same_file(source, target)) return;
   const std::string fresh = read_or_refuse(source);
   const FileLock lock(target);
-  const std::vector<lbr::Package3dBinding> bindings = bindings_to_carry(read_file(target).text, fresh);
-  if (bindings.empty()) return write_or_refuse(target, fresh);
-  write_or_refuse(target, lbr::lbr_bind_package3d_text(fresh, bindings));
-  log_line(fill("carried {} prior 3D binding(s) into the fresh install", {std::to_string(bindings.size())}));
+  const lbr::CarriedBindings carried = lbr::lbr_carry_bindings_text(read_file(target).text, fresh);
+  write_or_refuse(target, carried.text);
+  if (carried.count > 0)
+    log_line(fill("carried {} prior 3D binding(s) into the fresh install", {std::to_string(carried.count)}));
+}
+
+fs::path installs_folder(OsHost& os) { return os.home_dir() / "Documents" / "ZurnLibraries"; }
+
+/// What was installed earlier is no part of a bundle that lies above it, in Documents for one.
+void leave_out_installs(OsHost& os, const std::string& own_library, lbr::LbrBundleScan& scan) {
+  std::set<fs::path> installs;
+  for (const std::string& library : scan.libraries)
+    if (const fs::path folder = fs::path(library).parent_path();
+        is_same_file(folder.parent_path(), installs_folder(os)))
+      installs.insert(folder);
+  std::erase_if(installs, [&](const fs::path& folder) {
+    return is_same_file(folder / fs::path(own_library).filename(), own_library);
+  });
+  const auto is_installed = [&](const std::string& file) { return installs.contains(fs::path(file).parent_path()); };
+  std::erase_if(scan.step_models, is_installed);
+  std::erase_if(scan.libraries, is_installed);
 }
 
 }  // namespace
@@ -85,7 +85,7 @@ StagedBundle::StagedBundle(OsHost& os, const Json& args) {
   if (arg_path(args, "zipPath"))
     take_zip(os, given);
   else
-    take_library(given);
+    take_library(os, given);
   library_name_ = trim(args["libraryName"].as_text());
   if (library_name_.empty()) library_name_ = lbr::lbr_file_stem(given);
 }
@@ -104,9 +104,10 @@ void StagedBundle::take_zip(OsHost& os, const std::string& zip) {
   library_file_ = *scan_.primary_library;
 }
 
-void StagedBundle::take_library(const std::string& library) {
+void StagedBundle::take_library(OsHost& os, const std::string& library) {
   const fs::path folder = fs::path(library).parent_path();
   scan_ = lbr::lbr_scan_bundle_dir(folder.empty() ? "." : path_text(folder));
+  leave_out_installs(os, library, scan_);
   library_file_ = library;
 }
 
@@ -130,8 +131,7 @@ std::string InstalledBundle::copy_of(const std::string& file) const {
 }
 
 InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle) {
-  const InstalledBundle installed{os.home_dir() / "Documents" / "ZurnLibraries" /
-                                  local_file_name(join(split_words(bundle.library_name()), "_"))};
+  const InstalledBundle installed{installs_folder(os) / local_file_name(join(split_words(bundle.library_name()), "_"))};
   install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
   for (const std::string& model : bundle.models())
     if (const std::string target = installed.copy_of(model); !is_same_file(model, target))

@@ -12,7 +12,7 @@
 class OsHost;
 
 /// A bundle as loose files: args.zipPath unpacked for as long as this lives, or args.lbrPath
-/// with what lies beside and below it.
+/// with what lies beside and below it, installed libraries apart.
 class StagedBundle {
  public:
   StagedBundle(OsHost& os, const Json& args);
@@ -32,7 +32,7 @@ class StagedBundle {
   };
 
   void take_zip(OsHost& os, const std::string& zip);
-  void take_library(const std::string& library);
+  void take_library(OsHost& os, const std::string& library);
 
   UnpackFolder unpacked_;
   lbr::LbrBundleScan scan_;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "bridge/arguments.h"
+#include "bridge/records/run_not_recorded.h"
 #include "bridge/reply.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -111,11 +112,12 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args) {
   if (const std::optional<Json> refusal = refuse_arguments(args)) return *refusal;
 
   const std::string run_id = prove_run_id();
-  prove_runs_change(host->os(), [&](Json& runs) {
+  const std::string problem = prove_runs_change(host->os(), [&](Json& runs) {
     attached = attach_to_run_in_flight(runs);  // another request may have been quicker
     if (!attached) runs.set(run_id, acceptance_record(run_id, args));
   });
   if (attached) return *attached;
+  if (!problem.empty()) return run_not_recorded(problem);
 
   std::thread([host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); }).detach();
   return success({{"started", true},

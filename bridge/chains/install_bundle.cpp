@@ -184,6 +184,7 @@ Json start_chain(const std::shared_ptr<ChainHost>& host, const Install& install,
                                      {"decidedBy", decided_by_text(proof.by)},
                                      {"estimatedSec", proof.planned ? Json(seconds) : Json(0)}}));
   outcome.set("_hint", proof.planned ? fill(kProvingHint, {fixed_text(seconds, 0)}) : kBindOnlyHint);
+  if (!chain["success"].is_true()) outcome.set("_hint", chain["_hint"]);
   // The run in flight may be another library's, and its verdict says nothing about this one.
   if (chain["attached"].is_true()) outcome.set("_hint", chain["_hint"].as_text() + kNotBoundYet);
   return outcome;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <future>
 
+#include "bridge/views/part_in_3d.h"
 #include "core/base/hashes.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -96,12 +97,19 @@ Json prove_and_follow(ChainRunContext& run, const std::string& part, const std::
   return answer;
 }
 
+/// Two components on one footprint can each have a 3D package of their own.
+std::vector<std::string> footprints_and_bodies(const ProvePartContext& parts, const std::string& part) {
+  std::vector<std::string> names;
+  if (const auto listed = parts.packages.find(part); listed != parts.packages.end())
+    for (const std::string& footprint : listed->second)
+      names.insert(names.end(), {footprint, linked_package3d_urn(parts.library, part, footprint)});
+  return names;
+}
+
 }  // namespace
 
 Json chain_prove_part(ChainRunContext& run, ProvePartContext& parts, const std::string& part, bool retry) {
-  const auto listed = parts.packages.find(part);
-  const std::vector<std::string> packages =
-      listed == parts.packages.end() ? std::vector<std::string>() : listed->second;
+  const std::vector<std::string> packages = footprints_and_bodies(parts, part);
   std::optional<std::string> shared_with;
   if (const auto earlier = parts.proven_with.find(packages); !retry && earlier != parts.proven_with.end())
     shared_with = earlier->second;

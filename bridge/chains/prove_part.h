@@ -11,9 +11,10 @@
 
 /// What the proofs of one run have in common.
 struct ProvePartContext {
+  lbr::LbrElement library;
   /// By the part's name: the footprints of its devices, sorted.
   lbr::LbrListing::NamesByDeviceset packages;
-  /// The part that was proven with these footprints. Later ones on the same skip their footprint and 3D frames.
+  /// The part that was proven with these footprints and 3D packages. Later ones with the same skip those frames.
   std::map<std::vector<std::string>, std::string> proven_with = {};
 };
 

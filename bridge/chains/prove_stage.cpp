@@ -153,7 +153,7 @@ bool chain_prove_stage(ChainRunContext& run) {
   run.record.set("provedParts", Json::array());
   run.record.set("framesExpected", frames_expected(parts.size(), library));
 
-  ProvePartContext context{library.device_packages};
+  ProvePartContext context{read_library_tree(run.library_path), library.device_packages};
   if (!prove_each_part(run, context, parts)) return false;
   retry_timing_misses(run, context, parts);
   chain_stage_done(run, "prove");

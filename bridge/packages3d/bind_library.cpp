@@ -125,14 +125,14 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const lbr::LbrElement root = read_library(*library);
   const lbr::LbrElement& component = component_of(root, args["deviceset"].as_text());
   const std::string& name = lbr::lbr_name(component);
-  if (const auto bound = bound_package3d_urn(root, name); bound && !args["force"].is_true())
+  const std::string footprint = footprint_of(component);
+  if (const std::string urn = linked_package3d_urn(root, name, footprint); !urn.empty() && !args["force"].is_true())
     return success({{"alreadyBound", true},
-                    {"wip_urn", bound->urn},
+                    {"wip_urn", urn},
                     {"deviceset", name},
                     {"libraryPath", *library},
                     {"_hint", text("already_bound_hint")}});
 
-  const std::string footprint = footprint_of(component);
   if (!find_footprint(root, footprint)) fail(fill("no package {} in the library", {footprint}));
   const EditorTurn turn;
   const std::string urn = mint(context, *library, *model, name, footprint);

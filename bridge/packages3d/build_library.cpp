@@ -38,11 +38,11 @@ class LibraryBuild {
   }
 
   /// False when it was cancelled.
-  bool mint_parts(const BuildProgress& progress) {
+  bool mint_parts(const BuildProgress& progress, const std::string& own_run) {
     const lbr::LbrElement combined = read_library_tree(source());
     for (const Json& part : args_["parts"].items()) {
-      if (args_["_cancelKey"].is_text() && prove_run_cancel(context_.host(), args_["_cancelKey"].as_text()))
-        return false;
+      for (const std::string& run : {args_["_cancelKey"].as_text(), own_run})
+        if (!run.empty() && prove_run_cancel(context_.host(), run)) return false;
       const Json result = build_part(part, combined);
       parts_.push_back(result);
       if (progress) progress(result, parts_.size(), args_["parts"].size());
@@ -166,11 +166,12 @@ std::string built_design_name(std::string_view package) {
 
 std::string bound_library_path(const Json& args) { return arg_first_path(args, {"outLbrPath", "lbrPath"}); }
 
-Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress) {
+Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress,
+                             const std::string& own_run) {
   if (!arg_path(args, "lbrPath") || args["parts"].items().empty())
     return failure_without_code("lbrPath (combined .lbr) and parts[] are required.",
                                 {{"_hint", package_text("build", "no_parts_hint")}});
   LibraryBuild build(context, args);
-  const bool cancelled = !build.mint_parts(progress);
+  const bool cancelled = !build.mint_parts(progress, own_run);
   return build.bind_and_open(cancelled);
 }

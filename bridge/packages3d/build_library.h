@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -18,12 +19,17 @@ std::string bound_library_path(const Json& args);
 
 /// Mints args.parts and binds them into args.lbrPath or args.outLbrPath, on the caller's thread:
 /// {"success", "cancelled", "boundLbr", "partsBound", "partsTotal", "parts", "screenshots", "opened"}.
-/// A failed part doesn't stop the others; a cancel of the run args._cancelKey does. `progress` may be empty.
-Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress);
+/// A failed part doesn't stop the others; a cancel of the run args._cancelKey does, or of `own_run`.
+/// `progress` may be empty.
+Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress,
+                             const std::string& own_run = {});
 
 /// The answer of fusion_build_library_3d: the id of a run that goes on in the background, or
 /// with args.async false the worker's answer. Either shows its progress in Fusion's banner.
 Json handle_build_library_3d_start(HandlerContext& context, const Json& args);
+
+/// For start-up: no build outlives the program, and one that it left in flight would keep captures refused.
+void forget_builds_in_flight(const std::filesystem::path& settings_dir);
 
 /// What a build calls a footprint's design. "0204/5" gives "0204_5_3d": the cloud takes no "/" in a name.
 std::string built_design_name(std::string_view package);

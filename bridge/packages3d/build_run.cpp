@@ -10,6 +10,7 @@
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
+#include "bridge/records/run_not_recorded.h"
 #include "bridge/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
@@ -23,6 +24,7 @@
 namespace {
 
 constexpr const char* kVerb = "fusion_build_library_3d";
+constexpr const char* kBuildsFile = "builds_in_flight.json";
 constexpr const char* kPartTiming = "mint.part";
 constexpr double kTypicalPartSeconds = 90;
 /// The rest of the bar is for proving the parts, where that follows.
@@ -82,16 +84,20 @@ Json build_now(HandlerContext& context, const Json& args) {
 class BuildInFlight {
  public:
   BuildInFlight(const HandlerContext& request, const Json& args)
-      : context_(request.program_pointer(), request.caller()), args_(args), library_(bound_library_path(args)) {
-    change_builds([&](Json& builds) { builds.set(library_, started_at_); });
-    note({{"runId", run_id_},
-          {"verb", kVerb},
-          {"stage", "starting"},
-          {"boundLbr", library_},
-          {"partsTotal", args["parts"].size()},
-          {"partsDone", 0},
-          {"parts", Json::array()},
-          {"owner", "exe"}});
+      : context_(request.program_pointer(), request.caller()), args_(args), library_(bound_library_path(args)) {}
+
+  /// Empty when the run is recorded, else what went wrong.
+  std::string announce() {
+    const std::string problem = note({{"runId", run_id_},
+                                      {"verb", kVerb},
+                                      {"stage", "starting"},
+                                      {"boundLbr", library_},
+                                      {"partsTotal", args_["parts"].size()},
+                                      {"partsDone", 0},
+                                      {"parts", Json::array()},
+                                      {"owner", "exe"}});
+    if (problem.empty()) change_builds([&](Json& builds) { builds.set(library_, started_at_); });
+    return problem;
   }
 
   Json start_reply() const {
@@ -107,7 +113,15 @@ class BuildInFlight {
 
   void run() {
     const Json reply = build();
-    note({{"stage", "done"}, {"success", reply["success"].is_true()}, {"result", reply}});
+    if (reply["cancelled"].is_true())
+      note({{"stage", "cancelled"},
+            {"success", false},
+            {"errorCode", "cancelled_by_user"},
+            {"error", fill("Cancelled: {} of {} part(s) were bound before the stop.",
+                           {json_text(reply["partsBound"]), json_text(reply["partsTotal"])})},
+            {"result", reply}});
+    else
+      note({{"stage", "done"}, {"success", reply["success"].is_true()}, {"result", reply}});
     // A later build of the same library has put its own time there, and takes the entry out itself.
     change_builds([&](Json& builds) {
       if (builds[library_].as_double() == started_at_) builds.erase(library_);
@@ -118,26 +132,27 @@ class BuildInFlight {
   Json build() try {
     const LongOperation operation(kVerb);
     BuildBanner banner(context_, args_);
-    Json reply = build_library_3d_worker(context_, args_, [&](const Json& part, std::size_t done, std::size_t total) {
+    const auto progress = [&](const Json& part, std::size_t done, std::size_t total) {
       record_.member("parts").push_back(part);
       note({{"stage", fill("minting {} ({}/{})", {package_of(part), std::to_string(done), std::to_string(total)})},
             {"partsDone", done}});
       banner.show_part(package_of(part), done, total);
-    });
+    };
+    Json reply = build_library_3d_worker(context_, args_, progress, run_id_);
     banner.hide();
     return reply;
   } catch (const std::exception& error) {
     return failure("internal_error", fill("{} failed inside the program: {}", {kVerb, error.what()}));
   }
 
-  void note(std::initializer_list<Json::Member> changes) {
+  std::string note(std::initializer_list<Json::Member> changes) {
     record_.merge(Json::object(changes));
-    prove_runs_upsert(context_.host(), run_id_, record_);
+    return prove_runs_upsert(context_.host(), run_id_, record_);
   }
 
   /// The build goes on without its entry when the file can't be written.
   void change_builds(const std::function<void(Json&)>& change) const {
-    (void)update_json_file(context_.settings_dir() / "builds_in_flight.json", change);
+    (void)update_json_file(context_.settings_dir() / kBuildsFile, change);
   }
 
   HandlerContext context_;
@@ -150,9 +165,15 @@ class BuildInFlight {
 
 }  // namespace
 
+void forget_builds_in_flight(const std::filesystem::path& settings_dir) {
+  std::error_code ignored;
+  std::filesystem::remove(settings_dir / kBuildsFile, ignored);
+}
+
 Json handle_build_library_3d_start(HandlerContext& context, const Json& args) {
   if (args["async"].is_false() || args["parts"].items().empty()) return build_now(context, args);
   BuildInFlight build(context, args);
+  if (const std::string problem = build.announce(); !problem.empty()) return run_not_recorded(problem);
   const Json reply = build.start_reply();
   std::thread([build = std::move(build)]() mutable { build.run(); }).detach();
   return reply;

@@ -59,13 +59,10 @@ std::vector<std::string> design_names(const lbr::LbrElement& library, const std:
   return names;
 }
 
-/// For a guess the name is all there is to go by, and "R0603_3d" is not the model of "0603".
 bool is_named_after(const std::string& document, const BoundModel& model) {
   const auto comparable = [](const std::string& name) { return lower(replace_all(name, "'", "")); };
-  return std::ranges::any_of(model.names, [&](const std::string& name) {
-    const std::size_t at = comparable(document).find(comparable(name));
-    return model.is_guess ? at == 0 : at != std::string::npos;
-  });
+  return std::ranges::any_of(model.names,
+                             [&](const std::string& name) { return contains(comparable(document), comparable(name)); });
 }
 
 void judge_document(const FrontDocument& front, const BoundModel& model, Json& frame) {
@@ -104,11 +101,8 @@ BoundModel find_bound_model(const lbr::LbrElement& library, const std::optional<
     model.package = lbr::lbr_attr_text(device->attributes, "package");
 
   model.names = design_names(library, model.package);
-  if (!model.package.empty()) model.urn = package3d_urn_of_footprint(library, model.package);
-  const std::vector<const lbr::LbrElement*> packages3d = lbr::lbr_find_all_deep(library, "package3d");
-  model.is_guess = model.urn.empty() && packages3d.size() == 1;
-  if (model.is_guess) model.urn = package3d_urn(*packages3d.front());
-  if (model.urn.empty() && model.package.empty()) model.urn = trim(fallback_urn);
+  model.urn =
+      model.package.empty() ? std::string(trim(fallback_urn)) : linked_package3d_urn(library, part, model.package);
   return model;
 }
 

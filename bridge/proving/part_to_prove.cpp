@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/library/library_edit.h"
+#include "bridge/views/part_in_3d.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "lbr/connects_check.h"
@@ -35,12 +36,32 @@ void choose_packages(PartToProve& part) {
   const Names& all = part.names.packages;
   if (const Names own = used_by(part.names.device_packages, part.name); !own.empty()) {
     part.packages.assign(own.begin(), own.end());
-  } else if (all.size() == 1) {
+  } else if (all.size() == 1 && all.front() != part.name) {
     part.packages = {all.front()};
     part.package_note = fill(kOnlyPackageNote, {py_str_literal(part.name), all.front()});
   } else {
     part.packages = {holds(all, part.name) ? std::optional(part.name) : std::nullopt};
   }
+}
+
+/// The first component on that footprint that is linked to a 3D package, else the first; empty without any.
+std::string component_on(const PartToProve& part, const std::string& footprint) {
+  std::string first;
+  for (const std::string& component : part.names.devicesets) {
+    if (!holds(used_by(part.names.device_packages, component), footprint)) continue;
+    if (!linked_package3d_urn(part.library, component, footprint).empty()) return component;
+    if (first.empty()) first = component;
+  }
+  return first;
+}
+
+/// The editors show components, so a footprint is proved through one that has it.
+void choose_component(PartToProve& part) {
+  const std::optional<std::string>& footprint = part.packages.front();
+  const bool is_component = lbr::str_list_find_ci(part.names.devicesets, part.name) != nullptr;
+  const std::string other = footprint && !is_component ? component_on(part, *footprint) : "";
+  part.component = other.empty() ? part.name : other;
+  if (footprint == part.name) part.name = part.component;
 }
 
 Json artifact(Names names) {
@@ -77,6 +98,10 @@ void take_stock(PartToProve& part) {
     if (!part.artifacts[kind]["present"].is_true()) part.missing.push_back(kind);
   if (!names.symbols.empty() && !names.packages.empty() && !connects.ok)
     part.missing.push_back(fill("connects({})", {connects.why.value_or("invalid")}));
+  for (const std::optional<std::string>& footprint : part.packages)
+    if (footprint && !names.packages3d.empty() &&
+        linked_package3d_urn(part.library, part.component, *footprint).empty())
+      part.missing.push_back(fill("package3d({} on {} is linked to none)", {part.component, *footprint}));
 }
 
 }  // namespace
@@ -90,8 +115,9 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
 
   part.name = trim(name);
   if (part.name.empty() && !part.names.devicesets.empty()) part.name = part.names.devicesets.front();
-  part.symbol = symbol_of(part);
   choose_packages(part);
+  choose_component(part);
+  part.symbol = symbol_of(part);
   take_stock(part);
   return part;
 }

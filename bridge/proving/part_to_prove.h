@@ -13,6 +13,8 @@ struct PartToProve {
   lbr::LbrElement library;
   lbr::LbrListing names;
   std::string name;
+  /// Whose links to 3D packages count: `name`, or for a name that is no component's, one on its footprint.
+  std::string component;
   /// What the symbol editor is asked to show.
   std::string symbol;
   /// Never empty: it holds one entry without a name when no footprint can be named.
@@ -25,5 +27,6 @@ struct PartToProve {
   std::vector<std::string> missing;
 };
 
-/// Without a name it is the first component. Nothing when the file is no library, or an empty one.
+/// Without a name it is the first component; a footprint's name stands for a component on it.
+/// Nothing when the file is no library, or an empty one.
 std::optional<PartToProve> read_part_to_prove(const std::string& library_path, std::string_view name);

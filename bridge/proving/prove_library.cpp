@@ -28,6 +28,7 @@ namespace {
 constexpr int kKindsOfFrames = 4;
 constexpr int kFrontSeconds = 45;
 constexpr double kThumbnailSeconds = 180;
+constexpr std::size_t kLongestFrameBytes = 1 << 20;
 
 constexpr const char* kNoPathHint =
     "If a library IS open on screen, the bridge probably respawned since it was opened (kelo auto-updates on publish, "
@@ -69,11 +70,19 @@ Json open_library(HandlerContext& context, const std::string& path) {
   return handle_open_lbr(context, Json::object({{"filePath", path}}));
 }
 
-/// Whoever follows the proof reads the frames from that file as they come.
+bool ends_with_frame(const std::filesystem::path& path) {
+  const std::vector<std::string> lines = split_lines(read_file_tail(path, kLongestFrameBytes).text);
+  const Json last = lines.empty() ? Json() : parse_json(lines.back()).value_or(Json());
+  return last["step"].is_text() && last["view"].is_text();
+}
+
+/// Whoever follows the proof reads the frames from that file as they come. A file that holds
+/// something else is left alone.
 void frame_sink_append(const std::filesystem::path& sink, const Json& frame) {
   std::error_code error;
-  if (!sink.empty() && std::filesystem::is_directory(absolute_path(sink).parent_path(), error))
-    (void)append_line(sink, json_text(frame));
+  if (sink.empty() || !std::filesystem::is_directory(absolute_path(sink).parent_path(), error)) return;
+  const bool is_new = !std::filesystem::exists(sink, error) || std::filesystem::file_size(sink, error) == 0;
+  if (is_new || ends_with_frame(sink)) (void)append_line(sink, json_text(frame));
 }
 
 /// One part's way through Fusion's editors, and the verdict at its end.
@@ -146,7 +155,7 @@ class Proof {
   bool has_package3d() const { return !part_.names.packages3d.empty(); }
 
   BoundModel model_of(const std::optional<std::string>& package) const {
-    return find_bound_model(part_.library, package, part_.name, args_["f3dUrn"].as_text());
+    return find_bound_model(part_.library, package, part_.component, args_["f3dUrn"].as_text());
   }
 
   void keep(Json frame) {

@@ -18,8 +18,7 @@ Json prove_result(const Json& args, HandlerContext& context) {
     return failure("no_prove_run", "No run was started on this box yet.",
                    "fusion_create_library or fusion_install_library_bundle starts one.");
   }
-  const Json runs = prove_runs_load(context.host());
-  if (const Json* run = runs.find(run_id)) return *run;
+  if (Json run = prove_run_record(context.host(), run_id); !run.is_null()) return run;
   return failure("unknown_run_id", fill("no prove run with runId {} on this box", {run_id}),
                  "Call fusion_prove_result without runId for the latest run.");
 }
@@ -66,7 +65,7 @@ Json handle_cancel_run(const Json& args, HandlerContext& context) {
 
   Json reply = success({{"runId", run_id}});
   bool over = false;
-  prove_runs_change(context.host(), [&](Json& all) {
+  const std::string problem = prove_runs_change(context.host(), [&](Json& all) {
     Json* run = all.find(run_id);
     if (!run) return;
     over = run_is_over(*run);
@@ -79,6 +78,8 @@ Json handle_cancel_run(const Json& args, HandlerContext& context) {
     reply.set("statusVerb", "fusion_prove_result");
     return reply;
   }
+  if (!problem.empty())
+    return failure("write_failed", "The run goes on: the request could not be recorded: " + problem);
   mark_latest_record(context.host(), run_id);
   addin_probe(context, "activity_banner",
               Json::object({{"action", "update"},

@@ -43,6 +43,23 @@ const lbr::LbrElement* find_named(const lbr::LbrElement& parent, std::string_vie
   return find_where(parent, tag, "name", [&](const std::string& other) { return lower(name) == lower(other); });
 }
 
+/// The URN of the first 3D package that names the footprint, in any letter case; empty when there is none.
+std::string package3d_urn_of_footprint(const lbr::LbrElement& root, const std::string& footprint) {
+  for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(root, "package3d"))
+    if (find_named(*package3d, "packageinstance", footprint)) return package3d_urn(*package3d);
+  return {};
+}
+
+const lbr::LbrElement* find_linked_package3d(const lbr::LbrElement& root, const lbr::LbrElement& device) {
+  for (const lbr::LbrElement* link : lbr::lbr_find_all_deep(device, "package3dinstance")) {
+    const std::string urn = trimmed_attr(*link, "package3d_urn");
+    for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(root, "package3d"))
+      if (!urn.empty() && (trimmed_attr(*package3d, "urn") == urn || trimmed_attr(*package3d, "wip_urn") == urn))
+        return package3d;
+  }
+  return nullptr;
+}
+
 void note_failure(Json& entry, std::string_view code, std::string_view error, std::string_view hint = {}) {
   entry.set("errorCode", code);
   entry.set("error", error);
@@ -78,10 +95,18 @@ std::string package3d_urn(const lbr::LbrElement& package3d) {
   return urn.empty() ? trimmed_attr(package3d, "wip_urn") : urn;
 }
 
-std::string package3d_urn_of_footprint(const lbr::LbrElement& root, const std::string& footprint) {
-  for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(root, "package3d"))
-    if (find_named(*package3d, "packageinstance", footprint)) return package3d_urn(*package3d);
-  return {};
+std::string linked_package3d_urn(const lbr::LbrElement& root, const std::string& component,
+                                 const std::string& footprint) {
+  const lbr::LbrElement* deviceset = find_named(root, "deviceset", component);
+  if (!deviceset) return {};
+  std::string urn;
+  for (const lbr::LbrElement& device : lbr::lbr_contents(*deviceset, "devices")) {
+    if (lbr::lbr_attr_text(device.attributes, "package") != footprint) continue;
+    const lbr::LbrElement* package3d = find_linked_package3d(root, device);
+    if (!package3d) return {};
+    if (urn.empty()) urn = package3d_urn(*package3d);
+  }
+  return urn;
 }
 
 const lbr::LbrElement* find_device_with_footprint(const lbr::LbrElement& root, const std::string& component) {

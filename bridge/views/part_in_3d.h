@@ -17,8 +17,10 @@ struct BoundPackage3d {
 
 /// The URN of a <package3d>, or of its draft while it isn't published; empty without either.
 std::string package3d_urn(const lbr::LbrElement& package3d);
-/// The URN of the first 3D package that names the footprint, in any letter case; empty when there is none.
-std::string package3d_urn_of_footprint(const lbr::LbrElement& root, const std::string& footprint);
+/// The URN of the 3D package to which a component's devices on that footprint are linked. Empty when one of
+/// them has no link to a 3D package of the library: placed on a board, it would have no body.
+std::string linked_package3d_urn(const lbr::LbrElement& root, const std::string& component,
+                                 const std::string& footprint);
 /// A component's first device with a footprint, the name in any letter case. Null when there is none.
 const lbr::LbrElement* find_device_with_footprint(const lbr::LbrElement& root, const std::string& component);
 

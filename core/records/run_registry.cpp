@@ -1,6 +1,9 @@
 #include "core/records/run_registry.h"
 
+#include <algorithm>
+
 #include "core/base/hashes.h"
+#include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/log.h"
 #include "core/system/clock.h"
@@ -10,6 +13,7 @@
 namespace {
 
 constexpr std::size_t kMostRuns = 20;
+constexpr const char* kPicture = "thumbnailDataUrl";
 
 /// A run works on its own copy of its record, which knows nothing of a request made since.
 Json with_cancel_request(Json record, const Json& saved) {
@@ -19,26 +23,66 @@ Json with_cancel_request(Json record, const Json& saved) {
   return record;
 }
 
+std::filesystem::path evidence_path(OsHost& host, const std::string& run_id) {
+  return host.temp_dir() / fill("fusion-prove-evidence-{}.json", {file_word(run_id)});
+}
+
+bool has_pictures(const Json& run) {
+  return std::ranges::any_of(run["evidence"].items(), [](const Json& frame) { return frame.contains(kPicture); });
+}
+
+/// They stay in the record when their file can't be written.
+void put_pictures_aside(OsHost& host, const std::string& run_id, Json& run) {
+  if (!has_pictures(run) || !write_file_copy(evidence_path(host, run_id), json_text(run["evidence"])).empty()) return;
+  for (Json& frame : run.member("evidence").mutable_items()) frame.erase(kPicture);
+}
+
 }  // namespace
 
 std::filesystem::path prove_runs_path(OsHost& host) { return host.temp_dir() / "fusion-prove-runs.json"; }
 std::filesystem::path prove_last_path(OsHost& host) { return host.temp_dir() / "fusion-prove-last.json"; }
 
 Json prove_runs_load(OsHost& host) {
-  const auto runs = read_json_file(prove_runs_path(host));
-  return runs && runs->is_object() ? *runs : Json::object();
+  std::optional<Json> runs = read_json_file(prove_runs_path(host));
+  if (!runs || !runs->is_object()) return Json::object();
+  // An older version of the program kept the pictures in the registry.
+  if (std::ranges::any_of(runs->members(), [](const auto& member) { return has_pictures(member.second); }))
+    prove_runs_change(host, [](Json&) {});
+  return std::move(*runs);
 }
 
-void prove_runs_change(OsHost& host, const std::function<void(Json& runs)>& change) {
-  (void)update_json_file(prove_runs_path(host), change);  // a record less stops no run
+Json prove_run_record(OsHost& host, const std::string& run_id) {
+  Json run = prove_runs_load(host)[run_id];
+  const std::size_t frames = run["evidence"].size();
+  if (frames == 0) return run;
+  // The file is written first, so it may be ahead of the record.
+  if (std::optional<Json> whole = read_json_file(evidence_path(host, run_id)); whole && whole->size() >= frames) {
+    whole->mutable_items().resize(frames);
+    run.set("evidence", std::move(*whole));
+  }
+  return run;
+}
+
+std::string prove_runs_change(OsHost& host, const std::function<void(Json& runs)>& change) {
+  return update_json_file(prove_runs_path(host), [&](Json& runs) {
+    change(runs);
+    std::vector<std::string> ids;
+    for (const auto& member : runs.members()) ids.push_back(member.first);
+    for (const std::string& id : ids) put_pictures_aside(host, id, runs.member(id));
+  });
 }
 
 std::string prove_run_id() { return hex_text(random_bytes(6)); }
 
-void prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record) {
-  prove_runs_change(host, [&](Json& runs) {
+std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record) {
+  return prove_runs_change(host, [&](Json& runs) {
     prove_last_write(host, runs.set(run_id, with_cancel_request(record, runs[run_id])));
-    while (runs.size() > kMostRuns) runs.erase(std::string(runs.members().front().first));
+    while (runs.size() > kMostRuns) {
+      const std::string oldest = runs.members().front().first;
+      runs.erase(oldest);
+      std::error_code ignored;
+      std::filesystem::remove(evidence_path(host, oldest), ignored);
+    }
   });
 }
 
@@ -64,7 +108,7 @@ int mark_orphaned_runs(OsHost& host) {
   for (const auto& member : prove_runs_load(host).members()) orphans += is_orphan(member.second);
   if (orphans == 0) return 0;
 
-  Json last;
+  std::string last;
   prove_runs_change(host, [&](Json& runs) {
     runs.for_each_value([&](Json& run) {
       if (!is_orphan(run)) return;
@@ -79,9 +123,9 @@ int mark_orphaned_runs(OsHost& host) {
                    {stage}));
       run.set("orphanedAt", now_secs());
     });
-    last = runs.members().back().second;
+    last = runs.members().back().first;
   });
-  prove_last_write(host, last);
+  prove_last_write(host, prove_run_record(host, last));
   log_line(fill("{} run(s) were mid-flight when the previous bridge died - marked failed (bridge_restarted_mid_run)",
                 {std::to_string(orphans)}));
   return orphans;

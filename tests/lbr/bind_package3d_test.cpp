@@ -32,13 +32,14 @@ const std::string kShared =
     R"(<package3d name="A" wip_urn="urn:1"><packageinstance name="A"/><packageinstance name="B"/></package3d>)";
 
 const BindCase kBindCases[] = {
-    {"first 3D package; devices need connects",
+    {"first 3D package",
      "<packages>\n</packages>\n<symbols/><device package=\"SOIC8\">\n<connects>\n</connects>\n</device>"
      "<device package=\"SOIC8\"><connects/></device><device package=\"DIP8\"><connects>\n</connects></device>",
      {{"SOIC8", "U"}},
      "<packages>\n</packages>\n<packages3d>\n" + new_package3d("SOIC8", "U") +
          "\n</packages3d>\n\n<symbols/><device package=\"SOIC8\">\n<connects>\n</connects>\n" + link("U") +
-         "\n</device><device package=\"SOIC8\"><connects/></device><device "
+         "\n</device><device package=\"SOIC8\"><connects/>\n" + link("U") +
+         "</device><device "
          "package=\"DIP8\"><connects>\n</connects></device>"},
     {"a new body takes the older one's place",
      "<packages></packages>\n<packages3d>\n" + new_package3d("A", "1") + "\n" + new_package3d("B", "2") +
@@ -53,11 +54,12 @@ const BindCase kBindCases[] = {
      {{"A", "2"}},
      "<packages></packages>\n<packages3d>\n" + kOfTheMaker + "\n" + kShared + "\n" + new_package3d("A", "2") +
          "\n</packages3d>\n<device package='QFN'><connects></connects>" + link("urn:1") + "</device>"},
-    {"a self-closing device ends where it ends",
+    {"a device without connects, which closes itself",
      "<packages></packages><device name='' package='A'/><device package='B'><connects></connects></device>",
      {{"A", "1"}},
      "<packages></packages>\n<packages3d>\n" + new_package3d("A", "1") +
-         "\n</packages3d>\n<device name='' package='A'/><device package='B'><connects></connects></device>"},
+         "\n</packages3d>\n<device name='' package='A'>" + link("1") +
+         "</device><device package='B'><connects></connects></device>"},
     {"names are escaped",
      "<packages></packages><device package='R&amp;D&quot;&lt;'><connects></connects></device>",
      {{"R&D\"<", "1"}},

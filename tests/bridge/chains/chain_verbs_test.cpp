@@ -95,6 +95,18 @@ TEST(chain_verbs, ABundleIsBoundProvenAndPublishedBesideTheUsersWork) {
   EXPECT_EQ(std::ranges::count(open, "Mine"), 1) << Json(open);
 }
 
+TEST(chain_verbs, ABindThatMeetsABusyMainThreadIsTriedAgain) {
+  const Desk desk;
+  const Json args = desk.one_part().merge(Json::object({{"prove", false}}));
+  // Both tries of the first build get the add-in's answer.
+  desk.fusion.control("fault", *parse_json(R"({"where": "addin", "command": "execute_text_command", "times": 2,
+      "answer": {"success": false, "errorCode": "main_thread_busy",
+                 "error": "Fusion main thread busy — export_step running for 31.0s."}})"));
+  const Json run = desk.last_record(desk.post("fusion_create_library", args));
+  EXPECT_EQ(run["verdict"], Json("bound_not_proven")) << run["error"];
+  EXPECT_EQ(bound_footprints(run), Names{"R0603"});
+}
+
 TEST(chain_verbs, ALibraryThatIsPublishedUnderAnotherNameStaysOpenToo) {
   const Desk desk;
   const Json args = desk.bundle().merge(Json::object({{"libraryName", "Passives"}, {"prove", false}}));

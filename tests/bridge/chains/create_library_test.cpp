@@ -53,6 +53,13 @@ TEST_F(create_library, RefusesWhatItCannotBuildWithoutARun) {
   EXPECT_TRUE(prove_runs_load(host->os()).empty());
 }
 
+TEST_F(create_library, StartsNoRunThatItCannotRecord) {
+  std::filesystem::create_directories(prove_runs_path(host->os()));
+  const Json refused = handle_create_library(host, arguments());
+  EXPECT_EQ(refused["errorCode"], Json("write_failed")) << refused;
+  EXPECT_EQ(refused["started"], Json(false));
+}
+
 TEST_F(create_library, AttachesToAChainInFlightForHalfAnHour) {
   prove_runs_upsert(host->os(), "chain", Json::object({{"stage", "binding"}, {"startedAt", kStart - 600}}));
   prove_runs_upsert(host->os(), "build",

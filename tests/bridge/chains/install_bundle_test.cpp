@@ -98,6 +98,26 @@ TEST_F(install_library_bundle, ASecondInstallKeepsTheBindingsOfFootprintsThatAre
   EXPECT_TRUE(contains(text, R"(package3d_urn="urn:1")") && contains(text, "NEW")) << text;
 }
 
+TEST_F(install_library_bundle, ASecondInstallKeepsTheBodiesOfSingleComponents) {
+  const std::string library = library_of({{"A", "0603"}, {"0805", "0603"}, {"B", "0805"}});
+  const std::string path = install_zip({{"Lib.lbr", library}})["libraryPath"].as_text();
+  std::string bound = lbr::lbr_bind_package3d_text(library, {{"0603", "urn:shared"}});
+  bound = lbr::lbr_bind_component_text(bound, "0805", {"0603", "urn:own"}).value();
+  ASSERT_EQ(write_file(path, bound), "");
+  install_zip({{"Lib.lbr", library}});
+  EXPECT_EQ(read_file(path).text, bound);
+}
+
+TEST_F(install_library_bundle, ALibraryInDocumentsGetsNoModelOfAnInstalledOne) {
+  install_zip({{"Lib.lbr", kLibrary}, {"0603.step", "of another"}, {"0805.step", "of another"}});
+  const fs::path documents = folders.home() / "Documents";
+  ASSERT_EQ(write_file(documents / "Mine.lbr", kLibrary) + write_file(documents / "0603.step", "mine"), "");
+  const Json reply = install(Json::object({{"lbrPath", path_text(documents / "Mine.lbr")}, {"capture", false}}));
+  ASSERT_EQ(reply["partsToBind"], Json(1)) << reply;
+  EXPECT_EQ(read_file(reply["parts"][0]["modelPath"].as_text()).text, "mine");
+  EXPECT_TRUE(reply["otherLbrsInBundle"].empty());
+}
+
 TEST_F(install_library_bundle, AnInstalledLibraryCanBeInstalledFromWhereItIs) {
   install_zip({{"Lib.lbr", kLibrary}, {"0603.step", "solid"}});
   const Json reply = install(

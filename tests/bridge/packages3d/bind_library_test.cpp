@@ -4,6 +4,7 @@
 
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/step_stories.h"
+#include "bridge/views/editor_turn.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/desktop/own_documents.h"
 #include "core/records/run_registry.h"
@@ -16,8 +17,9 @@
 namespace {
 
 std::string urn_in(const std::string& library, const std::string& component) {
-  const auto bound = bound_package3d_urn(lbr::lbr_parse(read_file(library).text), component);
-  return bound ? bound->urn : "";
+  const lbr::LbrElement root = lbr::lbr_parse(read_file(library).text);
+  return linked_package3d_urn(root, component,
+                              lbr::lbr_attr_text(find_device_with_footprint(root, component)->attributes, "package"));
 }
 
 class BindLibraryTest : public TwoParts {
@@ -49,6 +51,14 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
   EXPECT_FALSE(contains(read_file(library).text, first["wip_urn"].as_text()));
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(read_file(library + ".prebind").text, kTwoParts);
+}
+
+TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
+  ASSERT_EQ(write_file(library, replace_all(kTwoParts, R"(package="R0603")", R"(package="SO8")")), "");
+  const Json first = bind("{}"), second = bind(R"({"deviceset":"R/10K"})");
+  EXPECT_TRUE(second["bound"].is_true()) << second;
+  EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
+  EXPECT_EQ(urn_in(library, "LM358"), first["wip_urn"].as_text());
 }
 
 TEST_F(BindLibraryTest, LeavesTheFileAloneWhenItFails) {
@@ -86,6 +96,13 @@ class BuildLibraryTest : public TwoParts {
     return Json::object({{"package", package}, {"lbrPath", library}, {"modelPath", step}});
   }
   Json builds_in_flight() const { return read_json_file(program.settings_dir() / "builds_in_flight.json").value(); }
+  /// A build's thread holds the program until it has ended.
+  void wait_for_builds() const {
+    for (int wait = 0; wait < 3000 && program.program().use_count() > holders_; ++wait) sleep_secs(2);
+  }
+
+ private:
+  const long holders_ = program.program().use_count();
 };
 
 TEST_F(BuildLibraryTest, GoesOnPastFailedPartsAndAddsTheMissingOneLater) {
@@ -131,12 +148,10 @@ TEST_F(BuildLibraryTest, CountsNothingAsBoundInAFileThatIsNoLibrary) {
 TEST_F(BuildLibraryTest, RunsInTheBackgroundUnderARunId) {
   ASSERT_EQ(write_file(program.settings_dir() / "builds_in_flight.json", R"({"other.lbr":1})"), "");
   const Json parts = Json::array({part("SO8", model("a")), part("R0603", model("b"))});
-  const long holders = program.program().use_count();
   const Json started = run("build_library_3d", {{"lbrPath", library}, {"parts", parts}}, R"({"capture":false})");
   EXPECT_EQ(started["status"].as_text(), "started") << started;
   EXPECT_TRUE(builds_in_flight().contains(library));
-  // The build's thread holds the program until it has ended.
-  for (int wait = 0; wait < 3000 && program.program().use_count() > holders; ++wait) sleep_secs(2);
+  wait_for_builds();
 
   EXPECT_EQ(json_text(builds_in_flight()), R"({"other.lbr":1})");
   const Json record = prove_runs_load(*program.program()->host)[started["runId"].as_text()];
@@ -152,6 +167,18 @@ TEST_F(BuildLibraryTest, RunsInTheBackgroundUnderARunId) {
   }();
   EXPECT_EQ(banner["percent"].as_double(), 20) << banner;
   EXPECT_EQ(banner["etaSec"].as_double(), 180);
+}
+
+TEST_F(BuildLibraryTest, InTheBackgroundItIsCancelledByItsRunId) {
+  const Json parts = Json::array({part("SO8", model("a")), part("R0603", model("b"))});
+  std::optional<EditorTurn> turn(std::in_place);  // the first part can't end before the request is in
+  const Json started = run("build_library_3d", {{"lbrPath", library}, {"parts", parts}}, R"({"capture":false})");
+  EXPECT_TRUE(run("cancel_run", {{"runId", started["runId"]}})["cancelRequested"].is_true());
+  turn.reset();
+  wait_for_builds();
+  const Json record = run("prove_result", {{"runId", started["runId"]}});
+  EXPECT_EQ(record["stage"], Json("cancelled")) << record;
+  EXPECT_EQ(urn_in(library, "R/10K"), "");
 }
 
 TEST_F(BuildLibraryTest, BindsWhatWasMintedBeforeACancel) {

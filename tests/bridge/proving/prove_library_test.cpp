@@ -99,12 +99,39 @@ TEST_F(ProveLibrary, SkipsStepsButNeverAllEvidence) {
 TEST_F(ProveLibrary, TakesNoOtherModelForThePartsOwn) {
   EXPECT_TRUE(contains(missing_in_3d(package3d("0603", saved_design("0603_3d", "", false))), "NO bodies"));
   EXPECT_TRUE(contains(missing_in_3d(package3d("0603", saved_design("DIP8_3d"))), "wrong_document_captured"));
-  EXPECT_TRUE(contains(missing_in_3d(bound("LED0603")), "wrong_document_captured"));
+  EXPECT_EQ(missing_in_3d(bound("LED0603")), "package3d(R on 0603 is linked to none)");
 
   const std::size_t opens = fusion.asked("addin", "open_by_urn").size();
   EXPECT_TRUE(contains(missing_in_3d(package3d("0603", "urn:adsk.wipprod:fs.file:vf.deleted-long-ago?version=1")),
                        "Could not open the bound f3d (:vf.deleted-long-ago?version=1): Cloud file"));
   EXPECT_EQ(fusion.asked("addin", "open_by_urn").size(), opens + 3);
+}
+
+TEST_F(ProveLibrary, GoesByTheLinkOfTheDevice) {
+  const std::string path = library(bound("0603")), linked = read_file(path).text;
+  const char* only_3d = R"({"_skipSteps": ["symbol", "footprint", "ganged"]})";
+  const std::string own = saved_design("ZURN-R-3D");
+  ASSERT_EQ(write_file(path, lbr::lbr_bind_component_text(linked, "R", {"0603", own}).value()), "");
+  EXPECT_TRUE(prove(path, "R", only_3d)["proven"].is_true());
+  EXPECT_EQ(fusion.asked("addin", "open_by_urn").back()["args"]["urn"], Json(own));
+
+  ASSERT_EQ(write_file(path, fill(kLibraryToProve, {bound("0603")})), "");
+  for (const char* steps : {only_3d, R"({"_skipSteps": ["footprint", "package3d"]})"})
+    EXPECT_EQ(prove(path, "R", steps)["missing"][0], Json("package3d(R on 0603 is linked to none)"));
+}
+
+TEST_F(ProveLibrary, ProvesAFootprintThroughAComponentThatHasIt) {
+  const Json proof = prove(library(bound("DIP8")), "DIP8");
+  EXPECT_TRUE(proof["proven"].is_true()) << proof["error"];
+  EXPECT_EQ(proof["deviceset"], Json("AMP"));
+  EXPECT_EQ(frames(proof["evidence"].items()), "symbol, footprint DIP8, package3d DIP8, ganged");
+}
+
+TEST_F(ProveLibrary, AppendsFramesToNoOtherFile) {
+  const std::string path = library(""), before = read_file(path).text;
+  const Json args = Json::object({{"_frameSink", path}, {"_skipSteps", Json::array({"footprint", "ganged"})}});
+  EXPECT_EQ(prove(path, "R", json_text(args))["evidence"].size(), 2u);
+  EXPECT_EQ(read_file(path).text, before);
 }
 
 TEST_F(ProveLibrary, TakesNoBlankCanvasForEvidence) {

@@ -5,6 +5,7 @@
 
 #include "core/base/text.h"
 #include "core/system/files.h"
+#include "lbr/bind_package3d.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -63,9 +64,10 @@ document.close(False)
     return package3d(package, saved_design(package + "_3d", "parts"));
   }
 
-  /// The file's path.
+  /// The file's path. Each device is linked to the 3D package that has its footprint's name.
   std::string library(std::string_view packages3d, const char* name = "parts.lbr") const {
-    EXPECT_EQ(write_file(fusion.home() / name, fill(kLibraryToProve, {packages3d})), "");
+    EXPECT_EQ(write_file(fusion.home() / name, lbr::lbr_bind_package3d_text(fill(kLibraryToProve, {packages3d}), {})),
+              "");
     return path_text(fusion.home() / name);
   }
 

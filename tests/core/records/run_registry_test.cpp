@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/system/files.h"
+#include "os-win/os_host.h"
 #include "tests/support/own_folders.h"
 #include "tests/support/temporary_program.h"
 
@@ -23,6 +24,24 @@ TEST(run_registry, KeepsTheTwentyYoungestRunsInTheOrderOfTheirStart) {
   ASSERT_EQ(runs.size(), 20u);
   EXPECT_EQ(runs.members().front().first, "2");
   EXPECT_EQ(runs.members().back().first, "21");
+}
+
+TEST(run_registry, ARunsPicturesBurdenNoOtherRun) {
+  const OwnFolders folders;
+  TemporaryProgram program;
+  OsHost& host = *program.program()->host;
+  const Json frame = Json::object({{"step", "symbol"}, {"thumbnailDataUrl", std::string(100'000, 'x')}, {"part", "R"}});
+  const Json pictured = run_at("a", "done").merge(Json::object({{"evidence", Json::array({frame, frame})}}));
+  ASSERT_EQ(write_file(prove_runs_path(host), json_text(Json::object({{"older", pictured}}))), "");
+  for (const char* id : {"older", "a"}) {
+    if (id[0] == 'a') prove_runs_upsert(host, id, pictured);
+    for (int poll = 0; poll < 2; ++poll)
+      EXPECT_TRUE(program.run("prove_result", Json::object({{"runId", id}}))["evidence"] == pictured["evidence"]);
+    EXPECT_LT(read_file(prove_runs_path(host)).text.size(), 1000u);
+  }
+  for (int n = 1; n <= 20; ++n) prove_runs_upsert(host, std::to_string(n), run_at("n", "done"));
+  for (const auto& entry : std::filesystem::directory_iterator(host.temp_dir()))
+    EXPECT_FALSE(path_text(entry.path().filename()).starts_with("fusion-prove-evidence"));
 }
 
 TEST(run_registry, ARunThatSavesItsProgressDoesNotWipeACancelRequest) {
