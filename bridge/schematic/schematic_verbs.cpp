@@ -63,11 +63,11 @@ void save_design(HandlerContext& context, const Json& comment, Json& reply) {
   if (!saved) reply.set("saveResult", answer);
 }
 
-/// What Fusion's electrical rule check finds now.
+/// What Fusion's electrical rule check finds now in the batch's schematic, in front or not.
 Json erc_summary(HandlerContext& context, const Json& args) {
   const Json& named = args[args["ercDocument"].is_text() ? "ercDocument" : "expectDocument"];
   const Json request = Json::object({{"expectDocument", named.is_text() ? named : Json()}});
-  const Json check = live_module_call(context, "run_erc", request);
+  const Json check = run_module(context, "schematic/schematic.py", "sch_batch_erc", request, "schematic");
   if (!check["success"].is_true()) return Json::object({{"ran", false}, {"error", check["error"]}});
   return Json::object(
       {{"errors", check["errorCount"]}, {"warnings", check["warningCount"]}, {"messages", check["messageCount"]}});

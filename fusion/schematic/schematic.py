@@ -8,6 +8,7 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 """
 
 from open_design import Refused
+from rule_checks import erc_results
 from sch_batch import sch_batch
 from sch_board_links import BOARD_LINKS
 from sch_buses import BUS_EDITS
@@ -19,7 +20,7 @@ from sch_labels import LABEL_EDITS
 from sch_library_plan import PLAN_READS
 from sch_part_edits import PART_EDITS
 from sch_placing import PLACING_EDITS
-from sch_reading import pick_sheet, sch_snapshot, sfail
+from sch_reading import pick_sheet, sch_doc, sch_snapshot, sfail
 from sch_regions import REGION_EDITS
 from sch_sheet import Sheet
 from sch_sheet_reads import SHEET_READS
@@ -49,6 +50,8 @@ def handle(app, args, action):
             return carry_out(Edit(app, args), EDITS[action])
         if action == "sch_batch":
             return sch_batch(app, args, EDITS)
+        if action == "sch_batch_erc":  # the program asks for it before and after a batch
+            return erc_results(app, sch_doc(app, args))
         if action in VIEWS:
             return VIEWS[action](app, args)
         return _read(app, args, action)

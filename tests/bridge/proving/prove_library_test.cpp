@@ -108,14 +108,14 @@ TEST_F(ProveLibrary, TakesNoOtherModelForThePartsOwn) {
 }
 
 TEST_F(ProveLibrary, GoesByTheLinkOfTheDevice) {
-  const std::string path = library(bound("0603")), linked = read_file(path).text;
+  const std::string of_footprint = bound("0603"), path = library(of_footprint), linked = read_file(path).text;
   const char* only_3d = R"({"_skipSteps": ["symbol", "footprint", "ganged"]})";
   const std::string own = saved_design("ZURN-R-3D");
   ASSERT_EQ(write_file(path, lbr::lbr_bind_component_text(linked, "R", {"0603", own}).value()), "");
   EXPECT_TRUE(prove(path, "R", only_3d)["proven"].is_true());
   EXPECT_EQ(fusion.asked("addin", "open_by_urn").back()["args"]["urn"], Json(own));
 
-  ASSERT_EQ(write_file(path, fill(kLibraryToProve, {bound("0603")})), "");
+  ASSERT_EQ(write_file(path, fill(kLibraryToProve, {of_footprint})), "");
   for (const char* steps : {only_3d, R"({"_skipSteps": ["footprint", "package3d"]})"})
     EXPECT_EQ(prove(path, "R", steps)["missing"][0], Json("package3d(R on 0603 is linked to none)"));
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/system/files.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -75,6 +76,7 @@ TEST(schematic_verbs, ABatchThatFailsChangesNothingAndSavesNothing) {
       *parse_json(R"([{"op": "sch_text", "text": "a", "at": [1, 1]}, {"op": "sch_delete_wire", "at": [1, 1]}])");
   const Json failed = open.program.run("fusion_sch_batch", Json::object({{"ops", ops}, {"save", true}}));
   EXPECT_EQ(failed["errorCode"], Json("batch_failed")) << failed;
+  EXPECT_EQ(failed["ercBefore"]["errors"], Json(0));
   EXPECT_EQ(failed["ercBefore"], failed["ercAfter"]);
   EXPECT_FALSE(failed.contains("saved"));
   EXPECT_EQ(open.program.run("fusion_sch_page")["revision"], Json(revision));
@@ -89,11 +91,15 @@ TEST(schematic_verbs, ABatchStandsBetweenTwoRuleChecks) {
   EXPECT_TRUE(open.program.run("update_pcb")["upToDate"].is_true());
   const Json wire =
       *parse_json(R"({"op": "sch_connect", "connections": [{"designator": "R2", "pin": 2, "net": "OUT"}]})");
-  const Json args = Json::object({{"ops", Json::array({wire})}, {"expectDocument", "amp"}});
+  Json args = Json::object({{"ops", Json::array({wire})}});
   const Json done = open.program.run("fusion_sch_batch", args);
   EXPECT_TRUE(done["success"].is_true()) << done;
   EXPECT_EQ(done["ercBefore"]["messages"], Json(0));
   EXPECT_EQ(done["ercAfter"]["messages"], Json(1)) << "a net with a single pin";
+
+  open_changed_document(open.fusion, "in front");
+  args = *parse_json(R"({"ops": [{"op": "sch_text", "text": "a", "at": [1, 1]}], "expectDocument": "amp"})");
+  EXPECT_EQ(open.program.run("fusion_sch_batch", args)["ercAfter"]["messages"], Json(1));
 }
 
 TEST(render_schematic, EachSheetHasItsOwnBaseline) {
