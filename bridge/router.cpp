@@ -9,6 +9,7 @@
 #include "core/base/text.h"
 #include "core/busy.h"
 #include "core/channels/sidecar.h"
+#include "core/desktop/activity.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/log.h"
@@ -98,6 +99,8 @@ Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& contex
   if (!verb.owner.empty() && owned_by_sidecar(context.settings_dir(), verb.owner))
     return sidecar_forward_long(*program_, "fusion_" + std::string(verb.name), args, context.caller());
   const double started = now_secs();
+  std::optional<ActivityIndicator> indicator;
+  if (verb.timed) indicator.emplace(context);
   Json reply;
   {
     std::optional<LongOperation> operation;

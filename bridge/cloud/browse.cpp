@@ -19,23 +19,29 @@ Json listed(const std::string& output, Json data) {
   return Json::object({{"success", true}, {"output", output}, {"data", std::move(data)}});
 }
 
+Json not_listed(Json reply, const std::string& error) {
+  return reply.merge(Json::object({{"success", false}, {"error", error}}));
+}
+
 Json browse_hubs(HandlerContext& context, const std::optional<std::string>& wanted) {
   const ApsResponse answer = aps_hubs(context);
   if (!answer.ok()) return hubs_failed(answer);
-  std::size_t project_count = 0;
+  std::size_t project_count = 0, failed = 0;
   Json hubs = Json::array();
   for (const Json& hub : aps_data_list(answer.body)) {
     const std::string id = hub["id"].as_text();
     if (wanted && *wanted != id) continue;
     Json projects = Json::array();
-    for (const Json& project : aps_hub_projects(context, id))
+    const auto found = aps_hub_projects(context, id);
+    if (!found) ++failed;
+    for (const Json& project : found.value_or(std::vector<Json>()))
       projects.push_back(Json::object({{"name", project["attributes"]["name"]}, {"id", project["id"]}}));
     project_count += projects.size();
     hubs.push_back(
         Json::object({{"hub", hub["attributes"]["name"]}, {"hubId", id}, {"projects", std::move(projects)}}));
   }
-  const std::string output =
-      fill("{} hub(s), {} project(s)", {std::to_string(hubs.size()), std::to_string(project_count)});
+  std::string output = fill("{} hub(s), {} project(s)", {std::to_string(hubs.size()), std::to_string(project_count)});
+  if (failed > 0) output += fill("; the projects of {} hub(s) could not be listed", {std::to_string(failed)});
   return listed(output, Json::object({{"level", "hubs"}, {"hubs", std::move(hubs)}}));
 }
 
@@ -50,20 +56,16 @@ Json browse_folder(HandlerContext& context, const std::string& project_id, const
     items.push_back(
         Json::object({{"name", name.is_text() ? name : Json()}, {"type", element["type"]}, {"id", element["id"]}}));
   }
-  Json reply = listed(
-      std::to_string(items.size()) + " item(s)",
-      Json::object(
-          {{"level", "folder"}, {"projectId", project_id}, {"folderId", folder_id}, {"items", std::move(items)}}));
-  if (answer.status != 200) {
-    reply.set("success", false);
-    reply.set("error", fill("The folder could not be listed (HTTP {}).", {std::to_string(answer.status)}));
-  }
-  return reply;
+  const Json reply =
+      listed(std::to_string(items.size()) + " item(s)",
+             Json::object({{"level", "folder"}, {"projectId", project_id}, {"folderId", folder_id}, {"items", items}}));
+  if (answer.status == 200) return reply;
+  return not_listed(reply, fill("The folder could not be listed (HTTP {}).", {std::to_string(answer.status)}));
 }
 
 /// Callers seldom know the hub of a project, so without `hub_id` every hub is asked for it.
 Json browse_project(HandlerContext& context, std::optional<std::string> hub_id, const std::string& project_id) {
-  std::vector<Json> folders;
+  std::optional<std::vector<Json>> folders;
   if (hub_id) {
     folders = aps_top_folders(context, *hub_id, project_id);
   } else {
@@ -71,16 +73,17 @@ Json browse_project(HandlerContext& context, std::optional<std::string> hub_id, 
     if (!answer.ok()) return hubs_failed(answer);
     for (const Json& hub : aps_data_list(answer.body)) {
       folders = aps_top_folders(context, hub["id"].as_text(), project_id);
-      if (!hub_id || !folders.empty()) hub_id = hub["id"].as_text();
-      if (!folders.empty()) break;
+      if (!hub_id || folders) hub_id = hub["id"].as_text();
+      if (folders) break;
     }
   }
   Json items = Json::array();
-  for (const Json& folder : folders)
+  for (const Json& folder : folders.value_or(std::vector<Json>()))
     items.push_back(Json::object({{"name", folder["attributes"]["name"]}, {"type", "folder"}, {"id", folder["id"]}}));
-  return listed(
-      std::to_string(folders.size()) + " top folder(s)",
-      Json::object({{"level", "project"}, {"hubId", hub_id}, {"projectId", project_id}, {"items", std::move(items)}}));
+  const Json reply =
+      listed(std::to_string(items.size()) + " top folder(s)",
+             Json::object({{"level", "project"}, {"hubId", hub_id}, {"projectId", project_id}, {"items", items}}));
+  return folders ? reply : not_listed(reply, "The project's top folders could not be listed.");
 }
 
 Json browse(const Json& args, HandlerContext& context) {

@@ -11,6 +11,7 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/cloud/client.h"
+#include "core/cloud/hubs.h"
 #include "core/context.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
@@ -19,7 +20,6 @@
 namespace {
 
 constexpr double kFetchSeconds = 300;
-constexpr std::string_view kVersionMark = "fs.file:vf.";
 constexpr std::size_t kInfoVersions = 20;
 
 [[noreturn]] void fail(const std::string& error, Json data = {}) {
@@ -30,11 +30,7 @@ constexpr std::size_t kInfoVersions = 20;
 
 Json detail(const ApsResponse& answer) { return Json::object({{"detail", Json::array({answer.status, answer.body})}}); }
 
-std::string_view before_question_mark(std::string_view id) { return id.substr(0, id.find('?')); }
-
-bool is_version(std::string_view id) {
-  return contains(id, "?version=") || contains(before_question_mark(id), kVersionMark);
-}
+bool is_version(const std::string& id) { return contains(id, "?version=") || aps_file_id(id) != id; }
 
 std::string latest_version(const HandlerContext& context, const CloudFile& file) {
   if (is_version(file.id)) return file.id;
@@ -101,14 +97,6 @@ Json download(const Json& args, HandlerContext& context) {
        {"_hint", "Saved to the local machine; opening in Fusion is a separate step (fusion_aps_open)."}});
 }
 
-/// Versions are listed for the file, also when one of them was named.
-std::string item_id(const std::string& id) {
-  const std::string_view own = before_question_mark(id);
-  const std::size_t mark = own.find(kVersionMark);
-  if (mark == std::string_view::npos) return id;
-  return "urn:adsk.wipprod:dm.lineage:" + std::string(own.substr(mark + kVersionMark.size()));
-}
-
 Json version_record(const Json& version, bool with_id) {
   Json record;
   for (const char* key :
@@ -127,7 +115,7 @@ struct History {
 History history(const Json& args, HandlerContext& context, bool whole) {
   require_cloud_sign_in(context);
   const CloudFile file = resolve_cloud_file(context, args);
-  const std::string id = item_id(file.id);
+  const std::string id = aps_file_id(file.id);  // versions are listed for the file, also when one of them was named
   const std::string path = fill("/data/v1/projects/{}/items/{}/versions", {aps_id(file.project_id), url_component(id)});
   const ApsResponse answer = whole ? aps_get(context, path, {{"page[limit]", "200"}}) : aps_get(context, path);
   if (!answer.ok())

@@ -9,6 +9,7 @@
 #include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
 #include "bridge/refusal.h"
+#include "bridge/reply.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/cloud/client.h"
@@ -56,7 +57,26 @@ Scope scope_of(const Json& args, HandlerContext& context) {
 }
 
 Json counts_json(const WalkCounts& counts) {
-  return Json::object({{"hubs", counts.hubs}, {"projects", counts.projects}, {"folders", counts.folders}});
+  Json scanned = Json::object({{"hubs", counts.hubs}, {"projects", counts.projects}, {"folders", counts.folders}});
+  if (counts.failed_listings > 0) scanned.set("failedListings", counts.failed_listings);
+  return scanned;
+}
+
+/// What was not looked at can't be called empty.
+void require_a_folder_read(const WalkCounts& counts) {
+  if (counts.failed_listings == 0 || counts.folders_read > 0) return;
+  throw Refusal{failure(
+      "aps_listing_failed",
+      fill("No cloud folder could be read: {} listing(s) failed.", {std::to_string(counts.failed_listings)}),
+      "This says nothing about the files. Check hubId and projectId with fusion_aps_browse, and the sign-in and the "
+      "month's requests with fusion_aps_status; then call again.",
+      {{"data", Json::object({{"scanned", counts_json(counts)}})}})};
+}
+
+/// The answer's `output`, which also tells when it may lack files.
+std::string with_failures(const std::string& output, const WalkCounts& counts) {
+  if (counts.failed_listings == 0) return output;
+  return fill("{}; {} listing(s) failed, so files may be missing", {output, std::to_string(counts.failed_listings)});
 }
 
 std::string first_words(const std::vector<std::string>& words, std::size_t count) {
@@ -67,7 +87,7 @@ std::vector<Json> related_hits(const HandlerContext& context, const Scope& scope
                                const std::stop_token& stop = {}) {
   WalkCounts ignored;
   const auto folders = aps_walk_parallel(context, scope.hubs, scope.filter, ignored, stop);
-  return aps_search_parallel(context, folders, {shortened, kRelatedLimit, false}, stop);
+  return aps_search_parallel(context, folders, {shortened, kRelatedLimit, false}, ignored, stop);
 }
 
 /// Searches for the beginning of the name, by its number of words. The longest and the
@@ -183,18 +203,20 @@ Json search(const Json& args, HandlerContext& context) {
   const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
   const std::vector<std::string> words = split_words(lower(query));
   ShortenedSearches shortened(context, scope, words);
-  std::vector<Json> hits = aps_search_parallel(context, folders, {query, folder_limit, true});
+  std::vector<Json> hits = aps_search_parallel(context, folders, {query, folder_limit, true}, counts);
+  require_a_folder_read(counts);
   std::ranges::stable_sort(hits, newest_first);
 
   const std::size_t count = hits.size();
   hits.resize(std::min(count, static_cast<std::size_t>(limit)));
   Json data = Json::object({{"query", query}, {"count", count}, {"results", hits}, {"scanned", counts_json(counts)}});
   if (count > 0)
-    return Json::object({{"success", true},
-                         {"output", fill("{} match(es) for '{}'", {std::to_string(count), query})},
-                         {"data", std::move(data)},
-                         {"shell", kShell},
-                         {"_hint", fill(kFoundHint, {std::to_string(count), std::to_string(counts.projects)})}});
+    return Json::object(
+        {{"success", true},
+         {"output", with_failures(fill("{} match(es) for '{}'", {std::to_string(count), query}), counts)},
+         {"data", std::move(data)},
+         {"shell", kShell},
+         {"_hint", fill(kFoundHint, {std::to_string(count), std::to_string(counts.projects)})}});
 
   const Fallback fallback = look_into_folders(context, shortened, words, folders, scope.filter.project_id.has_value());
   Json related = Json::array();
@@ -209,7 +231,8 @@ Json search(const Json& args, HandlerContext& context) {
   data.set("completeness", kCompleteness);
   return Json::object(
       {{"success", true},
-       {"output", fill("0 index match(es) for '{}'; {} by name in recent items", {query, result_count})},
+       {"output",
+        with_failures(fill("0 index match(es) for '{}'; {} by name in recent items", {query, result_count}), counts)},
        {"data", std::move(data)},
        {"shell", kShell},
        {"_hint", nothing_found_hint(query, fallback)}});
@@ -220,13 +243,14 @@ Json recent(const Json& args, HandlerContext& context) {
   const Scope scope = scope_of(args, context);
   WalkCounts counts;
   const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
-  std::vector<Json> files = aps_search_parallel(context, folders, {"", kRecentLimit, false});
+  std::vector<Json> files = aps_search_parallel(context, folders, {"", kRecentLimit, false}, counts);
+  require_a_folder_read(counts);
   std::ranges::stable_sort(files, newest_first);
   const std::size_t count = files.size();
   files.resize(std::min(count, static_cast<std::size_t>(kRecentLimit)));
   return Json::object(
       {{"success", true},
-       {"output", fill("{} recent file(s)", {std::to_string(files.size())})},
+       {"output", with_failures(fill("{} recent file(s)", {std::to_string(files.size())}), counts)},
        {"data", Json::object({{"count", count}, {"results", files}, {"scanned", counts_json(counts)}})},
        {"shell", kShell},
        {"_hint", "Newest first. Pass projectId for one project (faster). Use fusion_aps_open to open one in Fusion."}});

@@ -71,7 +71,8 @@ Json go_on_with_ready_fusion(const Json& args, HandlerContext& context, DemoCall
   const std::string query = text_arg(args, "query");
   const Json cloud = handle_aps_status(Json::object(), context)["data"];
   const bool configured = cloud["configured"].is_true(), signed_in = cloud["signedIn"].is_true();
-  if (configured && signed_in && cloud["tokenLive"].is_true())
+  // `tokenLive` tells of the token before the status renewed it.
+  if (configured && signed_in)
     search_sample(context, call, query);
   else if (trim(args["stage"].as_text()) != "skip_aps")
     return stop_at(call, "aps_setup", Json::object({{"apsConfigured", configured}, {"apsSignedIn", signed_in}}));

@@ -138,7 +138,7 @@ Json send_key(const Json& args, HandlerContext& context) {
   const Target target = find_target(context, args);
   if (target.refusal) return *target.refusal;
   const Json press = Json::object({{"hwnd", target.hwnd}, {"keys", Json::array({key})}});
-  return input_reply(kelo_post("desktop_press_key", press, context.caller(), kInputSeconds), target.hwnd);
+  return input_reply(kelo_do("desktop_press_key", press, context.caller(), kInputSeconds), target.hwnd);
 }
 
 /// A point of the window's picture; the agent finds it on the screen, wherever the window is by now.
@@ -152,7 +152,7 @@ KeloAnswer click_point(HandlerContext& context, const Json& args, std::int64_t h
   }
   const Json click =
       Json::object({{"space", "image"}, {"shotId", shot_id}, {"hwnd", hwnd}, {"x", args["x"]}, {"y", args["y"]}});
-  return kelo_post("desktop_click", click, context.caller(), kInputSeconds);
+  return kelo_do("desktop_click", click, context.caller(), kInputSeconds);
 }
 
 Json click_fusion(const Json& args, HandlerContext& context) {
@@ -164,7 +164,7 @@ Json click_fusion(const Json& args, HandlerContext& context) {
   if (target.refusal) return *target.refusal;
   if (name.empty()) return input_reply(click_point(context, args, target.hwnd), target.hwnd);
   const Json click = Json::object({{"hwnd", target.hwnd}, {"name", name}});
-  return input_reply(kelo_post("desktop_ui_click", click, context.caller(), kInputSeconds), target.hwnd);
+  return input_reply(kelo_do("desktop_ui_click", click, context.caller(), kInputSeconds), target.hwnd);
 }
 
 Json close_window(const Json& args, HandlerContext& context) {
@@ -176,7 +176,7 @@ Json close_window(const Json& args, HandlerContext& context) {
     return failure("main_window", "That is Fusion's main window: closing it ends Fusion.",
                    "fusion_stop ends Fusion and looks after unsaved work.");
   const Json close = Json::object({{"hwnd", hwnd}});
-  return input_reply(kelo_post("desktop_close_window", close, context.caller(), kInputSeconds), hwnd);
+  return input_reply(kelo_do("desktop_close_window", close, context.caller(), kInputSeconds), hwnd);
 }
 
 /// The one verb that takes the user's focus, so it must say why.

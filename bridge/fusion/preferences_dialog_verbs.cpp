@@ -31,6 +31,8 @@ constexpr const char* kOpenHint =
     "names.";
 constexpr const char* kSavedHint =
     "Applied and closed. Some settings (the MCP server is one) only take effect once saved this way.";
+constexpr const char* kStillOpenHint =
+    "Count nothing as saved. fusion_prefs_open shows the dialog as it is now; then call fusion_prefs_close again.";
 
 /// A place in the dialog's screenshot, as fractions of its width and height.
 struct Place {
@@ -107,15 +109,16 @@ PrefsShot prefs_dialog_shot(HandlerContext& context, std::int64_t hwnd) {
           answer["localSafePath"].is_null() ? answer["safePath"] : answer["localSafePath"]};
 }
 
-/// Whether it landed shows in the next screenshot.
-void prefs_dialog_click(HandlerContext& context, std::int64_t hwnd, const PrefsShot& shot, Place place) {
+/// Whether the agent made the click; what it hit shows in the next screenshot.
+bool prefs_dialog_click(HandlerContext& context, std::int64_t hwnd, const PrefsShot& shot, Place place) {
   const Json click = Json::object({{"space", "image"},
                                    {"shotId", shot.shot_id},
                                    {"hwnd", hwnd},
                                    {"x", static_cast<std::int64_t>(place.x * shot.width)},
                                    {"y", static_cast<std::int64_t>(place.y * shot.height)}});
-  (void)kelo_post("desktop_click", click, context.caller(), 30);
+  const bool made{kelo_do("desktop_click", click, context.caller(), 30)};
   sleep_secs(2);
+  return made;
 }
 
 void open_dialog(HandlerContext& context) {
@@ -126,15 +129,17 @@ void open_dialog(HandlerContext& context) {
   sleep_secs(3);
 }
 
-void show_page(HandlerContext& context, std::int64_t hwnd, const Page& page, Json& steps) {
+/// False when a click wasn't made.
+bool show_page(HandlerContext& context, std::int64_t hwnd, const Page& page, Json& steps) {
   PrefsShot shot = prefs_dialog_shot(context, hwnd);
   if (const Page* parent = find_page(page.parent)) {
-    prefs_dialog_click(context, hwnd, shot, {kExpanderX, parent->place.y});
+    if (!prefs_dialog_click(context, hwnd, shot, {kExpanderX, parent->place.y})) return false;
     steps.push_back(fill("expanded {}", {parent->key}));
     shot = prefs_dialog_shot(context, hwnd);
   }
-  prefs_dialog_click(context, hwnd, shot, page.place);
+  if (!prefs_dialog_click(context, hwnd, shot, page.place)) return false;
   steps.push_back(fill("selected {}", {page.key}));
+  return true;
 }
 
 // Verbs
@@ -158,7 +163,9 @@ Json handle_prefs_open(const Json& args, HandlerContext& context) {
     if (!page)
       return failed(fill("Unknown section {}.", {py_str_literal(section)}),
                     {{"knownSections", known_sections()}, {"_hint", kUnknownSectionHint}});
-    show_page(context, *dialog.hwnd, *page, steps);
+    if (!show_page(context, *dialog.hwnd, *page, steps))
+      return failed(fill("Preferences is open, but the desktop agent did not click the section {}.", {section}),
+                    {{"steps", steps}, {"_hint", "Call fusion_prefs_open again, or fusion_prefs_close {save:false}."}});
   }
   const PrefsShot shot = prefs_dialog_shot(context, *dialog.hwnd);
   return success({{"hwnd", *dialog.hwnd},
@@ -181,14 +188,16 @@ Json handle_prefs_close(const Json& args, HandlerContext& context) {
   if (!dialog.hwnd) return success({{"closed", false}, {"_hint", "Preferences was not open; nothing to do."}});
 
   const PrefsShot shot = prefs_dialog_shot(context, *dialog.hwnd);
-  if (save) {
-    prefs_dialog_click(context, *dialog.hwnd, shot, kApply);
-    prefs_dialog_click(context, *dialog.hwnd, shot, kOk);
-  } else {
-    prefs_dialog_click(context, *dialog.hwnd, shot, kCancel);
-  }
+  if (save) prefs_dialog_click(context, *dialog.hwnd, shot, kApply);
+  prefs_dialog_click(context, *dialog.hwnd, shot, save ? kOk : kCancel);
+  // Only the dialog's going shows that a click has landed.
   const DialogSearch after = find_preferences_window(context);
-  return success({{"closed", !after.hwnd && !after.error},
+  if (after.hwnd || after.error)
+    return failed(after.error
+                      ? "Whether Preferences closed is unknown. Fusion's windows can't be seen: " + *after.error
+                      : fill("Preferences is still open: the click on {} did not land.", {save ? "OK" : "Cancel"}),
+                  {{"closed", false}, {"saved", false}, {"_hint", kStillOpenHint}, {"statusVerb", kStatusVerb}});
+  return success({{"closed", true},
                   {"saved", save},
                   {"narrate", save ? "Saved your Fusion preferences." : "Closed preferences without saving."},
                   {"_hint", save ? kSavedHint : "Cancelled; nothing was changed."},

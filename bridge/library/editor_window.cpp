@@ -71,8 +71,7 @@ std::optional<FusionMainWindow> fusion_main_window(HandlerContext& context) {
 }
 
 bool managed_click(HandlerContext& context, std::string_view tool, const Json& args) {
-  const KeloAnswer answer = kelo_post(tool, args, context.caller(), kClickSeconds);
-  return answer && !answer.value()["success"].is_false();
+  return bool(kelo_do(tool, args, context.caller(), kClickSeconds));
 }
 
 WindowHandles shown_dialogs(HandlerContext& context) {
@@ -133,10 +132,9 @@ bool click_in_rect(HandlerContext& context, const Json& dialog, double width_fra
   if (!rect["left"].is_number() || !rect["top"].is_number() || !(width > 0) || !(height > 0)) return false;
   const auto x = static_cast<std::int64_t>(rect["left"].as_double() + width_fraction * width);
   const auto y = static_cast<std::int64_t>(rect["top"].as_double() + kButtonRow * height);
-  managed_kelo_call(context, "desktop_click",
-                    Json::object({{"x", x}, {"y", y}, {"hwnd", dialog["hwnd"]}, {"cursor", false}, {"reason", reason}}),
-                    kClickSeconds);
-  return true;
+  return managed_click(
+      context, "desktop_click",
+      Json::object({{"x", x}, {"y", y}, {"hwnd", dialog["hwnd"]}, {"cursor", false}, {"reason", reason}}));
 }
 
 std::vector<Json> recent_alerts(HandlerContext& context, double seconds) {

@@ -62,7 +62,7 @@ std::optional<std::int64_t> wait_for_dialog(ImportRun& run, const OpenDialogStep
 KeloAnswer ask_agent(ImportRun& run, std::string_view verb, std::int64_t dialog, const Json& more, double seconds) {
   Json args = more;
   args.set("hwnd", dialog);
-  return kelo_post(verb, args, run.context.caller(), seconds);
+  return kelo_do(verb, args, run.context.caller(), seconds);
 }
 
 Json why_failed(const KeloAnswer& answer) {
@@ -98,7 +98,7 @@ void type_file_name(ImportRun& run, std::int64_t dialog, const std::string& path
   const KeloAnswer text = ask_agent(run, "desktop_type", dialog, Json::object({{"text", path}}), kSetSeconds);
   const KeloAnswer key =
       ask_agent(run, "desktop_press_key", dialog, Json::object({{"keys", Json::array({"enter"})}}), kKeySeconds);
-  if (text && key && !text.value()["success"].is_false() && !key.value()["success"].is_false()) {
+  if (text && key) {
     typing.typed = true;
     typing.via = "keyboard";
     return;

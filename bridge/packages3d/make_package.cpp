@@ -18,6 +18,7 @@
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/cloud/hubs.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/system/clock.h"
@@ -74,7 +75,7 @@ class Mint {
 
     const Json& result = answer["data"]["result"];
     const std::string& file_id = result["path"].as_text();
-    if (const auto urn = wip_urn_of(file_id)) return saved(*urn, result);
+    if (const auto urn = aps_first_version_id(file_id)) return saved(*urn, result);
     if (!request_.project_name.empty()) return not_in_project(result, answer);
     if (result["errorCode"].as_text() == "no_cloud_project") return no_project(result);
     if (file_id.ends_with(".f3d")) return upload(file_id, result);

@@ -7,11 +7,11 @@
 #include "bridge/refusal.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/cloud/hubs.h"
 #include "core/log.h"
 
 namespace {
 
-constexpr std::string_view kLineage = "dm.lineage:";
 constexpr int kNameIsTaken = 409;
 
 /// The cloud lists a design with or without its extension.
@@ -24,21 +24,15 @@ std::string design_key(std::string_view name) {
 std::optional<std::string> urn_of_existing(HandlerContext& context, const Json& folder, const std::string& file_name) {
   for (const Json& item : handle_aps_browse(folder, context)["data"]["items"].items()) {
     const std::string &id = item["id"].as_text(), &name = item["name"].as_text();
-    if (!wip_urn_of(id) || design_key(name) != design_key(file_name)) continue;
+    if (!aps_first_version_id(id) || design_key(name) != design_key(file_name)) continue;
     const std::string id_end = id.substr(id.size() - std::min<std::size_t>(id.size(), 40));
     log_line(fill("upload 409: reusing existing cloud f3d {} -> {}", {name, id_end}));
-    return wip_urn_of(id);
+    return aps_first_version_id(id);
   }
   return std::nullopt;
 }
 
 }  // namespace
-
-std::optional<std::string> wip_urn_of(std::string_view file_id) {
-  const std::size_t at = file_id.rfind(kLineage);
-  if (at == std::string_view::npos) return std::nullopt;
-  return fill("urn:adsk.wipprod:fs.file:vf.{}?version=1", {file_id.substr(at + kLineage.size())});
-}
 
 std::string upload_package(HandlerContext& context, const std::string& project_id, const std::string& folder_id,
                            const std::string& local_path, const std::string& file_name) {
@@ -48,7 +42,7 @@ std::string upload_package(HandlerContext& context, const std::string& project_i
   const Json answer = handle_aps_upload(upload, context);
   const Json& data = answer["data"].is_object() ? answer["data"] : answer;
 
-  std::optional<std::string> urn = wip_urn_of(data["itemUrn"].as_text());
+  std::optional<std::string> urn = aps_first_version_id(data["itemUrn"].as_text());
   if (!urn && data["httpStatus"].as_int() == kNameIsTaken) urn = urn_of_existing(context, folder, file_name);
   if (!urn) throw Refusal{failure_without_code("f3d upload did not return a lineage urn: " + py_literal(data))};
   return *urn;

@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/windows.h"
 #include "core/system/clock.h"
 
 namespace {
@@ -62,12 +63,11 @@ Attempt open_page(const HandlerContext& context, const std::string& url, const s
 
   page.set("background", false);
   attempt = ask(context, "nbrowser_open_os_window", page, kOpenSeconds);
-  if (attempt.problem.empty() && !attempt.answer["ok"].is_false() && !attempt.answer["success"].is_false())
-    return attempt;
+  if (attempt.problem.empty() && !attempt.answer["ok"].is_false()) return attempt;
 
   const Attempt plain =
       ask(context, "desktop_open_url", Json::object({{"url", url}, {"reason", kUrlReason}}), kUrlSeconds);
-  if (!plain.problem.empty() || plain.answer["success"].is_false()) return attempt;
+  if (!plain.problem.empty() || plain.answer["ok"].is_false()) return attempt;
   return {Json::object({{"ok", true}, {"_hint", "Launch fired in the default browser (desktop_open_url)"}}), {}, false};
 }
 
@@ -77,16 +77,25 @@ bool shows_signin(const Json& window, bool needs_signin_title) {
          (!needs_signin_title || contains(title, "Sign in"));
 }
 
+/// The page's window is the one that the agent names, or one that has come or got its title since `before`.
+bool is_consent_window(const Json& window, const Attempt& attempt, const WindowList& before) {
+  if (!window["hwnd"].is_integer() || !shows_signin(window, attempt.agent_owned)) return false;
+  const auto is_same = [&](const Json& old) {
+    return old["hwnd"] == window["hwnd"] && old["title"] == window["title"];
+  };
+  return window["hwnd"] == attempt.answer["hwnd"] || (!before.error && std::ranges::none_of(before.windows, is_same));
+}
+
 /// The consent needs a person, so its window must not stay minimised; its handle once it was put on screen.
-std::optional<std::int64_t> surface_minimised_window(const HandlerContext& context, bool needs_signin_title) {
+std::optional<std::int64_t> surface_minimised_window(HandlerContext& context, const Attempt& attempt,
+                                                     const WindowList& before) {
   for (int search = 0; search < kSearches; ++search) {
     sleep_secs(1);
-    const Json answer = ask(context, "desktop_list_windows", Json::object(), kWindowSeconds).answer;
-    const Json& windows = answer["windows"].is_array() ? answer["windows"] : answer["data"]["windows"];
-    const auto minimised = std::ranges::find_if(windows.items(), [&](const Json& window) {
-      return shows_signin(window, needs_signin_title) && window["rect"]["left"].as_int() < kMinimised;
+    const std::vector<Json> windows = list_desktop_windows(context).windows;
+    const auto minimised = std::ranges::find_if(windows, [&](const Json& window) {
+      return is_consent_window(window, attempt, before) && window["rect"]["left"].as_int() < kMinimised;
     });
-    if (minimised == windows.items().end() || !(*minimised)["hwnd"].is_integer()) continue;
+    if (minimised == windows.end()) continue;
     const std::int64_t hwnd = (*minimised)["hwnd"].as_int();
     Json bounds = Json::object({{"hwnd", hwnd}, {"x", 80}, {"y", 60}, {"w", 1200}, {"h", 900}});
     bounds.set("reason", kWindowReason);
@@ -106,8 +115,9 @@ std::string refusal(const Json& answer) {
 Json open_consent_page(HandlerContext& context, const std::string& auth_url, const Json& profile) {
   const std::optional<std::string> wanted = wanted_profile(context, profile);
   const std::string session_id = "aps-signin-" + std::to_string(unix_now());
+  const WindowList before = list_desktop_windows(context);
   Attempt attempt = open_page(context, auth_url, session_id, wanted);
-  const auto surfaced = surface_minimised_window(context, attempt.agent_owned);
+  const auto surfaced = surface_minimised_window(context, attempt, before);
   if (surfaced && attempt.problem.empty()) attempt.answer.set("hwnd", *surfaced);
 
   if (!attempt.problem.empty())

@@ -209,6 +209,12 @@ class BrowserSignin {
                               {"signinSession", session_id_},
                               {"notifyDelivered", delivered},
                               {"stepsBefore", run_.steps}}));
+    if (stage == "signed_in") {
+      run_.steps.clear();
+      const Json cloud = cloud_status();
+      reply.set("aps", needs_signin(cloud) && fusion_gets_ready() ? sign_in_to_cloud() : cloud);
+      for (const std::string& later : run_.steps) reply.member("steps").push_back(later);
+    }
     return reply;
   }
 
@@ -235,11 +241,13 @@ class BrowserSignin {
     return false;
   }
 
-  /// While the browser session is warm, the cloud's sign-in needs nobody.
-  Json signed_in() {
+  static bool needs_signin(const Json& cloud) { return cloud["configured"].is_true() && !cloud["signedIn"].is_true(); }
+
+  /// Once Fusion is ready. While the browser session is warm, the cloud's sign-in needs nobody; its status afterwards.
+  Json sign_in_to_cloud() {
     step("Fusion reports ready:true - SIGNED IN", {});
     Json cloud = cloud_status();
-    if (cloud["configured"].is_true() && !cloud["signedIn"].is_true()) {
+    if (needs_signin(cloud)) {
       handle_aps_signin(Json::object({{"profile", profile_}}), context_);
       step("APS not signed in - started its consent on the SAME warm SSO session (no second login for the user)", {});
       for (int i = 0; i < 5 && !cloud["signedIn"].is_true(); ++i) {
@@ -248,6 +256,11 @@ class BrowserSignin {
       }
       if (cloud["signedIn"].is_true()) step("APS signed in too - one login covered both", {});
     }
+    return cloud;
+  }
+
+  Json signed_in() {
+    const Json cloud = sign_in_to_cloud();
     const bool both = cloud["signedIn"].is_true();
     const Json& texts = signin_texts("signed_in");
     return success({{"stage", "signed_in"},

@@ -40,20 +40,23 @@ std::optional<std::string> account_arg(const Json& args) {
   return contains(account, "@") ? std::optional(account) : std::nullopt;
 }
 
+/// What the caller doesn't name is as it was the last time.
 SigninRun read_choices(const Json& args, HandlerContext& context) {
   SigninRun run;
-  run.account = account_arg(args);
-  run.method = method_arg(args);
-  if (run.method)
-    save_signin_method(context, *run.method, run.account);
-  else
-    run.method = load_signin_method(context);
-  if (args["profile"].is_text() && !args["profile"].as_text().empty()) {
-    run.profile = args["profile"].as_text();
-    save_signin_profile(context, *run.profile);
-  } else {
-    run.profile = load_signin_profile(context);
+  run.method = load_signin_method(context);
+  run.profile = load_signin_profile(context);
+  const std::optional<std::string> method = method_arg(args), account = account_arg(args);
+  const std::string& profile = args["profile"].as_text();
+  // Another method, profile or address may be another person's.
+  const bool as_before =
+      (!method || method == run.method) && (profile.empty() || profile == run.profile) && !args["email"].is_text();
+  run.account = !account && as_before ? load_signin_account(context) : account;
+  if (method) run.method = method;
+  if (!profile.empty()) {
+    run.profile = profile;
+    save_signin_profile(context, profile);
   }
+  if (run.method) save_signin_method(context, *run.method, run.account);
   return run;
 }
 

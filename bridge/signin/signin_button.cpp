@@ -26,9 +26,19 @@ Json signin_window_of_fusion(HandlerContext& context) {
   return first;
 }
 
+bool is_minimised(const Rect& rect) { return rect.left <= -30000; }
+
 /// Minimised, or too small to show its button.
 bool is_shrunken(const Rect& rect) {
-  return (rect.height > 0 && rect.height < 400) || (rect.width > 0 && rect.width < 600) || rect.left <= -30000;
+  return (rect.height > 0 && rect.height < 400) || (rect.width > 0 && rect.width < 600) || is_minimised(rect);
+}
+
+/// Empty when the window is minimised or can't be seen.
+Rect place_on_screen(HandlerContext& context, std::int64_t hwnd) {
+  for (const Json& window : list_desktop_windows(context).windows)
+    if (const Rect rect = rect_normalize(window["rect"]); window_handle(window) == hwnd && !is_minimised(rect))
+      return rect;
+  return {};
 }
 
 /// The record with the `shotId`, wherever the agent put it.
@@ -94,11 +104,12 @@ ClickOutcome click_fusion_signin(HandlerContext& context) {
   const Json window = signin_window_of_fusion(context);
   if (window.is_null()) return {false, "", "could not find the Fusion window"};
   const std::int64_t hwnd = window["hwnd"].as_int();
-  const Rect rect = rect_normalize(window["rect"]);
+  Rect rect = rect_normalize(window["rect"]);
   if (is_shrunken(rect)) {
     const Json restored = Json::object({{"hwnd", hwnd}, {"state", "restore"}});
     signin_agent_call(context, "desktop_set_window_state", restored, kClickSeconds);
     sleep_secs(1.5);
+    rect = place_on_screen(context, hwnd);
   }
   const Json shot =
       signin_agent_call(context, "desktop_screenshot_window", Json::object({{"hwnd", hwnd}}), kScreenshotSeconds);

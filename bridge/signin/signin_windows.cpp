@@ -31,7 +31,7 @@ void forget_window(const HandlerContext& context, const std::string& session_id)
 
 bool close_window(const HandlerContext& context, const SigninWindow& window) {
   const Json args = Json::object({{"sessionId", window.session_id}, {"profile", window.profile}});
-  return static_cast<bool>(kelo_post("nbrowser_close_window", args, context.caller(), kCloseSeconds));
+  return static_cast<bool>(kelo_do("nbrowser_close_window", args, context.caller(), kCloseSeconds));
 }
 
 }  // namespace

@@ -9,7 +9,9 @@
 namespace {
 
 /// A library whose path has a blank reaches Fusion as a copy with "_" in its name.
-std::string comparable(std::string_view name) { return replace_all(lower(trim(name)), "_", " "); }
+bool begins_with_name(std::string_view shown, const std::string& library) {
+  return shown.starts_with(library) || shown.starts_with(replace_all(library, " ", "_"));
+}
 
 bool are_marks(std::string_view after_name) {
   static const RE2 marks(R"((\s*\*|\s+v\d+|\s*\([^()]*\))*)");
@@ -36,8 +38,8 @@ std::string normalize_path(std::string_view path) {
 }
 
 bool glob_match(std::string_view document_name, std::string_view library_name) {
-  const std::string shown = comparable(document_name), library = comparable(library_name);
+  const std::string shown = lower(trim(document_name)), library = lower(trim(library_name));
   if (shown.empty() || library.empty()) return false;
-  if (shown.starts_with(library) && are_marks(std::string_view(shown).substr(library.size()))) return true;
+  if (begins_with_name(shown, library) && are_marks(std::string_view(shown).substr(library.size()))) return true;
   return is_short_form(shown, library);
 }

@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/channels/addin_files.h"
 #include "core/context.h"
+#include "core/desktop/activity.h"
 #include "core/desktop/assertions.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -147,6 +148,7 @@ Json addin_call_compat(HandlerContext& context, std::string_view command, const 
     const double sent = now_secs();
     context.addin_timing.before += sent - arrived;
     if (refusal) return *std::move(refusal);
+    const std::optional<ActivityBanner> banner = command_banner(context, command, args);
     Json answer = addin_call(context, command, args, addin_timeout(command));
     context.addin_timing.addin += now_secs() - sent;
     return answer;

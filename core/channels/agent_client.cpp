@@ -11,18 +11,22 @@
 
 namespace {
 
+KeloError refusal(std::string_view verb, const Json& answer) {
+  return {KeloError::Kind::refused, std::string(verb), text_arg(answer, "errorCode", "error"),
+          text_arg(answer, "error")};
+}
+
 /// The reply itself, or the JSON object in its `output` with the reply's other members over it.
-Json unwrap(const Json& reply) {
-  const std::string& output = reply["output"].as_text();
-  if (!trim_start(output).starts_with('{')) return reply;
-  std::optional<Json> inner = parse_json(output);
-  if (!inner || !inner->is_object()) return reply;
-  const bool inner_failed = (*inner)["success"].is_false();
+KeloAnswer unwrap(std::string_view verb, const Json& reply) {
+  Json inner = parse_json(reply["output"].as_text()).value_or(Json());
+  // The agent may deliver a call that then fails: its verdict stands further in.
+  for (const Json* part : {&reply, &std::as_const(inner), &reply["data"]})
+    if ((*part)["success"].is_false()) return refusal(verb, *part);
+  if (reply["status"] == Json("error")) return refusal(verb, reply);
+  if (!inner.is_object()) return reply;
   for (const auto& [key, value] : reply.members())
-    if (key != "output") inner->set(key, value);
-  // The agent delivered the call, but the call itself failed: that must not read as done.
-  if (inner_failed) inner->set("success", false);
-  return *inner;
+    if (key != "output") inner.set(key, value);
+  return inner;
 }
 
 }  // namespace
@@ -73,13 +77,19 @@ KeloAnswer kelo_post(const KeloClient& client, std::string_view verb, const Json
   if (!reply)
     return KeloError{KeloError::Kind::failed, name, "",
                      fill("no readable JSON (HTTP {})", {std::to_string(answer.status)})};
-  if ((*reply)["success"].is_false() || (*reply)["status"] == Json("error"))
-    return KeloError{KeloError::Kind::refused, name, text_arg(*reply, "errorCode", "error"), text_arg(*reply, "error")};
-  return unwrap(*reply);
+  return unwrap(verb, *reply);
 }
 
 KeloAnswer kelo_post(std::string_view verb, const Json& args, const CallerContext& caller, double timeout_seconds) {
   const std::optional<KeloClient> client = kelo_client_from_env();
   if (!client) return KeloError{KeloError::Kind::unreachable, std::string(verb), "", "no agent address is known"};
   return kelo_post(*client, verb, args, caller, timeout_seconds);
+}
+
+KeloAnswer kelo_do(std::string_view verb, const Json& args, const CallerContext& caller, double timeout_seconds) {
+  const KeloAnswer answer = kelo_post(verb, args, caller, timeout_seconds);
+  if (answer)
+    for (const Json* part : {&answer.value(), &answer.value()["data"]})
+      if ((*part)["ok"].is_false()) return refusal(verb, *part);
+  return answer;
 }

@@ -48,7 +48,10 @@ class KeloAnswer {
 
 /// Posts {command, args} with the caller's headers. When `output` holds a JSON
 /// object, that is the answer, with the reply's other members copied over it.
+/// `success` false is a refusal, also in `output` or `data`.
 KeloAnswer kelo_post(const KeloClient& client, std::string_view verb, const Json& args, const CallerContext& caller,
                      double timeout_seconds);
 /// The same with the client from the environment; unreachable when there is none.
 KeloAnswer kelo_post(std::string_view verb, const Json& args, const CallerContext& caller, double timeout_seconds);
+/// For a verb that does something, such as a click: `ok` false is a refusal, too.
+KeloAnswer kelo_do(std::string_view verb, const Json& args, const CallerContext& caller, double timeout_seconds);

@@ -11,6 +11,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr double kFoldersStayFresh = 6 * 3600;
+constexpr std::string_view kFileMark = "dm.lineage:", kVersionMark = "fs.file:vf.";
 
 fs::path folders_file(const HandlerContext& context, std::string_view project_id) {
   std::string name;
@@ -23,12 +24,13 @@ fs::path folders_file(const HandlerContext& context, std::string_view project_id
 
 ApsResponse aps_hubs(const HandlerContext& context) { return aps_get(context, "/project/v1/hubs"); }
 
-std::vector<Json> aps_hub_projects(const HandlerContext& context, std::string_view hub_id) {
+std::optional<std::vector<Json>> aps_hub_projects(const HandlerContext& context, std::string_view hub_id) {
   const ApsResponse answer = aps_get(context, fill("/project/v1/hubs/{}/projects", {aps_id(hub_id)}));
-  return answer.status == 200 ? aps_data_list(answer.body) : std::vector<Json>();
+  return answer.status == 200 ? std::optional(aps_data_list(answer.body)) : std::nullopt;
 }
 
-std::vector<Json> aps_top_folders(const HandlerContext& context, std::string_view hub_id, std::string_view project_id) {
+std::optional<std::vector<Json>> aps_top_folders(const HandlerContext& context, std::string_view hub_id,
+                                                 std::string_view project_id) {
   const fs::path kept = folders_file(context, project_id);
   const auto age = seconds_since_change(kept);
   if (age && *age < kFoldersStayFresh)
@@ -37,7 +39,7 @@ std::vector<Json> aps_top_folders(const HandlerContext& context, std::string_vie
 
   const ApsResponse answer =
       aps_get(context, fill("/project/v1/hubs/{}/projects/{}/topFolders", {aps_id(hub_id), aps_id(project_id)}));
-  if (answer.status != 200) return {};
+  if (answer.status != 200) return std::nullopt;
   std::vector<Json> folders = aps_data_list(answer.body);
   // Without the kept list the next search only asks again, so a failure to write it doesn't matter.
   if (!folders.empty()) static_cast<void>(write_private_file(kept, json_text(folders)));
@@ -45,3 +47,13 @@ std::vector<Json> aps_top_folders(const HandlerContext& context, std::string_vie
 }
 
 std::string aps_attr_str(const Json& item, std::string_view key) { return item["attributes"][key].as_text(); }
+
+std::string aps_file_id(const std::string& id) {
+  const std::string own = id.substr(0, id.find('?'));
+  return contains(own, kVersionMark) ? replace_all(own, kVersionMark, kFileMark) : id;
+}
+
+std::optional<std::string> aps_first_version_id(std::string_view file_id) {
+  if (!contains(file_id, kFileMark)) return std::nullopt;
+  return replace_all(file_id, kFileMark, kVersionMark) + "?version=1";
+}

@@ -29,8 +29,10 @@ void run_side_by_side(std::size_t count, std::size_t threads, const std::functio
 }
 
 std::vector<Json> projects_of(const HandlerContext& context, const std::string& hub_id,
-                              const std::optional<std::string>& wanted) {
-  std::vector<Json> projects = aps_hub_projects(context, hub_id);
+                              const std::optional<std::string>& wanted, std::int64_t& failed) {
+  const auto listed = aps_hub_projects(context, hub_id);
+  if (!listed) ++failed;
+  std::vector<Json> projects = listed.value_or(std::vector<Json>());
   if (!wanted) return projects;
   std::erase_if(projects, [&](const Json& project) { return project["id"].as_text() != *wanted; });
   // Only the hub's first page was listed, so the project may exist all the same.
@@ -45,13 +47,7 @@ std::string next_page(const Json& body) {
 }
 
 /// The same for a file and for each of its versions: a folder lists files, the index their latest versions.
-std::string file_key(const Json& element) {
-  const std::string id = element["id"].as_text();
-  for (const std::string_view mark : {"dm.lineage:", "fs.file:vf."})
-    if (const std::size_t at = id.find(mark); at != std::string::npos)
-      return id.substr(at + mark.size(), id.find('?') - (at + mark.size()));
-  return id;
-}
+std::string file_key(const Json& element) { return aps_file_id(element["id"].as_text()); }
 
 /// What a search in one folder has found so far.
 class Matches {
@@ -77,20 +73,32 @@ class Matches {
   std::vector<Json> found_;
 };
 
+/// How the requests for one folder went.
+struct Listings {
+  bool any_read = false;
+  int failed = 0;
+
+  bool count(const ApsResponse& answer) {
+    if (answer.ok()) return any_read = true;
+    ++failed;
+    return false;
+  }
+};
+
 /// The folder's own files are offered first: the index learns of new ones late.
-void search_folder(const HandlerContext& context, const WalkEntry& folder, Matches& matches,
+void search_folder(const HandlerContext& context, const WalkEntry& folder, Matches& matches, Listings& listings,
                    const std::stop_token& stop) {
   const std::string path =
       fill("/data/v1/projects/{}/folders/{}", {aps_id(folder.project_id), aps_id(folder.folder_id)});
   const ApsResponse contents = aps_get(context, path + "/contents", {kPageSize});
-  if (contents.status == 200)
+  if (listings.count(contents))
     for (const Json& element : contents.body["data"].items())
       if (element["type"] == Json("items") && !matches.offer(element)) return;
 
   std::string page = path + "/search";
   for (int i = 0; i < kMaxPages && !page.empty() && !stop.stop_requested(); ++i) {
     const ApsResponse answer = i == 0 ? aps_get(context, page, {kPageSize}) : aps_get(context, page);
-    if (!answer.ok()) return;
+    if (!listings.count(answer)) return;
     for (const Json& element : answer.body["data"].items())
       if (!matches.offer(element)) return;
     page = next_page(answer.body);
@@ -160,35 +168,47 @@ ListedFolder list_by_name(const HandlerContext& context, const WalkEntry& folder
 std::vector<WalkEntry> aps_walk_parallel(const HandlerContext& context, const std::vector<Json>& hubs,
                                          const WalkFilter& filter, WalkCounts& counts, std::stop_token stop) {
   std::vector<WalkEntry> entries;
+  std::int64_t failed = 0;
   for (const Json& hub : hubs) {
     const std::string hub_id = hub["id"].as_text();
     if ((filter.hub_id && *filter.hub_id != hub_id) || stop.stop_requested()) continue;
-    const std::vector<Json> projects = projects_of(context, hub_id, filter.project_id);
-    std::vector<std::vector<Json>> folders(projects.size());
+    const std::vector<Json> projects = projects_of(context, hub_id, filter.project_id, failed);
+    std::vector<std::optional<std::vector<Json>>> folders(projects.size());
     run_side_by_side(projects.size(), kWalkThreads, [&](std::size_t i) {
       if (!stop.stop_requested()) folders[i] = aps_top_folders(context, hub_id, projects[i]["id"].as_text());
     });
     ++counts.hubs;
     for (std::size_t i = 0; i < projects.size(); ++i) {
       ++counts.projects;
-      counts.folders += static_cast<std::int64_t>(folders[i].size());
-      for (const Json& folder : folders[i])
+      if (!folders[i]) {
+        ++failed;
+        continue;
+      }
+      counts.folders += static_cast<std::int64_t>(folders[i]->size());
+      for (const Json& folder : *folders[i])
         entries.push_back(
             {hub_id, projects[i]["id"].as_text(), aps_attr_str(projects[i], "name"), folder["id"].as_text()});
     }
   }
+  // Every hub is asked for the one project that is wanted, and all but its own refuse.
+  if (!filter.project_id || entries.empty()) counts.failed_listings += failed;
   return entries;
 }
 
 std::vector<Json> aps_search_parallel(const HandlerContext& context, const std::vector<WalkEntry>& folders,
-                                      const CloudQuery& query, std::stop_token stop) {
+                                      const CloudQuery& query, WalkCounts& counts, std::stop_token stop) {
   std::vector<std::vector<Json>> hits(folders.size());
+  std::vector<Listings> listings(folders.size());
   run_side_by_side(folders.size(), kSearchThreads, [&](std::size_t i) {
     if (stop.stop_requested()) return;
     Matches matches(query);
-    search_folder(context, folders[i], matches, stop);
+    search_folder(context, folders[i], matches, listings[i], stop);
     for (const Json& element : matches.found()) hits[i].push_back(search_hit(element, folders[i], query.with_hub_ids));
   });
+  for (const Listings& folder : listings) {
+    counts.folders_read += folder.any_read;
+    counts.failed_listings += folder.failed;
+  }
   return each_file_once(joined(hits));
 }
 

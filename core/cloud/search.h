@@ -1,7 +1,7 @@
 // Finding cloud files by name: the walk to every project's top folders, the search
 // below them through the cloud's index, and the look into folders themselves.
 //
-// Nothing here fails: a project or folder that can't be read only adds nothing.
+// Nothing here fails: a project or folder that can't be read adds nothing, and is counted.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +22,7 @@ struct WalkEntry {
 
 struct WalkCounts {
   std::int64_t hubs = 0, projects = 0, folders = 0;
+  std::int64_t folders_read = 0, failed_listings = 0;
 };
 
 /// What the walk keeps to; nothing for all hubs, all projects.
@@ -42,7 +43,7 @@ struct CloudQuery {
 /// The files below those folders, {name, type, id, projectId, projectName, lastModified, hubId?},
 /// each once, in the order of the folders.
 std::vector<Json> aps_search_parallel(const HandlerContext& context, const std::vector<WalkEntry>& folders,
-                                      const CloudQuery& query, std::stop_token stop = {});
+                                      const CloudQuery& query, WalkCounts& counts, std::stop_token stop = {});
 
 /// The files in those folders, and in the folders `depth` levels below, whose name holds
 /// all the (lower-case) words; newest first. Lists `budget` folders at most.

@@ -24,9 +24,16 @@ bool try_to_hide(HandlerContext& context) {
   return answer["success"].is_true() || !addin_status_get(context, 1);
 }
 
+bool main_thread_is_held(HandlerContext& context) {
+  const std::string state = addin_health_get(context, 1).value_or(Json())["main_thread"].as_text();
+  return state == "busy" || state == "blocked";
+}
+
 void keep_trying_to_hide(HandlerContext context, unsigned banner) {
   for (int tries = 1; tries < kHideTries; ++tries) {
-    sleep_secs(kBetweenTries);
+    // Fusion may work on for minutes after a command has answered or timed out.
+    do sleep_secs(kBetweenTries);
+    while (banners_shown == banner && main_thread_is_held(context));
     if (banners_shown != banner || try_to_hide(context)) return;
   }
 }

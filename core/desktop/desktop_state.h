@@ -1,6 +1,7 @@
 // What the program remembers about Fusion's windows between requests.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -29,4 +30,5 @@ struct DesktopState {
   std::deque<Assertion> assertions;                       // see assertions.h
   std::int64_t badge_on = 0;                              // the window that wears the driving badge, see driving.h
   double last_driving_at = 0;
+  std::atomic<bool> task_on_taskbar = false;  // a long task shows its progress there, see taskbar.h
 };

@@ -16,7 +16,7 @@ constexpr int kCaptionMilliseconds = 3000;
 
 bool set_overlay(HandlerContext& context, std::int64_t hwnd, const Json& overlay) {
   const Json args = Json::object({{"hwnd", hwnd}, {"overlay", overlay}});
-  return bool(kelo_post("desktop_taskbar", args, context.caller(), 10));
+  return bool(kelo_do("desktop_taskbar", args, context.caller(), 10));
 }
 
 std::int64_t window_with_badge(HandlerContext& context) {
@@ -67,7 +67,7 @@ KeloAnswer bring_to_front(HandlerContext& context, std::int64_t hwnd, std::strin
       {{"text", "Zurn: " + std::string(reason)}, {"id", "velquin-foreground"}, {"expiresInMs", kCaptionMilliseconds}});
   (void)kelo_post("desktop_caption", caption, context.caller(), kFrontSeconds);
   const Json front = Json::object({{"hwnd", hwnd}, {"reason", reason}});
-  return kelo_post("desktop_bring_to_front", front, context.caller(), kFrontSeconds);
+  return kelo_do("desktop_bring_to_front", front, context.caller(), kFrontSeconds);
 }
 
 Json foreground_reason_required(std::string_view hint) {

@@ -2,6 +2,7 @@
 
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/desktop_state.h"
 #include "core/desktop/windows.h"
 
 namespace {
@@ -13,12 +14,21 @@ void change_button(HandlerContext& context, std::string_view what, const Json& v
     kelo_post("desktop_taskbar", Json::object({{"hwnd", *main}, {std::string(what), value}}), context.caller(), 15);
 }
 
-}  // namespace
-
-void taskbar_progress(HandlerContext& context, std::string_view state, std::optional<double> value) {
+void show_progress(HandlerContext& context, std::string_view state, std::optional<double> value) {
   Json progress = Json::object({{"state", state}});
   if (value) progress.set("value", *value);
   change_button(context, "progress", progress);
+}
+
+}  // namespace
+
+void taskbar_progress(HandlerContext& context, std::string_view state, std::optional<double> value) {
+  context.program().desktop->task_on_taskbar = state != "none";
+  show_progress(context, state, value);
+}
+
+void taskbar_activity(HandlerContext& context, std::optional<double> value) {
+  if (!context.program().desktop->task_on_taskbar) show_progress(context, value ? "normal" : "none", value);
 }
 
 void taskbar_flash(HandlerContext& context, bool on, double value) {

@@ -12,3 +12,5 @@ class HandlerContext;
 void taskbar_progress(HandlerContext& context, std::string_view state, std::optional<double> value = {});
 /// Shows progress, or clears it and stops any flashing.
 void taskbar_flash(HandlerContext& context, bool on, double value = 0);
+/// The progress of a single verb, or nothing at its end. That of a long task goes first, and stays.
+void taskbar_activity(HandlerContext& context, std::optional<double> value);

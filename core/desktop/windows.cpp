@@ -163,15 +163,12 @@ WindowState window_state(HandlerContext& context, std::int64_t hwnd) {
 
 bool click_control(HandlerContext& context, std::int64_t hwnd, std::string_view name, double timeout_seconds) {
   const Json args = Json::object({{"hwnd", hwnd}, {"name", name}});
-  const Json answer = kelo_post("desktop_ui_click", args, context.caller(), timeout_seconds).value_or_null();
+  const Json answer = kelo_do("desktop_ui_click", args, context.caller(), timeout_seconds).value_or_null();
   return answer["invoked"].is_true() || answer["success"].is_true();
 }
 
 bool request_close(HandlerContext& context, std::int64_t hwnd, double timeout_seconds) {
-  const KeloAnswer answer =
-      kelo_post("desktop_close_window", Json::object({{"hwnd", hwnd}}), context.caller(), timeout_seconds);
-  if (!answer) return false;
-  return answer.value()["ok"].as_bool(answer.value()["success"].as_bool(true));
+  return bool(kelo_do("desktop_close_window", Json::object({{"hwnd", hwnd}}), context.caller(), timeout_seconds));
 }
 
 FusionWindows fusion_windows(HandlerContext& context) {

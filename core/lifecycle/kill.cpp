@@ -85,7 +85,7 @@ int kill_through_agent(HandlerContext& context) {
   for (const Process& process : kelo_fusion_processes(context)) {
     const Json args = Json::object(
         {{"pid", process.pid}, {"tree", true}, {"reason", "close Fusion: force-kill surviving " + process.name}});
-    if (kelo_post("process_kill", args, context.caller(), 15)) ++killed;
+    if (kelo_do("process_kill", args, context.caller(), 15)) ++killed;
   }
   return killed;
 }

@@ -8,6 +8,7 @@
 #include "core/channels/addin_files.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/activity.h"
 #include "core/desktop/dialog_rules.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/recovery.h"
@@ -293,12 +294,6 @@ Json cold_ready(HandlerContext& context, const Start& start, const RecoveryReloc
                        {"resolvedPath", start.launcher}});
 }
 
-bool shows_progress(const std::filesystem::path& settings_dir) {
-  const Json wanted = prefs_get(settings_dir, "activityIndicator").value_or(Json());
-  const std::string indicator = wanted.is_text() ? lower(wanted.as_text()) : "progress";
-  return indicator == "progress" || indicator == "both";
-}
-
 std::string still_launching_hint(HandlerContext& context, bool measured, const Json& progress) {
   std::string hint = kBackgroundHint;
   if (const auto sentence = launch_time_sentence(context.settings_dir())) hint += *sentence + ". ";
@@ -310,7 +305,7 @@ Json still_launching(HandlerContext& context, const Start& start, const Recovery
   const Json stats = timing_stats(timings_load(context.settings_dir()), "launch", "cold");
   const Json progress =
       launch_progress(stats, start.at, now_secs(), "Fusion is starting - waiting for the Zurn add-in to serve");
-  if (shows_progress(context.settings_dir())) show_launch_progress(context);
+  if (shows_taskbar_progress(context.settings_dir())) show_launch_progress(context);
   return Json::object({{"success", true},
                        {"stillLaunching", true},
                        {"addinConnected", false},

@@ -72,7 +72,7 @@ Json size_fusion_window(HandlerContext& context) {
                                     {"w", wanted.width},
                                     {"h", wanted.height},
                                     {"restore", false}});
-  const bool moved{kelo_post("desktop_set_window_bounds", bounds, context.caller(), 10)};
+  const bool moved{kelo_do("desktop_set_window_bounds", bounds, context.caller(), 10)};
   return Json::object({{"sized", moved},
                        {"from", size_of(window)},
                        {"to", size_of(wanted)},

@@ -41,6 +41,9 @@ ClockState& state() {
   return clock;
 }
 
+/// Callers' numbers get here. Windows' calendar ends in the year 3000.
+std::time_t calendar_seconds(double at) { return static_cast<std::time_t>(at > 0 ? std::min(at, 32e9) : 0); }
+
 std::string time_text(const std::tm& time, const char* format) {
   char buffer[128];
   return {buffer, std::strftime(buffer, sizeof buffer, format, &time)};
@@ -60,7 +63,8 @@ long long unix_now() { return static_cast<long long>(now_secs()); }
 double real_seconds(double seconds) {
   ClockState& clock = state();
   const std::lock_guard lock(clock.mutex);
-  return clock.speed == 0 ? seconds : seconds / clock.speed;
+  constexpr double kLongest = 2e6;  // in milliseconds it still fits 32 bits
+  return std::clamp(clock.speed == 0 ? seconds : seconds / clock.speed, -kLongest, kLongest);
 }
 
 void sleep_secs(double seconds) {
@@ -77,11 +81,11 @@ void sleep_secs(double seconds) {
 }
 
 std::string local_time_text(double at, const char* format) {
-  return time_text(local_calendar(static_cast<std::time_t>(at)), format);
+  return time_text(local_calendar(calendar_seconds(at)), format);
 }
 
 std::string utc_time_text(double at, const char* format) {
-  return time_text(utc_calendar(static_cast<std::time_t>(at)), format);
+  return time_text(utc_calendar(calendar_seconds(at)), format);
 }
 
 void run_clock_at(double speed, double start) {

@@ -13,7 +13,7 @@ long long unix_now();
 /// Blocks the calling thread; negative or zero returns at once.
 void sleep_secs(double seconds);
 
-/// How long `seconds` of this clock last for someone outside, such as a socket's time-out.
+/// How long `seconds` of this clock last for someone outside, such as a socket's time-out; some weeks at most.
 double real_seconds(double seconds);
 
 /// Local time in the form of strftime, such as "%Y-%m-%d %H:%M:%S".

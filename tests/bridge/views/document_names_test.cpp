@@ -21,6 +21,9 @@ const MatchCase kMatchCases[] = {
     {"the name is only a part of it", "preamp", "r", false},
     {"another library that begins alike", "parts old", "parts", false},
     {"a version-like name", "partsv3", "parts", false},
+    {"a file with a version in its name", "parts_v2", "parts", false},
+    {"that file itself", "parts_v2*", "parts_v2", true},
+    {"the other one's version from the cloud", "parts v2", "parts_v2", false},
     {"no document", "", "x", false},
     {"no library", "x", "", false},
 };

@@ -1,0 +1,105 @@
+#include "core/desktop/activity.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/context.h"
+#include "core/desktop/taskbar.h"
+#include "core/records/settings.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr double kBetweenUpdates = 2;
+constexpr double kUnmeasuredSeconds = 30;
+constexpr double kAlmostDone = 95;
+
+struct SlowCommand {
+  std::string_view name;
+  std::string_view title;
+};
+
+/// Those that take pictures aren't here: the banner would take room from the view.
+constexpr SlowCommand kSlowCommands[] = {
+    {"export_cpl", "Exporting the placement list"},
+    {"export_dxf", "Exporting DXF"},
+    {"export_eagle_source", "Exporting EAGLE source"},
+    {"export_gerbers", "Exporting Gerber files"},
+    {"export_lbr", "Exporting library"},
+    {"export_step", "Exporting STEP"},
+    {"export_stl", "Exporting STL"},
+    {"import_electronics", "Importing"},
+    {"import_step", "Importing STEP"},
+    {"open_board", "Opening board"},
+    {"open_by_urn", "Opening a cloud file"},
+    {"open_design", "Opening design"},
+    {"open_schematic", "Opening schematic"},
+    {"save_to_cloud", "Saving to the cloud"},
+    {"search_cloud_files", "Searching your hub"},
+    {"walk_cloud_tree", "Listing your hub"},
+};
+
+std::string named_file(const Json& args) {
+  for (const char* key : {"filePath", "outputPath", "schPath"}) {
+    const std::string& path = args[key].as_text();
+    const std::string name = path.substr(path.find_last_of("/\\") + 1);
+    if (!name.empty()) return name;
+  }
+  return {};
+}
+
+std::optional<double> usual_seconds(const HandlerContext& context) {
+  return timing_eta_known(context.settings_dir(), "verb:" + context.verb);
+}
+
+/// False when the verb has ended meanwhile.
+bool lasts_another(double seconds, const std::stop_token& stop) {
+  std::mutex mutex;
+  std::unique_lock lock(mutex);
+  std::condition_variable_any().wait_for(lock, stop, std::chrono::duration<double>(real_seconds(seconds)),
+                                         [] { return false; });
+  return !stop.stop_requested();
+}
+
+bool waits_for_fusion(const HandlerContext& context) {
+  AddinState& state = *context.program().addin;
+  const std::lock_guard lock(state.mutex);
+  return !state.in_flight.empty();
+}
+
+void indicate(HandlerContext context, double began_at, std::stop_token stop) {
+  bool shown = false;
+  while (lasts_another(kBetweenUpdates, stop)) {
+    if (!waits_for_fusion(context) || !shows_taskbar_progress(context.settings_dir())) continue;
+    const double share = (now_secs() - began_at) / usual_seconds(context).value_or(kUnmeasuredSeconds);
+    taskbar_activity(context, std::min(share, 1.0) * kAlmostDone);
+    shown = true;
+  }
+  if (shown) taskbar_activity(context, std::nullopt);
+}
+
+}  // namespace
+
+bool shows_taskbar_progress(const std::filesystem::path& settings_dir) {
+  const Json wanted = prefs_get(settings_dir, "activityIndicator").value_or(Json());
+  const std::string indicator = wanted.is_text() ? lower(wanted.as_text()) : "progress";
+  return indicator == "progress" || indicator == "both";
+}
+
+ActivityIndicator::ActivityIndicator(const HandlerContext& context) {
+  // Nobody waits for the thread: a slow desktop agent must not hold up the verb's answer.
+  std::thread(indicate, context, now_secs(), stop_.get_token()).detach();
+}
+
+std::optional<ActivityBanner> command_banner(HandlerContext& context, std::string_view command, const Json& args) {
+  const auto row = std::ranges::find(kSlowCommands, command, &SlowCommand::name);
+  if (row == std::end(kSlowCommands) || command != context.verb) return std::nullopt;
+  const std::string title(trim(fill("{} {}", {row->title, named_file(args)})));
+  return std::make_optional<ActivityBanner>(context, title, "fusion_" + context.verb, usual_seconds(context));
+}
