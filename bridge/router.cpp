@@ -108,7 +108,7 @@ Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& contex
     reply = verb.handler(args, context);
   }
   check_dialogs(verb, reply, context);
-  screenshot_list(reply);
+  if (verb.lists_pictures) screenshot_list(reply);
   record_duration(verb, now_secs() - started, reply, context);
   if (verb.adds_shell && reply.is_object() && !reply.contains("shell")) reply.set("shell", kShell);
   return reply;

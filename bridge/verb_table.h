@@ -33,6 +33,8 @@ struct Verb {
   bool adds_shell = true;
   /// The handler also gets `args` that are no object, and has an answer of its own for them.
   bool takes_any_args = false;
+  /// The paths of pictures in the answer are gathered under `screenshots`. Off where they are only examples.
+  bool lists_pictures = true;
 };
 
 using VerbTable = std::vector<Verb>;

@@ -4,10 +4,9 @@
 
 #include "bridge/demo/staged_demo.h"
 #include "bridge/demo/texts.h"
-#include "bridge/show/kelo_call.h"
-#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/signin_profile.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "bridge/show/kelo_call.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/system/clock.h"
 
 namespace {

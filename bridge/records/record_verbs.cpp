@@ -79,7 +79,7 @@ Json describe(const Json& args, HandlerContext& context) {
 VerbTable record_verbs() {
   return {
       {.name = "action_ledger", .handler = action_ledger, .timed = false},
-      {.name = "describe", .handler = describe, .timed = false},
+      {.name = "describe", .handler = describe, .timed = false, .lists_pictures = false},
       {.name = "progress", .handler = progress, .timed = false},
       {.name = "verb_times", .handler = verb_times, .timed = false},
   };

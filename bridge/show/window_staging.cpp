@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <mutex>
 
-#include "bridge/show/kelo_call.h"
 #include "bridge/show/tour_snapshots.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"

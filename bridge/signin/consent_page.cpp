@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/signin/agent_calls.h"
+#include "bridge/signin/signin_fields.h"
 #include "bridge/signin/signin_profile.h"
 #include "bridge/signin/signin_windows.h"
 #include "core/base/text.h"

@@ -5,7 +5,6 @@
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/reply.h"
-#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/signin_page.h"
 #include "bridge/signin/signin_profile.h"
 #include "bridge/signin/signin_run.h"
@@ -14,6 +13,7 @@
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/healing.h"

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "bridge/reply.h"
-#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_button.h"
 #include "bridge/signin/signin_profile.h"
@@ -13,6 +12,7 @@
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/windows.h"

@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "bridge/reply.h"
-#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_button.h"
+#include "bridge/signin/signin_fields.h"
 #include "bridge/signin/signin_wall.h"
 #include "bridge/signin/texts.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "bridge/signin/signin_button.h"
 
-#include "bridge/signin/agent_calls.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"

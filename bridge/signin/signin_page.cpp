@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/embedded_files.h"
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
-#include "bridge/signin/agent_calls.h"
+#include "bridge/signin/signin_fields.h"
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/desktop/owner_notification.h"
 #include "core/desktop/windows.h"

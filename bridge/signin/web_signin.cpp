@@ -5,11 +5,11 @@
 #include <algorithm>
 
 #include "bridge/reply.h"
-#include "bridge/signin/agent_calls.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_page.h"
 #include "bridge/signin/texts.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 

@@ -1,8 +1,8 @@
 #include "bridge/tour/captions.h"
 
-#include "bridge/show/kelo_call.h"
 #include "bridge/tour/tour.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 
 namespace {
 

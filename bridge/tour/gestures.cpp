@@ -1,12 +1,12 @@
 #include "bridge/tour/gestures.h"
 
 #include "bridge/arguments.h"
-#include "bridge/show/kelo_call.h"
 #include "bridge/show/view.h"
 #include "bridge/show/window_staging.h"
 #include "bridge/tour/transport.h"
 #include "core/base/hashes.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

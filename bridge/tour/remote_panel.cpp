@@ -2,13 +2,13 @@
 
 #include <utility>
 
-#include "bridge/show/kelo_call.h"
 #include "bridge/tour/beat_plan.h"
 #include "bridge/tour/tour.h"
 #include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/system/clock.h"
 
 namespace {

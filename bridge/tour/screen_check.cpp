@@ -4,13 +4,13 @@
 #include <stdexcept>
 
 #include "bridge/fusion/blank_captures.h"
-#include "bridge/show/kelo_call.h"
 #include "bridge/show/window_staging.h"
 #include "bridge/tour/gestures.h"
 #include "bridge/tour/tour.h"
 #include "bridge/tour/transport.h"
 #include "core/base/picture.h"
 #include "core/base/text.h"
+#include "core/channels/agent_calls.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
 

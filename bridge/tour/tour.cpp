@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "bridge/show/kelo_call.h"
 #include "bridge/tour/beat_plan.h"
 #include "core/base/hashes.h"
 #include "core/base/numbers.h"
+#include "core/channels/agent_calls.h"
 #include "core/system/clock.h"
 
 namespace {

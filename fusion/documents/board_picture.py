@@ -251,18 +251,17 @@ def ray_trace(app, viewport, wanted, path):
         for name, value in settings.items():
             setattr(rendering, name, value)
         render = rendering.startLocalRender(path, viewport.camera)
-
-        def finished():
-            return render.renderState == adsk.fusion.LocalRenderStates.FinishedLocalRenderState
-
-        wait_until(finished, wanted.seconds)
-        if not finished():
-            with contextlib.suppress(Exception):
-                render.cancelRender()
+        states = adsk.fusion.LocalRenderStates
+        ends = (states.FinishedLocalRenderState, states.FailedLocalRenderState)
+        wait_until(lambda: render.renderState in ends, wanted.seconds)
+        if render.renderState == states.FailedLocalRenderState:
+            raise OSError("its ray tracer failed")
+        if render.renderState not in ends:
             raise Refused(
                 "render_timeout",
-                "the ray-traced render did not finish in renderSeconds; it was cancelled (a smaller width/height or a "
-                "larger renderSeconds helps)",
+                "the ray-traced render did not finish in renderSeconds (a smaller width/height or a larger "
+                "renderSeconds helps). Fusion can't cancel it: it goes on, its picture is dropped, and the next "
+                "ray-traced render waits for it",
             )
     finally:
         for name, value in before.items():

@@ -8,6 +8,7 @@
 
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
+#include "tests/support/temporary_program.h"
 
 namespace {
 
@@ -52,4 +53,10 @@ TEST(catalog, DescribesEveryVerbInFull) {
     for (const auto& [argument, value] : verb["example"]["args"].members())
       EXPECT_TRUE(verb["input"].contains(argument)) << argument << " is in the example only";
   }
+}
+
+TEST(fusion_describe, TakesNoExampleForAPicture) {
+  const Json all = TemporaryProgram().run("describe");
+  EXPECT_FALSE(all["verbs"].empty());
+  EXPECT_FALSE(all.contains("screenshots") || all.contains("fullPath"));
 }

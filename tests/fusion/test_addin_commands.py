@@ -3,6 +3,7 @@
 import os
 import sys
 import unittest
+import unittest.mock
 import zipfile
 from pathlib import Path
 
@@ -145,6 +146,12 @@ class Cloud(CommandsTest):
         missing = self.refused("open_cloud_file", fileName="Amplifier", fileExtension="fprj")
         self.assertIn("not found", missing["error"])
         missing = self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")
+        self.assertEqual(missing["errorCode"], "file_not_found")
+
+    def test_a_version_keeps_the_region_of_its_hub(self):
+        with unittest.mock.patch.object(type(self.app.data), "findFileById", return_value=None) as find:
+            missing = self.refused("open_by_urn", urn="urn:adsk.wipemea:fs.file:vf.Ab?version=4")
+        find.assert_called_once_with("urn:adsk.wipemea:dm.lineage:Ab")
         self.assertEqual(missing["errorCode"], "file_not_found")
 
     def test_folders_and_searches(self):

@@ -158,6 +158,11 @@ class Pictures(DocumentsTest):
             self.assertEqual(file.read(), picture)
         self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
 
+    def test_a_failed_render_is_not_waited_for(self):
+        self.ask("show_3d_board")
+        self.session.renders_fail = True
+        self.assertEqual(self.refuse("render_board_3d", outputPath=self.path, quality="high"), "render_failed")
+
     def test_an_old_picture_is_not_taken_for_a_new_one(self):
         self.ask("show_3d_board")
         self.draw()

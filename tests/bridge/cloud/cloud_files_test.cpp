@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/cloud/account.h"
+#include "core/cloud/hubs.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -105,6 +107,39 @@ TEST_F(CloudFiles, AreLookedForInFoldersWhenTheIndexKnowsNothing) {
   const Json absent = program.run("aps_download", Json::object({{"query", "rev3"}}));
   EXPECT_EQ(absent["error"], Json("No cloud file matching 'rev3'."));
   EXPECT_EQ(program.run("aps_search", Json::object({{"query", "  "}}))["error"], Json("Missing query."));
+}
+
+TEST_F(CloudFiles, AreNotCalledAbsentWhenTheyCouldNotBeListed) {
+  upload("amp.step", root_id, "1");
+  const Json root = Json::object({{"projectId", project_id}, {"folderId", root_id}});
+  EXPECT_EQ(program.run("aps_browse", root)["output"], Json("1 item(s)"));
+  EXPECT_TRUE(program.run("aps_browse", Json::object({{"projectId", "a.none"}}))["success"].is_false());
+
+  const auto fails = [&](const char* listing) {
+    const std::string path = fill("/data/v1/projects/{}/folders/{}/{}", {project_id, root_id, listing});
+    desktop.control("fault", Json::object({{"where", "cloud"}, {"command", path}, {"kind", "status_500"}}));
+  };
+  const Json query = Json::object({{"query", "amp"}});
+  fails("search");
+  for (const char* verb : {"aps_search", "aps_recent"}) {
+    const Json partly = program.run(verb, query);
+    EXPECT_EQ(partly["data"]["count"], Json(1)) << partly;
+    EXPECT_EQ(partly["data"]["scanned"]["failedListings"], Json(1));
+    EXPECT_TRUE(contains(partly["output"].as_text(), "1 listing(s) failed"));
+  }
+  fails("contents");
+  for (const char* verb : {"aps_search", "aps_recent", "aps_download"}) {
+    const Json nothing = program.run(verb, query);
+    EXPECT_EQ(nothing["errorCode"], Json("aps_listing_failed")) << nothing;
+    EXPECT_EQ(nothing["data"]["scanned"]["failedListings"], Json(2));
+  }
+}
+
+TEST_F(CloudFiles, KeepTheRegionOfTheirHub) {
+  const Json version = Json::object({{"projectId", project_id}, {"urn", "urn:adsk.wipemea:fs.file:vf.Ab?version=4"}});
+  EXPECT_EQ(program.run("aps_versions", version)["data"]["itemUrn"], Json("urn:adsk.wipemea:dm.lineage:Ab"));
+  EXPECT_EQ(aps_first_version_id("urn:adsk.wipemea:dm.lineage:Ab"), "urn:adsk.wipemea:fs.file:vf.Ab?version=1");
+  EXPECT_FALSE(aps_first_version_id("urn:adsk.wipemea:fs.folder:co.Ab"));
 }
 
 TEST_F(CloudFiles, StayOutOfAGuardedRoot) {

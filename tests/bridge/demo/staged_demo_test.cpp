@@ -4,6 +4,7 @@
 
 #include "bridge/signin/signin_profile.h"
 #include "core/base/text.h"
+#include "core/cloud/account.h"
 #include "tests/bridge/demo/demo_desktop.h"
 #include "tests/support/fusion_documents.h"
 
@@ -70,6 +71,15 @@ TEST(staged_demo, LeadsFromAClosedFusionToTheThreeViews) {
                        "its schematic, and the real 3D board. I couldn't show the 2D board layout. Cloud"))
       << again["narrate"];
   EXPECT_TRUE(desktop.fusion.asked("addin", "close_document").empty());
+}
+
+TEST(staged_demo, TakesARenewedTokenForASignIn) {
+  const DemoDesktop desktop(Simulator::Fusion::running);
+  desktop.fusion.signs_in_to_cloud();
+  const auto folder = aps_dir(desktop.program.context());
+  const Json expired = aps_read_json(folder, "tokens.json").merge(Json::object({{"expires_at", 1}}));
+  ASSERT_EQ(aps_write_json(folder, "tokens.json", expired), "");
+  EXPECT_EQ(demo_after_waiting(desktop)["stage"], Json("need_design"));
 }
 
 TEST(staged_demo, GetsTheUserSignedIn) {

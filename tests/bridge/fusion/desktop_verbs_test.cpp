@@ -178,3 +178,22 @@ TEST(desktop, KeepsTheMainWindowAndTheUsersFocus) {
   EXPECT_NE(log.find(R"("outcome":"refused","reason":"")"), std::string::npos) << log;
   EXPECT_NE(log.find(R"("outcome":"foreground","reason":"you asked")"), std::string::npos) << log;
 }
+
+TEST(desktop_verbs, FailWhenTheAgentDeliveredACallThatFailed) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const std::int64_t dialog = fusion.shows_dialog("save_changes");
+  const Json args = Json::object({{"hwnd", dialog}, {"key", "escape"}, {"name", "Cancel"}});
+  for (const char* answer : {R"({"success": true, "output": "{\"success\": false, \"error\": \"denied\"}"})",
+                             R"({"success": true, "data": {"success": false, "error": "denied"}})",
+                             R"({"success": true, "ok": false, "error": "denied"})"}) {
+    fusion.control("clear_faults");
+    for (const char* tool : {"desktop_close_window", "desktop_press_key", "desktop_ui_click"})
+      fusion.control("fault", Json::object({{"where", "agent"}, {"command", tool}, {"answer", *parse_json(answer)}}));
+    for (const char* verb : {"close_window", "send_key", "click_fusion"}) {
+      const Json reply = program.run(verb, args);
+      EXPECT_EQ(reply["errorCode"], Json("input_failed")) << verb << " after " << answer;
+      EXPECT_TRUE(reply["error"].as_text().ends_with("denied")) << reply;
+    }
+  }
+}

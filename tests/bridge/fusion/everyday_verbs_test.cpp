@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/records/run_registry.h"
 #include "core/system/files.h"
+#include "os-win/os_host.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -81,4 +83,39 @@ TEST(cancel_run, AsksTheLatestRunToStop) {
   EXPECT_EQ(mark_orphaned_runs(host), 2);
   EXPECT_EQ(prove_runs_load(host)["a1"]["errorCode"], Json("bridge_restarted_mid_run"));
   EXPECT_EQ(mark_orphaned_runs(host), 0);
+}
+
+TEST(exception_in_fusion, GetsACodeAndASentence) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto script = [&](const char* text) { return program.run("run_script", Json::object({{"script", text}})); };
+  const Json own = script("x = 1\n1 / 0");
+  EXPECT_EQ(own["errorCode"], Json("script_failed")) << own;
+  EXPECT_TRUE(contains(own["traceback"].as_text(), "line 2")) << "the script's author needs it";
+
+  const struct {
+    const char *raised, *code, *error;
+  } cases[] = {
+      {"RuntimeError('3 : not now')", "fusion_refused", "3 : not now"},
+      {"KeyError('x')", "fusion_exception", "fusion_list_text_commands failed inside Fusion: KeyError: 'x'"},
+      {"PermissionError(13, 'Denied', 'C:/a')", "file_access_failed", "Fusion could not read or write C:/a: Denied."},
+  };
+  for (const auto& c : cases) {
+    script(fill("def fail(*_): raise {}\ntype(app).executeTextCommand = fail", {c.raised}).c_str());
+    const Json reply = program.run("fusion_list_text_commands");
+    EXPECT_EQ(reply["errorCode"], Json(c.code)) << reply;
+    EXPECT_EQ(reply["error"], Json(c.error));
+    EXPECT_TRUE(reply["_hint"].is_text() && !reply.contains("traceback"));
+  }
+  EXPECT_EQ(program.run("read_schematic", Json::object({{"filePath", Json::array({1})}}))["errorCode"],
+            Json("bad_args"));
+}
+
+TEST(fusion_alerts, TakesAnyNumberOfSeconds) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto log = program.context().host().fusion_log_dirs().at(0) / "old.log";
+  ASSERT_EQ(write_file(log, "20010203T040506 New Alert message: long ago\n"), "");
+  for (const auto& [seconds, count] : {std::pair(600.0, 0u), {1e12, 1}, {1e308, 1}, {-1e308, 0}})
+    EXPECT_EQ(program.run("alerts", Json::object({{"sinceSec", seconds}}))["alerts"].size(), count) << seconds;
 }

@@ -38,3 +38,16 @@ TEST(fusion_mcp_enable, TurnsTheServerOnAndNeverOff) {
   EXPECT_TRUE(status["on"].is_true());
   EXPECT_EQ(status["tools"][0]["name"], Json("get_active_document")) << status;
 }
+
+TEST(fusion_prefs_close, SaysSavedOnlyWhenTheDialogHasGone) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  fusion.control("fault", Json::object({{"where", "agent"}, {"command", "desktop_click"}}));
+  const Json opened = program.run("fusion_prefs_open", Json::object({{"section", "api"}}));
+  EXPECT_TRUE(opened["success"].is_false()) << opened;
+  EXPECT_EQ(opened["steps"], Json::array({"opened Preferences"}));
+  const Json stuck = program.run("fusion_prefs_close");
+  EXPECT_TRUE(stuck["success"].is_false() && stuck["saved"].is_false() && stuck["narrate"].is_null()) << stuck;
+  fusion.control("clear_faults");
+  EXPECT_TRUE(program.run("fusion_prefs_close")["saved"].is_true());
+}

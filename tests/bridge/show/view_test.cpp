@@ -124,3 +124,9 @@ TEST_F(ViewIn2d, HasNoCameraToMove) {
   EXPECT_TRUE(answer["success"].is_false());
   EXPECT_EQ(answer["error"], Json("The active document is not a 3D design"));
 }
+
+TEST_F(ViewIn2d, HasNoCamera) {
+  const Json reply = program.run("view", Json::object({{"action", "orbit"}}));
+  EXPECT_EQ(reply["errorCode"], Json("no_3d_design")) << reply;
+  EXPECT_FALSE(reply.contains("traceback"));
+}

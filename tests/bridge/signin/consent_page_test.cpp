@@ -41,6 +41,20 @@ TEST(consent_page, IsOpenedWhereTheUserSeesItAndClosedAfterwards) {
   EXPECT_FALSE(failed["error"].as_text().empty());
 }
 
+TEST(consent_page, IsNoWindowThatWasThereBefore) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  HandlerContext context = program.context();
+  desktop.control("open_window",
+                  Json::object({{"title", "Autodesk Forums"}, {"image", "chrome.exe"}, {"minimized", true}}));
+  const Json no = Json::object({{"success", true}, {"ok", false}, {"error", "no browser"}});
+  for (const char* tool : {"nbrowser_open_window", "nbrowser_open_os_window", "desktop_open_url"})
+    desktop.control("fault", Json::object({{"where", "agent"}, {"command", tool}, {"answer", no}}));
+  const Json opened = open_consent_page(context, "https://cloud.example/consent", nullptr);
+  EXPECT_TRUE(opened["launched"].is_false()) << opened;
+  EXPECT_TRUE(desktop.asked("agent", "desktop_bring_to_front").empty());
+}
+
 TEST(consent_page, IsNeededWhileASignedInUserSignsInAgain) {
   const Simulator desktop(Simulator::Fusion::closed);
   const TemporaryProgram program(desktop);

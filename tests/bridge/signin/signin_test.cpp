@@ -5,9 +5,11 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include "bridge/signin/signin_button.h"
 #include "bridge/signin/signin_history.h"
 #include "bridge/signin/signin_profile.h"
 #include "core/base/text.h"
+#include "core/desktop/windows.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
@@ -99,6 +101,70 @@ TEST_F(Signin, MovesTheRequestFromTheWrongBrowserToTheRightOne) {
   EXPECT_EQ(load_signin_method(program.context()), "google");
   for (int i = 0; i < 60 && !program.run("readiness")["ready"].is_true(); ++i) sleep_secs(1);
   EXPECT_EQ(signin()["stage"], Json("already"));
+}
+
+TEST_F(Signin, GoesOnToTheCloudsSigninWithTheRememberedAccount) {
+  program.run("aps_set_client_id", Json::object({{"clientId", "sim-client"}}));
+  save_signin_method(program.context(), "google", "alex@example.com");
+  changes_browser("profiles", Json::array({Json::object({{"profile", kProfile}, {"live", true}})}));
+  save_signin_profile(program.context(), kProfile);
+  const Json done = signin();
+  EXPECT_EQ(done["account"], Json("alex@example.com"));
+  ASSERT_EQ(done["stage"], Json("signed_in")) << done;
+  EXPECT_TRUE(done["aps"]["configured"].is_true() && done["openProductClicked"].is_true());
+  EXPECT_TRUE(contains(json_text(done["steps"]), "started its consent")) << done;
+  for (int i = 0; i < 600 && !program.run("aps_status")["data"]["signedIn"].is_true(); ++i) sleep_secs(1);
+  EXPECT_TRUE(program.run("aps_status")["data"]["signedIn"].is_true());
+}
+
+TEST_F(Signin, AsksForTheProfileAndForWhatTheProviderWantsToKnow) {
+  const auto personal = [](const char* name) {
+    return Json::object({{"profile", name}, {"email", "someone@gmail.com"}, {"live", true}});
+  };
+  changes_browser("profiles", Json::array({personal("chrome:one"), Json::object({{"profile", "chrome:two"}})}));
+  const Json asked = signin();
+  ASSERT_EQ(asked["stage"], Json("ask_profile")) << asked;
+  EXPECT_EQ(asked["profileChoices"].size(), 2u);
+  EXPECT_EQ(asked["profileChoices"][0]["_ad"], Json("signed-out"));
+  EXPECT_TRUE(desktop.asked("agent", "nbrowser_open_window").empty());
+
+  const struct {
+    const char *args, *stage;
+  } cases[] = {
+      {R"({"profile": "chrome:two", "method": "facebook"})", "method_not_on_page"},
+      {R"({"method": "apple"})", "click_did_not_advance"},
+      {R"({"method": "google"})", "account_choice_required"},
+      {R"({"account": "kim@example.com"})", "account_not_listed"},
+      {R"({"method": "google"})", "account_not_listed"},
+      {R"({"email": "alex@example.com"})", "signed_in"},
+  };
+  for (const auto& c : cases) {
+    const Json reply = signin(*parse_json(c.args));
+    EXPECT_EQ(reply["stage"], Json(c.stage)) << c.args << ": " << reply;
+    EXPECT_EQ(reply["signinProfile"], Json("chrome:two"));
+  }
+}
+
+TEST_F(Signin, GoesByThePagesTextsWhenNoScriptCanReadIt) {
+  const Json nothing = Json::object({{"success", true}});
+  desktop.control("fault",
+                  Json::object({{"where", "agent"}, {"command", "nbrowser_eval"}, {"answer", nothing}, {"times", 1}}));
+  const Json done = signin();
+  ASSERT_EQ(done["stage"], Json("signed_in")) << done;
+  std::vector<Json> clicked;
+  for (const Json& click : desktop.asked("agent", "nbrowser_click")) clicked.push_back(click["args"]["text"]);
+  EXPECT_EQ(Json(clicked), Json::array({"Continue with Google", "alex@example.com", "Open Product"}));
+}
+
+TEST_F(Signin, ClicksARestoredWindowWhereItIsNow) {
+  HandlerContext context = program.context();
+  const Json window = list_desktop_windows(context).windows.at(0);
+  const Rect rect = rect_normalize(window["rect"]);
+  desktop.control("change_window", Json::object({{"hwnd", window["hwnd"]}, {"minimized", true}}));
+  desktop.control("fault", Json::object({{"where", "agent"}, {"command", "desktop_screenshot_window"}}));
+  const ClickOutcome outcome = click_fusion_signin(context);
+  ASSERT_EQ(outcome.via, "screen-fallback") << outcome.why;
+  EXPECT_EQ(desktop.asked("agent", "desktop_click").back()["args"]["x"], Json(rect.left + rect.width / 2));
 }
 
 TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {

@@ -22,3 +22,18 @@ TEST(activity_banner, GoesThoughFusionWasBusyWhenTheWorkEnded) {
   ASSERT_EQ(asked.size(), 4u);
   EXPECT_EQ(asked.back()["args"]["action"], Json("hide"));
 }
+
+TEST(activity_banner, GoesHoweverLongFusionWorksOn) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const long users = program.program().use_count();
+  {
+    const ActivityBanner banner(context, "Opening", "");
+    fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 100}}));
+  }
+  while (program.program().use_count() > users) sleep_secs(1);
+  const Json script = Json::object({{"script", "result = ui.palettes.itemById('zurn-bridge-banner').isVisible"}});
+  const Json visible = context.addin("run_modeling_script", script);
+  EXPECT_EQ(visible["data"]["result"], Json(false)) << visible;
+}

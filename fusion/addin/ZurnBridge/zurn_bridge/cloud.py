@@ -10,8 +10,6 @@ from .replies import CommandFailed
 # How far a running walk through the cloud has come; the server's /status shows it.
 walk_progress = None
 
-LINEAGE = "urn:adsk.wipprod:dm.lineage:"
-
 
 def hubs(app):
     return list(app.data.dataHubs)
@@ -70,9 +68,9 @@ def make_folder(start, path):
 
 def file_by_id(app, urn):
     """The file with this id; the id of one of its versions will do."""
-    version = re.fullmatch(r"urn:adsk\.wipprod:fs\.file:vf\.([^?]+)(\?.*)?", urn.strip())
+    version = re.fullmatch(r"(urn:[^:]+):fs\.file:vf\.([^?]+)(\?.*)?", urn.strip())  # first the hub's region
     try:
-        file = app.data.findFileById(LINEAGE + version[1] if version else urn.strip())
+        file = app.data.findFileById(f"{version[1]}:dm.lineage:{version[2]}" if version else urn.strip())
     except RuntimeError as error:
         raise CommandFailed(f"Cloud file {urn} not found: {error}", "file_not_found") from None
     if file is None:

@@ -30,6 +30,13 @@ def success(data=None, **more):
     return {"success": True, "data": {} if data is None else data, **more}
 
 
+def raised(error, traceback):
+    """The answer after an exception. The program gives it a code, unless the verb has one of its own for the case."""
+    kind = type(error).__name__
+    said = str(error) if isinstance(error, RuntimeError) else f"{kind}: {error}"  # Fusion refuses with a sentence
+    return {"success": False, "error": said or kind, "exception": kind, "traceback": traceback}
+
+
 def to_json(value):
     """JSON text of anything: what JSON has no form for becomes a text, and NaN and infinities become null."""
     try:

@@ -6,7 +6,7 @@ Each module's description lists its commands with what they take and what their 
 
 import traceback
 
-from ..replies import CommandFailed
+from ..replies import CommandFailed, raised
 from . import application, banner, board, cloud_files, electronics, mechanical, models, opening, scripts, sources
 
 COMMANDS = {
@@ -40,7 +40,11 @@ def answer(command, app, args):
         return command(app, args)
     except CommandFailed as failed:
         return failed.answer
-    except RuntimeError as error:  # Fusion refuses
-        return {"success": False, "error": str(error)}
+    except OSError as error:
+        return CommandFailed(
+            f"Fusion could not read or write {error.filename or 'a file'}: {error.strerror or error}.",
+            "file_access_failed",
+            "Name a path that the user may write to on the Fusion machine, and that no other program holds open.",
+        ).answer
     except Exception as error:
-        return {"success": False, "error": f"{type(error).__name__}: {error}", "traceback": traceback.format_exc()}
+        return raised(error, traceback.format_exc())

@@ -1,7 +1,7 @@
 """Scripts and Fusion's text commands.
 
     run_modeling_script   script -> result: what the script left in its variable `result`; beside data: output, the
-                          text that it printed. An exception: error, traceback, output
+                          text that it printed. An exception: error, exception, traceback, output
     execute_text_command  command -> output: the text that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
 """
@@ -14,7 +14,7 @@ import traceback
 import adsk
 
 from .. import arguments
-from ..replies import success
+from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
 
@@ -28,12 +28,7 @@ def run_modeling_script(app, args):
         with contextlib.redirect_stdout(printed):
             exec(compile(script, SCRIPT_NAME, "exec"), names)
     except BaseException as error:  # sys.exit() in a script must not end Fusion
-        return {
-            "success": False,
-            "error": str(error) or type(error).__name__,
-            "traceback": script_traceback(error),
-            "output": printed.getvalue(),
-        }
+        return {**raised(error, script_traceback(error)), "output": printed.getvalue()}
     return success({"result": names.get("result")}, output=printed.getvalue())
 
 

@@ -12,9 +12,13 @@ import contextlib
 import traceback
 from typing import Callable, NamedTuple, Optional
 
+import adsk
+
 from ...replies import CommandFailed, success
 from . import components, dispatch, exports, inspection, new_design, parameters, session, transactions
 from .model import Model
+
+SELECT = "SelectCommand"
 
 
 class Operation(NamedTuple):
@@ -63,6 +67,7 @@ def run_once(app, args):
     try:
         session.require(names["sessionId"])
         operation = operation_of(args)
+        end_user_command(app.userInterface)  # first, since its preview is a part of the design
         model = prepare(app, operation, args)
         observed = model and {**model.target(), "name": model.document.name}
         dispatch.claim(dispatch_id, {**names, "observedDocument": observed})
@@ -94,6 +99,20 @@ def operation_of(args):
             supportedOperations=list(OPERATIONS),
         )
     return OPERATIONS[name]
+
+
+def end_user_command(ui):
+    """A change made under a running command would be taken back with it. Selecting is what runs when nothing does."""
+    if ui.activeCommand == SELECT:
+        return
+    ui.commandDefinitions.itemById(SELECT).execute()
+    adsk.doEvents()
+    if ui.activeCommand != SELECT:
+        raise CommandFailed(
+            f"The user's command {ui.activeCommand} is still running in Fusion; nothing was changed.",
+            "user_command_running",
+            "Once the user has finished it, inspect the design and post the write with a new operationId.",
+        )
 
 
 def prepare(app, operation, args):

@@ -1,10 +1,10 @@
-#include "bridge/signin/agent_calls.h"
+#include "bridge/signin/signin_fields.h"
 
 #include <algorithm>
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
-#include "core/channels/agent_client.h"
+#include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/desktop/dialogs.h"
 
@@ -15,30 +15,6 @@ constexpr double kFindSeconds = 40;
 bool is_address_bar(const Json& field) { return contains(uia_element_key(field), "address and search bar"); }
 
 }  // namespace
-
-Json signin_agent_call(const HandlerContext& context, std::string_view tool, const Json& args, double seconds) {
-  const auto client = kelo_client_from_env();
-  if (!client) return Json::object({{"_zdCallError", "kelo loopback unavailable"}});
-  const KeloAnswer answer = kelo_post(*client, tool, args, context.caller(), seconds);
-  return answer ? answer.value() : Json::object({{"_zdCallError", kelo_error_text(answer.error())}});
-}
-
-Json agent_data(const Json& answer) {
-  if (answer["data"].is_object() && !answer["data"].empty()) return answer["data"];
-  return answer.is_object() ? answer : Json::object();
-}
-
-bool agent_ok(const Json& value) { return value.is_true() || value == Json("ok"); }
-
-bool agent_did(const Json& answer, std::initializer_list<std::string_view> keys) {
-  const Json data = agent_data(answer);
-  return std::ranges::any_of(keys, [&](std::string_view key) { return agent_ok(data[key]); });
-}
-
-bool agent_refused(const Json& answer) {
-  const Json data = agent_data(answer);
-  return !answer["_zdCallError"].is_null() || data["success"].is_false() || data["ok"].is_false();
-}
 
 bool is_browser_window(const Json& window) {
   constexpr std::string_view kBrowsers[] = {"chrome.exe", "msedge.exe", "firefox.exe", "brave.exe"};

@@ -1,4 +1,4 @@
-#include "bridge/show/kelo_call.h"
+#include "core/channels/agent_calls.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,24 @@
+// The browser's windows and their fields, as UI Automation sees them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Whether a window of the agent's list is a web browser's.
+bool is_browser_window(const Json& window);
+
+/// Without the browser's own address bar.
+std::vector<Json> edit_fields(const HandlerContext& context, std::int64_t hwnd);
+/// Name and automation id in lower case, to look for a word in.
+std::string uia_element_key(const Json& element);
+/// What answers and steps call the field.
+std::string field_label(const Json& field);
+/// In the background; the agent's answer.
+Json fill_field(const HandlerContext& context, std::int64_t hwnd, const Json& field, std::string_view text,
+                double seconds);
