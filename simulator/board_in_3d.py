@@ -49,7 +49,8 @@ def _placement(element):
 
 def _model(element, library, find_file):
     """None for a part without a 3D package, or with one that can't be found."""
-    urn = element.get("package3d_urn") or _bound_urn(library, element.get("package"))
+    urn = element.get("override_package3d_urn") or element.get("package3d_urn")
+    urn = urn or _bound_urn(library, element.get("package"))
     if not urn:
         return None
     if "wipprod" in urn:

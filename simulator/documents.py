@@ -81,7 +81,7 @@ class OpenDocument:
         The parts of an electronics design find each other by their name, so these take the place of their namesakes.
         """
         if self.drawing:
-            data = self.drawing.packed(name)
+            data = self.drawing.packed()
         else:
             data = solids.save(self.model) if self.model else b"{}"
         if self.is_file(name, folder):

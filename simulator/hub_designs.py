@@ -16,6 +16,6 @@ def put(cloud_folder, name, project=DEFAULT_PROJECT, folder="Boards", schematic=
     if not folder.file(name, "fprj"):
         for kind, path in (("sch", schematic), ("brd", board)):
             drawing = Drawing(Path(path or f"{_SAMPLE_FILES}.{kind}").read_bytes())
-            folder.save(name, f"f{kind}", drawing.packed(name))
+            folder.save(name, f"f{kind}", drawing.packed())
         folder.save(name, "fprj", b"{}")
     return folder.file(name, "fprj")

@@ -80,7 +80,6 @@ def _bind(library, package, urn):
                 device.remove(old)
             instances = SubElement(device, "package3dinstances")
             SubElement(instances, "package3dinstance", package3d_urn=urn)
-            technologies = device.find("technologies")
-            if technologies is not None:  # EAGLE wants them last.
-                device.remove(technologies)
-                device.append(technologies)
+            for attributes in device.findall("att_values") + device.findall("att_sets"):  # They stand last.
+                device.remove(attributes)
+                device.append(attributes)

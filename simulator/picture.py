@@ -74,6 +74,18 @@ class Canvas:
             if crossings:
                 self.box(round(min(crossings)), row, round(max(crossings)) - round(min(crossings)), 1, colour)
 
+    def area(self, rings, colour):
+        """What lies inside an odd number of these rings."""
+        rows = {}
+        for ring in rings:
+            for (x1, y1), (x2, y2) in zip(ring, ring[1:] + ring[:1]):
+                for row in range(max(math.ceil(min(y1, y2)), 0), min(math.ceil(max(y1, y2)), self.height)):
+                    rows.setdefault(row, []).append(round(x1 + (row - y1) * (x2 - x1) / (y2 - y1)))
+        for row, crossings in rows.items():
+            crossings.sort()
+            for left, right in zip(crossings[::2], crossings[1::2]):
+                self.box(left, row, right - left, 1, colour)
+
     def turned_text(self, x, y, text, height, angle, colour):
         """One line of text with its middle at (x, y), that many pixels high, turned counter-clockwise by degrees."""
         dot = height / GLYPH_HEIGHT

@@ -49,7 +49,7 @@ def _copy_to_desktop(session, argument):
     document = session.active
     if document.drawing is None:
         raise CommandError(f"{document.name} can't be copied to the desktop")
-    _path(argument).write_bytes(document.drawing.packed(document.name))
+    _path(argument).write_bytes(document.drawing.packed())
 
 
 def _electron_run(session, argument):

@@ -48,6 +48,8 @@ class Rendering(Base):
     def startLocalRender(self, filename, camera=None):
         if not 25 <= self.renderQuality <= 100:
             raise RuntimeError("3 : The render quality is 25 to 100.")
+        if not all(108 <= side <= 4000 for side in (self.resolutionWidth, self.resolutionHeight)):
+            raise RuntimeError("3 : The width and the height of a render are 108 to 4000 pixels.")
         state = camera.state() if camera else self._entity.camera
         picture = scene.draw(self._entity.model, state, self.resolutionWidth, self.resolutionHeight)
         data = picture.png(self.isBackgroundTransparent)
@@ -55,7 +57,10 @@ class Rendering(Base):
 
 
 class LocalRenderFuture(Base):
-    """Renders queue. Fusion finishes a picture on its main thread: not while a script keeps that thread to itself."""
+    """Renders queue, and none can be cancelled.
+
+    A guess: Fusion finishes a picture on its main thread, so not while a script keeps that thread to itself.
+    """
 
     def __init__(self, filename, data, seconds):
         super().__init__(self)
@@ -66,10 +71,6 @@ class LocalRenderFuture(Base):
         if len(self._session.renders) == 1:
             self._start()
 
-    def cancelRender(self):
-        self._data = None
-        return True
-
     def _start(self):
         self.renderState = LocalRenderStates.ProcessingLocalRenderState
         timer = threading.Timer(clock.real(self._seconds), self._session.main_thread.post, [self._finish])
@@ -78,7 +79,7 @@ class LocalRenderFuture(Base):
 
     def _finish(self):
         self.renderState = LocalRenderStates.FailedLocalRenderState
-        if self._data and not self._session.renders_fail:
+        if not self._session.renders_fail:
             with contextlib.suppress(OSError):
                 Path(self._filename).write_bytes(self._data)
                 self.renderState = LocalRenderStates.FinishedLocalRenderState

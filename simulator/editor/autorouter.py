@@ -4,14 +4,14 @@ import heapq
 import math
 from collections import defaultdict
 
-from editor.copper import Copper, Grid, board_edges, copper
-from editor.design_rules import copper_round_hole, rule
+from editor import layers, polygons
+from editor.copper import Copper, board_edges, connected_groups, copper, spot
+from editor.design_rules import Rules
 from editor.shapes import Disc, Line
 
 _MOST_CELLS = 60_000  # of one layer
 _SMALLEST_CELL = 0.2  # mm
 _VIA_COST = 12  # a via costs as much as so many cells of track
-_LAYERS = (1, 16)
 
 
 def route(board, names):
@@ -23,7 +23,7 @@ def route(board, names):
     routes, failed = [], 0
     for signal in board.iterfind("signals/signal"):
         name = signal.get("name")
-        if names and name not in names or signal.find("polygon") is not None and not names:
+        if names and name not in names or signal.find(polygons.POUR) is not None and not names:
             continue  # RATSNEST connects what has a pour
         groups = connected_groups([item for item in field.items if item.signal == name])
         while len(groups) > 1:
@@ -38,38 +38,20 @@ def route(board, names):
     return routes, failed
 
 
-def connected_groups(items):
-    """The copper of one signal in groups that touch; only those that hold a pad count."""
-    grid = Grid(items, 0)
-    left = {id(item): item for item in items}
-    groups = []
-    while left:
-        group = [left.popitem()[1]]
-        for item in group:
-            for other in grid.near(item):
-                if id(other) in left and item.layers & other.layers and item.gap(other) <= 0 or _one_hole(item, other, left):
-                    group.append(left.pop(id(other)))
-        groups.append(group)
-    return [group for group in groups if any(item.pad for item in group)]
-
-
-def _one_hole(item, other, left):
-    """A plated hole has other rings inside than outside."""
-    return id(other) in left and item.kind == other.kind and item.kind in ("pad", "via") and item.middle == other.middle
-
-
 class _Field:
     """The board as a grid of cells, with the signals that each cell is too near to."""
 
     def __init__(self, board):
+        rules = Rules(board)
+        self._layers = {layers.TOP, layers.bottom(board)}
         self.items = copper(board)
-        self.width = rule(board, "msWidth")
-        self.drill = rule(board, "msDrill")
-        self.via = copper_round_hole(board, "Via", self.drill, False)
-        self._gap = max(rule(board, name) for name in ("mdWireWire", "mdWirePad", "mdWireVia"))
-        edge = rule(board, "mdCopperDimension") + self.width
+        self.width = rules.mm("msWidth")
+        self.drill = rules.mm("msDrill")
+        self.via = rules.copper_round_hole("Via", self.drill, False)
+        self._gap = max(rules.mm(name) for name in ("mdWireWire", "mdWirePad", "mdWireVia"))
+        edge = rules.mm("mdCopperDimension") + self.width
         outline = board_edges(board)
-        corners = [end for line in outline for end in line.ends]
+        corners = [end for line in outline for end in line.points]
         xs, ys = zip(*(corners or [item.middle for item in self.items]))
         self._low = min(xs) + edge, min(ys) + edge
         size = max(max(xs) - edge - self._low[0], 0), max(max(ys) - edge - self._low[1], 0)
@@ -80,19 +62,19 @@ class _Field:
         for item in self.items:
             self._mark(item, self._gap)
         for line in outline:
-            self._mark(line, rule(board, "mdCopperDimension"))
+            self._mark(line, rules.mm("mdCopperDimension"))
 
     def _mark(self, item, gap):
         for near, half in zip(self._near, (self.width / 2, self.via / 2)):
             # A track also cuts the corner between two cells that are both far enough away.
             reach = math.hypot(item.radius + gap + half, self._cell / math.sqrt(2))
             for column, row in self._cells_round(item, reach):
-                if Copper("", None, Disc(self._middle(column, row), 0, 0), item.layers).gap(item) + item.radius < reach:
-                    for layer in item.layers & set(_LAYERS):
+                if spot(self._middle(column, row)).gap(item) + item.radius < reach:
+                    for layer in item.layers & self._layers:
                         near[layer, column, row].add(item.signal)
 
     def _cells_round(self, item, reach):
-        xs, ys = zip(*item.ends)
+        xs, ys = zip(*item.points)
         first = self._cell_at((min(xs) - reach, min(ys) - reach))
         last = self._cell_at((max(xs) + reach, max(ys) + reach))
         for column in range(first[0], last[0] + 1):
@@ -138,7 +120,7 @@ class _Field:
 
     def _places(self, signal, item):
         """The cells from which a track can start at this piece of copper."""
-        places = [(layer, *self._cell_at(item.middle)) for layer in item.layers if layer in _LAYERS]
+        places = [(layer, *self._cell_at(item.middle)) for layer in item.layers if layer in self._layers]
         near = [place for place in places if math.dist(self._middle(*place[1:]), item.middle) < self._cell]
         return [place for place in near if self._free(signal, place)]
 
@@ -149,7 +131,7 @@ class _Field:
             inside = 0 <= step[1] < self._count[0] and 0 <= step[2] < self._count[1]
             if inside and self._free(signal, step):
                 yield step, math.hypot(dx, dy)
-        other = 17 - layer, column, row
+        other = sum(self._layers) - layer, column, row
         if self._free(signal, place, via=True) and self._free(signal, other, via=True):
             yield other, _VIA_COST
 
@@ -176,7 +158,7 @@ class _Field:
             for layer, points in tracks
             for start, end in zip(points, points[1:])
         ]
-        new += [Copper("via", signal, Disc(point, self.via / 2, 18), frozenset(range(1, 17))) for point in vias]
+        new += [Copper("via", signal, Disc(point, self.via / 2, layers.VIAS), layers.COPPER) for point in vias]
         for item in new:
             self._mark(item, self._gap)
         return new

@@ -154,7 +154,7 @@ def _update_signals(board, wanted, parts):
                 placed.add(contact)
             else:
                 signal.remove(ref)
-        if not len(signal):
+        if contacts and not len(signal):
             signals.remove(signal)
     for contact, net in wanted.items():
         if contact not in placed:

@@ -1,7 +1,8 @@
 """The parts of a board: where their pads are, and what happens to their texts when they are moved or turned over."""
 
+from editor import layers
 from editor.geometry import Turn, at, put, set_turn
-from editor.shapes import other_side, placed_packages
+from editor.shapes import placed_packages
 
 
 def pads(board):
@@ -20,7 +21,7 @@ def place(board, element, position, turn):
     old = Turn.read(element.get("rot"))
     for text in element.iterfind("attribute"):
         if text.get("x"):
-            _place_text(text, at(element), old, position, turn)
+            _place_text(text, at(element), old, position, turn, layers.bottom(board))
     put(element, position)
     set_turn(element, turn)
     after = pads(board)
@@ -36,7 +37,7 @@ def _follow(point, moved):
     return next((new for old, new in moved.items() if abs(old[0] - point[0]) + abs(old[1] - point[1]) < 1e-3), point)
 
 
-def _place_text(text, old_position, old, position, turn):
+def _place_text(text, old_position, old, position, turn, bottom):
     """The text keeps its place as seen from the part; on the other side it has the other side's layer."""
     x, y = (a - b for a, b in zip(at(text), old_position))
     x, y = Turn(-old.angle).apply(-x if old.mirrored else x, y)
@@ -46,7 +47,7 @@ def _place_text(text, old_position, old, position, turn):
     turned_over = old.mirrored != turn.mirrored
     set_turn(text, Turn((own.angle + turn.angle - old.angle) % 360, own.mirrored != turned_over, own.spin))
     if turned_over:
-        text.set("layer", str(other_side(int(text.get("layer")))))
+        text.set("layer", str(layers.other_side(int(text.get("layer")), bottom)))
 
 
 def smash(board, element):

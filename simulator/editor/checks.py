@@ -3,12 +3,11 @@
 import hashlib
 from collections import Counter
 from typing import NamedTuple
-from xml.etree.ElementTree import SubElement
 
-from editor.copper import Copper, Grid, board_edges, copper
-from editor.design_rules import rule
-from editor.geometry import ends, number, on_wire, same
-from editor.shapes import Disc
+from editor import layers, polygons
+from editor.copper import Grid, board_edges, copper, open_connections, spot
+from editor.design_rules import Clearances, Rules
+from editor.geometry import at, ends, number, on_wire, same
 from editor.wiring import Wiring
 
 _NEAR_ENOUGH = 1e-4  # mm; what keeps a distance exactly is no error
@@ -20,7 +19,7 @@ _CODES = {
     "dimension": 4,
     "width": 5,
     "drill": 11,
-    "airwire": 19,
+    "airwire": 20,
     "single_pin": 106,
     "missing_junction": 111,
     "no_value": 113,
@@ -60,104 +59,72 @@ class Finding(NamedTuple):
         return any(one.get("hash") == self.signature for one in content.iterfind("errors/approved"))
 
 
-def store(content, found):
-    errors = content.find("errors")
-    if errors is None:
-        errors = SubElement(content, "errors")
-    for old in errors.findall("error"):
-        errors.remove(old)
-    for one in found:
-        group = {"width": "sizes", "drill": "sizes", "no_value": "part", "unconnected_pin": "pin"}
-        error = SubElement(errors, "error", hash=one.signature, code=one.kind, severity=one.severity)
-        error.set("class", group.get(one.kind, "net" if one.sheet else "spacing"))
-        error.attrib.update(layer=str(one.layer or ""), sheet=str(one.sheet or ""), text=one.description)
-        error.attrib.update(x=number(one.point[0]), y=number(one.point[1]))
-
-
 # Boards
 
 
 def check_board(board):
+    """The copper of pours counts as it is stored, and only for what it connects."""
     items = [item for item in copper(board) if item.kind != "hole"]
-    return list(dict.fromkeys([*_clearances(board, items), *_sizes(board, items), *_edges(board, items)]))
+    checks = (_clearances, _sizes, _edges, _airwires)
+    return list(dict.fromkeys(finding for check in checks for finding in check(board, items)))
 
 
 def _clearances(board, items):
-    classes = _class_clearances(board)
-    widest = max([0.3, *classes.values(), *(rule(board, name) for name in set(_RULES.values()))])
-    grid = Grid(items, widest)
-    seen = set()
+    clearances = Clearances(board)
+    grid = Grid(items, clearances.widest)
+    done = set()
     for item in items:
+        done.add(item)
         for other in grid.near(item):
-            pair = frozenset((id(item), id(other)))
-            if pair in seen or not item.layers & other.layers or _belong_together(item, other):
+            if other in done or not item.layers & other.layers or _belong_together(item, other):
                 continue
-            seen.add(pair)
             gap = item.gap(other)
-            needed = rule(board, _RULES.get(frozenset((item.kind, other.kind)), "mdWireWire"))
-            needed = max(needed, classes.get(item.signal, 0), classes.get(other.signal, 0))
-            if gap < needed - _NEAR_ENOUGH:
-                code, text = ("overlap", "Overlap") if gap <= 0 else ("clearance", "Clearance")
-                yield Finding(code, "error", text, _between(item, other), min(item.layers & other.layers))
-
-
-_RULES = {
-    frozenset(("wire",)): "mdWireWire",
-    frozenset(("wire", "pad")): "mdWirePad",
-    frozenset(("wire", "smd")): "mdWirePad",
-    frozenset(("wire", "via")): "mdWireVia",
-    frozenset(("pad",)): "mdPadPad",
-    frozenset(("pad", "via")): "mdPadVia",
-    frozenset(("via",)): "mdViaVia",
-    frozenset(("smd", "pad")): "mdSmdPad",
-    frozenset(("smd", "via")): "mdSmdVia",
-    frozenset(("smd",)): "mdSmdSmd",
-}
-
-
-def _class_clearances(board):
-    """{signal: what its net class asks for}"""
-    classes = {
-        one.get("number"): max([float(clearance.get("value")) for clearance in one.iterfind("clearance")] or [0])
-        for one in board.iterfind("classes/class")
-    }
-    return {signal.get("name"): classes.get(signal.get("class", "0"), 0) for signal in board.iterfind("signals/signal")}
+            if gap < clearances.between(item, other) - _NEAR_ENOUGH:
+                kind, text = ("overlap", "Overlap") if gap <= 0 else ("clearance", "Clearance")
+                yield Finding(kind, "error", text, _between(item, other), min(item.layers & other.layers))
 
 
 def _belong_together(item, other):
     """One signal, or one package that draws something on its own pads."""
     if item.signal == other.signal and item.signal is not None:
         return True
-    return item.part == other.part and bool(item.part) and None in (item.signal, other.signal)
+    both_wired_pads = all(one.pad and one.signal for one in (item, other))
+    return item.part == other.part and bool(item.part) and not both_wired_pads
 
 
 def _between(item, other):
-    """Where the two come nearest, as well as it can be told: the end of one that is nearest to the other."""
-    corners = [(end, other) for end in item.ends] + [(end, item) for end in other.ends]
-    return min(corners, key=lambda corner: _point(corner[0]).gap(corner[1]))[0]
-
-
-def _point(place):
-    return Copper("", None, Disc(place, 0, 0), frozenset())
+    """Where the two come nearest, as well as it can be told: the corner of one that is nearest to the other."""
+    corners = [(point, other) for point in item.points] + [(point, item) for point in other.points]
+    return min(corners, key=lambda corner: spot(corner[0]).gap(corner[1]))[0]
 
 
 def _sizes(board, items):
+    rules = Rules(board)
+    thinnest, smallest = rules.mm("msWidth") - _NEAR_ENOUGH, rules.mm("msDrill") - _NEAR_ENOUGH
     for item in items:
-        if item.kind == "wire" and not item.part and item.signal and 2 * item.radius < rule(board, "msWidth") - _NEAR_ENOUGH:
+        if item.kind == "wire" and not item.part and item.signal and 2 * item.radius < thinnest:
             yield Finding("width", "error", "Width", item.middle, min(item.layers))
-    smallest = rule(board, "msDrill")
-    for via in board.iterfind("signals/signal/via"):
-        if float(via.get("drill")) < smallest - _NEAR_ENOUGH:
-            yield Finding("drill", "error", "Drill Size", (float(via.get("x")), float(via.get("y"))), 18)
+        if item.kind == "via" and float(item.element.get("drill")) < smallest:
+            yield Finding("drill", "error", "Drill Size", at(item.element), layers.VIAS)
+    for pour in board.iterfind(f"signals/signal/{polygons.POUR}"):
+        if rules.text("checkPolygonWidth") != "0" and float(pour.get("width", 0)) < thinnest:
+            yield Finding("width", "error", "Width", polygons.ring(pour)[0], int(pour.get("layer")))
 
 
 def _edges(board, items):
-    needed = rule(board, "mdCopperDimension")
+    needed = Rules(board).mm("mdCopperDimension")
     if needed > 0:
         grid = Grid(board_edges(board), needed)
         for item in items:
             if item.signal and any(item.gap(edge) < needed - _NEAR_ENOUGH for edge in grid.near(item)):
                 yield Finding("dimension", "error", "Copper to Dimension", item.middle, min(item.layers))
+
+
+def _airwires(board, items):
+    """That they are on the layer of airwires, and called so, is a guess."""
+    for _, start, end in open_connections(board, items):
+        middle = (start[0] + end[0]) / 2, (start[1] + end[1]) / 2
+        yield Finding("airwire", "airwire", "Airwire", middle, layers.AIRWIRES)
 
 
 # Schematics

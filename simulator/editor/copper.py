@@ -1,43 +1,49 @@
 """All copper of a board as shapes, with the signal that it belongs to."""
 
-import itertools
 import math
-from typing import NamedTuple
+from collections import defaultdict
 
-from editor.design_rules import copper_round_hole
-from editor.geometry import distance_to_line, ends
-from editor.shapes import Disc, Frame, Line, drawn, placed_packages
+from editor import layers, polygons
+from editor.design_rules import Rules
+from editor.geometry import NEAR, box_round, boxes_meet, cells_under, distance_of_lines, inside, sides
+from editor.regions import Region
+from editor.shapes import Disc, Frame, Label, drawn, pad_shape, placed_packages, signal_elements
 
-ALL_LAYERS = frozenset(range(1, 17))
-_OUTER = frozenset((1, 16))
 
+class Copper:
+    """A track, a via, a pad, a hole or something drawn: all that is within `radius` of a point, a line or a polygon.
 
-class Copper(NamedTuple):
-    """A track, a via, a pad or a hole; what belongs to no signal has None there."""
+    `kind` is the tag of its `element`. What belongs to no signal has None there; `part` and `pad` are names.
+    """
 
-    kind: str  # the element's tag: "wire", "via", "pad", "smd", "hole" ...
-    signal: str
-    shape: object
-    layers: frozenset
-    part: str = ""  # for what a package brings along
-    pad: str = ""
-
-    @property
-    def ends(self):
-        return (self.shape.centre,) * 2 if isinstance(self.shape, Disc) else (self.shape.start, self.shape.end)
-
-    @property
-    def radius(self):
-        return self.shape.radius if isinstance(self.shape, Disc) else self.shape.width / 2
+    def __init__(self, kind, signal, shape, layers, element=None, part=""):
+        self.kind, self.signal, self.shape, self.layers = kind, signal, shape, layers
+        self.element, self.part = element, part
+        self.pad = element.get("name") if kind in ("pad", "smd") else ""
+        self.points, self.radius = shape.points, shape.radius
+        self.box = box_round(self.points, self.radius)
 
     @property
     def middle(self):
-        start, end = self.ends
-        return (start[0] + end[0]) / 2, (start[1] + end[1]) / 2
+        return tuple(sum(values) / len(self.points) for values in zip(*self.points))
 
     def gap(self, other):
-        """The free space between the two; negative where they overlap."""
-        return _between(self.ends, other.ends) - self.radius - other.radius
+        """The free space between the two; 0 or less where they overlap."""
+        if self._holds(other.points[0]) or other._holds(self.points[0]):
+            return -self.radius - other.radius
+        between = min(distance_of_lines(one, two) for one in sides(self.points) for two in sides(other.points))
+        return between - self.radius - other.radius
+
+    def touches(self, other):
+        return bool(self.layers & other.layers) and boxes_meet(self.box, other.box) and self.gap(other) <= 0
+
+    def _holds(self, point):
+        return len(self.points) > 2 and boxes_meet(self.box, point * 2) and inside(self.points, point)
+
+
+def spot(point):
+    """To measure from."""
+    return Copper("", None, Disc(point, 0, 0), frozenset())
 
 
 def copper(board):
@@ -47,65 +53,139 @@ def copper(board):
         for signal in board.iterfind("signals/signal")
         for ref in signal.iterfind("contactref")
     }
+    reader = _Reader(board)
     found = []
     for element, package, frame in placed_packages(board):
-        for item in package:
-            part, pad = element.get("name"), item.get("name") if item.tag in ("pad", "smd") else ""
-            found += _on_copper(board, item, frame, signals.get((part, pad)), part, pad)
+        part = element.get("name")
+        own = [one for item in package for one in reader.read(item, frame, signals.get((part, item.get("name"))), part)]
+        _spread_signals(own)
+        found += own
     for signal in board.iterfind("signals/signal"):
-        for item in signal:
-            if item.tag in ("wire", "via"):
-                found += _on_copper(board, item, Frame(), signal.get("name"))
-    for item in board.iterfind("plain/*"):
-        found += _on_copper(board, item, Frame(), None)
-    return found
+        found += [one for item in signal_elements(signal) for one in reader.read(item, Frame(), signal.get("name"))]
+    return found + [one for item in board.iterfind("plain/*") for one in reader.read(item, Frame(), None)]
+
+
+def _spread_signals(items):
+    """What a package draws in copper is part of the pad that it hangs on."""
+    loose = [item for item in items if not item.pad and item.kind != "hole"]
+    reached = [item for item in items if item.signal]
+    for item in reached:
+        for other in loose:
+            if other.signal is None and item.touches(other):
+                other.signal = item.signal
+                reached.append(other)
 
 
 def board_edges(board):
     """The lines round the board, as copper of no width and no signal."""
     return [
-        Copper("edge", None, Line(*ends(wire), 0, 20), ALL_LAYERS)
-        for wire in board.iterfind("plain/wire")
-        if wire.get("layer") == "20"
+        Copper("edge", None, line._replace(width=0), layers.COPPER)
+        for element in board.iterfind(f"plain/*[@layer='{layers.OUTLINE}']")
+        for line in drawn(element, Frame())
+        if hasattr(line, "width")
     ]
 
 
-def _on_copper(board, item, frame, signal, part="", pad=""):
-    """A hole keeps copper away on all layers."""
-    for shape in drawn(item, frame):
-        if item.tag in ("pad", "via"):
-            yield from _plated(board, item, shape, signal, part, pad)
-        elif isinstance(shape, (Line, Disc)):
-            layers = ALL_LAYERS if item.tag == "hole" else frozenset([shape.layer]) & ALL_LAYERS
-            if layers:
-                yield Copper(item.tag, signal, shape, layers, part, pad)
+class _Reader:
+    def __init__(self, board):
+        self._rules = Rules(board)
+        self._outer = frozenset((layers.TOP, layers.bottom(board)))
+        self._inner = frozenset(layers.stack(board)) - self._outer
+        self._part_pads = {
+            (part.get("name"), pad.get("name")): pad
+            for part in board.iterfind("elements/element")
+            for pad in part.iterfind("pad")
+        }
+
+    def read(self, element, frame, signal, part=""):
+        """A hole keeps copper away on all layers."""
+        if element.tag in ("pad", "via"):
+            placed = self._plated(element, frame, self._part_pads.get((part, element.get("name")), element))
+        elif element.tag == "hole":
+            placed = [(shape, layers.COPPER) for shape in drawn(element, frame)]
+        elif frame.layer(element) in layers.COPPER and element.tag not in (polygons.POUR, polygons.CUTOUT):
+            placed = [(one, frozenset([one.layer])) for one in drawn(element, frame) if not isinstance(one, Label)]
+        else:
+            placed = []
+        return [Copper(element.tag, signal, shape, on, element, part) for shape, on in placed if on]
+
+    def _plated(self, element, frame, placed):
+        """A diameter and a shape in the file count for the outer layers; inside, the rules alone decide.
+
+        `placed` may name layers on which the ring is removed.
+        """
+        reached = layers.span(element.get("extent", "1-64"))
+        kind, drill = element.tag.capitalize(), float(element.get("drill"))
+        outside = max(self._rules.copper_round_hole(kind, drill, False), float(element.get("diameter", 0)))
+        bare = {int(layer.get("layer")) for layer in placed.iterfind("annularRing/layer[@remove='yes']")}
+        inner = reached & self._inner
+        return [
+            (pad_shape(element, frame, outside, element.get("shape")), reached & self._outer),
+            (pad_shape(element, frame, self._rules.copper_round_hole(kind, drill, True)), inner - bare),
+            (pad_shape(element, frame, drill), inner & bare),
+        ]
 
 
-def _plated(board, item, shape, signal, part, pad):
-    """A diameter in the file counts for the outer layers; inside, the rules alone decide."""
-    for layers, inner in ((_OUTER, False), (ALL_LAYERS - _OUTER, True)):
-        diameter = copper_round_hole(board, item.tag.capitalize(), float(item.get("drill")), inner)
-        if not inner:
-            diameter = max(diameter, float(item.get("diameter", 0)))
-        yield Copper(item.tag, signal, shape._replace(radius=diameter / 2), layers, part, pad)
+def open_connections(board, items):
+    """(signal, from, to) for the fewest lines between pads that would make each signal whole."""
+    by_signal = defaultdict(list)
+    for item in items:
+        by_signal[item.signal].append(item)
+    for signal in board.iterfind("signals/signal"):
+        groups = connected_groups(by_signal[signal.get("name")], signal.findall(polygons.POUR))
+        places = [[item.middle for item in group if item.pad] for group in groups]
+        reached = places.pop() if places else []
+        while places:
+            lines = ((math.dist(a, b), a, b, group) for group in places for b in group for a in reached)
+            _, start, end, group = min(lines)
+            places.remove(group)
+            reached += group
+            yield signal, start, end
 
 
-def _between(one, other):
-    """The distance between two lines, each given by its ends."""
-    if _cross(one, other):
-        return 0.0
-    return min(
-        *(distance_to_line(point, *other) for point in one),
-        *(distance_to_line(point, *one) for point in other),
-    )
+def connected_groups(items, pours=()):
+    """The copper of one signal in groups that hang together, also by the stored copper of these pours.
+
+    Only groups that hold a pad count.
+    """
+    leaders = {}
+
+    def leader(item):
+        while item in leaders:
+            item = leaders[item]
+        return item
+
+    def join(item, other):
+        if leader(item) is not leader(other):
+            leaders[leader(other)] = leader(item)
+
+    grid = Grid(items, 0)
+    for item in items:
+        for other in grid.near(item):
+            # A plated hole has other rings inside than outside.
+            one_hole = item.kind in ("pad", "via") and item.element is other.element and item.part == other.part
+            if leader(item) is not leader(other) and (one_hole or item.touches(other)):
+                join(item, other)
+    poured = []
+    for pour in pours:
+        layer = int(pour.get("layer"))
+        for island in polygons.islands(pour):
+            region = Region(island)
+            for item in items:
+                if layer in item.layers and region.reaches(item.points, item.radius + NEAR):
+                    join(region, item)
+            for other_layer, other_island, other in poured:
+                if other_layer == layer and (_overlaps(island, other) or _overlaps(other_island, region)):
+                    join(region, other)
+            poured.append((layer, island, region))
+    groups = defaultdict(list)
+    for item in items:
+        groups[leader(item)].append(item)
+    return [group for group in groups.values() if any(item.pad for item in group)]
 
 
-def _cross(one, other):
-    def side(line, point):
-        (x1, y1), (x2, y2) = line
-        return (x2 - x1) * (point[1] - y1) - (y2 - y1) * (point[0] - x1)
-
-    return side(one, other[0]) * side(one, other[1]) < 0 and side(other, one[0]) * side(other, one[1]) < 0
+def _overlaps(island, region):
+    return any(region.contains(corner) for corner in island[0])
 
 
 class Grid:
@@ -115,20 +195,14 @@ class Grid:
 
     def __init__(self, items, reach):
         """`reach` is how far from its own edge an item should still be found."""
-        self._cells = {}
+        self._reach = reach
+        self._cells = defaultdict(list)
         for item in items:
-            for cell in self._cover(item, reach):
-                self._cells.setdefault(cell, []).append(item)
+            for cell in cells_under(item.box, self._CELL):
+                self._cells[cell].append(item)
 
     def near(self, item):
         """Each once, without the item itself."""
-        found = {id(other): other for cell in self._cover(item, 0) for other in self._cells.get(cell, ())}
-        found.pop(id(item), None)
-        return found.values()
-
-    def _cover(self, item, reach):
-        columns, rows = (self._span(values, item.radius + reach) for values in zip(*item.ends))
-        return itertools.product(columns, rows)
-
-    def _span(self, values, margin):
-        return range(math.floor((min(values) - margin) / self._CELL), math.floor((max(values) + margin) / self._CELL) + 1)
+        box = box_round(item.points, item.radius + self._reach)
+        found = dict.fromkeys(other for cell in cells_under(box, self._CELL) for other in self._cells.get(cell, ()))
+        return [other for other in found if other is not item and boxes_meet(box, other.box)]

@@ -4,23 +4,63 @@ from editor.command_line import length
 
 _RINGS = ("PadTop", "PadInner", "ViaOuter", "ViaInner")
 
-# What EAGLE starts with, in mm, for the rules that are read here.
-_DEFAULTS = {"mdCopperDimension": 1.016, "msDrill": 0.35}
-_DEFAULTS |= {f"rlMin{kind}": 0.254 if kind.startswith("Pad") else 0.2032 for kind in _RINGS}
-_DEFAULTS |= {f"rlMax{kind}": 0.508 for kind in _RINGS}
+# What holds where a board names no rule. A guess: EAGLE's values, from memory.
+_DEFAULTS = {"layerSetup": "(1*16)", "mdCopperDimension": "40mil", "msDrill": "0.35mm", "slThermalIsolate": "10mil"}
+_DEFAULTS |= {"mtCopper": "0.035mm", "mtIsolate": "1.5mm 0.15mm"}
+_DEFAULTS |= {"checkPolygonWidth": "1", "slThermalsForVias": "0"}
+_DEFAULTS |= {f"rv{kind}": "0.25" for kind in _RINGS}
+_DEFAULTS |= {f"rlMin{kind}": "10mil" if kind.startswith("Pad") else "8mil" for kind in _RINGS}
+_DEFAULTS |= {f"rlMax{kind}": "20mil" for kind in _RINGS}
+
+# The distance between two kinds of copper; whatever is neither pad nor via counts as a wire.
+_CLEARANCES = {
+    frozenset(("wire",)): "mdWireWire",
+    frozenset(("wire", "pad")): "mdWirePad",
+    frozenset(("wire", "smd")): "mdWirePad",
+    frozenset(("wire", "via")): "mdWireVia",
+    frozenset(("pad",)): "mdPadPad",
+    frozenset(("pad", "via")): "mdPadVia",
+    frozenset(("via",)): "mdViaVia",
+    frozenset(("smd", "pad")): "mdSmdPad",
+    frozenset(("smd", "via")): "mdSmdVia",
+    frozenset(("smd",)): "mdSmdSmd",
+}
 
 
-def rule(board, name):
-    """In mm."""
-    for param in board.iterfind("designrules/param"):
-        if param.get("name") == name:
-            return length(param.get("value"), "mm")
-    return _DEFAULTS.get(name, 0.1524)
+class Rules:
+    """As they are now; made anew after each change."""
+
+    def __init__(self, board):
+        self._values = _DEFAULTS | {one.get("name"): one.get("value") for one in board.iterfind("designrules/param")}
+
+    def text(self, name):
+        return self._values.get(name, "6mil")
+
+    def mm(self, name):
+        return length(self.text(name), "mm")
+
+    def copper_round_hole(self, kind, drill, inner):
+        """The diameter that the rules give a "Pad" or a "Via": a ring in proportion to the hole, within limits."""
+        where = kind + ("Inner" if inner else "Top" if kind == "Pad" else "Outer")
+        ring = max(drill * float(self.text(f"rv{where}")), self.mm(f"rlMin{where}"))
+        return drill + 2 * min(ring, self.mm(f"rlMax{where}"))
 
 
-def copper_round_hole(board, kind, drill, inner):
-    """The diameter that the rules give a "Pad" or a "Via": a ring in proportion to the hole, within limits."""
-    where = "Inner" if inner else "Top" if kind == "Pad" else "Outer"
-    params = {param.get("name"): param.get("value") for param in board.iterfind("designrules/param")}
-    ring = max(drill * float(params.get(f"rv{kind}{where}", 0.25)), rule(board, f"rlMin{kind}{where}"))
-    return drill + 2 * min(ring, rule(board, f"rlMax{kind}{where}"))
+class Clearances:
+    """How far copper of different signals must stay apart, by the rules and the signals' classes."""
+
+    def __init__(self, board):
+        rules = Rules(board)
+        self._by_kinds = {kinds: rules.mm(name) for kinds, name in _CLEARANCES.items()}
+        classes = {
+            one.get("number"): max([float(clearance.get("value")) for clearance in one.iterfind("clearance")] or [0])
+            for one in board.iterfind("classes/class")
+        }
+        signals = board.iterfind("signals/signal")
+        self._by_signal = {signal.get("name"): classes.get(signal.get("class", "0"), 0) for signal in signals}
+        self.widest = max([*self._by_kinds.values(), *classes.values()])
+
+    def between(self, one, other):
+        """Both have a `kind` and a `signal`."""
+        kinds = frozenset(item.kind if item.kind in ("pad", "smd", "via") else "wire" for item in (one, other))
+        return max(self._by_kinds[kinds], self._by_signal.get(one.signal, 0), self._by_signal.get(other.signal, 0))

@@ -1,12 +1,17 @@
-"""An EAGLE drawing: a schematic, a board or a library, as the XML that its file holds."""
+"""A schematic, a board or a library, as the XML that Fusion writes of it."""
 
 import copy
 import io
+import uuid
 import xml.etree.ElementTree as ElementTree
 import zipfile
 
+from editor import fusion_form, polygons
+
 KINDS = {"schematic": "sch", "board": "brd", "library": "lbr"}
 _HEADER = '<?xml version="1.0" encoding="utf-8"?>\n<!DOCTYPE eagle SYSTEM "eagle.dtd">\n'
+# The folder in a document is named in the user's language. The words are a guess: the real files are all in English.
+_FOLDERS = {"sch": "Schéma", "brd": "Carte de circuit imprimé", "lbr": "Bibliothèque"}
 
 
 class UnreadableDrawing(Exception):
@@ -25,6 +30,7 @@ class Drawing:
         self.kind = next((kind for tag, kind in KINDS.items() if self.root.find(f"drawing/{tag}") is not None), None)
         if self.root.tag != "eagle" or self.kind is None:
             raise UnreadableDrawing("no schematic, board or library in it")
+        fusion_form.convert(self.root)
         self.revision = 0  # counts the changes, also those that are taken back
         self._undo = []
         self._redo = []
@@ -37,22 +43,28 @@ class Drawing:
         """The file's text. EAGLE writes <a/>, without the blank that Python puts in; no value can hold " />"."""
         return _HEADER + ElementTree.tostring(self.root, "unicode").replace(" />", "/>") + "\n"
 
-    def packed(self, name):
-        """The drawing as Fusion's own document (.fsch, .fbrd, .flbr): an archive with the EAGLE file in it."""
+    def packed(self):
+        """The drawing as Fusion's own document (.fsch, .fbrd, .flbr): an archive with the XML among other files."""
         archive = io.BytesIO()
-        with zipfile.ZipFile(archive, "w", zipfile.ZIP_DEFLATED) as members:
-            members.writestr(f"{name}.{self.kind}", self.text())
+        folder = f"{_FOLDERS[self.kind]}[Actif]"
+        with zipfile.ZipFile(archive, "w", zipfile.ZIP_DEFLATED, compresslevel=1) as members:
+            for name in (f"{folder}/", f"{folder}/electron.BlobParts/", "Manifest.dat", f"{folder}/Manifest.dat"):
+                members.writestr(name, b"")
+            members.writestr(f"{folder}/electron.BlobParts/ExtFile.{uuid.uuid4()}.{self.kind}", self.text())
+            members.writestr(f"{folder}/Previews/small.png", b"")
         return archive.getvalue()
 
     # History
 
     def snapshot(self):
-        """The tree as it is now. A schematic's libraries are big and change rarely: see `own_libraries`."""
-        shared = self.root.find("drawing/schematic/libraries")
-        return copy.deepcopy(self.root, {} if shared is None else {id(shared): shared})
+        """The tree as it is now. What is big is shared: libraries (see `own_libraries`), and the copper of pours,
+        which is only ever replaced whole.
+        """
+        shared = self.content.findall("libraries") + self.content.findall(f"signals/signal/*/{polygons.FILL}")
+        return copy.deepcopy(self.root, {id(element): element for element in shared})
 
     def own_libraries(self):
-        """To be called before a schematic's libraries are changed, since snapshots share them."""
+        """To be called before a change of the libraries that UNDO takes back, since snapshots share them."""
         libraries = self.content.find("libraries")
         own = copy.deepcopy(libraries)
         self.content[list(self.content).index(libraries)] = own

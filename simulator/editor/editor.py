@@ -1,9 +1,8 @@
 """The editor of one open drawing: runs command lines, asks the user, and keeps what the commands share."""
 
-from xml.etree.ElementTree import Element
-
 from editor import commands
 from editor.command_line import MM_PER_UNIT, CommandError, length, read_points, split_commands
+from editor.fusion_form import plain_of
 from editor.shapes import extent
 from editor.wiring import Declined
 
@@ -41,7 +40,7 @@ class Editor:
         self.shown = []  # the names that SHOW highlights
         self.layer = 97 if drawing.kind == "sch" else 21
         self.style = dict(_STYLE)  # how the next things will look; CHANGE sets it
-        self.wire_bend = 0
+        self.wire_bend = 0  # a guess; on a real desktop it is what the user last chose
         self.grid_before = None
         self.layers_before = {}
         self.findings = []  # of the last rule check
@@ -94,7 +93,7 @@ class Editor:
             self._changing = True
 
     def change_beside_history(self):
-        """For what a command computes anew each time, such as the copper of pours: nobody takes that back."""
+        """A rule check makes the document modified, but is no step for UNDO."""
         self._computed = True
 
     def keep_findings(self, findings):
@@ -128,11 +127,7 @@ class Editor:
 
     @property
     def plain(self):
-        """Where texts and lines go that belong to no part and no net."""
-        owner = self.sheet if self.drawing.kind == "sch" else self.drawing.content
-        if owner.find("plain") is None:
-            owner.insert(0, Element("plain"))
-        return owner.find("plain")
+        return plain_of(self.sheet if self.drawing.kind == "sch" else self.drawing.content)
 
     def extent(self):
         """The box round all that is drawn there, (x1, y1, x2, y2) in mm."""

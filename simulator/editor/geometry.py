@@ -1,5 +1,6 @@
 """Points, turns and lines of a drawing, in mm with y up."""
 
+import itertools
 import math
 import re
 from typing import NamedTuple
@@ -7,7 +8,7 @@ from typing import NamedTuple
 NEAR = 1e-3  # points this close are the same
 UNITS_PER_MM = 320000  # Fusion counts lengths in whole steps of this size
 
-_LEFT_OUT = {"align": "bottom-left", "isolate": "0", "orphans": "no", "pour": "solid", "thermals": "yes"}
+_LEFT_OUT = {"align": "bottom-left", "isolate": "0", "orphans": "no", "pour": "solid", "rank": "1", "thermals": "yes"}
 _ROTATION = re.compile(r"([SM]*)R(-?[\d.]+)")
 
 
@@ -105,3 +106,78 @@ def inside(polygon, point):
             if point[0] < (end[0] - start[0]) * (point[1] - start[1]) / (end[1] - start[1]) + start[0]:
                 found = not found
     return found
+
+
+def sides(points):
+    """(start, end) of the sides of a polygon; a line or a point is its own only side."""
+    return [(points[0], points[-1])] if len(points) < 3 else list(zip(points, [*points[1:], points[0]]))
+
+
+def signed_area(ring):
+    """Positive for a ring that runs counter-clockwise."""
+    return sum(a[0] * b[1] - b[0] * a[1] for a, b in sides(ring)) / 2
+
+
+def box_round(points, margin=0):
+    """(x1, y1, x2, y2)"""
+    xs, ys = zip(*points)
+    return min(xs) - margin, min(ys) - margin, max(xs) + margin, max(ys) + margin
+
+
+def boxes_meet(one, other):
+    return one[0] <= other[2] and other[0] <= one[2] and one[1] <= other[3] and other[1] <= one[3]
+
+
+def cells_under(box, size):
+    """(column, row) of the squares of that size that the box touches."""
+    x1, y1, x2, y2 = (math.floor(value / size) for value in box)
+    return itertools.product(range(x1, x2 + 1), range(y1, y2 + 1))
+
+
+def distance_of_lines(one, other):
+    """Each is given by its ends."""
+    if _side(one, other[0]) * _side(one, other[1]) < 0 and _side(other, one[0]) * _side(other, one[1]) < 0:
+        return 0.0
+    return min(
+        *(distance_to_line(point, *other) for point in one),
+        *(distance_to_line(point, *one) for point in other),
+    )
+
+
+def _side(line, point):
+    (x1, y1), (x2, y2) = line
+    return (x2 - x1) * (point[1] - y1) - (y2 - y1) * (point[0] - x1)
+
+
+def arc(start, end, curve):
+    """Points on the arc that turns by `curve` degrees, counter-clockwise, between the two."""
+    if not curve:
+        return [start, end]
+    half = math.radians(curve) / 2
+    middle = (start[0] + end[0]) / 2, (start[1] + end[1]) / 2
+    to_centre = 1 / (2 * math.tan(half)) if abs(math.tan(half)) > 1e-9 else 0
+    centre = middle[0] - (end[1] - start[1]) * to_centre, middle[1] + (end[0] - start[0]) * to_centre
+    steps = max(int(abs(curve) / 5), 2)
+    points = []
+    for step in range(steps + 1):
+        x, y = Turn(curve * step / steps).apply(start[0] - centre[0], start[1] - centre[1])
+        points.append((centre[0] + x, centre[1] + y))
+    return points
+
+
+def bent(points, bend):
+    """The corners of a line through the points: SET WIRE_BEND says how it goes round a corner.
+
+    0: first across, then up; 4: first up; 2: straight; 1 and 3: with a piece at 45 degrees, at the end or at the start.
+    """
+    corners = [points[0][:2]]
+    for x2, y2, *_ in points[1:]:
+        x1, y1 = corners[-1]
+        across, up = x2 - x1, y2 - y1
+        slant = min(abs(across), abs(up))
+        dx, dy = (slant if across > 0 else -slant), (slant if up > 0 else -slant)
+        middle = {0: (x2, y1), 1: (x2 - dx, y2 - dy), 2: (x2, y2), 3: (x1 + dx, y1 + dy), 4: (x1, y2)}[bend]
+        for corner in (middle, (x2, y2)):
+            if not same(corner, corners[-1]):
+                corners.append(corner)
+    return corners

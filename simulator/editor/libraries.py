@@ -72,6 +72,7 @@ def copy_device(device, libraries):
     _copy_named(device.library, library, "packages", packages)
     _copy_named(device.library, library, "packages3d", models, "urn")
     _copy_named(device.library, library, "symbols", symbols)
+    _copy_named(device.library, library, "atts", {value.get("name") for value in device.deviceset.iter("att_value")})
     _copy_named(device.library, library, "devicesets", {device.deviceset.get("name")})
     deviceset = _find(library.find("devicesets"), device.deviceset.get("name"))
     held = next((one for one in _devices(library) if _same_device(one, device)), None)
@@ -83,7 +84,7 @@ def copy_device(device, libraries):
 def _devices(library):
     for deviceset in [] if library is None else library.iterfind("devicesets/deviceset"):
         for device in deviceset.iterfind("devices/device"):
-            names = [technology.get("name") for technology in device.iterfind("technologies/technology")]
+            names = [technology.get("name") for technology in device.iterfind("att_sets/att_set")]
             yield from (Device(library, deviceset, device, name) for name in names or [""])
 
 
@@ -102,7 +103,7 @@ def _copy_named(source, target, section, names, key="name"):
         return
     into = target.find(section)
     if into is None:
-        order = ["description", "packages", "packages3d", "symbols", "devicesets"]
+        order = ["description", "packages", "packages3d", "symbols", "atts", "devicesets"]
         place = sum(order.index(child.tag) < order.index(section) for child in target if child.tag in order)
         into = Element(section)
         target.insert(place, into)

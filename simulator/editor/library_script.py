@@ -1,5 +1,6 @@
 """A library as the script of editor commands that would draw it again."""
 
+from editor import polygons
 from editor.geometry import Turn
 
 
@@ -64,12 +65,17 @@ def _circle(circle):
     return f"Circle {circle.get('width')} {_point(circle)} ({edge:g} {circle.get('y')})"
 
 
+def _polygon(polygon):
+    corners = polygons.vertices(polygon)
+    return f"Polygon {polygon.get('width', 0)} {' '.join(map(_point, corners + corners[:1]))}"
+
+
 _COMMANDS = {
     "circle": _circle,
     "hole": lambda it: f"Hole {it.get('drill')} {_point(it)}",
     "pad": _pad,
     "pin": _pin,
-    "polygon": lambda it: f"Polygon {it.get('width')} {' '.join(map(_point, [*it, it[0]]))}",
+    polygons.SHAPE: _polygon,
     "rectangle": lambda it: f"Rect {_turn(it)} {_point(it, '1')} {_point(it, '2')}",
     "smd": _smd,
     "text": _text,

@@ -1,64 +1,61 @@
-"""Writes a board as an ODB++ tree."""
+"""A board as an ODB++ tree. What Fusion calls the step and the layers is a guess."""
 
-from editor.shapes import Disc, Line, drills, shapes
-
-# Layers of the board -> name and type in the product's matrix, from the top down.
-_LAYERS = {
-    21: ("top_silk", "SILK_SCREEN"),
-    29: ("top_mask", "SOLDER_MASK"),
-    1: ("top", "SIGNAL"),
-    **{number: (f"inner_{number}", "SIGNAL") for number in range(2, 16)},
-    16: ("bottom", "SIGNAL"),
-    30: ("bottom_mask", "SOLDER_MASK"),
-    22: ("bottom_silk", "SILK_SCREEN"),
-}
+from editor import layers
+from editor.geometry import signed_area
+from editor.plots import Plots, strokes
+from editor.shapes import Disc, drills
 
 
-def write(editor, folder, layers):
-    """`layers` answers the shapes on some layers of the board, pads included."""
-    board = editor.drawing.content
-    step = folder / "steps/pcb"
-    used = {shape.layer for shape in shapes(editor)} | {1, 16, 29, 30}
-    rows = []
-    for number, (name, kind) in _LAYERS.items():
-        if number in used:
-            rows.append((name, kind))
-            numbers = [number, 17, 18] if kind == "SIGNAL" else [number]
-            _write(step / f"layers/{name}/features", _features(layers(editor, numbers)))
-    rows.append(("drill", "DRILL"))
-    holes = [Disc(centre, diameter / 2, 0) for centre, diameter, _ in drills(board)]
-    _write(step / "layers/drill/features", _features(holes))
-    _write(step / "profile", _features([shape for shape in shapes(editor) if shape.layer == 20]))
+def files(editor):
+    """{path in the tree: text}"""
+    board, plots = editor.drawing.content, Plots(editor)
+    names = {layers.TOP: "top", layers.bottom(board): "bottom"}
+    rows = [("top_silk", "SILK_SCREEN", plots.of([21])), ("top_mask", "SOLDER_MASK", plots.of([29]))]
+    for layer in layers.stack(board):
+        rows.append((names.get(layer, f"inner_{layer}"), "SIGNAL", plots.of([layer, layers.PADS, layers.VIAS])))
+    rows += [("bottom_mask", "SOLDER_MASK", plots.of([30])), ("bottom_silk", "SILK_SCREEN", plots.of([22]))]
+    rows.append(("drill", "DRILL", [Disc(hole.centre, hole.diameter / 2, 0) for hole in drills(board)]))
+    rows = [(name, kind, found) for name, kind, found in rows if found or kind != "SILK_SCREEN"]
     nets = [f"NET {signal.get('name')}" for signal in board.iterfind("signals/signal")]
-    _write(step / "eda/data", "\n".join(["HDR Simulated Fusion", *nets]) + "\n")
-    _write(step / "stephdr", "UNITS=MM\nX_DATUM=0\nY_DATUM=0\n")
-    _write(folder / "matrix/matrix", _matrix(rows))
     facts = ["ODB_VERSION_MAJOR=8", "ODB_VERSION_MINOR=1", "UNITS=MM", f"PRODUCT_MODEL_NAME={editor.name}"]
-    _write(folder / "misc/info", "\n".join(facts) + "\n")
-
-
-def _write(path, text):
-    path.parent.mkdir(parents=True, exist_ok=True)
-    path.write_text(text, "utf-8")
+    return {
+        **{f"steps/pcb/layers/{name}/features": _features(found) for name, _, found in rows},
+        "steps/pcb/profile": _features(plots.of([layers.OUTLINE])),
+        "steps/pcb/eda/data": "\n".join(["HDR Simulated Fusion", *nets]) + "\n",
+        "steps/pcb/stephdr": "UNITS=MM\nX_DATUM=0\nY_DATUM=0\n",
+        "matrix/matrix": _matrix(rows),
+        "misc/info": "\n".join(facts) + "\n",
+    }
 
 
 def _matrix(rows):
     parts = ["STEP {\n   COL=1\n   NAME=PCB\n}\n"]
-    for number, (name, kind) in enumerate(rows, 1):
+    for number, (name, kind, _) in enumerate(rows, 1):
         facts = [f"ROW={number}", "CONTEXT=BOARD", f"TYPE={kind}", f"NAME={name.upper()}", "POLARITY=POSITIVE"]
         parts.append("LAYER {\n" + "".join(f"   {fact}\n" for fact in facts) + "}\n")
     return "\n".join(parts)
 
 
 def _features(found):
-    """Lines and round pads; a symbol r250 is round and 0.25 mm wide."""
+    """Surfaces, lines and round pads; a symbol r250 is round and 0.25 mm wide."""
     symbols, lines = {}, []
     for shape in found:
-        if isinstance(shape, (Line, Disc)):
-            width = shape.width if isinstance(shape, Line) else 2 * shape.radius
-            symbol = symbols.setdefault(f"r{max(width, 0.001) * 1000:g}", len(symbols))
-            points = [shape.centre] if isinstance(shape, Disc) else [shape.start, shape.end]
-            places = " ".join(f"{x:.4f} {y:.4f}" for x, y in points)
-            lines.append(f"P {places} {symbol} P 0 0" if isinstance(shape, Disc) else f"L {places} {symbol} P 0")
+        if len(shape.points) > 2:
+            holes = [line for hole in shape.holes for line in _contour(hole, "H")]
+            lines += ["S P 0", *_contour(shape.points, "I"), *holes, "SE"]
+        for points in strokes(shape):
+            symbol = symbols.setdefault(f"r{max(2 * shape.radius, 0.001) * 1000:g}", len(symbols))
+            places = " ".join(map(_place, points))
+            lines.append(f"P {places} {symbol} P 0 0" if len(points) == 1 else f"L {places} {symbol} P 0")
     table = [f"${number} {symbol}" for symbol, number in symbols.items()]
     return "\n".join(["UNITS=MM", *table, *lines]) + "\n"
+
+
+def _contour(ring, kind):
+    """An island ("I") runs clockwise, a hole ("H") the other way."""
+    ring = ring if (signed_area(ring) < 0) == (kind == "I") else ring[::-1]
+    return [f"OB {_place(ring[-1])} {kind}", *(f"OS {_place(corner)}" for corner in ring), "OE"]
+
+
+def _place(point):
+    return f"{point[0]:.4f} {point[1]:.4f}"

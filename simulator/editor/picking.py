@@ -3,10 +3,11 @@
 from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
+from editor import layers, polygons
 from editor.command_line import CommandError
-from editor.geometry import NEAR, at, distance, distance_to_line, ends, same
+from editor.geometry import NEAR, at, distance, distance_to_line, ends, same, sides
 
-CATCH = 1.27  # mm: farther away a click takes nothing
+CATCH = 1.27  # mm: farther away a click takes nothing. A guess; in Fusion it depends on the zoom.
 _JUNCTION_RADIUS = 0.508
 
 
@@ -75,9 +76,9 @@ def _on_board(editor):
     found = [*_parts(board.find("elements"), "element")]
     for signal in board.iterfind("signals/signal"):
         for element in signal:
-            if element.tag == "wire":
+            if element.tag == "wire" and element.get("layer") != str(layers.AIRWIRES):
                 found.append(("track", element, signal, _to_line(element)))
-            elif element.tag == "polygon":
+            elif element.tag == polygons.POUR:
                 found.append(("polygon", element, signal, _to_edge(element)))
             elif element.tag == "via":
                 found.append(("via", element, signal, _to_origin(element)))
@@ -87,7 +88,7 @@ def _on_board(editor):
             found.append(("drawing", element, plain, _to_line(element)))
         elif element.tag in ("circle", "hole"):
             found.append(("drawing", element, plain, _to_rim(element)))
-        elif element.tag == "polygon":
+        elif element.tag in polygons.TAGS:
             found.append(("polygon", element, plain, _to_edge(element)))
         elif element.tag == "text":
             found.append(("text", element, plain, _to_origin(element)))
@@ -97,8 +98,8 @@ def _on_board(editor):
 
 def hidden_layers(editor):
     """Their numbers, as texts."""
-    layers = editor.drawing.root.iterfind("drawing/layers/layer")
-    return {layer.get("number") for layer in layers if layer.get("visible") == "no"}
+    listed = editor.drawing.root.iterfind("drawing/layers/layer")
+    return {layer.get("number") for layer in listed if layer.get("visible") == "no"}
 
 
 def _parts(section, kind):
@@ -123,6 +124,5 @@ def _to_rim(circle):
 
 
 def _to_edge(polygon):
-    corners = [at(vertex) for vertex in polygon.iterfind("vertex")]
-    edges = list(zip(corners, corners[1:] + corners[:1]))
+    edges = sides(polygons.ring(polygon))
     return lambda point: min(distance_to_line(point, *edge) for edge in edges)

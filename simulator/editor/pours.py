@@ -1,196 +1,148 @@
-"""Computes the copper of pours, on a grid of square cells.
+"""Computes the copper of pours.
 
-Each island becomes a <fill> of its <polygon>, with one <outline> and the <hole>s in it.
+As in Fusion's files, its rings are the copper's true edge: inside the drawn outline, at the rules' distance from other
+signals, with the spokes to its own pads. These are guesses: nothing but a spoke is narrower than the pour's line width,
+a pad has up to four spokes along its axes, texts keep no copper away, and a hatched pour is filled whole.
 """
 
 import math
-from xml.etree.ElementTree import SubElement
+from collections import Counter
+from typing import NamedTuple
 
-from editor.copper import board_edges, copper
-from editor.design_rules import rule
-from editor.geometry import at, inside, put
+from editor import layers, polygons, regions
+from editor.copper import Copper, Grid, board_edges, copper
+from editor.design_rules import Clearances, Rules
+from editor.geometry import Turn, box_round, boxes_meet, inside, sides, signed_area
+from editor.shapes import Area, Label, board_elements, drawn
 
-_MOST_CELLS = 60_000  # for one pour; a large one gets larger cells
-_SMALLEST_CELL = 0.1  # mm
+_THINNEST = 0.01  # mm, for a line width of 0
+
+
+class _Pour(NamedTuple):
+    signal: str
+    element: object
+    kind = "pour"
+
+    @property
+    def layer(self):
+        return int(self.element.get("layer"))
+
+    def mm(self, name):
+        return float(self.element.get(name, 0))
+
+
+def _pours(board):
+    signals = board.iterfind("signals/signal")
+    return [_Pour(signal.get("name"), element) for signal in signals for element in signal.iterfind(polygons.POUR)]
 
 
 def clear(board):
-    for polygon in board.iterfind("signals/signal/polygon"):
-        for fill in polygon.findall("fill"):
-            polygon.remove(fill)
+    for pour in _pours(board):
+        polygons.set_islands(pour.element, None)
 
 
 def fill(board):
     """The pours of a lower rank number come first, and keep the others away."""
-    clear(board)
-    items, edges = copper(board), board_edges(board)
-    pours = [(signal, polygon) for signal in board.iterfind("signals/signal") for polygon in signal.iterfind("polygon")]
-    pours.sort(key=lambda pour: int(pour[1].get("rank", 0)))
-    done = []  # (signal's name, layer, what covers a point) of the pours before
-    for signal, polygon in pours:
-        if polygon.get("pour") == "cutout":
-            continue
-        layer = int(polygon.get("layer"))
-        area = _Area([at(vertex) for vertex in polygon.iterfind("vertex")])
-        gap = max(float(polygon.get("isolate", 0)), rule(board, "mdWireWire"))
-        for item in items:
-            if item.signal != signal.get("name") and layer in item.layers:
-                area.take_away(item, gap)
-        for line in edges:
-            area.take_away(line, rule(board, "mdCopperDimension"))
-        for other in pours:
-            if other[1].get("pour") == "cutout" and other[1].get("layer") == polygon.get("layer"):
-                area.take_polygon([at(vertex) for vertex in other[1].iterfind("vertex")])
-        for name, other_layer, other_area in done:
-            if name != signal.get("name") and other_layer == layer:
-                area.take_area(other_area, gap)
-        own = [item for item in items if item.signal == signal.get("name") and layer in item.layers]
-        contacts = [item.middle for item in own if item.kind != "wire"]
-        islands = list(area.islands())
-        if polygon.get("orphans") != "yes":
-            islands = [island for island in islands if area.touches(island, contacts)]
-        area.keep(islands)
-        for island in islands:
-            _write(polygon, area.loops(island))
-        done.append((signal.get("name"), layer, area))
+    pours = sorted(_pours(board), key=lambda pour: int(pour.element.get("rank", 1)))
+    if pours:
+        pouring = _Pouring(board)
+        for pour in pours:
+            polygons.set_islands(pour.element, pouring.islands(pour))
 
 
-def _write(polygon, loops):
-    """The longest loop goes round the island, the others round its holes."""
-    loops.sort(key=lambda loop: -abs(_size(loop)))
-    fill = SubElement(polygon, "fill")
-    for number, loop in enumerate(loops):
-        ring = SubElement(fill, "hole" if number else "outline")
-        for corner in loop:
-            put(SubElement(ring, "vertex"), corner)
+class _Pouring:
+    def __init__(self, board):
+        self._rules, self._clearances = Rules(board), Clearances(board)
+        edges = board_edges(board)
+        self._items = [*copper(board), *edges, *_kept_free(board)]
+        self._board = _enclosed(edges)
+        self._done = []  # (pour, its rings, their region)
 
+    def islands(self, pour):
+        """First where the middle of a pen of the line width may go; then what that pen covers, and the spokes."""
+        outline = polygons.ring(pour.element)
+        if len(outline) < 3:
+            return []
+        pen = max(pour.mm("width"), _THINNEST) / 2
+        reach = max(self._clearances.widest, self._rules.mm("mdCopperDimension"), pour.mm("isolate")) + pen
+        box = box_round(outline, reach)
+        there = [item for item in self._items if pour.layer in item.layers and boxes_meet(item.box, box)]
+        own = [item for item in there if item.signal == pour.signal]
+        others = [item for item in there if item.signal != pour.signal]
+        before = [done for done in self._done if done[0].layer == pour.layer and done[0].signal != pour.signal]
+        relieved = [item for item in own if self._has_thermals(pour, item)]
+        relief = self._rules.mm("slThermalIsolate") + pen
 
-def _size(loop):
-    return sum(a[0] * b[1] - b[0] * a[1] for a, b in zip(loop, loop[1:] + loop[:1])) / 2
+        taken = [regions.around(side, pen) for side in sides(outline)]
+        taken += [regions.around(item.points, item.radius + self._gap(pour, item) + pen) for item in others]
+        taken += [regions.around(item.points, item.radius + relief) for item in relieved]
+        for other, rings, _ in before:
+            taken += [regions.grown(ring, self._gap(pour, other) + pen, True) for ring in rings]
+        whole = outline if signed_area(outline) > 0 else outline[::-1]
+        middle = regions.combined([whole, *(ring[::-1] for ring in taken)])
 
-
-class _Area:
-    """The cells inside a polygon, as (column, row)."""
-
-    def __init__(self, corners):
-        xs, ys = zip(*corners)
-        self.left, self.low = min(xs), min(ys)
-        size = (max(xs) - self.left) * (max(ys) - self.low)
-        self.cell = max(_SMALLEST_CELL, math.sqrt(size / _MOST_CELLS))
-        self.cells = set()
-        for row in range(math.ceil((max(ys) - self.low) / self.cell)):
-            for start, end in _crossings(corners, self._middle(0, row)[1]):
-                first = math.ceil((start - self.left) / self.cell - 0.5)
-                last = math.floor((end - self.left) / self.cell - 0.5)
-                self.cells.update((column, row) for column in range(first, last + 1))
-
-    def _middle(self, column, row):
-        return self.left + (column + 0.5) * self.cell, self.low + (row + 0.5) * self.cell
-
-    def _cell_at(self, point):
-        return math.floor((point[0] - self.left) / self.cell), math.floor((point[1] - self.low) / self.cell)
-
-    def take_away(self, item, gap):
-        """All cells that come too near to a piece of copper."""
-        reach = item.radius + gap
-        (x1, y1), (x2, y2) = item.ends
-        size = math.dist(*item.ends)
-        ux, uy = ((x2 - x1) / size, (y2 - y1) / size) if size else (0, 0)
-        first = self._cell_at((min(x1, x2) - reach, min(y1, y2) - reach))
-        last = self._cell_at((max(x1, x2) + reach, max(y1, y2) + reach))
-        for row in range(first[1], last[1] + 1):
-            for column in range(first[0], last[0] + 1):
-                x, y = self._middle(column, row)
-                along = min(max((x - x1) * ux + (y - y1) * uy, 0), size)
-                if math.hypot(x - x1 - along * ux, y - y1 - along * uy) < reach:
-                    self.cells.discard((column, row))
-
-    def take_polygon(self, corners):
-        self.cells = {cell for cell in self.cells if not inside(corners, self._middle(*cell))}
-
-    def take_area(self, other, gap):
-        """What another pour covers, and the gap round it."""
-        steps = math.ceil(gap / self.cell)
-        for column, row in other.cells:
-            near = self._cell_at(other._middle(column, row))
-            for dx in range(-steps, steps + 1):
-                for dy in range(-steps, steps + 1):
-                    self.cells.discard((near[0] + dx, near[1] + dy))
-
-    def islands(self):
-        """Groups of cells that hang together by their sides."""
-        left = set(self.cells)
-        while left:
-            waiting = [left.pop()]
-            island = set(waiting)
-            while waiting:
-                column, row = waiting.pop()
-                for cell in ((column + 1, row), (column - 1, row), (column, row + 1), (column, row - 1)):
-                    if cell in left:
-                        left.remove(cell)
-                        island.add(cell)
-                        waiting.append(cell)
-            yield island
-
-    def touches(self, island, points):
-        return any(self._cell_at(point) in island for point in points)
-
-    def keep(self, islands):
-        self.cells = set().union(*islands)
-
-    def loops(self, island):
-        """The corners of the lines round the island and its holes, with the copper on their left."""
-        edges = {}
-        for column, row in island:
-            sides = [
-                ((column, row - 1), (column, row), (column + 1, row)),
-                ((column + 1, row), (column + 1, row), (column + 1, row + 1)),
-                ((column, row + 1), (column + 1, row + 1), (column, row + 1)),
-                ((column - 1, row), (column, row + 1), (column, row)),
-            ]
-            for neighbour, start, end in sides:
-                if neighbour not in island:
-                    edges.setdefault(start, []).append(end)
-        found = []
-        while edges:
-            found.append([self._corner(*corner) for corner in _walk(edges)])
+        covered = [regions.grown(ring, pen, False) for ring in middle]
+        allowed, grid = regions.Region(middle), Grid(others, reach)
+        for spoke in (spoke for pad in relieved for spoke in _spokes(pad, relief, pour)):
+            tip = spoke.points[1:3]
+            arrives = allowed.reaches(tip, 0.95 * pen) and all(inside(outline, corner) for corner in tip)
+            if arrives and self._is_clear(pour, spoke, grid, before):
+                covered.append(spoke.points)
+        found = [island for island in regions.islands(regions.combined(covered)) if self._stays(pour, island, own)]
+        rings = [ring for island in found for ring in island]
+        self._done.append((pour, rings, regions.Region(rings)))
         return found
 
-    def _corner(self, column, row):
-        return self.left + column * self.cell, self.low + row * self.cell
+    def _stays(self, pour, island, own):
+        """What hangs on nothing stays only when the pour asks for it, and never beside the board."""
+        if pour.element.get("orphans") == "yes" and (self._board is None or self._board.contains(island[0][0])):
+            return True
+        region = regions.Region(island)
+        return any(region.reaches(item.points, item.radius) for item in own)
+
+    def _gap(self, pour, item):
+        if item.kind == "free":
+            return 0
+        if item.kind in ("edge", "hole"):
+            return self._rules.mm("mdCopperDimension")
+        return max(pour.mm("isolate"), self._clearances.between(pour, item))
+
+    def _has_thermals(self, pour, item):
+        kinds = ("pad", "smd", "via") if self._rules.text("slThermalsForVias") == "1" else ("pad", "smd")
+        return item.kind in kinds and "no" not in (pour.element.get("thermals"), item.element.get("thermals"))
+
+    def _is_clear(self, pour, spoke, grid, before):
+        return all(spoke.gap(item) >= self._gap(pour, item) for item in grid.near(spoke)) and not any(
+            region.reaches(spoke.points, spoke.radius + self._gap(pour, other)) for other, _, region in before
+        )
 
 
-def _walk(edges):
-    """Takes one loop out of the edges and answers the corners where it turns."""
-    start = at_corner = next(iter(edges))
-    direction, corners = None, []
-    while True:
-        ends = edges[at_corner]
-        # Where two cells only meet at a corner, the loop turns left and stays with its own cell.
-        end = max(ends, key=lambda end: direction and _left_turn(direction, _step(at_corner, end)) or 0)
-        ends.remove(end)
-        if not ends:
-            del edges[at_corner]
-        if direction != _step(at_corner, end):
-            corners.append(at_corner)
-        direction, at_corner = _step(at_corner, end), end
-        if at_corner == start:
-            return corners
+def _enclosed(edges):
+    """None when they don't close."""
+    ends = Counter((round(x, 3), round(y, 3)) for edge in edges for x, y in edge.points)
+    closed = ends and all(count % 2 == 0 for count in ends.values())
+    return regions.Region([edge.points for edge in edges]) if closed else None
 
 
-def _step(start, end):
-    return end[0] - start[0], end[1] - start[1]
+def _kept_free(board):
+    """Cutouts, and what is drawn on the layers that restrict the top and the bottom."""
+    restricted = {41: layers.TOP, 42: layers.bottom(board)}
+    for element, frame in board_elements(board):
+        layer = frame.layer(element)
+        if element.tag == polygons.CUTOUT or layer in restricted:
+            on = frozenset([restricted.get(layer, layer)])
+            yield from (Copper("free", None, one, on) for one in drawn(element, frame) if not isinstance(one, Label))
 
 
-def _left_turn(before, after):
-    return before[0] * after[1] - before[1] * after[0]
-
-
-def _crossings(corners, y):
-    """(start, end) of the parts of a level line that lie inside the polygon."""
-    xs = sorted(
-        x1 + (y - y1) * (x2 - x1) / (y2 - y1)
-        for (x1, y1), (x2, y2) in zip(corners, corners[1:] + corners[:1])
-        if (y1 > y) != (y2 > y)
-    )
-    return zip(xs[::2], xs[1::2])
+def _spokes(pad, relief, pour):
+    """Bars from the pad's middle to just beyond the gap round it; their second and third corners are at the tip."""
+    x, y = pad.middle
+    half = max(pour.mm("thermalwidth"), _THINNEST) / 2
+    start, end = max(sides(pad.points), key=lambda side: math.dist(*side))
+    along = math.degrees(math.atan2(end[1] - start[1], end[0] - start[0]))
+    for turn in (Turn(along + angle) for angle in (0, 90, 180, 270)):
+        dx, dy = turn.apply(1, 0)
+        size = max((px - x) * dx + (py - y) * dy for px, py in pad.points) + pad.radius + relief
+        corners = [turn.apply(*corner) for corner in ((0, -half), (size, -half), (size, half), (0, half))]
+        bar = Area([(x + dx, y + dy) for dx, dy in corners], 0, pour.layer)
+        yield Copper("wire", pour.signal, bar, frozenset([pour.layer]))

@@ -1,18 +1,12 @@
 """Draws what the editor shows."""
 
-from editor.shapes import Disc, Label, Line, shapes
+from editor.geometry import sides
+from editor.regions import around
+from editor.shapes import Area, Disc, Label, Line, fills, shapes
 from picture import Canvas
 
 MM_PER_INCH = 25.4
 _MOST_PIXELS = 60_000_000
-
-# EAGLE's palette on white paper, by the colour number of a layer.
-_COLOURS = [
-    (0, 0, 0), (0, 0, 180), (0, 140, 0), (0, 140, 140),
-    (180, 0, 0), (150, 0, 150), (150, 120, 0), (110, 110, 110),
-    (160, 160, 160), (60, 60, 255), (0, 200, 0), (0, 200, 200),
-    (255, 60, 60), (255, 0, 255), (210, 190, 0), (60, 60, 60),
-]  # fmt: skip
 
 
 def picture(editor, dpi, box=None, monochrome=False):
@@ -45,14 +39,34 @@ def _draw(canvas, editor, corner, scale, monochrome=False):
         return (point[0] - corner[0]) * scale, (corner[1] - point[1]) * scale
 
     layers = {int(layer.get("number")): layer for layer in editor.drawing.root.iterfind("drawing/layers/layer")}
-    for shape in shapes(editor):
+    # The copper of pours is paler, and lies below all else; that of the top is drawn last.
+    poured = sorted(fills(editor.drawing.content), key=lambda area: -area.layer)
+    for number, shape in enumerate(poured + shapes(editor)):
         layer = layers.get(shape.layer)
         if layer is not None and layer.get("visible") == "no":
             continue
-        colour = (0, 0, 0) if monochrome or layer is None else _COLOURS[int(layer.get("color")) % 16]
+        colour = (0, 0, 0) if monochrome or layer is None else _colour(layer, number < len(poured))
         if isinstance(shape, Line):
             canvas.line(*pixel(shape.start), *pixel(shape.end), colour, max(round(shape.width * scale), 1))
         elif isinstance(shape, Disc):
             canvas.disc(*pixel(shape.centre), shape.radius * scale, colour)
+        elif isinstance(shape, Area):
+            rings = [[pixel(point) for point in ring] for ring in (shape.points, *shape.holes)]
+            canvas.area(rings, colour)
+            _draw_border(canvas, rings[0], shape.radius * scale, colour)
         elif isinstance(shape, Label):
             canvas.turned_text(*pixel(shape.centre), shape.text, shape.height * scale, shape.angle, colour)
+
+
+def _draw_border(canvas, ring, radius, colour):
+    """At least one pixel, so that no small pad vanishes."""
+    for (x1, y1), (x2, y2) in sides(ring):
+        canvas.line(x1, y1, x2, y2, colour)
+        if radius >= 1:
+            canvas.area([around([(x1, y1), (x2, y2)], radius)], colour)
+
+
+def _colour(layer, pale):
+    """The one for white paper, written 0xAARRGGBB."""
+    colour = bytes.fromhex(layer.get("whitecolor", "000000")[-6:])
+    return tuple((value + 255) // 2 if pale else value for value in colour)

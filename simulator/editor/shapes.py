@@ -2,13 +2,23 @@
 
 import math
 from typing import NamedTuple
+from xml.etree.ElementTree import Element
 
-from editor.geometry import Turn, at, ends
+from editor import layers, polygons
+from editor.geometry import Turn, arc, at, box_round, ends, sides
 from editor.placement import Placement
 
 _PIN_LENGTHS = {"point": 0, "short": 2.54, "middle": 5.08, "long": 7.62}
 _ALIGNMENTS = {"left": 0, "bottom": 0, "center": 0.5, "right": 1, "top": 1}
 LETTER_WIDTH = 6 / 7  # of a letter's height
+
+
+# A line, a disc and an area are each all that lies within `radius` of their `points`.
+
+
+def _corners(shape):
+    box = box_round(shape.points, shape.radius)
+    return [box[:2], box[2:]]
 
 
 class Line(NamedTuple):
@@ -17,10 +27,9 @@ class Line(NamedTuple):
     width: float
     layer: int
 
-    def corners(self):
-        half = self.width / 2
-        xs, ys = zip(self.start, self.end)
-        return [(min(xs) - half, min(ys) - half), (max(xs) + half, max(ys) + half)]
+    points = property(lambda self: [self.start, self.end])
+    radius = property(lambda self: self.width / 2)
+    corners = _corners
 
 
 class Disc(NamedTuple):
@@ -28,8 +37,19 @@ class Disc(NamedTuple):
     radius: float
     layer: int
 
-    def corners(self):
-        return [tuple(value + sign * self.radius for value in self.centre) for sign in (-1, 1)]
+    points = property(lambda self: [self.centre])
+    corners = _corners
+
+
+class Area(NamedTuple):
+    """A filled polygon; only the copper of a pour has holes."""
+
+    points: list
+    radius: float
+    layer: int
+    holes: tuple = ()
+
+    corners = _corners
 
 
 class Label(NamedTuple):
@@ -55,6 +75,7 @@ class Frame(NamedTuple):
     turn: Turn = Turn()
     texts: dict = {}
     flipped: bool = False  # on the board's lower side
+    bottom: int = 16  # the copper layer there
 
     def place(self, point):
         x, y = self.turn.apply(*point)
@@ -63,16 +84,7 @@ class Frame(NamedTuple):
     def layer(self, element, key="layer"):
         """Parts on the lower side have their top layers there."""
         layer = int(element.get(key, 0))
-        return other_side(layer) if self.flipped else layer
-
-
-def other_side(layer):
-    """Top copper becomes bottom copper, and 21 becomes 22; layers that belong to no side stay."""
-    if layer in (1, 16):
-        return 17 - layer
-    if 21 <= layer <= 42 or layer in (51, 52):
-        return layer + (1 if layer % 2 else -1)
-    return layer
+        return layers.other_side(layer, self.bottom) if self.flipped else layer
 
 
 def shapes(editor, sheet=None):
@@ -117,55 +129,78 @@ def _of_sheet(schematic, sheet):
 
 
 def _of_board(board):
-    found = []
-    for elements, frame in _board_parts(board):
-        found += _of_elements(elements, frame)
+    found = [shape for element, frame in board_elements(board) for shape in _seen(element, frame)]
     for element in board.iterfind("elements/element"):
         found += _smashed(element, {"NAME": element.get("name"), "VALUE": element.get("value")})
     return found
 
 
-def drills(board):
-    """(centre, diameter, whether it is plated) of every hole in a board."""
+def _seen(element, frame):
+    """Of a pour and a cutout the editor shows the outline."""
+    found = drawn(element, frame)
+    if element.tag in (polygons.POUR, polygons.CUTOUT):
+        return [Line(*side, 2 * area.radius, area.layer) for area in found for side in sides(area.points)]
+    return found
+
+
+def fills(board):
+    """The copper of the pours as it is stored, however old that is."""
     return [
-        (frame.place(at(element)), float(element.get("drill")), element.tag != "hole")
-        for elements, frame in _board_parts(board)
-        for element in elements
+        Area(outer, 0, int(pour.get("layer")), holes)
+        for pour in board.iterfind(f"signals/signal/{polygons.POUR}")
+        for outer, *holes in polygons.islands(pour)
+    ]
+
+
+class Drill(NamedTuple):
+    centre: tuple
+    diameter: float
+    kind: str  # "pad", "via" or "hole"
+    extent: str
+
+
+def drills(board):
+    through = layers.through(board)
+    return [
+        Drill(frame.place(at(element)), float(element.get("drill")), element.tag, element.get("extent", through))
+        for element, frame in board_elements(board)
         if element.tag in ("pad", "via", "hole")
     ]
 
 
-def pads(board):
-    """What can be soldered, without the tracks."""
-    return [
-        shape
-        for elements, frame in _board_parts(board)
-        for element in elements
-        if element.tag in ("pad", "smd")
-        for shape in drawn(element, frame)
-    ]
+def board_elements(board):
+    """(what is drawn, where it stands): of the board's own drawing, every placed package, every signal."""
+    yield from ((element, Frame()) for element in board.iterfind("plain/*"))
+    yield from ((element, frame) for _, package, frame in placed_packages(board) for element in package)
+    yield from ((element, Frame()) for signal in board.iterfind("signals/signal") for element in signal_elements(signal))
 
 
-def _board_parts(board):
-    """(what is drawn, where it stands): the board's own drawing, every placed package, every signal."""
-    yield from ((plain, Frame()) for plain in board.iterfind("plain"))
-    yield from ((package, frame) for _, package, frame in placed_packages(board))
-    yield from ((signal, Frame()) for signal in board.iterfind("signals/signal"))
+def signal_elements(signal):
+    """A stitch stands for its template via at each of its places."""
+    for element in signal:
+        if element.tag == "viastitch":
+            template = element.find("template/via")
+            yield from (Element("via", template.attrib | place.attrib) for place in element.iterfind("vias/pos"))
+        else:
+            yield element
 
 
 def placed_packages(board):
     """(the part, its package, where it stands)"""
     packages = {
-        (library.get("name"), package.get("name")): package
+        (library.get("name"), urn, package.get("name")): package
         for library in board.iterfind("libraries/library")
         for package in library.iterfind("packages/package")
+        for urn in (library.get("urn"), "any")
     }
+    bottom = layers.bottom(board)
     for element in board.iterfind("elements/element"):
         turn = Turn.read(element.get("rot"))
         texts = {"NAME": element.get("name"), "VALUE": element.get("value")}
-        package = packages.get((element.get("library"), element.get("package")))
+        library, name = element.get("library"), element.get("package")
+        package = packages.get((library, element.get("library_urn"), name), packages.get((library, "any", name)))
         if package is not None:
-            yield element, package, Frame(at(element), turn, _without_smashed(element, texts), turn.mirrored)
+            yield element, package, Frame(at(element), turn, _without_smashed(element, texts), turn.mirrored, bottom)
 
 
 def _of_library(library, edited):
@@ -194,24 +229,8 @@ def drawn(element, frame):
 
 
 def _wire(wire, frame):
-    points = _arc(*ends(wire), float(wire.get("curve", 0)))
+    points = arc(*ends(wire), float(wire.get("curve", 0)))
     return _polyline(points, float(wire.get("width")), frame.layer(wire), frame)
-
-
-def _arc(start, end, curve):
-    """Points on the arc that turns by `curve` degrees, counter-clockwise, between the two."""
-    if not curve:
-        return [start, end]
-    half = math.radians(curve) / 2
-    middle = (start[0] + end[0]) / 2, (start[1] + end[1]) / 2
-    to_centre = 1 / (2 * math.tan(half)) if abs(math.tan(half)) > 1e-9 else 0
-    centre = middle[0] - (end[1] - start[1]) * to_centre, middle[1] + (end[0] - start[0]) * to_centre
-    steps = max(int(abs(curve) / 15), 2)
-    points = []
-    for step in range(steps + 1):
-        x, y = Turn(curve * step / steps).apply(start[0] - centre[0], start[1] - centre[1])
-        points.append((centre[0] + x, centre[1] + y))
-    return points
 
 
 def _polyline(points, width, layer, frame):
@@ -219,40 +238,65 @@ def _polyline(points, width, layer, frame):
     return [Line(start, end, width, layer) for start, end in zip(points, points[1:])]
 
 
+def _area(points, radius, layer, frame):
+    return Area([frame.place(point) for point in points], radius, layer)
+
+
 def _polygon(polygon, frame):
-    vertices = polygon.findall("vertex")
-    points = [at(vertex) for vertex in vertices]
-    edges = zip(vertices, points, points[1:] + points[:1])
-    width, layer = float(polygon.get("width")), frame.layer(polygon)
-    return [
-        line
-        for vertex, start, end in edges
-        for line in _polyline(_arc(start, end, float(vertex.get("curve", 0))), width, layer, frame)
-    ]
+    """Its line goes along the outline, half of it outside. A pour's copper stays inside, and is drawn apart."""
+    points = polygons.ring(polygon)
+    return [_area(points, float(polygon.get("width", 0)) / 2, frame.layer(polygon), frame)] if points else []
+
+
+def _turned(element, centre, offsets):
+    turn = Turn(Turn.read(element.get("rot")).angle)
+    return [(centre[0] + x, centre[1] + y) for x, y in (turn.apply(*offset) for offset in offsets)]
+
+
+def _oblong(dx, dy):
+    """The corners of one round (0, 0); fewer when it has no width."""
+    return list(dict.fromkeys((x * dx / 2, y * dy / 2) for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1))))
 
 
 def _rectangle(rectangle, frame):
-    """As a thick line through its middle."""
     (x1, y1), (x2, y2) = ends(rectangle)
-    return _bar(((x1 + x2) / 2, (y1 + y2) / 2), abs(x2 - x1), abs(y2 - y1), 0, frame.layer(rectangle), frame)
-
-
-def _bar(centre, dx, dy, angle, layer, frame):
-    width, length = sorted((dx, dy))
-    along = Turn(angle).apply(*((length - width) / 2, 0) if dx >= dy else (0, (length - width) / 2))
-    points = [(centre[0] + sign * along[0], centre[1] + sign * along[1]) for sign in (-1, 1)]
-    return _polyline(points, width, layer, frame)
+    corners = _turned(rectangle, ((x1 + x2) / 2, (y1 + y2) / 2), _oblong(abs(x2 - x1), abs(y2 - y1)))
+    return [_area(corners, 0, frame.layer(rectangle), frame)]
 
 
 def _smd(smd, frame):
-    angle = Turn.read(smd.get("rot")).angle
-    return _bar(at(smd), float(smd.get("dx")), float(smd.get("dy")), angle, frame.layer(smd), frame)
+    dx, dy = float(smd.get("dx")), float(smd.get("dy"))
+    rounded = min(dx, dy) * (float(smd.get("roundness", 0)) / 100)
+    return [_area(_turned(smd, at(smd), _oblong(dx - rounded, dy - rounded)), rounded / 2, frame.layer(smd), frame)]
 
 
 def _pad(pad, frame):
-    """Also a via; without a diameter the design rules make it a half wider than its hole."""
-    diameter = float(pad.get("diameter", 0)) or 1.5 * float(pad.get("drill"))
-    return [Disc(frame.place(at(pad)), diameter / 2, 17 if pad.tag == "pad" else 18)]
+    """Also a via; without a diameter it is shown a half wider than its hole."""
+    return [pad_shape(pad, frame, float(pad.get("diameter", 0)) or 1.5 * float(pad.get("drill")), pad.get("shape"))]
+
+
+def pad_shape(pad, frame, diameter, shape="round"):
+    """Of a pad or a via; long ones are twice as long as wide."""
+    half, layer = diameter / 2, layers.PADS if pad.tag == "pad" else layers.VIAS
+    octagon = [Turn(22.5 + 45 * corner).apply(half / math.cos(math.pi / 8), 0) for corner in range(8)]
+    offsets, radius = {
+        "square": (_oblong(diameter, diameter), 0),
+        "octagon": (octagon, 0),
+        "long": ([(-half, 0), (half, 0)], half),
+        "offset": ([(0, 0), (diameter, 0)], half),
+    }.get(shape, (None, half))
+    if offsets is None:
+        return Disc(frame.place(at(pad)), radius, layer)
+    return _area(_turned(pad, at(pad), offsets), radius, layer, frame)
+
+
+def _teardrop(teardrop, frame):
+    """A guess from the numbers in real files: it is `bl` wide at its base (bx, by), and `tl` at its tip (tx, ty)."""
+    (bx, by), (tx, ty) = at(teardrop, "bx", "by"), at(teardrop, "tx", "ty")
+    turn = Turn(math.degrees(math.atan2(ty - by, tx - bx)))
+    (x1, y1), (x2, y2) = (turn.apply(0, float(teardrop.get(width)) / 2) for width in ("bl", "tl"))
+    corners = [(bx - x1, by - y1), (tx - x2, ty - y2), (tx + x2, ty + y2), (bx + x1, by + y1)]
+    return [_area(corners, 0, frame.layer(teardrop), frame)]
 
 
 def _hole(hole, frame):
@@ -263,7 +307,7 @@ def _circle(circle, frame):
     x, y, radius = *at(circle), float(circle.get("radius"))
     if float(circle.get("width")) == 0:
         return [Disc(frame.place((x, y)), radius, frame.layer(circle))]
-    points = _arc((x - radius, y), (x + radius, y), 180) + _arc((x + radius, y), (x - radius, y), 180)
+    points = arc((x - radius, y), (x + radius, y), 180) + arc((x + radius, y), (x - radius, y), 180)
     return _polyline(points, float(circle.get("width")), frame.layer(circle), frame)
 
 
@@ -326,10 +370,11 @@ _SHAPES = {
     "junction": _junction,
     "pad": _pad,
     "pin": _pin,
-    "polygon": _polygon,
     "rectangle": _rectangle,
     "smd": _smd,
+    "teardrop": _teardrop,
     "text": _placed_text,
     "via": _pad,
     "wire": _wire,
+    **dict.fromkeys(polygons.TAGS, _polygon),
 }

@@ -7,12 +7,18 @@ from support import SCHEMATIC_FILE
 
 # A pour of GND that has been poured in two islands: one holds R2, R3 lies below it, the other holds J1.
 _SQUARE = '<vertex x="{0}" y="{1}"/><vertex x="{2}" y="{1}"/><vertex x="{2}" y="{3}"/><vertex x="{0}" y="{3}"/>'
-_ISLAND = "<fill><outline>" + _SQUARE + "</outline>{4}</fill>"
+
+
+def ring(tag, *box):
+    return f'<{tag}>{_SQUARE.format(*box)}<vertex x="{box[0]}" y="{box[1]}"/></{tag}>'
 
 
 def poured(islands):
-    fills = "".join(_ISLAND.format(*box, hole) for *box, hole in islands)
-    area = f'<polygon width="0.2" layer="1">{_SQUARE.format(1, 1, 29, 19)}{fills}</polygon>'
+    edges = [ring("polygonoutlinesegments", *box) + holes for *box, holes in islands]
+    shapes = [f'<polygonshape layer="1">{edge}</polygonshape>' for edge in edges]
+    fill = f"<polygonfilldetails>{''.join(shapes)}</polygonfilldetails>" if islands else ""
+    corners = f"<polygonoutlineobjects>{_SQUARE.format(1, 1, 29, 19)}</polygonoutlineobjects>"
+    area = f'<polygonpour width="0.2" layer="1">{corners}{fill}</polygonpour>'
     return BOARD.replace('<signal name="GND" class="1">', '<signal name="GND" class="1">' + area)
 
 
@@ -38,7 +44,7 @@ class Reads(BoardTest):
         self.assertEqual(state["splitNets"], [{"net": "GND", "pieces": 3, "pads": ["R2.2", "R3.1", "J1.1"]}])
 
     def test_poured_copper_joins_what_lies_in_it(self):
-        hole = f"<hole>{_SQUARE.format(23, 3, 27, 7)}</hole>"
+        hole = f"<polygonholelist>{ring('polygonholesegments', 23, 3, 27, 7)}</polygonholelist>"
         cases = [
             ("not poured", [], 2),
             ("one island", [(1, 1, 29, 19, "")], 1),  # R3 lies at the bottom

@@ -1,5 +1,7 @@
 """Schematic and board of one design: Fusion switches between them and keeps the board in step."""
 
+from xml.etree.ElementTree import SubElement
+
 from support import SCHEMATIC_FILE, FusionTest
 
 
@@ -49,6 +51,12 @@ class ElectronicsDesign(FusionTest):
         self.on_schematic("CLASS 2 'Power' 0.5mm 0.2mm 0.3mm; CHANGE CLASS 2 (30mm 50.8mm)")
         self.assertEqual(self.copy().content.find("classes/class[@name='Power']").get("width"), "0.5")
         self.assertEqual(self.copy().content.find("signals/signal[@name='MID']").get("class"), "2")
+
+    def test_a_signal_without_pads_outlives_a_change_of_class(self):
+        self.switch("SwitchPcbDocCmd")
+        SubElement(self.session.active.drawing.content.find("signals"), "signal", name="SPARE")
+        self.app.executeTextCommand("Electron.run CLASS 2 'Power' 0.5mm 0.2mm 0.3mm")
+        self.assertIn("SPARE", self.board()[1])
 
     def test_the_3d_board_has_a_body_for_each_part_with_a_3d_package(self):
         self.switch("SwitchPcbDocCmd")

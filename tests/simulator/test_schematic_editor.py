@@ -143,6 +143,15 @@ class SchematicEditor(FusionTest):
         self.run_line("NAME 'MID' (30mm 50.8mm)")
         self.assertEqual(self.nets(), before)
 
+    def test_a_copy_has_sets_of_attributes_in_place_of_technologies(self):
+        technology = '<technology name="X"><attribute name="MPN" value="RC1" constant="no"/></technology>'
+        (self.home / "more.lbr").write_text(LIBRARY_FILE.replace('<technology name=""/>', technology, 1))
+        self.run_line(f"USE '{self.home}/more.lbr'; ADD 'RX-0603@more' R7 (1 1)")
+        library = self.copy().content.find("libraries/library[@name='more']")
+        self.assertEqual([one.attrib for one in library.iterfind("atts/att")], [{"name": "MPN"}])
+        self.assertEqual(library.find(".//att_sets/att_set[@name='X']/att_value").get("value"), "RC1")
+        self.assertNotIn("<technolog", self.copy().text())
+
     def test_what_is_refused(self):
         for line in ["FROBNICATE", "MOVE R77 (1 1)", "TEXT 'a' (1 x)", "VALUE R1", "EDIT .s3", "ADD 'X@parts' (1 1)"]:
             with self.subTest(line), self.assertRaises(RuntimeError):

@@ -7,14 +7,20 @@ from xml.etree.ElementTree import Element, SubElement
 from editor import cam, checks
 from editor.command_line import CommandError
 
+# The rules that real files hold a second time, by their `builtin_ruleid`.
+_BUILT_IN = dict(enumerate("WireWire WirePad WireVia PadPad PadVia ViaVia SmdPad SmdVia SmdSmd CopperDimension".split()))
+_BUILT_IN = {f"md{name}": id for id, name in _BUILT_IN.items()} | {"mdDrill": 12, "msWidth": 14, "msDrill": 15}
+
 
 def drc(editor, words):
-    """DRC checks the board. DRC LOAD 'file' replaces the rules by a file's, DRC MERGE 'file' those that it names."""
+    """DRC checks the board. DRC LOAD 'file' replaces the rules by a file's, DRC MERGE 'file' those that it names.
+
+    All three are from memory of EAGLE.
+    """
     if not words:
         editor.change_beside_history()
         found = checks.check_board(editor.drawing.content)
         editor.keep_findings(found)
-        checks.store(editor.drawing.content, found)
         return f"DRC: {len(found)} errors"
     if len(words) != 2 or words[0].upper() not in ("LOAD", "MERGE"):
         raise CommandError("DRC takes LOAD or MERGE, and a path")
@@ -34,11 +40,11 @@ def _take_over(board, loaded, name, merge):
         rules = Element("designrules")
         elements = board.find("elements")
         board.insert(len(board) if elements is None else list(board).index(elements), rules)
-    if loaded.tag == "designrules" and not merge:
-        rules[:] = loaded
+    if not merge:
+        rules[:] = [] if loaded.tag == "lines" else loaded
     rules.set("name", name)
-    for line in [*loaded.iterfind("line"), *loaded.iterfind("param")]:
-        _set_rule(rules, line.get("name"), line.get("value"))
+    for param in loaded.iterfind("param"):
+        _set_rule(rules, param.get("name"), param.get("value"))
 
 
 def _from_xml(text):
@@ -55,7 +61,7 @@ def _from_lines(text):
     for line in text.splitlines():
         name, equals, value = line.partition("=")
         if equals:
-            SubElement(rules, "line", name=name.strip(), value=value.strip())
+            SubElement(rules, "param", name=name.strip(), value=value.strip())
     if not len(rules):
         raise ValueError("no design rules in it")
     return rules
@@ -72,14 +78,18 @@ def _set_rule(rules, name, value):
     param = next((param for param in rules.iterfind("param") if param.get("name") == name), None)
     if param is None:
         param = SubElement(rules, "param", name=name)
+    if name == "layerSetup" and param.get("value", value) != value:
+        rules[:] = [one for one in rules if one.tag != "layerstackup"]  # A guess: the stack goes with its setup.
     param.set("value", value)
+    for rule in rules.iterfind(f"rules/rule[@builtin_ruleid='{_BUILT_IN.get(name)}']"):
+        rule.attrib.update(value=value, preferredvalue=value)
 
 
 def run_cam(editor, words):
-    """CAM 'job.cam' 'folder'"""
+    """CAM 'job.cam' 'folder'. The whole command is a guess: Fusion documents none that runs a chosen job."""
     if len(words) != 2:
         raise CommandError("CAM takes a job and a folder")
-    cam.run(editor, *words, editor.name)
+    cam.run(editor, *words)
 
 
 COMMANDS = {"CAM": run_cam, "DRC": drc}

@@ -25,8 +25,18 @@ def define(editor, words):
         if clearance != "0":
             SubElement(entry, "clearance", {"class": words[0], "value": clearance})
         classes[:] = sorted(classes, key=lambda one: int(one.get("number")))
+        for rules in drawing.content.iterfind("designrules/rules"):
+            _show_as_rule(rules, words[0], width)
 
     _on_both(editor, write)
+
+
+def _show_as_rule(rules, class_number, width):
+    """A class's width also stands among the rules."""
+    kind = {"type": "Minimum Copper Width", "onescope": f"classes={class_number}"}
+    rules[:] = [rule for rule in rules if not kind.items() <= rule.attrib.items()]
+    if width != "0":
+        SubElement(rules, "rule", kind, enabled="yes", priority="0", value=f"{width}mm", preferredvalue=f"{width}mm")
 
 
 def change_class(editor, value, points):

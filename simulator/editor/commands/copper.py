@@ -3,24 +3,23 @@
 import re
 from xml.etree.ElementTree import SubElement
 
-from editor import autorouter, pours
+from editor import autorouter, layers, polygons, pours
 from editor.command_line import CommandError
-from editor.copper import Copper, copper
-from editor.design_rules import rule
-from editor.geometry import put, set_property
+from editor.copper import copper, open_connections, spot
+from editor.design_rules import Rules
+from editor.fusion_form import convert_polygon
+from editor.geometry import at, bent, on_wire, put, same, set_property
 from editor.picking import CATCH, hidden_layers, items, pick
-from editor.shapes import Disc
 
-_COPPER = range(1, 17)
 _LENGTH = re.compile(r"[\d.]+(mm|mic|mil|inch)?", re.I)
 
 
 def line(editor, words):
     """LINE 'GND' 0.25mm (a) (b) ...: a track of that signal on a copper layer, else a plain line."""
-    points = _points(words, 2)
+    points = bent(_points(words, 2), editor.wire_bend)
     width = _width(editor, words)
     editor.change()
-    owner = _signal(editor, words) if editor.layer in _COPPER else editor.plain
+    owner = _signal(editor, words) if editor.layer in layers.COPPER else editor.plain
     for start, end in zip(points, points[1:]):
         _add_wire(owner, start, end, width, editor.layer)
 
@@ -30,14 +29,18 @@ def _add_wire(owner, start, end, width, layer):
     put(wire, start, "x1", "y1")
     put(wire, end, "x2", "y2")
     wire.attrib.update(width=width, layer=str(layer))
+    return wire
 
 
 def via(editor, words):
-    """VIA 'GND' 0.6mm ROUND 1-16 (a) (b) ...; the hole is as large as CHANGE DRILL says."""
+    """VIA 'GND' 0.6mm ROUND 1-16 (a) (b) ...; the hole is as large as CHANGE DRILL says.
+
+    That 1-16 counts places, as in the file, and that any span is taken, are guesses.
+    """
     points = _points(words, 1)
     options = [word for word in words if isinstance(word, str) and not word.quoted]
     diameter = next((editor.length(word) for word in options if _LENGTH.fullmatch(word)), None)
-    extent = next((word for word in options if re.fullmatch(r"\d+-\d+", word)), "1-16")
+    extent = next((word for word in options if re.fullmatch(r"\d+-\d+", word)), None)
     shape = next((word.lower() for word in options if word.lower() in ("round", "square", "octagon")), "round")
     drill = editor.style["drill"]
     if diameter is not None and diameter <= float(drill):
@@ -47,7 +50,7 @@ def via(editor, words):
     for point in points:
         via = SubElement(signal, "via")
         put(via, point)
-        via.attrib.update(extent=extent, drill=drill)
+        via.attrib.update(extent=extent or layers.through(editor.drawing.content), drill=drill, solderMask="auto")
         if diameter is not None:
             via.set("diameter", f"{diameter:g}")
         if shape != "round":
@@ -55,25 +58,28 @@ def via(editor, words):
 
 
 def polygon(editor, words):
-    """POLYGON 'GND' 0.2mm (a) (b) (c) (a): a pour on a copper layer; it gets its copper from RATSNEST."""
+    """POLYGON 'GND' 0.2mm (a) (b) (c) (a): a pour on a copper layer; it gets its copper from RATSNEST.
+
+    Its edges follow the wire bend, as a line's do: from memory of EAGLE.
+    """
     points = _points(words, 4)
     if points[0] != points[-1]:
         raise CommandError("The polygon is not closed")
     width = _width(editor, words)
     editor.change()
-    copper = editor.layer in _COPPER
-    polygon = SubElement(_signal(editor, words) if copper else editor.plain, "polygon")
-    polygon.attrib.update(width=width, layer=str(editor.layer))
+    copper = editor.layer in layers.COPPER
+    owner = _signal(editor, words) if copper and editor.style["pour"] != "cutout" else editor.plain
+    polygon = SubElement(owner, "polygon", width=width, layer=str(editor.layer))
     for name in ("pour", "isolate", "orphans", "thermals", "rank") if copper else ():
         set_property(polygon, name, editor.style[name])
-    for point in points[:-1]:
+    for point in bent(points, editor.wire_bend)[:-1]:
         put(SubElement(polygon, "vertex"), point)
+    convert_polygon(polygon, owner, editor.drawing.content)
 
 
 def ripup(editor, words):
     """RIPUP (on it) takes one track or via, RIPUP 'GND' all of a signal, RIPUP @ the copper of the pours."""
     if words == ["@"]:
-        editor.change_beside_history()
         pours.clear(editor.drawing.content)
         return
     taken = []
@@ -90,13 +96,32 @@ def ripup(editor, words):
     editor.change()
     for signal, element in taken:
         signal.remove(element)
+        _remove_teardrops(signal, element)
         remove_if_empty(editor, signal)
 
 
+def _remove_teardrops(signal, gone):
+    """A guess: a teardrop goes with the track that its tip lies on, and with the via that it starts at."""
+    for teardrop in signal.findall("teardrop"):
+        if gone.tag == "via":
+            goes = same(at(gone), at(teardrop, "vx", "vy"))
+        else:
+            goes = gone.get("layer") == teardrop.get("layer") and on_wire(gone, at(teardrop, "tx", "ty"))
+        if goes:
+            signal.remove(teardrop)
+
+
 def ratsnest(editor, words):
-    """Computes the copper of every pour."""
-    editor.change_beside_history()
-    pours.fill(editor.drawing.content)
+    """Computes the copper of every pour, and the airwires. The board is not modified by that.
+
+    That a file holds airwires as EAGLE's do is a guess: the real boards have none left.
+    """
+    board = editor.drawing.content
+    pours.fill(board)
+    for signal in board.iterfind("signals/signal"):
+        signal[:] = [element for element in signal if element.get("layer") != str(layers.AIRWIRES)]
+    for signal, start, end in list(open_connections(board, copper(board))):
+        _add_wire(signal, start, end, "0", layers.AIRWIRES).set("extent", "1-1")
 
 
 def auto(editor, words):
@@ -106,13 +131,13 @@ def auto(editor, words):
     if routes:
         editor.change()
     board = editor.drawing.content
-    width, drill = (f"{rule(board, name):g}" for name in ("msWidth", "msDrill"))
+    width, drill = (f"{Rules(board).mm(name):g}" for name in ("msWidth", "msDrill"))
     for signal, tracks, vias in routes:
         for layer, points in tracks:
             for start, end in zip(points, points[1:]):
                 _add_wire(signal, start, end, width, layer)
         for point in vias:
-            put(SubElement(signal, "via", extent="1-16", drill=drill), point)
+            put(SubElement(signal, "via", extent=layers.through(board), drill=drill, solderMask="auto"), point)
     return f"{len(routes)} connections routed, {failed} not"
 
 
@@ -126,7 +151,7 @@ def signal_named(editor, name):
 def signal_at(editor, point):
     """Of the nearest track, via, pad or edge of a pour on the visible layers."""
     hidden = hidden_layers(editor)
-    click = Copper("", None, Disc(point[:2], 0, 0), frozenset())
+    click = spot(point[:2])
     near = [
         (click.gap(item), item.signal)
         for item in copper(editor.drawing.content)

@@ -1,10 +1,11 @@
 """What stands on a board: MOVE, ROTATE, MIRROR, DELETE, SMASH. Track ends follow the pads of a part."""
 
+from editor import polygons
 from editor.board_from_schematic import part_names
 from editor.board_parts import place, smash
 from editor.command_line import CommandError
 from editor.commands.copper import remove_if_empty
-from editor.geometry import Turn, at, ends, put, same, set_turn
+from editor.geometry import Turn, at, distance, ends, put, same, set_turn
 from editor.picking import pick
 
 
@@ -26,9 +27,12 @@ def move(editor, words):
         _place(editor, element, _shifted(at(element), by))
     elif element.tag in ("wire", "rectangle"):
         _move_line(element, start, by)
+    elif element.tag in polygons.TAGS:
+        for vertex in polygons.vertices(element):
+            put(vertex, _shifted(at(vertex), by))
+        polygons.corners_changed(element)
     else:
-        for point in element.findall("vertex") or [element]:
-            put(point, _shifted(at(point), by))
+        put(element, _shifted(at(element), by))
 
 
 def _place(editor, element, position):
@@ -80,7 +84,10 @@ def _turn(editor, kind, element, turn):
 
 
 def delete(editor, words):
-    """DELETE 'R1' for a part that the schematic doesn't have, DELETE (on it) for a polygon or a loose drawing."""
+    """DELETE 'R1' for a part that the schematic doesn't have, DELETE (on it) for a polygon or a loose drawing.
+
+    From memory of EAGLE: a click takes one corner of a polygon that has more than three; with Shift, all of it.
+    """
     for target in words:
         if isinstance(target, str):
             item_owner, element = editor.drawing.content.find("elements"), _named(editor, target)
@@ -90,6 +97,11 @@ def delete(editor, words):
         if element.tag == "element" and schematic and element.get("name") in part_names(schematic.drawing):
             raise CommandError(f"Can't delete {element.get('name')}: delete it in the schematic")
         editor.change()
+        corners = polygons.vertices(element)
+        if len(corners) > 3 and not target.shift:
+            element.find("polygonoutlineobjects").remove(min(corners, key=lambda one: distance(at(one), target)))
+            polygons.corners_changed(element)
+            continue
         item_owner.remove(element)
         if element.tag == "element":
             _forget_contacts(editor, element.get("name"))

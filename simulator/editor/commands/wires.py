@@ -4,7 +4,7 @@ from xml.etree.ElementTree import SubElement
 
 from editor import checks
 from editor.command_line import CommandError
-from editor.geometry import Turn, ends, on_wire, put, same
+from editor.geometry import Turn, bent, ends, on_wire, put, same
 from editor.picking import pick
 from editor.wiring import Declined, Wiring
 
@@ -26,7 +26,7 @@ def _draw(editor, words, kind):
         raise CommandError("The command waits for a click")
     editor.change()
     wiring = Wiring(editor.drawing.content, editor.sheet, editor.yes)
-    corners = _bend(points, editor.wire_bend)
+    corners = bent(points, editor.wire_bend)
     name = next((word for word in words if isinstance(word, str)), None) or _name_there(wiring, corners, kind)
     segment = wiring.add_segment(name, kind)
     for start, end in zip(corners, corners[1:]):
@@ -43,24 +43,6 @@ def _name_there(wiring, corners, kind):
         if any(on_wire(wire, corner) for wire in segment.iterfind("wire") for corner in corners):
             return line.get("name")
     return None
-
-
-def _bend(points, bend):
-    """The corners of a line through the points: SET WIRE_BEND says how it goes round a corner.
-
-    0: first across, then up; 4: first up; 2: straight; 1 and 3: with a piece at 45 degrees, at the end or at the start.
-    """
-    corners = [points[0][:2]]
-    for x2, y2, *_ in points[1:]:
-        x1, y1 = corners[-1]
-        across, up = x2 - x1, y2 - y1
-        slant = min(abs(across), abs(up))
-        dx, dy = (slant if across > 0 else -slant), (slant if up > 0 else -slant)
-        middle = {0: (x2, y1), 1: (x2 - dx, y2 - dy), 2: (x2, y2), 3: (x1 + dx, y1 + dy), 4: (x1, y2)}[bend]
-        for corner in (middle, (x2, y2)):
-            if not same(corner, corners[-1]):
-                corners.append(corner)
-    return corners
 
 
 def label(editor, words):
@@ -100,7 +82,6 @@ def erc(editor, words):
     editor.change_beside_history()
     found = checks.check_schematic(editor)
     editor.keep_findings(found)
-    checks.store(editor.drawing.content, found)
     return f"ERC: {len(found)} messages"
 
 
