@@ -49,6 +49,14 @@ std::string bind_host() {
   return host.empty() ? "127.0.0.1" : host;
 }
 
+/// Only tests set these. Left over on a user's machine, they would be hard to guess from what goes wrong.
+void log_test_settings() {
+  for (const char* name :
+       {"ZURN_CLOCK_SPEED", "ZURN_CLOCK_START", "ZURN_ADDIN_PORT", "ZURN_FUSION_MCP_PORT", "ZURN_CLOUD_URL"})
+    if (const auto value = find_environment(name))
+      log_line(fill("a setting for tests is in force: {}={}", {name, *value}));
+}
+
 void decide_on_sidecar(const std::shared_ptr<Program>& program) {
   if (sidecar_wanted(program->settings_dir))
     sidecar_start(program);
@@ -57,6 +65,7 @@ void decide_on_sidecar(const std::shared_ptr<Program>& program) {
 }
 
 int serve(const Options& options) {
+  log_test_settings();
   const std::shared_ptr<Program> program = make_program();
   program->catalog = std::make_shared<const Catalog>();
   // The port comes first: a second program finds it taken, and must leave the runs of the one that serves alone.

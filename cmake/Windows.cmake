@@ -3,6 +3,9 @@
 add_compile_definitions(_WIN32_WINNT=0x0A00 WIN32_LEAN_AND_MEAN NOMINMAX UNICODE _UNICODE)
 include_directories(SYSTEM ${CMAKE_FIND_ROOT_PATH}/include)
 
+# This compiler sees these faults inside its own std::string. The Linux build looks for them in our code.
+add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow -Wno-stringop-overread)
+
 # One file that needs only Windows' own DLLs, with stacks as deep as on Linux.
 add_compile_definitions(CURL_STATICLIB U_STATIC_IMPLEMENTATION XML_STATIC ZIP_STATIC)
 add_link_options(-static -Wl,--stack,8388608)

@@ -1,8 +1,6 @@
 // What the program asks of the operating system, behind one interface.
 //
-// On Windows these are Windows calls; here Fusion's processes are this
-// machine's processes and its windows are the simulated desktop's. A new
-// platform is one more file with one more implementation.
+// It stands on process_system.h, window_system.h and programs.h, of which each platform has its own implementation.
 #pragma once
 
 #include <cstdint>
@@ -53,8 +51,6 @@ class OsHost {
   /// Whether Fusion is in front and the user has pressed a key or moved the mouse in the last `seconds`.
   virtual bool user_works_in_fusion(double seconds) = 0;
   virtual bool is_administrator() = 0;
-  /// The process ends when this program does.
-  virtual void tie_to_this_program(std::uint32_t pid) = 0;
 
   // Windows on the desktop
   virtual bool window_is_hung(std::int64_t hwnd) = 0;

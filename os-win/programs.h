@@ -1,22 +1,21 @@
-// Starting other programs. Arguments are passed as they are: no command line is
-// put together from them, so nothing in them can start something else.
+// Starting other programs. Arguments arrive as they are and pass no shell, so nothing in them can start something else.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "core/system/process.h"
 
 struct ProgramStart {
-  std::vector<std::string> command;                              // the program, then its arguments
-  std::vector<std::pair<std::string, std::string>> environment;  // on top of this program's own
-  std::filesystem::path folder;                                  // "" for this program's
-  std::filesystem::path output;                                  // appended to; "" drops it
+  std::vector<std::string> command;  // the program, by its path or its name on the PATH, then its arguments
+  std::filesystem::path folder{};    // "" for this program's
+  std::filesystem::path output{};    // appended to; "" drops it
   bool ends_with_this_program = false;
+  bool minimised = false;  // its first window, which takes the focus from nobody
 };
 
 struct StartedProgram {
@@ -24,24 +23,25 @@ struct StartedProgram {
   std::string problem;
 };
 
-/// Starts a program and goes on at once.
+/// Starts a program and goes on at once. Windows, which soon uses ids again, keeps that of a program that ends with
+/// this one for it.
 StartedProgram start_program(const ProgramStart& start);
 
-/// A program that runs without a window or standard streams, and no longer than this object lives.
+/// A program that runs, with all that it starts, no longer than this object lives.
 /// Unlike a bare process id, it can't come to mean another process once the program has ended.
 class ChildProgram {
  public:
-  explicit ChildProgram(const std::vector<std::string>& command);
+  explicit ChildProgram(const ProgramStart& start);
   ~ChildProgram();
-  ChildProgram(const ChildProgram&) = delete;
-  ChildProgram& operator=(const ChildProgram&) = delete;
 
   /// Empty when it was started, else the system's words.
-  const std::string& problem() const { return started_.problem; }
+  const std::string& problem() const { return problem_; }
   bool running();
 
  private:
-  StartedProgram started_;
+  struct Held;
+  std::unique_ptr<Held> held_;
+  std::string problem_;
 };
 
 struct ProgramResult {
@@ -51,14 +51,16 @@ struct ProgramResult {
   bool timed_out = false;
 };
 
-/// Runs a program to its end, feeding it `input`; kills it when the time is up.
-ProgramResult run_program(const std::vector<std::string>& command, double timeout_seconds,
-                          const std::string& input = {});
+/// Runs a program to its end; kills it when the time is up.
+ProgramResult run_program(const std::vector<std::string>& command, double timeout_seconds);
 
 /// Ends the process at once; true when it is gone.
 bool end_process(std::uint32_t pid);
 
-/// The first program of that name on the PATH.
+/// The first program of that name on the PATH; on Windows ".exe" may be left out.
 std::optional<std::filesystem::path> find_program(const std::string& name);
 /// The folder that holds the running executable.
 std::filesystem::path program_folder();
+bool runs_as_administrator();
+/// For programs that stumble over blanks: the path's 8.3 form, or the path itself where there is none.
+std::string short_spelling(const std::string& path);

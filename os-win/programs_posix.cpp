@@ -7,15 +7,15 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
-#include <memory>
+#include <future>
 #include <thread>
 
 #include "core/base/text.h"
 #include "core/system/clock.h"
+#include "core/system/environment.h"
+#include "core/system/process.h"
 #include "os-win/programs.h"
 
 namespace fs = std::filesystem;
@@ -30,46 +30,31 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
   return out;
 }
 
-std::vector<std::string> environment_with(const std::vector<std::pair<std::string, std::string>>& more) {
-  std::vector<std::string> out;
-  for (char** entry = environ; *entry; ++entry) {
-    const std::string_view text = *entry;
-    const auto replaced = [&](const auto& pair) { return text.starts_with(pair.first + "="); };
-    if (std::none_of(more.begin(), more.end(), replaced)) out.emplace_back(text);
-  }
-  for (const auto& [name, value] : more) out.push_back(name + "=" + value);
-  return out;
-}
-
-/// Forks and executes; `in` and `out` become its standard streams. Everything
-/// that allocates happens before the fork, since other threads may hold locks.
-StartedProgram spawn(const std::vector<std::string>& command,
-                     const std::vector<std::pair<std::string, std::string>>& more_environment,
-                     const std::string& folder, int in, int out, bool ends_with_this_program) {
-  if (command.empty()) return {0, "no program named"};
-  std::vector<std::string> arguments = command;
-  std::vector<std::string> environment = environment_with(more_environment);
+/// Forks and executes, with `out` for its output. Everything that allocates happens before the fork, since other
+/// threads may hold locks. The death signal follows the thread that forked.
+StartedProgram spawn(const ProgramStart& start, int out) {
+  if (start.command.empty()) return {0, "no program named"};
+  std::vector<std::string> arguments = start.command;
   const std::vector<char*> argv = pointers(arguments);
-  const std::vector<char*> envp = pointers(environment);
   int failure[2];
   if (::pipe2(failure, O_CLOEXEC) != 0) return {0, std::strerror(errno)};
   const pid_t parent = ::getpid();
   const pid_t pid = ::fork();
   if (pid == 0) {
     ::setsid();
-    if (ends_with_this_program) {
+    if (start.ends_with_this_program) {
       ::prctl(PR_SET_PDEATHSIG, SIGTERM);
       if (::getppid() != parent) ::_exit(127);
     }
     sigset_t none;
     ::sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
-    ::dup2(in, STDIN_FILENO);
+    ::dup2(::open("/dev/null", O_RDONLY), STDIN_FILENO);
     ::dup2(out, STDOUT_FILENO);
     ::dup2(out, STDERR_FILENO);
     // Libraries leave sockets open to children, and a peer would wait for their end as long as the child runs.
     ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
-    if (folder.empty() || ::chdir(folder.c_str()) == 0) ::execvpe(argv[0], argv.data(), envp.data());
+    if (start.folder.empty() || ::chdir(start.folder.c_str()) == 0) ::execvp(argv[0], argv.data());
     const int error = errno;
     [[maybe_unused]] const auto written = ::write(failure[1], &error, sizeof error);
     ::_exit(127);
@@ -82,86 +67,65 @@ StartedProgram spawn(const std::vector<std::string>& command,
   return {static_cast<std::uint32_t>(pid), {}};
 }
 
-}  // namespace
-
-StartedProgram start_program(const ProgramStart& start) {
-  const int in = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
+StartedProgram spawn(const ProgramStart& start) {
   std::error_code error;
   if (start.output.has_parent_path()) fs::create_directories(start.output.parent_path(), error);
-  const std::string output = start.output.empty() ? "/dev/null" : start.output.string();
+  const fs::path output = start.output.empty() ? "/dev/null" : start.output;
   const int out = ::open(output.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  // The death signal follows the thread that forked, so such a program is started by one that stays.
-  StartedProgram started;
-  const auto run = [&] {
-    started = spawn(start.command, start.environment, start.folder.string(), in, out, start.ends_with_this_program);
-  };
-  if (start.ends_with_this_program) {
-    struct Done {
-      std::atomic<bool> flag{false};
-    };
-    auto done = std::make_shared<Done>();
-    std::thread([&, done] {
-      run();
-      const std::uint32_t pid = started.pid;
-      done->flag = true;
-      done->flag.notify_all();
-      if (pid != 0) ::waitpid(static_cast<pid_t>(pid), nullptr, 0);
-    }).detach();
-    done->flag.wait(false);
-  } else {
-    run();
-    // Reaps it, so that an ended program doesn't look like a running one.
-    if (started.pid != 0) std::thread([pid = started.pid] { ::waitpid(static_cast<pid_t>(pid), nullptr, 0); }).detach();
-  }
-  ::close(in);
+  const StartedProgram started = spawn(start, out);
   if (out >= 0) ::close(out);
   return started;
 }
 
-ChildProgram::ChildProgram(const std::vector<std::string>& command) {
-  const int nothing = ::open("/dev/null", O_RDWR | O_CLOEXEC);
-  started_ = spawn(command, {}, {}, nothing, nothing, false);
-  ::close(nothing);
+}  // namespace
+
+StartedProgram start_program(const ProgramStart& start) {
+  // Its thread stays as long as the program runs, and reaps it, so that an ended program doesn't look like a running
+  // one.
+  std::promise<StartedProgram> promise;
+  std::future<StartedProgram> answer = promise.get_future();
+  std::thread([&start, promise = std::move(promise)]() mutable {
+    const StartedProgram started = spawn(start);
+    promise.set_value(started);
+    if (started.pid != 0) ::waitpid(static_cast<pid_t>(started.pid), nullptr, 0);
+  }).detach();
+  return answer.get();
+}
+
+struct ChildProgram::Held {
+  pid_t pid = 0;
+};
+
+ChildProgram::ChildProgram(const ProgramStart& start) {
+  const StartedProgram started = spawn(start);
+  held_ = std::make_unique<Held>(Held{static_cast<pid_t>(started.pid)});
+  problem_ = started.problem;
 }
 
 ChildProgram::~ChildProgram() {
   if (!running()) return;
-  const auto pid = static_cast<pid_t>(started_.pid);
-  ::kill(-pid, SIGKILL);
-  ::waitpid(pid, nullptr, 0);
+  ::kill(-held_->pid, SIGKILL);
+  ::waitpid(held_->pid, nullptr, 0);
 }
 
 bool ChildProgram::running() {
   // Nobody else reaps it, so the id is its own until here.
-  if (started_.pid != 0 && ::waitpid(static_cast<pid_t>(started_.pid), nullptr, WNOHANG) != 0) started_.pid = 0;
-  return started_.pid != 0;
+  if (held_->pid != 0 && ::waitpid(held_->pid, nullptr, WNOHANG) != 0) held_->pid = 0;
+  return held_->pid != 0;
 }
 
-ProgramResult run_program(const std::vector<std::string>& command, double timeout_seconds, const std::string& input) {
-  ::signal(SIGPIPE, SIG_IGN);  // a program that doesn't read its input is no reason to end
-  int to_child[2], from_child[2];
-  if (::pipe2(to_child, O_CLOEXEC) != 0 || ::pipe2(from_child, O_CLOEXEC) != 0)
-    return {-1, {}, std::strerror(errno), false};
-  const StartedProgram started = spawn(command, {}, {}, to_child[0], from_child[1], false);
-  ::close(to_child[0]);
+ProgramResult run_program(const std::vector<std::string>& command, double timeout_seconds) {
+  int from_child[2];
+  if (::pipe2(from_child, O_CLOEXEC) != 0) return {-1, {}, std::strerror(errno), false};
+  const StartedProgram started = spawn({command}, from_child[1]);
   ::close(from_child[1]);
   ProgramResult result;
   result.problem = started.problem;
   if (started.pid == 0) {
-    ::close(to_child[1]);
     ::close(from_child[0]);
     return result;
   }
   const auto pid = static_cast<pid_t>(started.pid);
-  std::thread writer([&, fd = to_child[1]] {
-    std::string_view rest = input;
-    while (!rest.empty()) {
-      const ssize_t count = ::write(fd, rest.data(), rest.size());
-      if (count <= 0) break;
-      rest.remove_prefix(static_cast<std::size_t>(count));
-    }
-    ::close(fd);
-  });
   const double deadline = now_secs() + timeout_seconds;
   char buffer[65536];
   while (true) {
@@ -182,7 +146,6 @@ ProgramResult run_program(const std::vector<std::string>& command, double timeou
   ::close(from_child[0]);
   int status = 0;
   ::waitpid(pid, &status, 0);
-  writer.join();
   if (WIFEXITED(status) && !result.timed_out) result.exit_code = WEXITSTATUS(status);
   return result;
 }
@@ -195,8 +158,7 @@ bool end_process(std::uint32_t pid) {
 }
 
 std::optional<fs::path> find_program(const std::string& name) {
-  const char* path = std::getenv("PATH");
-  for (const std::string& folder : split(path ? path : "", ":")) {
+  for (const std::string& folder : split(environment("PATH"), ":")) {
     const fs::path candidate = fs::path(folder) / name;
     if (!folder.empty() && ::access(candidate.c_str(), X_OK) == 0 && fs::is_regular_file(candidate)) return candidate;
   }
@@ -207,3 +169,7 @@ fs::path program_folder() {
   std::error_code error;
   return fs::read_symlink("/proc/self/exe", error).parent_path();
 }
+
+bool runs_as_administrator() { return ::geteuid() == 0; }
+
+std::string short_spelling(const std::string& path) { return path; }

@@ -19,7 +19,7 @@ struct WindowFacts {
   bool maximised = false;
   double dpi_scale = 1;
   std::pair<int, int> client_origin;
-  WorkArea work_area;
+  std::optional<WorkArea> work_area;  // of the nearest monitor
 };
 
 class WindowSystem {
@@ -35,5 +35,5 @@ class WindowSystem {
   virtual void lock_foreground(bool on) = 0;
 };
 
-/// The desktop of this machine; on a machine without one, every question stays unanswered.
+/// Windows' own desktop. Elsewhere, and in tests, it is the simulated one; without that, no question is answered.
 std::unique_ptr<WindowSystem> window_system_new();

@@ -1,8 +1,7 @@
 // The windows of the simulated desktop, which stand for the platform's own.
 
-#include <cstdlib>
-
 #include "core/base/json.h"
+#include "core/system/environment.h"
 #include "core/system/http.h"
 #include "os-win/window_system.h"
 
@@ -29,7 +28,7 @@ class SimulatedWindows : public WindowSystem {
                        (*answer)["maximised"].as_bool(),
                        (*answer)["dpiScale"].as_double(1),
                        {whole(origin[0]), whole(origin[1])},
-                       {whole(area["left"]), whole(area["top"]), whole(area["width"]), whole(area["height"])}};
+                       WorkArea{whole(area["left"]), whole(area["top"]), whole(area["width"]), whole(area["height"])}};
   }
 
   void put_behind(std::int64_t hwnd) override { tell(Json::object({{"do", "behind"}, {"hwnd", hwnd}})); }
@@ -54,6 +53,5 @@ class SimulatedWindows : public WindowSystem {
 }  // namespace
 
 std::unique_ptr<WindowSystem> window_system_new() {
-  const char* url = std::getenv("ZURN_SIM_WINDOWS_URL");
-  return std::make_unique<SimulatedWindows>(url ? url : "");
+  return std::make_unique<SimulatedWindows>(environment("ZURN_SIM_WINDOWS_URL"));
 }

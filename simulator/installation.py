@@ -2,6 +2,7 @@
 
 import json
 import os
+import shlex
 import shutil
 import socket
 import sys
@@ -25,7 +26,7 @@ sys.path[0] = {simulator!r}
 {body}
 """
 _FUSION = "from fusion360 import main\n\nmain()"
-_LAUNCHER = "from launcher import main\n\nmain({control!r}, __file__)"
+_LAUNCHER = "from launcher import main\n\nmain({control!r}, {path!r})"
 _POWERSHELL = "from clip_player import main\n\nmain({control!r})"
 _AGENT_TOOL = "from agent_tool import main\n\nmain({control!r})"
 
@@ -54,7 +55,10 @@ class Installation:
         }
 
     def write(self, control):
-        """`control` is the address that the launcher asks to start Fusion. What exists already stays."""
+        """`control` is the address that the launcher asks to start Fusion. What exists already stays.
+
+        The answer lists the scripts that stand for programs which our program starts.
+        """
         self.temp.mkdir(parents=True, exist_ok=True)
         for folder in ("Autodesk Fusion 360/API/AddIns", "FusionAddins"):
             (self._roaming / "Autodesk" / folder).mkdir(parents=True, exist_ok=True)
@@ -65,11 +69,12 @@ class Installation:
         launcher = self.fusion.with_name("FusionLauncher.exe")
         _write_new(Path(f"{launcher}.ini"), "[Launcher]\nstream=production\n")
         _write_script(self.fusion, _FUSION)
-        _write_script(launcher, _LAUNCHER.format(control=control))
-        _write_script(self._powershell, _POWERSHELL.format(control=control))
         install_package_generator(self.fusion.parent)
-        install_ngspice(self.fusion.parent)
-        _write_script(self._local / "Zurn Bridge/zurn-bridge-cli.exe", _AGENT_TOOL.format(control=control))
+        agent_tool = self._local / "Zurn Bridge/zurn-bridge-cli.exe"
+        scripts = {launcher: _LAUNCHER, self._powershell: _POWERSHELL, agent_tool: _AGENT_TOOL}
+        for path, body in scripts.items():
+            _write_script(path, body.format(control=control, path=str(path)))
+        return [*scripts, *install_ngspice(self.fusion.parent)]
 
     def leave_recovery_file(self, document):
         """As a crash does: Fusion offers it at its next start."""
@@ -102,10 +107,13 @@ def install_ngspice(build):
     """Fusion's own circuit simulator, for which this machine's stands in; without that one Fusion has none."""
     ngspice = shutil.which("ngspice")
     program = build / "Applications/Electron/LibEagle/ngspice/bin/ngspice_con.exe"
-    if ngspice and not program.exists():
-        program.parent.mkdir(parents=True, exist_ok=True)
-        program.unlink(missing_ok=True)  # a link to one that was removed
-        program.symlink_to(ngspice)
+    if not ngspice:
+        return []
+    # No link: a program under Wine that removes this home would remove what a link leads to.
+    program.unlink(missing_ok=True)
+    _write_new(program, f'#!/bin/sh\nexec {shlex.quote(ngspice)} "$@"\n')
+    program.chmod(0o755)
+    return [program]
 
 
 def _reserve_port():

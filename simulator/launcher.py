@@ -1,6 +1,5 @@
 """The main program of FusionLauncher.exe: Fusion itself is started by the desktop, so that it ends with it."""
 
-import os
 import sys
 
 import clock
@@ -10,6 +9,6 @@ from control_client import ask
 def main(control, path):
     clock.sleep(1)
     try:
-        sys.exit(0 if ask(control, "launch", launcher=os.path.abspath(path))["success"] else 1)
+        sys.exit(0 if ask(control, "launch", launcher=path)["success"] else 1)
     except OSError as error:
         sys.exit(f"FusionLauncher: the simulated desktop doesn't answer: {error}")

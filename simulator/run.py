@@ -1,7 +1,8 @@
 """Starts a simulated desktop with Fusion installed on it.
 
 It prints one line of JSON when it is ready: {"env": what the program needs in its environment, "control": the address
-for tests, "pid"}. It runs until its standard input closes, and ends everything that it started.
+for tests, "pid", "programs": the scripts that the program may start}. It runs until its standard input closes, and ends
+everything that it started.
 """
 
 import argparse
@@ -45,7 +46,7 @@ def main():
         ZURN_WIKI_URL=f"http://{http}",
         ZURN_SIM_WINDOWS_URL=f"http://{http}/windows",
     )
-    installation.write(f"http://{http}/control")
+    programs = installation.write(f"http://{http}/control")
     for server in servers:
         threading.Thread(target=server.serve_forever, args=(0.05,), daemon=True).start()
     if arguments.sample_design:
@@ -55,6 +56,7 @@ def main():
         installation.install_addin()
         desktop.fusion.start()
     ready = {"env": installation.environment, "control": f"http://{http}/control", "pid": os.getpid()}
+    ready["programs"] = [str(program) for program in programs]
     print(json.dumps(ready), flush=True)
     try:
         wait_for_the_end()

@@ -192,19 +192,18 @@ std::string deck_text(const NetlistScan& netlist, const Simulation& simulation, 
 // The run
 
 /// Runs ngspice on the deck, at most until `limit` seconds after `started`. How it ends says nothing: its files do.
-void run_simulator(HandlerContext& context, const fs::path& simulator, const std::string& netlist_path,
-                   const RunFolder& folder, double started, double limit) {
+void run_simulator(const fs::path& simulator, const std::string& netlist_path, const RunFolder& folder, double started,
+                   double limit) {
   ProgramStart start;
   start.command = {simulator.string(), "-b", folder.file("deck.cir").string(), "-o",
                    folder.file("ngspice.log").string()};
   start.folder = fs::path(netlist_path).parent_path();  // the data files of its sources are relative to that
   if (has_startup_commands(start.folder)) start.command.emplace_back("-n");
   start.ends_with_this_program = true;
-  const StartedProgram child = start_program(start);
-  if (child.pid == 0) refuse("simulation_failed", "ngspice did not start: " + child.problem);
-  while (process_is_running(child.pid)) {
+  ChildProgram child(start);
+  if (!child.problem().empty()) refuse("simulation_failed", "ngspice did not start: " + child.problem());
+  while (child.running()) {
     if (now_secs() - started > limit) {
-      context.host().end_tree(child.pid);
       throw Refusal{failure("simulation_failed",
                             fill("ngspice ran past {}s and was stopped", {plain_number_text(limit)}), {},
                             {{"deck", path_text(folder.file("deck.cir"))}})};
@@ -285,7 +284,7 @@ Json handle_simulate(const Json& args, HandlerContext& context) {
   const std::string problem = write_file(deck, deck_text(netlist.scan, simulation, folder));
   if (!problem.empty()) refuse("write_failed", problem);
   const double limit = static_cast<double>(std::clamp<std::int64_t>(count_arg(args, "timeoutSec", 120), 5, 600));
-  run_simulator(context, simulator, netlist.path, folder, started, limit);
+  run_simulator(simulator, netlist.path, folder, started, limit);
 
   const std::string log = read_file(folder.file("ngspice.log")).text;
   const std::string engine = engine_text(log, simulator);

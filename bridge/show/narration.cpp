@@ -46,8 +46,8 @@ fs::path clip_file(std::string_view name) { return demo_audio_dir() / (std::stri
 /// Empty on success, else the system's words.
 std::string start_player(const fs::path& file) {
   narration_stop();
-  auto player = std::make_unique<ChildProgram>(std::vector<std::string>{
-      "powershell", "-NoProfile", "-Command", fill(kPlayerScript, {powershell_literal(file.string())})});
+  auto player = std::make_unique<ChildProgram>(
+      ProgramStart{{"powershell", "-NoProfile", "-Command", fill(kPlayerScript, {powershell_literal(file.string())})}});
   if (!player->problem().empty()) return player->problem();
   replace_player(std::move(player));  // another thread may have started a clip meanwhile
   return {};

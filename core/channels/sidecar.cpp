@@ -43,8 +43,9 @@ std::string find_python(OsHost& host) {
   for (const fs::directory_entry& runtime : fs::directory_iterator(host.home_dir() / ".zurn" / "runtimes", error))
     for (const char* program : {"python.exe", "bin/python3"})
       if (fs::exists(runtime.path() / program, error)) return (runtime.path() / program).string();
+  // On Windows these names may stand for an advertisement of the Store, which runs nothing.
   for (const char* name : {"python3", "python"})
-    if (const auto found = find_program(name)) return found->string();
+    if (run_program({name, "--version"}, 60).exit_code == 0) return name;
   return {};
 }
 

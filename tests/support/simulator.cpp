@@ -1,14 +1,11 @@
 #include "tests/support/simulator.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <stdexcept>
 
+#include "core/base/text.h"
 #include "core/channels/addin_files.h"
 #include "core/cloud/account.h"
 #include "core/cloud/tokens.h"
@@ -20,38 +17,21 @@ namespace {
 
 constexpr const char* kProgram = SOURCE_FOLDER "/simulator/run.py";
 
-std::string read_line(int fd) {
-  std::string line;
-  char c = 0;
-  while (::read(fd, &c, 1) == 1 && c != '\n') line += c;
-  return line;
-}
-
 }  // namespace
 
-Simulator::Simulator(Fusion fusion, double speed) {
-  const std::string home = home_.path().string(), speed_text = std::to_string(speed);
-  int input[2], output[2];
-  if (::pipe2(input, O_CLOEXEC) != 0 || ::pipe2(output, O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
-  pid_ = ::fork();
-  if (pid_ == 0) {
-    ::dup2(input[0], STDIN_FILENO);
-    ::dup2(output[1], STDOUT_FILENO);
-    ::execlp("python3", "python3", kProgram, "--home", home.c_str(), "--speed", speed_text.c_str(), nullptr);
-    ::_exit(127);
-  }
-  ::close(input[0]);
-  ::close(output[1]);
-  input_ = input[1];
-  const auto ready = parse_json(read_line(output[0]));
-  ::close(output[0]);
+Simulator::Simulator(Fusion fusion, double speed)
+    : process_({"python3", kProgram, "--home", home_.path().string(), "--speed", std::to_string(speed)}) {
+  const auto ready = parse_json(process_.read_line());
   if (!ready) throw std::runtime_error("the simulator did not start");
 
   for (const auto& [name, value] : (*ready)["env"].members()) {
-    const char* old = std::getenv(name.c_str());
-    environment_before_.emplace_back(name, old ? std::optional<std::string>(old) : std::nullopt);
-    ::setenv(name.c_str(), value.as_text().c_str(), 1);
+    const std::string& text = value.as_text();
+    if (name == "PATH")
+      variables_.set(name, search_path_with(path_from_linux(split(text, ":").front())));
+    else
+      variables_.set(name, text.starts_with('/') ? path_from_linux(text) : text);
   }
+  for (const Json& program : (*ready)["programs"].items()) make_startable(path_from_linux(program.as_text()));
   run_clock_at(speed, std::atof((*ready)["env"]["ZURN_CLOCK_START"].as_text().c_str()));
   control_url_ = (*ready)["control"].as_text();
   if (fusion == Fusion::running) {
@@ -59,14 +39,6 @@ Simulator::Simulator(Fusion fusion, double speed) {
     const Json started = control("start_fusion", Json::object({{"start_seconds", 1}, {"wait", 600}}));
     if (!started["ready"].is_true()) throw std::runtime_error("the simulated Fusion's add-in did not answer");
   }
-}
-
-Simulator::~Simulator() {
-  ::close(input_);
-  ::kill(pid_, SIGTERM);
-  ::waitpid(pid_, nullptr, 0);
-  for (const auto& [name, old] : environment_before_)
-    old ? ::setenv(name.c_str(), old->c_str(), 1) : ::unsetenv(name.c_str());
 }
 
 Json Simulator::control(std::string_view what, const Json& args) const {

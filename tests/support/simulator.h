@@ -9,13 +9,13 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "core/base/json.h"
+#include "tests/support/own_variables.h"
+#include "tests/support/scripts.h"
 #include "tests/support/temporary_folder.h"
 
 class Simulator {
@@ -24,7 +24,6 @@ class Simulator {
 
   /// With Fusion running, its add-in answers when the constructor is done.
   explicit Simulator(Fusion fusion = Fusion::running, double speed = 20);
-  ~Simulator();
 
   /// Asks the control route to do something (simulator/desktop/control.py lists
   /// what it can); fails the test when it refuses.
@@ -56,8 +55,7 @@ class Simulator {
              const Json& more = Json::object()) const;
 
   TemporaryFolder home_;
-  int pid_ = 0;
-  int input_ = -1;  // the simulator ends when this closes
+  OwnVariables variables_;
+  LinuxProgram process_;
   std::string control_url_;
-  std::vector<std::pair<std::string, std::optional<std::string>>> environment_before_;
 };

@@ -71,12 +71,11 @@ TEST_F(CloudSignin, TakesNoCodeButItsOwn) {
 
 TEST_F(CloudSignin, RemembersTheBrowserThatItStarted) {
   // Goes where the page sends it, as a browser does.
-  const auto browser = desktop.home() / "browser";
-  std::ofstream(browser) << "#!/usr/bin/env python3\n"
-                            "import sys, urllib.request\n"
-                            "assert sys.argv[1:3] == ['--profile-directory=Profile 2', '--new-window']\n"
-                            "urllib.request.urlopen(sys.argv[3]).close()\n";
-  std::filesystem::permissions(browser, std::filesystem::perms::owner_all);
+  const auto browser = write_program(desktop.home() / "browser",
+                                     "#!/usr/bin/env python3\n"
+                                     "import sys, urllib.request\n"
+                                     "assert sys.argv[1:3] == ['--profile-directory=Profile 2', '--new-window']\n"
+                                     "urllib.request.urlopen(sys.argv[3]).close()\n");
   const Json answer = program.run(
       "aps_signin", Json::object({{"exe", browser.string()}, {"browser", "Mine"}, {"profileDir", "Profile 2"}}));
   EXPECT_EQ(answer["data"]["openedVia"], Json("specified_browser")) << answer;

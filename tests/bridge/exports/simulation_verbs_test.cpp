@@ -6,7 +6,6 @@
 
 #include "core/base/text.h"
 #include "core/system/files.h"
-#include "os-win/programs.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -48,7 +47,7 @@ unit="inch"/><layers/><schematic><libraries><library name="parts"><packages/>
 
 constexpr std::string_view kNetlist = "* RC\nV1 in 0 dc 1 ac 1\nR1 in out 1k\nC1 out 0 1u\n.tran 10u 5m\n";
 
-bool has_ngspice() { return find_program("ngspice").has_value(); }
+bool has_ngspice() { return !LinuxProgram({"sh", "-c", "command -v ngspice"}).read_line().empty(); }
 
 Json args_of(std::string_view text) { return *parse_json(text); }
 
@@ -103,8 +102,7 @@ class SimulateNetlist : public testing::Test {
     const fs::path path = fusion.home() /
                           "AppData/Local/Autodesk/webdeploy/production/new/Applications/Electron/"
                           "LibEagle/ngspice/bin/ngspice_con.exe";
-    ASSERT_EQ(write_file(path, script), "");
-    fs::permissions(path, fs::perms::owner_all);
+    write_program(path, script);
     fs::last_write_time(path, fs::file_time_type::clock::now() + std::chrono::hours(1));
   }
 

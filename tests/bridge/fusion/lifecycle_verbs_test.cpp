@@ -10,6 +10,7 @@
 #include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
+#include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -145,19 +146,13 @@ TEST(fusion_kill, EndsAFrozenFusionOnly) {
 TEST(fusion_kill, SparesAnotherMakersProgramOfTheSameName) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  const auto other = fusion.home() / "Compositor" / "Fusion.exe";
-  ASSERT_EQ(write_file(other, "#!/bin/sh\nsleep 600 & wait\n"), "");
-  std::filesystem::permissions(other, std::filesystem::perms::owner_all);
-  ProgramStart start;
-  start.command = {other.string()};
-  start.ends_with_this_program = true;
-  const std::uint32_t pid = start_program(start).pid;
-  sleep_secs(0.3 / real_seconds(1));  // until it bears its own name
+  const auto script = write_program(fusion.home() / "Compositor" / "Fusion.exe", "#!/bin/sh\nsleep 600 & wait\n");
+  ChildProgram other({{script.string()}});
+  ASSERT_TRUE(eventually([&] { return program.program()->host->any_runs({"Fusion.exe"}); }));
   const Json killed = program.run("fusion_kill", Json::object({{"skipCleanClose", true}}));
   EXPECT_TRUE(killed["success"].is_true()) << killed;
   EXPECT_FALSE(runs(program));
-  EXPECT_TRUE(process_is_running(pid));
-  end_process(pid);
+  EXPECT_TRUE(other.running());
 }
 
 TEST(fusion_restart_for_addin, KeepsWhatTheUserChangedMeanwhile) {

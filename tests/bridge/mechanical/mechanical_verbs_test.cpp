@@ -11,9 +11,9 @@
 #include "core/system/files.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
-#include "os-win/programs.h"
 #include "tests/core/mech/support.h"
 #include "tests/support/fusion_documents.h"
+#include "tests/support/program_process.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -48,24 +48,11 @@ class fusion_mechanical : public testing::Test {
 
   /// Starts the program as a process of its own, has it take up `request`, and kills it once `moment` has come.
   void kill_program_during(const Json& request, const std::function<bool()>& moment) {
-    const std::filesystem::path log = fusion.home() / "program.log";
-    const StartedProgram other =
-        start_program({.command = {path_text(program_folder() / "zurn-velquin"), "--port", "0"},
-                       .environment = {},
-                       .folder = {},
-                       .output = log,
-                       .ends_with_this_program = true});
-    std::string address;
-    wait_until([&] {
-      for (const std::string& word : split_words(read_file(log).text))
-        if (const auto at = word.find("127.0.0.1:"); at != word.npos) address = word.substr(at);
-      return !address.empty();
-    });
+    ProgramProcess other(program_folder() / "simulated_program.exe");
     const std::string body = json_text(Json::object({{"command", "fusion_mechanical"}, {"args", request}}));
-    auto posted =
-        std::async(std::launch::async, [&] { return http_post_json("http://" + address + "/command", body, 3000); });
+    auto posted = std::async(std::launch::async, [&] { return http_post_json(other.command_url(), body, 3000); });
     wait_until(moment);
-    EXPECT_TRUE(end_process(other.pid));
+    other.kill();
     EXPECT_EQ(posted.get().status, 0);
   }
 

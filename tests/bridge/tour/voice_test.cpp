@@ -5,7 +5,7 @@
 #include "bridge/tour/tour.h"
 #include "core/system/clock.h"
 #include "tests/bridge/show/test_with_clips.h"
-#include "tests/bridge/tour/eventually.h"
+#include "tests/support/eventually.h"
 #include "tests/support/temporary_program.h"
 
 namespace {

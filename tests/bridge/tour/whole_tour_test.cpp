@@ -11,7 +11,7 @@
 #include "core/lifecycle/addin_gates.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
-#include "tests/bridge/tour/eventually.h"
+#include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"

@@ -1,0 +1,13 @@
+# The target windows_zip: what a user unpacks.
+
+install(TARGETS zurn-velquin RUNTIME DESTINATION .)
+install(DIRECTORY fusion/addin resources ${CMAKE_FIND_ROOT_PATH}/licences DESTINATION . PATTERN __pycache__ EXCLUDE)
+install(FILES README.md DESTINATION .)
+
+set(WINDOWS_ZIP ${CMAKE_BINARY_DIR}/zurn-velquin-windows.zip)
+add_custom_target(windows_zip
+  COMMAND ${CMAKE_COMMAND} -E rm -rf zurn-velquin
+  COMMAND ${CMAKE_COMMAND} --install . --strip --prefix zurn-velquin > install.log
+  COMMAND ${CMAKE_COMMAND} -E tar cf ${WINDOWS_ZIP} --format=zip zurn-velquin
+  WORKING_DIRECTORY ${CMAKE_BINARY_DIR})
+add_dependencies(windows_zip zurn-velquin)
