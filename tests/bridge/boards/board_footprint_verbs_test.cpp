@@ -1,3 +1,4 @@
+#include "core/system/files.h"
 #include "tests/bridge/boards/open_design.h"
 
 namespace {
@@ -5,7 +6,7 @@ namespace {
 class BoardFootprints : public OpenDesign {
  protected:
   std::string library(const char* name, std::string_view packages) const {
-    const std::string path = (fusion.home() / name).string();
+    const std::string path = path_text(fusion.home() / name);
     EXPECT_EQ(write_file(path, "<eagle><drawing><library><packages>" + std::string(packages) +
                                    "</packages></library></drawing></eagle>"),
               "");
@@ -16,7 +17,7 @@ class BoardFootprints : public OpenDesign {
 }  // namespace
 
 TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
-  const std::string board = (fusion.home() / "amp.brd").string();
+  const std::string board = path_text(fusion.home() / "amp.brd");
   Json args = Json::object({{"libraryPath", library("more parts.lbr",
                                                     "<package name='DIP2'><pad name='1' x='0' y='0' drill='0.8'/>"
                                                     "<pad name='2' x='5' y='0' drill='0.8'/></package>")},

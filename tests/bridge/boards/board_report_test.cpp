@@ -1,12 +1,13 @@
 #include <filesystem>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/bridge/boards/open_design.h"
 
 using BoardReport = OpenDesign;
 
 TEST_F(BoardReport, IsOnePageWithAllChecksAndAPicture) {
-  const std::string folder = (fusion.home() / "report").string();
+  const std::string folder = path_text(fusion.home() / "report");
   const Json report = run_with(Json::object({{"outputDir", replace_all(folder, "/", "\\")}}), "board_report");
   ASSERT_EQ(report["path"], Json(folder + "/amp-report.html")) << report;
   const std::string page = read_file(report["path"].as_text()).text;

@@ -24,7 +24,7 @@ constexpr const char* kBoard =
 class BoardVerbs : public testing::Test {
  protected:
   BoardVerbs() {
-    const std::string path = (fusion.home() / "amp.brd").string();
+    const std::string path = path_text(fusion.home() / "amp.brd");
     EXPECT_EQ(write_file(path, kBoard), "");
     EXPECT_TRUE(program.run("open_board", Json::object({{"filePath", path}}))["success"].is_true());
   }
@@ -46,7 +46,7 @@ TEST_F(BoardVerbs, ReadTheOpenBoard) {
   EXPECT_EQ(state["unconnected"], Json(1)) << state;
   EXPECT_EQ(state["components"][1]["ref"], Json("P2"));
   EXPECT_EQ(run("fusion_read_board", Json::object({{"sections", "outline"}}))["revision"], state["revision"]);
-  const Json bill = run("fusion_export_bom", Json::object({{"outputDir", (fusion.home() / "bom").string()}}));
+  const Json bill = run("fusion_export_bom", Json::object({{"outputDir", path_text(fusion.home() / "bom")}}));
   EXPECT_TRUE(read_file(bill["files"]["bom.csv"].as_text())) << bill;
   EXPECT_EQ(program.run("fusion_layer_stack")["errorCode"], Json("wrong_document"));
 }

@@ -15,8 +15,8 @@ constexpr std::string_view kLibrary =
 
 struct LibraryOnDisk {
   const TemporaryFolder folder;
-  const std::string path = folder.write("parts.lbr", kLibrary).string();
-  const std::string board = (folder.path() / "Buck.BRD").string();
+  const std::string path = path_text(folder.write("parts.lbr", kLibrary));
+  const std::string board = path_text(folder.path() / "Buck.BRD");
 
   Json args(std::string_view json) const {
     Json args = *parse_json(json);

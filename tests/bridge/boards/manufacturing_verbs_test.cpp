@@ -1,5 +1,6 @@
 #include "bridge/boards/bill_of_materials.h"
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/bridge/boards/open_design.h"
 
 namespace {
@@ -8,7 +9,7 @@ class Manufacturing : public OpenDesign {
  protected:
   Json into_folder(std::string_view verb, std::string_view args = "{}") const {
     Json with_folder = *parse_json(args);
-    with_folder.set("outputDir", folder.string());
+    with_folder.set("outputDir", path_text(folder));
     return run_with(with_folder, verb);
   }
   std::string text(const char* file) const { return read_file(folder / file).text; }
@@ -54,12 +55,12 @@ TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
 <element name="C1" populate="no" library="parts" package="0603" value="100n" x="35" y="25"/>
 <element name="R1" library="parts" package="0603" value="3.5&quot; &amp; 1k" x="25.4" y="8" rot="MR90.5">
 <attribute value="TRUE" name="DNP"/></element></elements><signals/></board></drawing></eagle>)xml";
-  const std::string path = (fusion.home() / "Main Board.rev.brd").string();
+  const std::string path = path_text(fusion.home() / "Main Board.rev.brd");
   ASSERT_EQ(write_file(path, board), "");
   fusion.control("open_document", Json::object({{"path", path}}));
   const auto export_pos = [&](std::string_view args) {
     Json all = *parse_json(args);
-    all.set("outputDir", folder.string());
+    all.set("outputDir", path_text(folder));
     all.set("expectDocument", "Main Board.rev");
     return program.run("export_pos", all);
   };
@@ -97,7 +98,7 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
   for (const auto& [name, content] :
        {std::pair("kit.sch", schematic),
         std::pair("kit.brd", replace_all(design_board(), R"(name="J1")", R"(name="J1" populate="no")"))}) {
-    const std::string path = (fusion.home() / name).string();
+    const std::string path = path_text(fusion.home() / name);
     ASSERT_EQ(write_file(path, content), "");
     fusion.control("open_document", Json::object({{"path", path}}));
   }

@@ -144,7 +144,7 @@ class OpenDesign : public testing::Test {
   const TemporaryProgram program{fusion};
 
   void open(std::string_view name, std::string_view text) const {
-    const std::string path = (fusion.home() / name).string();
+    const std::string path = path_text(fusion.home() / name);
     EXPECT_EQ(write_file(path, text), "");
     fusion.control("open_document", Json::object({{"path", path}}));
   }

@@ -25,7 +25,7 @@ constexpr const char* kBoard =
 TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  const std::string board = (fusion.home() / "amp.brd").string();
+  const std::string board = path_text(fusion.home() / "amp.brd");
   ASSERT_EQ(write_file(board, kBoard), "");
   ASSERT_TRUE(program.run("open_board", Json::object({{"filePath", board}}))["success"].is_true());
   Json args = *parse_json(R"({"expectDocument": "amp", "rows": 2, "cols": 2, "separation": "vscore", "dryRun": true})");

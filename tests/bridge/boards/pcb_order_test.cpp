@@ -3,6 +3,7 @@
 
 #include "bridge/boards/pcb_order.h"
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/bridge/boards/open_design.h"
 
 namespace {
@@ -16,7 +17,7 @@ class PcbOrder : public OpenDesign {
   }
   Json order(std::string_view more = "{}") const {
     Json args = *parse_json(more);
-    args.set("outputDir", folder.string());
+    args.set("outputDir", path_text(folder));
     return run_with(args, "jlcpcb_order");
   }
 
@@ -63,7 +64,7 @@ TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
     if (command == "export_gerbers") open("other.brd", replace_all(design_board(), "U1", "U9"));
     return program.context().addin(command, args);
   });
-  handle_jlcpcb_order(context, Json::object({{"expectDocument", "amp"}, {"outputDir", folder.string()}}));
+  handle_jlcpcb_order(context, Json::object({{"expectDocument", "amp"}, {"outputDir", path_text(folder)}}));
   EXPECT_TRUE(files().contains("amp-gerbers.zip"));
   EXPECT_TRUE(contains(read_file(folder / "cpl-jlcpcb.csv").text, "U1,"));
 }

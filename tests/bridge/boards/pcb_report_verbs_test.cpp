@@ -1,11 +1,11 @@
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/bridge/boards/open_design.h"
 #include "tests/support/temporary_folder.h"
 
 TEST(pcb_report, MeasuresTheFootprintsOfALibrary) {
   const TemporaryFolder folder;
-  const std::string path = folder
-                               .write("parts.LBR", R"xml(<eagle><drawing><library><packages>
+  const std::string path = path_text(folder.write("parts.LBR", R"xml(<eagle><drawing><library><packages>
       <package name="SOT23-5"><description>five pins</description><wire x1="0" y1="0" x2="1" y2="0" width="0.1" layer="21"/>
         <smd name="1" x="0" y="0" dx="1" dy="0.5" layer="1" rot="R90"/></package>
       <package name="sot-223"><pad name="1" x="0" y="0" drill="1" diameter="0" rot="MR45"/></package>
@@ -13,8 +13,7 @@ TEST(pcb_report, MeasuresTheFootprintsOfALibrary) {
       <package name="QFN16"/></packages>
       <packages3d><package3d name="body"><packageinstances><packageinstance name="SOT23-5"/></packageinstances></package3d>
         <package3d name="other"><packageinstances><packageinstance name="SOT23-5"/></packageinstances></package3d></packages3d>
-      </library></drawing></eagle>)xml")
-                               .string();
+      </library></drawing></eagle>)xml"));
   const TemporaryProgram program;
   const Json reply = program.run("pcb_report", Json::object({{"path", path}, {"name", "Sot"}}));
   EXPECT_EQ(
@@ -62,7 +61,7 @@ TEST_F(BoardInNumbers, ReportAndSummary) {
 }
 
 TEST_F(BoardInNumbers, InnerLayersAreCountedThroughTheStack) {
-  const std::string path = (fusion.home() / "four.brd").string();
+  const std::string path = path_text(fusion.home() / "four.brd");
   ASSERT_EQ(write_file(path, replace_all(design_board(), "(1*16)", "(1+2*15+16)")), "");
   fusion.control("open_document", Json::object({{"path", path}}));
   const Json args = *parse_json(R"({"expectDocument": "four", "layers": ["In2.Cu", "B.Cu"]})");
@@ -75,7 +74,7 @@ TEST_F(BoardInNumbers, PicturesOfLayers) {
   const Json drill = run("render_board_layers", R"({"preset": "drill", "dpi": 100})");
   EXPECT_TRUE(drill["path"].as_text().ends_with("/zurn-board-layers/drill.png")) << drill;
   EXPECT_GT(drill["widthPx"].as_int(), 0);
-  const std::string path = (fusion.home() / "top.png").string();
+  const std::string path = path_text(fusion.home() / "top.png");
   EXPECT_EQ(run_with(Json::object({{"outputPath", path}, {"layers", Json::array({"F.Cu", "B.Cu ", " 48", 20})}}),
                      "render_board_layers")["preset"],
             Json("custom"));

@@ -21,7 +21,7 @@ constexpr std::string_view kLibrary =
 
 Json project_args(const TemporaryFolder& folder, std::string_view more) {
   Json args = *parse_json(more);
-  args.set("parentDir", folder.path().string() + "//");
+  args.set("parentDir", path_text(folder.path()) + "//");
   return args;
 }
 
@@ -51,12 +51,12 @@ TEST(project_create, RefusesWithoutTouchingAnything) {
   }
   const Json plan =
       program.run("project_create", project_args(folder, R"({"name": " Hub ", "layers": 4.0, "dryRun": true})"));
-  EXPECT_EQ(plan["plan"]["files"][0], Json(folder.path().string() + "/Hub/Hub.sch")) << plan;
+  EXPECT_EQ(plan["plan"]["files"][0], Json(path_text(folder.path()) + "/Hub/Hub.sch")) << plan;
   EXPECT_EQ(plan["plan"]["layerSetup"], Json("(1*16)"));
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 
   std::filesystem::create_directory(folder.path() / "Hub");
-  const std::string board = folder.write("Hub/Hub.brd", "somebody's board").string();
+  const std::string board = path_text(folder.write("Hub/Hub.brd", "somebody's board"));
   const Json refused = program.run("project_create", project_args(folder, R"({"name": "Hub"})"));
   EXPECT_EQ(refused["error"], Json(board + " exists")) << refused;
   EXPECT_EQ(read_file(board).text, "somebody's board");
@@ -93,7 +93,7 @@ TEST(make_test_project, IsShownAgainLater) {
   const TemporaryFolder folder;
   EXPECT_EQ(program.run("show_project")["error"],
             Json("query (cloud design name) or urn required - or run fusion_make_test_project first."));
-  const std::string library = folder.write("parts.lbr", kLibrary).string();
+  const std::string library = path_text(folder.write("parts.lbr", kLibrary));
   const Json reply = program.run("make_test_project", Json::object({{"libraryPath", library}, {"withResistor", true}}));
   EXPECT_EQ(json_text(reply["steps"]), R"(["board open: ok","schematic open: ok"])") << reply;
   EXPECT_EQ(reply["circuit"], Json("R1 (330) in series with SHUNT 5m; VCC/GND stubs"));

@@ -37,7 +37,7 @@ constexpr std::string_view kBoard =
 class ReplicateLayout : public testing::Test {
  protected:
   ReplicateLayout() {
-    const std::string path = (fusion.home() / "mixer.brd").string();
+    const std::string path = path_text(fusion.home() / "mixer.brd");
     EXPECT_EQ(write_file(path, kBoard), "");
     fusion.control("open_document", Json::object({{"path", path}}));
   }

@@ -21,7 +21,7 @@ constexpr std::string_view kSchematic =
 TEST(sheet_files, AreReadWithoutFusion) {
   const TemporaryProgram program;
   const TemporaryFolder folder;
-  const std::string path = folder.write("a.sch", kSchematic).string();
+  const std::string path = path_text(folder.write("a.sch", kSchematic));
   const Json parts = program.run("fusion_read_sheet_file", Json::object({{"filePath", path}, {"path", 7}}));
   EXPECT_EQ(parts["components"][0]["designator"], Json("R1")) << parts;
   EXPECT_EQ(parts["format"], Json("EAGLE 9.6.2 XML"));
@@ -53,7 +53,7 @@ TEST(sheet_files, SayWhatTheyAreNot) {
        " has no <schematic>"},
   };
   for (const Case& c : cases) {
-    const std::string path = folder.write(c.file, c.text).string();
+    const std::string path = path_text(folder.write(c.file, c.text));
     const Json sheet = program.run("read_sheet_file", Json::object({{"path", path}}));
     EXPECT_EQ(sheet["errorCode"], Json(c.code));
     EXPECT_EQ(sheet["error"], Json(path + c.sheet_error));
@@ -66,7 +66,7 @@ TEST(sheet_files, SayWhatTheyAreNot) {
 TEST(netlist, OfTheOpenBoardIsComparedToo) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  const std::string board = (fusion.home() / "amp.brd").string();
+  const std::string board = path_text(fusion.home() / "amp.brd");
   ASSERT_EQ(
       write_file(board,
                  "<eagle version='9.6.2'><drawing><layers/><board><plain/><libraries><library name='l'><packages>"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/system/clock.h"
+#include "core/system/files.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 
@@ -23,7 +24,7 @@ constexpr std::string_view kLibrary =
 TEST(make_showcase_project, SaysWhatItCannotShow) {
   const TemporaryProgram program;
   const TemporaryFolder folder;
-  const std::string library = folder.write("dots.lbr", kLibrary).string();
+  const std::string library = path_text(folder.write("dots.lbr", kLibrary));
   const auto run = [&](std::string_view path, std::string_view more) {
     Json args = *parse_json(more);
     args.set("libraryPath", path);
@@ -46,7 +47,8 @@ TEST(make_showcase_project, GoesOnInTheBackground) {
   const TemporaryProgram program(fusion);
   const RunningServer server(program);
   const TemporaryFolder folder;
-  const Json args = Json::object({{"libraryPath", folder.write("dots.lbr", kLibrary).string()}, {"name", "My dots!"}});
+  const Json args =
+      Json::object({{"libraryPath", path_text(folder.write("dots.lbr", kLibrary))}, {"name", "My dots!"}});
   const Json started = program.run("make_showcase_project", args);
   ASSERT_TRUE(started["started"].is_true()) << started;
 

@@ -19,7 +19,7 @@ constexpr std::string_view kLibrary =
 
 struct LibraryOnDisk {
   const TemporaryFolder folder;
-  const std::string path = folder.write("my parts.lbr", kLibrary).string();
+  const std::string path = path_text(folder.write("my parts.lbr", kLibrary));
 
   Json args(std::string_view json) const {
     Json args = *parse_json(json);
@@ -27,7 +27,7 @@ struct LibraryOnDisk {
   }
   Json on(std::string_view board, std::string_view json) const {
     Json with_path = args(json);
-    return with_path.set("pcbPath", (folder.path() / board).string()), with_path;
+    return with_path.set("pcbPath", path_text(folder.path() / board)), with_path;
   }
 };
 
@@ -36,7 +36,7 @@ struct LibraryOnDisk {
 TEST(test_board, RefusesBeforeItWrites) {
   const LibraryOnDisk library;
   const TemporaryProgram program;
-  const std::string damaged = library.folder.write("damaged.brd", "<eagle><board>").string();
+  const std::string damaged = path_text(library.folder.write("damaged.brd", "<eagle><board>"));
   std::filesystem::create_directory(library.folder.path() / "folder.brd");
   struct Case {
     Json args;

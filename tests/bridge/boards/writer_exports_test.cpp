@@ -3,6 +3,7 @@
 #include "bridge/boards/writer_exports.h"
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/bridge/boards/open_design.h"
 
 namespace {
@@ -16,7 +17,7 @@ class WriterExports : public OpenDesign {
     return run_with(args, verb);
   }
 
-  const std::string folder = (fusion.home() / "fab" / "new").string();
+  const std::string folder = path_text(fusion.home() / "fab" / "new");
 };
 
 std::string text_of(const Json& path) { return read_file(path.as_text()).text; }

@@ -241,7 +241,8 @@ TEST_F(create_library, RemovesOnlyFoldersThatReallyLieBelowTheTemporaryOne) {
   namespace fs = std::filesystem;
   const std::string temp = path_text(folders.temporary());
   for (const char* name : {"/parts", "/other", "late"}) fs::create_directory(temp + name);
-  fs::create_directory_symlink(folders.home(), temp + "/link");
+  std::error_code on_windows;
+  fs::create_directory_symlink(folders.home(), temp + "/link", on_windows);
   run(json_text(Json::object({{"_cleanupAfterBind", Json::array({temp + "/parts", temp, temp + "/", temp + "late",
                                                                  temp + "/../staged", temp + "/link/staged"})}})));
   EXPECT_FALSE(fs::exists(temp + "/parts"));

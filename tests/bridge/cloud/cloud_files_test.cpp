@@ -33,7 +33,7 @@ class CloudFiles : public testing::Test {
     const fs::path file = folder.write("local.step", text);
     data("aps_upload",
          Json::object(
-             {{"projectId", project_id}, {"folderId", folder_id}, {"localPath", file.string()}, {"fileName", name}}));
+             {{"projectId", project_id}, {"folderId", folder_id}, {"localPath", path_text(file)}, {"fileName", name}}));
   }
 
   std::string make_folder(const std::string& name) const {
@@ -70,9 +70,9 @@ TEST_F(CloudFiles, GoUpAreFoundAndComeDown) {
   EXPECT_EQ(versions["versionCount"], Json(1)) << versions;
   EXPECT_EQ(data("aps_file_info", query)["tip"]["storageSize"], Json(5));
 
-  Json download = Json::object({{"query", "qfn 16"}, {"saveDir", (folder.path() / "new").string()}});
+  Json download = Json::object({{"query", "qfn 16"}, {"saveDir", path_text(folder.path() / "new")}});
   const Json saved = data("aps_download", download);
-  EXPECT_EQ(saved["path"], Json((folder.path() / "new" / "QFN 16 body.step").string()));
+  EXPECT_EQ(saved["path"], Json(path_text(folder.path() / "new" / "QFN 16 body.step")));
   EXPECT_EQ(read_file(saved["path"].as_text()).text, "first");
   download.set("fileName", "../out.step");
   EXPECT_EQ(data("aps_download", download)["name"], Json(".._out.step"));

@@ -77,7 +77,7 @@ TEST_F(CloudSignin, RemembersTheBrowserThatItStarted) {
                                      "assert sys.argv[1:3] == ['--profile-directory=Profile 2', '--new-window']\n"
                                      "urllib.request.urlopen(sys.argv[3]).close()\n");
   const Json answer = program.run(
-      "aps_signin", Json::object({{"exe", browser.string()}, {"browser", "Mine"}, {"profileDir", "Profile 2"}}));
+      "aps_signin", Json::object({{"exe", path_text(browser)}, {"browser", "Mine"}, {"profileDir", "Profile 2"}}));
   EXPECT_EQ(answer["data"]["openedVia"], Json("specified_browser")) << answer;
   EXPECT_TRUE(status_when_done()["signedIn"].is_true());
   EXPECT_EQ(program.run("aps_get_browser")["output"], Json("Remembered: Mine"));

@@ -36,7 +36,7 @@ class DocumentVerbs : public testing::Test {
   }
 
   void open(const std::string& name) const {
-    const std::string path = (fusion.home() / (name + ".sch")).string();
+    const std::string path = path_text(fusion.home() / (name + ".sch"));
     EXPECT_EQ(write_file(path, kSchematic), "");
     const Json opened = program.context().addin("open_schematic", Json::object({{"filePath", path}}));
     EXPECT_TRUE(opened["success"].is_true()) << opened;
@@ -78,7 +78,7 @@ TEST_F(DocumentVerbs, ReadAFootprintOfTheOpenBoard) {
 }
 
 TEST_F(DocumentVerbs, PictureTheBoardEvenBeforeItWasEverShownIn3D) {
-  const std::string path = (fusion.home() / "top.png").string();
+  const std::string path = path_text(fusion.home() / "top.png");
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputPath", path}, {"width", 320}});
   const Json front = in_front();
   const Json first = program.run("render_board_3d", args);
@@ -126,7 +126,7 @@ TEST_F(DocumentVerbs, SnapshotTheDesignInPlainFiles) {
 }
 
 TEST_F(DocumentVerbs, AreRefusedForWhatIsOpenOrUnsaved) {
-  const std::string file = (fusion.home() / "amp.sch").string();
+  const std::string file = path_text(fusion.home() / "amp.sch");
   const Json args = Json::object({{"project", file}, {"newName", "amp2"}});
   EXPECT_EQ(program.run("project_rename", args)["errorCode"], Json("open_in_fusion"));
   const Json closing = program.run("close_all_documents", Json::object({{"save", true}}));

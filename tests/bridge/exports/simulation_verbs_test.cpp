@@ -60,7 +60,7 @@ TEST(simulate, RunsTheOpenDesign) {
   if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  const std::string path = (fusion.home() / "filter.sch").string();
+  const std::string path = path_text(fusion.home() / "filter.sch");
   ASSERT_EQ(write_file(path, kFilter), "");
   fusion.control("open_document", Json::object({{"path", path}}));
 
@@ -93,7 +93,7 @@ class SimulateNetlist : public testing::Test {
   SimulateNetlist() { EXPECT_EQ(write_file(netlist, kNetlist), ""); }
 
   Json simulate(std::string_view more = "{}") const {
-    Json args = Json::object({{"netlistPath", netlist.string()}});
+    Json args = Json::object({{"netlistPath", path_text(netlist)}});
     args.merge(args_of(more));
     return program.run("simulate", args);
   }

@@ -25,7 +25,7 @@ TEST(simulated_fusion, ServesTheEverydayVerbs) {
 TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  const std::string path = (fusion.home() / "my boards" / "amp.brd").string();
+  const std::string path = path_text(fusion.home() / "my boards" / "amp.brd");
   ASSERT_EQ(
       write_file(path, R"(<eagle version="9.6.2"><drawing><layers/><board><libraries><library name="parts"><packages>
 <package name="0603"/></packages></library></libraries><elements>
@@ -41,7 +41,7 @@ TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {
 TEST(simulated_fusion, OpensASchematicWithABlankInItsPath) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  const std::string path = (fusion.home() / "my boards" / "amp.sch").string();
+  const std::string path = path_text(fusion.home() / "my boards" / "amp.sch");
   ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><layers/><schematic><libraries/><parts/>
 <sheets><sheet/></sheets></schematic></drawing></eagle>)"),
             "");

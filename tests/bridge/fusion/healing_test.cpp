@@ -4,12 +4,12 @@
 #include "core/lifecycle/healing.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include "core/channels/sidecar.h"
 #include "core/lifecycle/state.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "core/system/process.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
@@ -24,7 +24,7 @@ class WithSidecar {
     server_.emplace(sidecar_);
     SidecarState& state = *program.program()->sidecar;
     state.state = "running";
-    state.pid = static_cast<std::uint32_t>(::getpid());
+    state.pid = process_id();
     state.port = server_->port();
   }
 

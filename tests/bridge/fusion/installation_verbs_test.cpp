@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "tests/support/eventually.h"
 #include "tests/support/own_variables.h"
@@ -11,7 +12,7 @@ TEST(install_fusion, StartsOneInstallerOnly) {
   // Installs for as long as the test lasts.
   write_program(machine.path() / "winget.exe", "#!/bin/sh\nwhile [ -e \"$0\" ]; do sleep 0.1; done\n");
   OwnVariables variables;
-  variables.set("LOCALAPPDATA", machine.path().string());
+  variables.set("LOCALAPPDATA", path_text(machine.path()));
   variables.set("PATH", search_path_with(machine.path()));
   const TemporaryProgram program;
   const Json first = program.run("fusion_install_fusion");

@@ -147,7 +147,7 @@ TEST(fusion_kill, SparesAnotherMakersProgramOfTheSameName) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   const auto script = write_program(fusion.home() / "Compositor" / "Fusion.exe", "#!/bin/sh\nsleep 600 & wait\n");
-  ChildProgram other({{script.string()}});
+  ChildProgram other({{path_text(script)}});
   ASSERT_TRUE(eventually([&] { return program.program()->host->any_runs({"Fusion.exe"}); }));
   const Json killed = program.run("fusion_kill", Json::object({{"skipCleanClose", true}}));
   EXPECT_TRUE(killed["success"].is_true()) << killed;

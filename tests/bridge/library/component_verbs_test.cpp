@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/support/temporary_program.h"
 
 namespace {
@@ -22,7 +23,7 @@ class ComponentVerbsTest : public testing::Test {
 
   TemporaryProgram program;
   TemporaryFolder folder;
-  const std::string path = (folder.path() / "new.lbr").string();
+  const std::string path = path_text(folder.path() / "new.lbr");
 };
 
 TEST_F(ComponentVerbsTest, MakeAPartFromNothing) {
@@ -53,7 +54,7 @@ TEST_F(ComponentVerbsTest, MakeAPartFromNothing) {
 
 TEST_F(ComponentVerbsTest, CopyAModelFromAnotherLibrary) {
   run("create_symbol", R"({"name": "D1", "pins": "1,A,left,100"})");
-  const std::string other = (folder.path() / "other.lbr").string();
+  const std::string other = path_text(folder.path() / "other.lbr");
   run("create_footprint", R"({"name": "F", "pads": "1,0,0,9,9,rect"})", other);
   const auto add = [&](const std::string& from) {
     return run("add_models", fill(R"({"symbolName": "D1", "models": [{"name": "F", "pcblib": "{}"}]})", {from}));

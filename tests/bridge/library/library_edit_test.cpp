@@ -3,11 +3,11 @@
 #include "bridge/library/library_edit.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <thread>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "lbr/new_library.h"
 #include "lbr/xml.h"
 #include "tests/support/temporary_program.h"
@@ -33,7 +33,7 @@ class LibraryEditTest : public testing::Test {
   TemporaryProgram program;
   TemporaryFolder folder;
   const std::string text = library_with("<package name=\"A\"/>");
-  const std::string path = folder.write("my.lbr", text).string();
+  const std::string path = path_text(folder.write("my.lbr", text));
 };
 
 TEST_F(LibraryEditTest, KeepsTheOldLibraryBesideTheNewOne) {
@@ -59,8 +59,10 @@ TEST_F(LibraryEditTest, RefusesAWriteProtectedLibrary) {
 TEST_F(LibraryEditTest, KeepsModeAndLink) {
   fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write | fs::perms::others_read);
   const fs::path link = folder.path() / "link.lbr";
-  fs::create_symlink(path, link);
-  EXPECT_TRUE(copy(link.string(), "B")["mutated"].is_true());
+  std::error_code no_links;
+  fs::create_symlink(path, link, no_links);
+  if (no_links) GTEST_SKIP() << "this platform has neither";
+  EXPECT_TRUE(copy(path_text(link), "B")["mutated"].is_true());
   EXPECT_TRUE(fs::is_symlink(link));
   EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write | fs::perms::others_read);
   EXPECT_TRUE(contains(text_of(path), "\"B\""));
@@ -108,7 +110,7 @@ TEST_F(LibraryEditTest, NeedsALibrary) {
 }
 
 TEST_F(LibraryEditTest, BeginsANewLibraryOnlyWhereThereIsNone) {
-  const std::string target = (folder.path() / "new" / "folder" / "other.lbr").string();
+  const std::string target = path_text(folder.path() / "new" / "folder" / "other.lbr");
   const auto copy_to = [&](const std::string& to_lib) {
     return program.run("xcopy_footprint", Json::object({{"fromLib", path}, {"toLib", to_lib}, {"from", "A"}}));
   };
@@ -118,7 +120,7 @@ TEST_F(LibraryEditTest, BeginsANewLibraryOnlyWhereThereIsNone) {
   EXPECT_TRUE(contains(text_of(target), "<package name=\"A\" />"));
 
   const fs::path foreign = folder.write("foreign.lbr", "\xFF\xFE");
-  EXPECT_EQ(copy_to(foreign.string())["errorCode"].as_text(), "library_unreadable");
+  EXPECT_EQ(copy_to(path_text(foreign))["errorCode"].as_text(), "library_unreadable");
   EXPECT_EQ(text_of(foreign), "\xFF\xFE");
   EXPECT_EQ(program.run("xcopy_footprint")["error"].as_text(), "toLib (the destination .lbr) is required");
 }

@@ -45,7 +45,7 @@ TEST(find_symbol, SearchesAFolder) {
   for (const SearchCase& c : kSearchCases) {
     SCOPED_TRACE(c.name);
     Json args = *parse_json(c.args);
-    args.set("folder", folder.path().string());
+    args.set("folder", path_text(folder.path()));
     const Json reply = program.run("fusion_find_symbol", args);
     std::vector<std::string> names;
     for (const Json& match : reply["matches"].items()) names.push_back(match["name"].as_text());
@@ -71,12 +71,10 @@ class FootprintVerbsTest : public testing::Test {
 
   TemporaryProgram program;
   TemporaryFolder folder;
-  const std::string path =
-      folder
-          .write("my.lbr", replace_all(lbr::lbr_new_library_xml("x"), "<packages>",
-                                       "<packages><package name=\"P\"><smd name=\"1\" x=\"0\" y=\"0\" dx=\"1\" "
-                                       "dy=\"1\" layer=\"1\"/></package>"))
-          .string();
+  const std::string path = path_text(
+      folder.write("my.lbr", replace_all(lbr::lbr_new_library_xml("x"), "<packages>",
+                                         "<packages><package name=\"P\"><smd name=\"1\" x=\"0\" y=\"0\" dx=\"1\" "
+                                         "dy=\"1\" layer=\"1\"/></package>")));
 };
 
 TEST_F(FootprintVerbsTest, EditAnswersTheNewFootprint) {
@@ -163,7 +161,7 @@ TEST_F(FootprintVerbsTest, LintJudgesTheWholeLibraryOrTheNamesGiven) {
   EXPECT_EQ(all["libraryPath"].as_text(), path);
   args.set("names", Json::array({"other"}));
   EXPECT_TRUE(program.run("lint_library", args)["findings"].empty());
-  args.set("libraryPath", folder.write("text.lbr", "hello").string());
+  args.set("libraryPath", path_text(folder.write("text.lbr", "hello")));
   EXPECT_EQ(program.run("lint_library", args)["errorCode"].as_text(), "library_unreadable");
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "lbr/new_library.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -16,7 +17,7 @@ class ManagedLibraryTest : public testing::Test {
     const std::string package =
         fill("<packages><package name=\"{}\"><smd name=\"1\" x=\"0\" y=\"0\" dx=\"1\" dy=\"1\" layer=\"1\"/>", {name});
     const std::string text = replace_all(lbr::lbr_new_library_xml("x"), "<packages>", package + "</package>");
-    return Json::object({{"path", folder.write(name + ".lbr", text).string()}});
+    return Json::object({{"path", path_text(folder.write(name + ".lbr", text))}});
   }
   void open_saved_library() const {
     fusion.control("open_document", library_file("parts"));

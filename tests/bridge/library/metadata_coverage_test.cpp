@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {
@@ -25,7 +26,7 @@ Json coverage_of(const std::string& components) {
   const TemporaryFolder folder;
   const auto path = folder.write(
       "parts.lbr", "<eagle><drawing><library><devicesets>" + components + "</devicesets></library></drawing></eagle>");
-  return bom_metadata_coverage(path.string());
+  return bom_metadata_coverage(path_text(path));
 }
 
 }  // namespace

@@ -28,18 +28,18 @@ class PartExportTest : public testing::Test {
 
   TemporaryProgram program;
   TemporaryFolder folder;
-  const std::string library = folder.write("my.lbr", kLibrary).string();
+  const std::string library = path_text(folder.write("my.lbr", kLibrary));
 };
 
 TEST_F(PartExportTest, WritesTheWholePartOrOneFootprintOfIt) {
   const Json whole = run(R"({"part":"Any:lm/358"})");
-  const std::string path = (folder.path() / "LM_358.lbr").string();
+  const std::string path = path_text(folder.path() / "LM_358.lbr");
   EXPECT_EQ(whole["exports"]["symbol"].as_text(), path) << whole;
   EXPECT_EQ(json_text(whole["packages"]), R"(["SO8","DIP8","LOST"])");
   EXPECT_EQ(whole["models"][0]["urn"].as_text(), "urn:so8");
   EXPECT_FALSE(contains(read_file(path).text, "name=\"X\""));
 
-  const std::string other = (folder.path() / "new" / "folder").string();
+  const std::string other = path_text(folder.path() / "new" / "folder");
   const Json one = run(fill(R"({"part":"LM/358","footprint":"dip8","outputDir":"{}"})", {other}).c_str());
   EXPECT_EQ(one["exports"]["library"].as_text(), other + "/LM_358__DIP8.lbr") << one;
   EXPECT_EQ(program.run("list_library", Json::object({{"libraryPath", one["exports"]["library"]}}))["footprints"],
@@ -48,7 +48,7 @@ TEST_F(PartExportTest, WritesTheWholePartOrOneFootprintOfIt) {
 }
 
 TEST_F(PartExportTest, NeverReplacesTheLibraryItself) {
-  const std::string same = folder.write("LM_358.lbr", kLibrary).string();
+  const std::string same = path_text(folder.write("LM_358.lbr", kLibrary));
   const Json reply = run(fill(R"({"part":"LM/358","lbrPath":"{}"})", {same}).c_str());
   EXPECT_EQ(reply["errorCode"].as_text(), "write_failed") << reply;
   EXPECT_EQ(read_file(same).text, kLibrary);
@@ -77,9 +77,9 @@ class PartImportTest : public testing::Test {
 
   TemporaryProgram program;
   TemporaryFolder folder;
-  const std::string library = (folder.path() / "new" / "parts.lbr").string();
+  const std::string library = path_text(folder.path() / "new" / "parts.lbr");
   const std::string symbol_spec =
-      folder.write("r.txt", "META|R10K|resistor|R\nPIN|0|1|A|-100|0|left|100\nPIN|0|2|B|100|0|right|100").string();
+      path_text(folder.write("r.txt", "META|R10K|resistor|R\nPIN|0|1|A|-100|0|left|100\nPIN|0|2|B|100|0|right|100"));
 };
 
 TEST_F(PartImportTest, WritesAPartThatIsReplacedByTheNextImport) {
@@ -108,7 +108,7 @@ TEST_F(PartImportTest, SaysThatTheBodyIsMissing) {
 }
 
 TEST_F(PartImportTest, RefusesWithoutTouchingTheLibrary) {
-  const std::string foreign = folder.write("foreign.lbr", "\xFF").string();
+  const std::string foreign = path_text(folder.write("foreign.lbr", "\xFF"));
   struct {
     std::string args, error_code;
   } const cases[] = {

@@ -25,7 +25,7 @@ std::string write_design(const std::filesystem::path& folder) {
 <element name="R2" library="parts" package="0603" value="" x="5" y="1"/></elements></board>)" +
                            tail),
             "");
-  std::string path = (folder / "amp.sch").string();
+  std::string path = path_text(folder / "amp.sch");
   std::replace(path.begin(), path.end(), '/', '\\');
   return path;
 }

@@ -10,6 +10,7 @@
 #include "core/records/run_registry.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
+#include "core/system/files.h"
 #include "lbr/xml.h"
 #include "tests/bridge/packages3d/two_parts.h"
 #include "tests/support/fusion_documents.h"
@@ -201,10 +202,10 @@ TEST(step_story, TellsWhatIsThereBesideTheChip) {
             "unlike the chip-only model, this one carries 1 board stock and 2 heatsink via barrels under the exposed "
             "pad and 1 Lid, all left visible");
   const TemporaryFolder folder;
-  EXPECT_EQ(step_feature_story(folder.write("a.step", "'Zurn.Pads' 'Zurn.SolderBalls'").string()),
+  EXPECT_EQ(step_feature_story(path_text(folder.write("a.step", "'Zurn.Pads' 'Zurn.SolderBalls'"))),
             "unlike the chip-only model this STEP carries solder-ball hemispheres on every pad and rendered pads, kept "
             "visible");
-  EXPECT_EQ(step_feature_story(folder.write("b.step", "'Zurn.Chip'").string()), step_story(Json()));
+  EXPECT_EQ(step_feature_story(path_text(folder.write("b.step", "'Zurn.Chip'"))), step_story(Json()));
 }
 
 }  // namespace

@@ -155,7 +155,7 @@ TEST_F(MakePackageTest, HasAWorkFolderOnlyWhereItCanMakeOne) {
   fusion.signs_in_to_cloud();
   const auto work = folder("{}");
   ASSERT_TRUE(work);
-  EXPECT_EQ(folder(fill(R"({"folderId":"{}"})", {std::getenv("ZURN_DEFAULT_FOLDER_ID")}).c_str()), work);
+  EXPECT_EQ(folder(fill(R"({"folderId":"{}"})", {environment("ZURN_DEFAULT_FOLDER_ID")}).c_str()), work);
   const auto of_task = folder(R"({"task":"??"})");
   EXPECT_NE(of_task, work);
   EXPECT_EQ(of_task, aps_find_subfolder(context, default_project_id(), *work, "task"));

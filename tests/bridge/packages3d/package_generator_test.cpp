@@ -17,12 +17,12 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   const fs::path step = fusion.home() / "new" / "r0603.step";
   const Json chip = generate(fill(R"({"type":" Chip ","params":{"D":1.6,"E":1,"pins":2,"color_r":7.5},"etch":"1001",
                                       "etchDepthMm":0.05,"outputStep":"{}"})",
-                                  {step.string()})
+                                  {path_text(step)})
                                  .c_str());
   ASSERT_TRUE(chip["success"].is_true()) << chip;
   EXPECT_EQ(json_text(chip["manifest"]["paramsCm"]), R"({"D":0.16,"E":0.1,"pins":2,"color_r":7.5})");
   EXPECT_TRUE(contains(read_file(step).text, "Marking4"));
-  EXPECT_EQ(*read_json_file(step.string() + ".manifest.json"), chip["manifest"]);
+  EXPECT_EQ(*read_json_file(path_text(step) + ".manifest.json"), chip["manifest"]);
   const Json& marking = chip["manifest"]["marking"];
   EXPECT_EQ(marking["depthMm"].as_double(), 0.05);
   EXPECT_GT(marking["fitIterations"].as_int(), 0);
@@ -38,7 +38,7 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   EXPECT_TRUE(generate(R"({"type":"chip","params":{"D":"wide"}})")["success"].is_false());
   EXPECT_EQ(fusion.control("documents")["documents"].size(), open) << "a failed body leaves no design behind";
 
-  const std::string folder = step.parent_path().string();
+  const std::string folder = path_text(step.parent_path());
   EXPECT_TRUE(generate(fill(R"({"type":"chip","outputStep":"{}"})", {folder}).c_str())["success"].is_false());
   EXPECT_FALSE(fs::exists(folder + ".zurn-tmp"));
 

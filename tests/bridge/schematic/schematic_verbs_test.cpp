@@ -30,7 +30,7 @@ constexpr std::string_view kSchematic = R"(<eagle version="9.6.2"><drawing>
 /// A program beside a simulated Fusion in which that schematic is open.
 struct OpenSchematic {
   OpenSchematic() {
-    const std::string path = (fusion.home() / "amp.sch").string();
+    const std::string path = path_text(fusion.home() / "amp.sch");
     EXPECT_EQ(write_file(path, kSchematic), "");
     const Json opened = program.context().addin("open_schematic", Json::object({{"filePath", path}}));
     EXPECT_TRUE(opened["success"].is_true()) << opened;
@@ -114,7 +114,7 @@ TEST(render_schematic, EachSheetHasItsOwnBaseline) {
 
 TEST(render_schematic, ComparesASheetWithItsBaseline) {
   const OpenSchematic open;
-  const std::string folder = (open.fusion.home() / "renders").string();
+  const std::string folder = path_text(open.fusion.home() / "renders");
   Json args = Json::object({{"outputDir", folder}, {"name", "my sheet.b"}, {"width", 600}, {"baseline", "compare"}});
   EXPECT_EQ(open.program.run("fusion_render_schematic", args)["errorCode"], Json("no_baseline"));
 

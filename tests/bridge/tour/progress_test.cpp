@@ -12,7 +12,7 @@ namespace {
 class Progress : public testing::Test {
  protected:
   Json shot(const std::string& label, const std::string& bytes) const {
-    return Json::object({{"label", label}, {"path", folder.write(label + ".png", bytes).string()}});
+    return Json::object({{"label", label}, {"path", path_text(folder.write(label + ".png", bytes))}});
   }
   Json poll(std::initializer_list<Json::Member> args) const { return program.run("demo_progress", Json::object(args)); }
 
@@ -60,7 +60,7 @@ TEST_F(Progress, AnswersFromDiskAfterARestart) {
 
 TEST_F(Progress, AnIdLeadsToNoOtherFile) {
   ASSERT_EQ(write_file(program.settings_dir() / "secret.json", R"({"token": "x"})"), "");
-  for (const std::string& id : {std::string("../secret"), (program.settings_dir() / "secret").string()})
+  for (const std::string& id : {std::string("../secret"), path_text(program.settings_dir() / "secret")})
     EXPECT_EQ(poll({{"demoId", id}})["error"], Json("unknown demoId " + id));
 }
 

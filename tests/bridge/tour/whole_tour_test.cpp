@@ -103,7 +103,7 @@ TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
   progress_until("step", "schematic");
   control("pause");
   progress_until("paused", true);
-  fusion.control("open_document", Json::object({{"path", meanwhile.string()}, {"modified", false}}));
+  fusion.control("open_document", Json::object({{"path", path_text(meanwhile)}, {"modified", false}}));
   open_changed_document(fusion, "ADS8588SIPM breakout");
   control("prev");
   const Json record = final_record();

@@ -174,7 +174,7 @@ TEST(library_views, RefuseWhatNeedsNoFusion) {
     return program.run(verb, Json::object(args));
   };
   EXPECT_EQ(refusal("open_lbr", {{"path", "   "}, {"b", 1}})["receivedArgs"], Json::array({"b", "path"}));
-  const Json invalid = refusal("open_lbr", {{"path", folder.write("a.lbr", std::string("\0A\n'", 4)).string()}});
+  const Json invalid = refusal("open_lbr", {{"path", path_text(folder.write("a.lbr", std::string("\0A\n'", 4)))}});
   EXPECT_EQ(invalid["errorCode"], Json("lbr_invalid"));
   EXPECT_EQ(invalid["fileHead"], Json(R"(b'\x00A\n\'')"));
   EXPECT_EQ(invalid["fileSize"], Json(4));

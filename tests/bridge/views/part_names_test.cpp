@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/support/temporary_folder.h"
 
 namespace {
@@ -41,7 +42,7 @@ const NameCase kNameCases[] = {
 
 TEST(resolve_library_name, ForgivesSlipsButNoOtherPart) {
   const TemporaryFolder folder;
-  const std::string path = folder.write("parts.lbr", kLibrary).string();
+  const std::string path = path_text(folder.write("parts.lbr", kLibrary));
   for (const NameCase& c : kNameCases) {
     const ResolvedName found = resolve_library_name(c.wanted, c.view, path);
     EXPECT_EQ(found.name, c.resolved) << c.name << ": " << found.refusal;
@@ -51,7 +52,7 @@ TEST(resolve_library_name, ForgivesSlipsButNoOtherPart) {
 
 TEST(resolve_library_name, TellsWhatThereIs) {
   const TemporaryFolder folder;
-  const Json refusal = resolve_library_name("R'06", "pac", folder.write("parts.lbr", kLibrary).string()).refusal;
+  const Json refusal = resolve_library_name("R'06", "pac", path_text(folder.write("parts.lbr", kLibrary))).refusal;
   EXPECT_EQ(refusal["error"], Json("No footprint named \"R'06\" in that library, so the EDIT was NOT issued."));
   EXPECT_EQ(refusal["available"], Json::array({"R0603", "R0805", "SOT23-5", "r1"}));
 
@@ -70,7 +71,7 @@ TEST(resolve_library_name, TellsWhatThereIs) {
 
 TEST(resolve_library_name, AnswersAHugeNameAtOnce) {
   const TemporaryFolder folder;
-  const std::string path = folder.write("parts.lbr", kLibrary).string();
+  const std::string path = path_text(folder.write("parts.lbr", kLibrary));
   EXPECT_FALSE(resolve_library_name(std::string(2'000'000, 'R'), "sym", path));
 }
 
