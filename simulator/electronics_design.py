@@ -1,7 +1,7 @@
 """An electronics design: its project, schematic, board and 3D board are documents of their own.
 
 They belong together by their name and their place in the cloud; as long as they aren't saved, by standing in one row of
-tabs, which starts at the project's.
+tabs, which starts at the project's. That is a guess: Fusion links them in a way that its files don't show.
 """
 
 import board_in_3d

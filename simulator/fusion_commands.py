@@ -11,6 +11,7 @@ COMMANDS = {
     "Package3DStop": ("Finish 3D package", package_3d.finish),
     "PreferencesCommand": ("Preferences", lambda session: session.preferences.open()),
     SELECT: ("Select", lambda session: None),
+    # A guess: no such command is documented, and Fusion is said to ask in a dialog the first time.
     "Switch3DPcbDocCmd": ("Switch to 3D PCB", lambda session: electronics_design.show(session, "DesignProductType")),
     "SwitchPcbDocCmd": ("Switch to PCB document", lambda session: electronics_design.show(session, "BoardProductType")),
     "SwitchSchDocCmd": (

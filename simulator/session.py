@@ -33,6 +33,7 @@ class WorkspaceInfo:
     product_type: str
 
 
+# The ids of the electronics workspaces are guesses.
 WORKSPACES = [
     WorkspaceInfo("FusionSolidEnvironment", "Design", "DesignProductType"),
     WorkspaceInfo("ElectronEcadDesignEnvironment", "Electronics Design", "EcadDesignProductType"),
@@ -236,7 +237,7 @@ class Session:
 
     def activate(self, document):
         self.active = document
-        document.visible = True
+        document.visible = True  # A guess: an invisible document gets a tab by this.
         fitting = [workspace for workspace in self.workspaces if workspace.product_type == document.product_type]
         self.workspace = next((workspace for workspace in fitting if workspace.id == document.workspace_id), fitting[0])
         self.show_title()

@@ -1,4 +1,7 @@
-"""adsk.electron: the part of Fusion's preview of an electronics interface that tells what the rule checks found."""
+"""adsk.electron: the part of Fusion's preview of an electronics interface that tells what the rule checks found.
+
+A guess: the findings stay after a change, and only `checked` tells that they are old.
+"""
 
 from adsk.base import Base, Collection, session
 from adsk.documents import Product

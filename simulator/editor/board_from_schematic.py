@@ -93,7 +93,7 @@ def _rename(board, old, new):
 
 
 def _update_element(board, placement, part, package):
-    """A new part stands beside the outline, to the left, as Fusion puts it."""
+    """A new part stands beside the outline, to the left: a guess, from EAGLE."""
     elements = board.find("elements")
     element = next((one for one in elements if one.get("name") == part.get("name")), None)
     if element is None:

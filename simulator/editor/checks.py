@@ -1,4 +1,7 @@
-"""Design rule check and electrical rule check. The editor keeps what they find; a file holds only approvals."""
+"""Design rule check and electrical rule check. The editor keeps what they find; a file holds only approvals.
+
+These are a few of Fusion's checks. Their texts, and the places that they name, are guesses.
+"""
 
 import hashlib
 from collections import Counter

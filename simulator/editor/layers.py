@@ -41,7 +41,10 @@ def span(extent):
 
 
 def other_side(layer, bottom_layer):
-    """Top copper becomes bottom copper, and 21 becomes 22; layers that belong to no side stay."""
+    """Top copper becomes bottom copper, and 21 becomes 22; layers that belong to no side stay.
+
+    That inner copper stays as well is a guess.
+    """
     if layer in (TOP, bottom_layer):
         return TOP + bottom_layer - layer
     if 21 <= layer <= 42 or layer in (51, 52):

@@ -1,4 +1,4 @@
-"""A library as the script of editor commands that would draw it again."""
+"""A library as the script of editor commands that would draw it again. Its form is a guess, from EAGLE."""
 
 from editor import polygons
 from editor.geometry import Turn

@@ -6,7 +6,7 @@ from editor.geometry import sides, signed_area
 from editor.shapes import Area, Label, fills, shapes
 
 _MASKS, _PASTES = (29, 30), (31, 32)
-_MASK_MARGIN = 0.1  # mm; the rules for it aren't read
+_MASK_MARGIN = 0.1  # mm, a guess: the rules for it aren't read, and every via is covered
 
 
 class Plots:

@@ -172,7 +172,8 @@ def board_elements(board):
     """(what is drawn, where it stands): of the board's own drawing, every placed package, every signal."""
     yield from ((element, Frame()) for element in board.iterfind("plain/*"))
     yield from ((element, frame) for _, package, frame in placed_packages(board) for element in package)
-    yield from ((element, Frame()) for signal in board.iterfind("signals/signal") for element in signal_elements(signal))
+    for signal in board.iterfind("signals/signal"):
+        yield from ((element, Frame()) for element in signal_elements(signal))
 
 
 def signal_elements(signal):

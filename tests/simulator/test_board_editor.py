@@ -31,11 +31,13 @@ FUSION_BOARD = f"""<eagle version="9.7.0"><drawing><settings><setting extendedla
 <grid unit="mm"/><layers>{_LAYERS}</layers><board><plain>
 {"".join('<wire x1="%s" y1="%s" x2="%s" y2="%s" width="0" layer="20"/>' % (*a, *b) for a, b in _EDGES)}</plain>
 <libraries><library name="parts"><packages><package name="R">
-<smd name="1" x="1" y="0" dx="1" dy="1" layer="1" solderPaste="off"/><smd name="2" x="-1" y="0" dx="1" dy="1" layer="1"/>
-<polygonshape width="0.2" layer="1"><polygonoutlineobjects><vertex x="1" y="0"/><vertex x="3" y="0"/><vertex x="3" y="1"/>
-</polygonoutlineobjects></polygonshape></package></packages></library></libraries>
+<smd name="1" x="1" y="0" dx="1" dy="1" layer="1" solderPaste="off"/>
+<smd name="2" x="-1" y="0" dx="1" dy="1" layer="1"/>
+<polygonshape width="0.2" layer="1"><polygonoutlineobjects><vertex x="1" y="0"/><vertex x="3" y="0"/>
+<vertex x="3" y="1"/></polygonoutlineobjects></polygonshape></package></packages></library></libraries>
 <designrules name="mine"><rules><rule builtin_ruleid="14" value="0.15mm"/></rules><param name="msWidth" value="0.15mm"/>
-<param name="layerSetup" value="(1+2*63+64)"/><param name="mdWirePad" value="0.2mm"/><param name="msDrill" value="0.2mm"/>
+<param name="layerSetup" value="(1+2*63+64)"/><param name="mdWirePad" value="0.2mm"/>
+<param name="msDrill" value="0.2mm"/>
 <layerstackup><layerdef type="Signal" layer="1"><material thickness="0.035mm"/></layerdef>
 <layerdef type="Core"><material thickness="0.7mm"/></layerdef></layerstackup></designrules>
 <elements><element name="R1" library="parts" package="R" value="" x="6" y="5" rot="MR0"/></elements>
@@ -89,7 +91,7 @@ class BoardEditor(BoardTest):
             ("ROTATE =MR90 'J1'", "elements/element", {"rot": "MR90"}),
             ("SMASH J1", ".//attribute[@name='NAME']", {"x": "10", "y": "7", "layer": "26", "rot": "MR0"}),
             ("SMASH J1; MOVE (10mm 7mm) (11mm 9mm)", ".//attribute[@name='NAME']", {"x": "11", "y": "9"}),
-            ("SMASH J1; MIRROR J1", ".//attribute[@name='NAME']", {"layer": "25", "rot": None}),
+            ("REPOSITION J1; MIRROR J1", ".//attribute[@name='NAME']", {"layer": "25", "rot": None}),
             ("SMASH J1; ROTATE =R90 J1", ".//attribute[@name='NAME']", {"x": "8", "y": "5", "rot": "R90"}),
             ("CHANGE WIDTH 0.5mm (3mm 1mm)", ".//signal[@name='GND']/wire", {"width": "0.5"}),
             (
@@ -247,7 +249,8 @@ class BoardEditor(BoardTest):
     def test_a_copy_is_in_fusions_form(self):
         drawn = '<polygon width="0.2" layer="1"{}>' + _SQUARE + "</polygon>"
         text = BOARD_FILE.replace("</signal>", drawn.format("") + drawn.format(' pour="cutout"') + "</signal>")
-        self.open("old.brd", text.replace("</package>", drawn.format("") + "</package>").replace("<smd", '<smd stop="no"'))
+        text = text.replace("</package>", drawn.format("") + "</package>")
+        self.open("old.brd", text.replace("<smd", '<smd stop="no"'))
         self.run_line("DRC;")
         for path in ("signals/signal/polygonpour", "plain/polygoncutout", ".//package/polygonshape"):
             self.assertEqual([len(polygons.vertices(polygon)) for polygon in self.board(path)], [4])

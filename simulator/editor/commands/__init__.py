@@ -1,6 +1,9 @@
 """The editor's commands: each file here has the table of those that it carries out.
 
 A command is a function (editor, words) that answers what it prints, or nothing. The points among the words are read.
+
+Fusion's documentation names most of the commands, but what they take and do is known from EAGLE alone. So all of it is
+a guess that isn't said to be seen in Fusion, and so is the wording of every question, refusal and printed answer.
 """
 
 from editor.command_line import CommandError

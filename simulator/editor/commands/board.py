@@ -8,8 +8,8 @@ from editor import cam, checks
 from editor.command_line import CommandError
 
 # The rules that real files hold a second time, by their `builtin_ruleid`.
-_BUILT_IN = dict(enumerate("WireWire WirePad WireVia PadPad PadVia ViaVia SmdPad SmdVia SmdSmd CopperDimension".split()))
-_BUILT_IN = {f"md{name}": id for id, name in _BUILT_IN.items()} | {"mdDrill": 12, "msWidth": 14, "msDrill": 15}
+_DISTANCES = "WireWire WirePad WireVia PadPad PadVia ViaVia SmdPad SmdVia SmdSmd CopperDimension".split()
+_BUILT_IN = {f"md{name}": id for id, name in enumerate(_DISTANCES)} | {"mdDrill": 12, "msWidth": 14, "msDrill": 15}
 
 
 def drc(editor, words):

@@ -78,7 +78,10 @@ def polygon(editor, words):
 
 
 def ripup(editor, words):
-    """RIPUP (on it) takes one track or via, RIPUP 'GND' all of a signal, RIPUP @ the copper of the pours."""
+    """RIPUP (on it) takes one track or via, RIPUP 'GND' all of a signal, RIPUP @ the copper of the pours.
+
+    A guess: what is ripped up leaves no airwire before the next RATSNEST.
+    """
     if words == ["@"]:
         pours.clear(editor.drawing.content)
         return
@@ -125,7 +128,7 @@ def ratsnest(editor, words):
 
 
 def auto(editor, words):
-    """AUTO routes everything, AUTO 'A' 'B' these signals, as far as there is room."""
+    """AUTO routes everything, AUTO 'A' 'B' these signals, as far as there is room. Without a dialog: a guess."""
     names = {signal_named(editor, word).get("name") for word in words}
     routes, failed = autorouter.route(editor.drawing.content, names)
     if routes:

@@ -88,7 +88,7 @@ def use(editor, words):
 
 
 def write(editor, words):
-    """Writes the drawing as an EAGLE file."""
+    """Writes the drawing's XML. A guess: Fusion may save to the cloud instead."""
     if len(words) != 1:
         raise CommandError("WRITE takes a path")
     Path(words[0]).write_text(editor.drawing.text(), "utf-8")

@@ -11,7 +11,7 @@ from editor.picking import pick
 from editor.placement import Placement
 from editor.wiring import Wiring
 
-_FARTHEST = 2000  # mm from the origin; Fusion drops a part that is placed beyond, without a word
+_FARTHEST = 2000  # mm from the origin, a guess; a part that is placed beyond is dropped without a word
 
 
 def add(editor, words):

@@ -118,6 +118,7 @@ def _forget_contacts(editor, name):
 
 
 def smash_parts(editor, words):
+    """Only REPOSITION is documented; that it is SMASH's new name, and that the old one still works, are guesses."""
     for target in words:
         _, element = _taken(editor, target)
         editor.change()
@@ -135,4 +136,11 @@ def _shifted(point, by):
     return point[0] + by[0], point[1] + by[1]
 
 
-COMMANDS = {"DELETE": delete, "MIRROR": mirror, "MOVE": move, "ROTATE": rotate, "SMASH": smash_parts}
+COMMANDS = {
+    "DELETE": delete,
+    "MIRROR": mirror,
+    "MOVE": move,
+    "REPOSITION": smash_parts,
+    "ROTATE": rotate,
+    "SMASH": smash_parts,
+}

@@ -48,6 +48,7 @@ def display(editor, words):
 
 
 def layer(editor, words):
+    """That it takes a copper layer which the board's setup lacks, without a word, is a guess."""
     if len(words) != 1:
         raise CommandError("LAYER takes a number or a name")
     found = _layers(editor.drawing.root.findall("drawing/layers/layer"), words[0])
