@@ -158,10 +158,39 @@ class Changing(BoardTest):
     def test_planes_and_stitched_vias_connect(self):
         self.assertEqual([one["net"] for one in self.read("routing_state")["splitNets"]], ["IN"])
 
+    def test_a_route_goes_through_to_the_bottom(self):
+        stops = [(4, 5, "F.Cu"), (4, 5, "B.Cu"), (16, 6, "B.Cu")]
+        path = [{"pad": "R1.1"}, *({"x": x, "y": y, "layer": layer} for x, y, layer in stops), {"pad": "R2.1"}]
+        self.read("route_net", net="IN", paths=[path])
+        self.assertEqual(self.read("repour")["unconnected"], 0)
+        source = self.read("board_source")["source"]
+        self.assertNotIn('extent="1-16"', source)
+        self.assertNotIn('layer="16"', source)
+
+    def test_a_slanted_pour_lands_on_the_bottom_and_goes_whole(self):
+        points = [[2, 2], [28, 4], [25, 18], [10, 19], [3, 15]]
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "B.Cu", "points": points}])
+        self.read("repour")
+        zone = next(zone for zone in self.read("pour_state")["zones"] if zone["layerId"] == 304)
+        self.assertEqual((zone["points"], zone["filled"]), (points, True))
+        self.assertEqual(self.read("remove_pours", net="GND", layer="Bottom")["removed"], 1)
+        self.assertEqual([zone["layerId"] for zone in self.read("pour_state")["zones"]], [303])
+
     def test_fusions_own_teardrop_is_there(self):
         teardrop = {"net": "GND", "layer": "B.Cu", "points": [[12, 10.4], [12.7, 10.1], [12.7, 9.9], [12, 9.6]]}
         answer = self.read("place_teardrops", teardrops=[teardrop])
         self.assertEqual((answer["alreadyThere"], answer["mutated"]), (1, False))
+
+    def test_pictures_show_the_boards_own_layers(self):
+        cases = [
+            ({"preset": "bottom"}, "304 17 18 20 22 26"),
+            ({"preset": "copper"}, "1 2 303 304 17 18 20"),
+            ({"layers": ["In2.Cu", 304, 20]}, "303 304 20"),
+        ]
+        for args, shown in cases:
+            self.ask("export_board_image", outputPath=f"{self.home}/b.png", dpi=50, **args)
+            self.assertIn(f"Electron.run DISPLAY NONE {shown};", self.typed)
+        self.assertEqual(self.refused("export_board_image", layers=["In3.Cu"])["errorCode"], "bad_args")
 
 
 if __name__ == "__main__":
