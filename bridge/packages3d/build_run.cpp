@@ -20,6 +20,7 @@
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
@@ -166,8 +167,7 @@ class BuildInFlight {
 }  // namespace
 
 void forget_builds_in_flight(const std::filesystem::path& settings_dir) {
-  std::error_code ignored;
-  std::filesystem::remove(settings_dir / kBuildsFile, ignored);
+  remove_entry(settings_dir / kBuildsFile);
 }
 
 Json handle_build_library_3d_start(HandlerContext& context, const Json& args) {

@@ -8,6 +8,7 @@
 #include "core/log.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -80,8 +81,7 @@ std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Jso
     while (runs.size() > kMostRuns) {
       const std::string oldest = runs.members().front().first;
       runs.erase(oldest);
-      std::error_code ignored;
-      std::filesystem::remove(evidence_path(host, oldest), ignored);
+      remove_entry(evidence_path(host, oldest));
     }
   });
 }

@@ -24,13 +24,17 @@ class Source:
     def devicesets(self):
         return self.element.findall("devicesets/deviceset")
 
+    def deviceset(self, name):
+        """In any letter case; None when there is none."""
+        return {one.get("name").lower(): one for one in self.devicesets}.get(name.lower())
+
 
 def library_source(lib, args):
     """What `library`, else `libraryPath`, names."""
     wanted = str(args.get("library") or args.get("libraryPath") or "")
-    held = lib.named_library(wanted)
-    if held is not None:
-        return Source(held, wanted)
+    # A design can hold several libraries of one name, each with some of its parts.
+    if held := [Source(element, wanted) for element in lib.named_libraries(wanted)]:
+        return next((one for one in held if one.deviceset(str(args.get("symbol") or "")) is not None), held[0])
     if wanted.lower().endswith(".lbr") and os.path.isfile(wanted):
         return Source(library_file(wanted), os.path.splitext(os.path.basename(wanted.replace("\\", "/")))[0], wanted)
     sfail(
@@ -81,8 +85,7 @@ class Device:
     def __init__(self, source, args):
         self.source = source
         symbol, footprint = str(args.get("symbol") or ""), str(args.get("footprint") or "")
-        known = {one.get("name").lower(): one for one in source.devicesets}
-        self.deviceset = known.get(symbol.lower())
+        self.deviceset = source.deviceset(symbol)
         if self.deviceset is None:
             names = ", ".join(sorted(one.get("name") for one in source.devicesets))[:300]
             sfail("unknown_device", f"No deviceset {symbol} in {source.name} (devicesets: {names})")

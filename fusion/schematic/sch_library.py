@@ -38,9 +38,9 @@ class Lib:
         known = self._libraries
         return known.get((name, urn)) or next((known[key] for key in known if key[0] == name), None)
 
-    def named_library(self, name):
-        """The library element of that name."""
-        return next((library.element for key, library in self._libraries.items() if key[0] == name), None)
+    def named_libraries(self, name):
+        """The library elements of that name."""
+        return [library.element for key, library in self._libraries.items() if key[0] == name]
 
     @property
     def library_names(self):

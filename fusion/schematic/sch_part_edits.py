@@ -191,18 +191,19 @@ def sch_reset_fields(edit, args):
     if missing:
         sfail("designator_not_found", f"No part {', '.join(missing)} on sheet {edit.sheet.number}")
     fields = [_FIELDS.get(name.lower(), name.upper()) for name in names_of(args.get("fields")) or ["name", "value"]]
-    homes, untouched = [], []
+    homes, moves, untouched = [], [], []
     for instance in edit.sheet.instances:
         for field in fields if not wanted or instance.get("part") in wanted else []:
             home, why = _home(edit.before.lib, instance, field)
             row = {"ref": instance.get("part"), "field": field}
             if why:
                 untouched.append({**row, "why": why})
-            elif commands := _field_commands(_field(instance, field), home):
-                edit.commands += commands
+            elif _field_commands(_field(instance, field), home):
+                moves.append((_field(instance, field), home))
                 homes.append((row, instance.get("gate"), home))
             else:
                 untouched.append({**row, "why": "already where the symbol puts it"})
+    edit.commands = _commands_home(moves)
     answer = {"reset": [row for row, _, _ in homes], "untouched": untouched}
     if not homes:
         return edit.unchanged(**answer, saved=False)
@@ -223,6 +224,7 @@ def sch_reset_fields(edit, args):
 
 
 _FIELDS = {"designator": "NAME", "name": "NAME", "value": "VALUE"}
+_ASIDE = (0.9, 0.9)  # mm, off the usual grids
 
 
 def _field(instance, field):
@@ -246,14 +248,26 @@ def _home(lib, instance, field):
     return (rounded(transform(instance, at(text))), rotation, text.get("align", "bottom-left")), None
 
 
-def _field_commands(field, home):
-    """What brings the text home; nothing when it is there."""
+def _commands_home(moves):
+    """For [(text, home)]. A text is taken by a click, so one that stands where another belongs steps aside first."""
+    aside, onward = [], []
+    for field, home in moves:
+        start = at(field)
+        if not same(start, home[0]) and any(same(start, other[0]) for _, other in moves):
+            start = shifted(start, _ASIDE)
+            aside.append(confirmed("NO", f"MOVE {at_point(at(field))} {at_point(start)}"))
+        onward += _field_commands(field, home, start)
+    return aside + onward
+
+
+def _field_commands(field, home, start=None):
+    """What brings the text home, from `start` or from where it stands; nothing when it is there."""
     if field is None:  # the symbol's own text is drawn
         return []
     point, rotation, align = home
     commands = []
     if not same(at(field), point):
-        commands.append(confirmed("NO", f"MOVE {at_point(at(field))} {at_point(point)}"))
+        commands.append(confirmed("NO", f"MOVE {at_point(start or at(field))} {at_point(point)}"))
     if re.sub("^S", "", field.get("rot", "R0")) != rotation:
         commands.append(f"ROTATE ={rotation} {at_point(point)};")
     if field.get("align", "bottom-left") != align:

@@ -59,6 +59,12 @@ class Placing(PartsTest):
         answer = self.run_verb("sch_place_part", library=self.library("other.lbr"), symbol="R", y=5000)
         self.assertEqual(answer["errorCode"], "library_not_loaded")
 
+    def test_two_libraries_of_one_name(self):
+        twins = SCHEMATIC.replace('<library name="chips"', '<library name="parts" urn="urn:2"')
+        self.open("twins.sch", twins.replace('library="chips"', 'library="parts" library_urn="urn:2"'))
+        plan = self.verb("sch_place_part", library="parts", symbol="LMV321", dryRun=True)
+        self.assertEqual(plan["footprints"], ["SOT23-5"])
+
     def test_a_pin_on_a_wire_is_reported(self):
         answer = self.verb("sch_place_part", library="parts", symbol="R", rotation=90, x=1200, y=2200)
         self.assertEqual(answer["pinsOnOtherNets"], ["R4.1"])
@@ -193,6 +199,13 @@ class Parts(PartsTest):
         self.assertEqual(places, [("39.37", "48.26", "R90"), ("43.18", "48.26", "R90")])
         self.assertEqual(self.refusal("sch_reset_fields"), "bad_args")
         self.assertEqual(self.refusal("sch_reset_fields", references="R77"), "designator_not_found")
+
+    def test_texts_that_stand_in_each_others_place(self):
+        swapped = """<instance part="R2" gate="G$1" x="40.64" y="50.8" smashed="yes">
+<attribute name="NAME" x="38.1" y="48.26" size="1.778" layer="95"/>
+<attribute name="VALUE" x="38.1" y="52.07" size="1.778" layer="96"/></instance>"""
+        self.open("swapped.sch", SCHEMATIC.replace('<instance part="R2" gate="G$1" x="40.64" y="50.8"/>', swapped))
+        self.assertEqual(len(self.verb("sch_reset_fields", references="R2")["reset"]), 2)
 
 
 class Design(PartsTest):
