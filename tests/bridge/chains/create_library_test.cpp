@@ -2,6 +2,7 @@
 
 #include "core/lifecycle/restart_policy.h"
 #include "core/records/run_registry.h"
+#include "lbr/bind_package3d.h"
 #include "tests/bridge/chains/chain_fixtures.h"
 
 namespace {
@@ -311,6 +312,13 @@ TEST_F(create_library, OnlyAPartThatMissedForTimingIsTriedAgain) {
   const Json proofs = host->asked("prove_library");
   ASSERT_EQ(proofs.size(), 4u);
   for (const Json& proof : proofs.items()) EXPECT_FALSE(proof.contains("_sharedWith")) << proof;
+}
+
+TEST_F(create_library, APartWithABodyOfItsOwnSharesNoProof) {
+  const std::string bound = lbr::lbr_bind_package3d_text(read_file(library).text, {{"0603", "urn:shared"}});
+  ASSERT_EQ(write_file(library, lbr::lbr_bind_component_text(bound, "C", {"0603", "urn:own"}).value()), "");
+  EXPECT_EQ(run()["verdict"], Json("proven"));
+  EXPECT_FALSE(host->asked("prove_library")[2].contains("_sharedWith"));
 }
 
 TEST_F(create_library, WithoutAnyFrameNothingIsProven) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bridge/packages3d/build_library.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -127,6 +128,9 @@ TEST(capture_library_views, WaitsForRunningBuilds) {
         Json::object({{"package", "A"}, {"views", Json::array({"3d"})}, {"ignoreBuildInProgress", ignore}}));
   };
   EXPECT_EQ(build(3590, "true")["buildsInFlight"][0]["lbrPath"], Json("C:/a.lbr"));
+  forget_builds_in_flight(program.settings_dir());
+  EXPECT_FALSE(program.run("capture_library_views", Json::object({{"package", "A"}, {"views", Json::array({"3d"})}}))
+                   .contains("buildsInFlight"));
   EXPECT_EQ(build(10, true)["captured"][0]["errorCode"], Json("library_path_required"));
   EXPECT_EQ(build(3601, nullptr)["captured"][0]["errorCode"], Json("library_path_required"));
   EXPECT_EQ(program.run("capture_library_views", Json::object({{"packages", "A"}}))["error"],
