@@ -18,7 +18,7 @@ void explain_exception(Json& reply, std::string_view verb) {
     if (!reply["errorCode"].is_null()) return;
     reply.set("errorCode", code);
     reply.set("error", error);
-    if (reply["_hint"].is_null()) reply.set("_hint", hint);
+    reply.set("_hint", trim(fill("{} {}", {hint, reply["_hint"].as_text()})));
   };
   const std::string error = text_arg(reply, "error");
   if (verb.ends_with("run_modeling_script"))

@@ -8,6 +8,8 @@
 
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
 namespace {
@@ -59,4 +61,17 @@ TEST(fusion_describe, TakesNoExampleForAPicture) {
   const Json all = TemporaryProgram().run("describe");
   EXPECT_FALSE(all["verbs"].empty());
   EXPECT_FALSE(all.contains("screenshots") || all.contains("fullPath"));
+}
+
+TEST(catalog, SaysWhereAVerbRefusesWithoutTheDocumentsName) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  ASSERT_TRUE(program.run("schematic", Json::object({{"action", "create"}}))["success"].is_true());
+  EXPECT_EQ(program.run("read_board")["errorCode"], Json("wrong_document"));
+  const Catalog catalog;
+  for (const VerbSpec& verb : catalog.verbs) {
+    const std::string& said = verb["input"]["expectDocument"].as_text();
+    if (said.empty() || contains(said, "required") || contains(said, "in front without it")) continue;
+    EXPECT_NE(program.run(verb["name"].as_text())["errorCode"], Json("wrong_document")) << verb["name"];
+  }
 }
