@@ -3,7 +3,7 @@
 import re
 from xml.etree.ElementTree import SubElement
 
-from editor import autorouter, layers, polygons, pours
+from editor import autorouter, layers, pours
 from editor.command_line import CommandError
 from editor.copper import copper, open_connections, spot
 from editor.design_rules import Rules
