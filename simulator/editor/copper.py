@@ -2,6 +2,7 @@
 
 import math
 from collections import defaultdict
+from xml.etree.ElementTree import SubElement
 
 from editor import layers, polygons
 from editor.design_rules import Rules
@@ -61,7 +62,7 @@ def copper(board):
         _spread_signals(own)
         found += own
     for signal in board.iterfind("signals/signal"):
-        found += [one for item in signal_elements(signal) for one in reader.read(item, Frame(), signal.get("name"))]
+        found += reader.read_signal(signal)
     return found + [one for item in board.iterfind("plain/*") for one in reader.read(item, Frame(), None)]
 
 
@@ -96,6 +97,16 @@ class _Reader:
             for part in board.iterfind("elements/element")
             for pad in part.iterfind("pad")
         }
+
+    def read_signal(self, signal):
+        """Where the rules remove unused rings, a stitch doesn't list that for its vias, as single ones do."""
+        stored = set(signal)
+        poured = {int(pour.get("layer")) for pour in signal.iterfind(polygons.POUR)}
+        unused = self._inner - poured if self._rules.text("removeAnnularRing") == "1" else ()
+        for element in signal_elements(signal):
+            for layer in () if element in stored else unused:
+                SubElement(SubElement(element, "annularRing"), "layer", layer=str(layer), remove="yes")
+            yield from self.read(element, Frame(), signal.get("name"))
 
     def read(self, element, frame, signal, part=""):
         """A hole keeps copper away on all layers."""

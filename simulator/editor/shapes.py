@@ -103,7 +103,10 @@ def shapes_of_package(package):
 
 
 def extent(editor, sheet=None):
-    """(x1, y1, x2, y2) of everything that is shown; an empty drawing has the size of a small sheet."""
+    """(x1, y1, x2, y2) of everything that is drawn; an empty drawing has the size of a small sheet.
+
+    That hidden layers count is a guess.
+    """
     corners = [corner for shape in shapes(editor, sheet) for corner in shape.corners()]
     if not corners:
         return 0.0, 0.0, 101.6, 76.2

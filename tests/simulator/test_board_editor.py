@@ -317,6 +317,13 @@ class FusionsOwnBoard(BoardTest):
                 self.assertEqual(self.found(), expected)
                 self.run_line("UNDO")
 
+    def test_a_stitch_loses_its_unused_rings_where_the_rules_say_so(self):
+        self.run_line("LAYER 303; LINE 'X' 0.2 (15.45 7) (15.45 9); DRC;")
+        self.assertEqual(self.found(), ["Overlap"])
+        (self.home / "a.dru").write_text("removeAnnularRing = 1")
+        self.run_line(f"DRC MERGE '{self.home}/a.dru'; DRC;")
+        self.assertEqual(self.found(), [])
+
     def test_merged_rules_change_in_both_places_and_loaded_ones_lose_the_stack(self):
         (self.home / "a.dru").write_text("msWidth = 0.3mm")
         self.run_line(f"DRC MERGE '{self.home}/a.dru'")
