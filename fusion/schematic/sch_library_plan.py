@@ -4,8 +4,6 @@
                             parts [{designator, symbol, library, status, diff, droppedWiredPins}]
 """
 
-from xml.etree import ElementTree
-
 from sch_arguments import names_of
 from sch_devices import library_file
 from sch_library import named
@@ -131,7 +129,12 @@ def _pins(symbol):
 def _drawing(symbol):
     """All but the pins, in any order."""
     elements = [] if symbol is None else [one for one in symbol if one.tag != "pin"]
-    return sorted(ElementTree.tostring(one, "unicode").strip() for one in elements)
+    return sorted(map(_shape, elements))
+
+
+def _shape(element):
+    """What it says, however a file lays it out."""
+    return element.tag, sorted(element.items()), (element.text or "").strip(), [_shape(one) for one in element]
 
 
 def _compare_device(lib, part, new, diff):

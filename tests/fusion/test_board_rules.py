@@ -112,7 +112,7 @@ class RuleFiles(BoardTest):
                 answer = self.apply(name, text)
                 self.assertTrue(answer["success"], answer)
                 self.assertEqual(self.rules("msWidth", "mdWireWire", "layerSetup"), ["5mil", "0.2mm", setup])
-                self.assertEqual("notes" in answer["data"], "layerSetup" in text and setup == four)
+                self.assertEqual("notes" in answer["data"], "layerSetup" in text)
 
     def test_rules_that_fusion_did_not_take_are_a_failure(self):
         self.assertEqual(self.apply("a.edru", "<designrules>")["errorCode"], "dru_not_rules")

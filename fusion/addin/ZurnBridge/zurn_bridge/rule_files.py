@@ -52,6 +52,8 @@ def apply(app, document, path):
         )
     others = [name for name in was if name not in wanted and not _same(was[name], now.get(name))]
     notes = [_STACK_KEPT] if keeps_stack else []
+    if after.copper_layers() != before.copper_layers():
+        notes.append(f"The board has the file's stack now, with {len(layers)} copper layers.")
     notes += [f"Fusion knows no rule {', '.join(unknown)}."] if unknown else []
     notes += [f"Fusion changed {', '.join(others)} as well."] if others else []
     return {"notes": notes} if notes else {}

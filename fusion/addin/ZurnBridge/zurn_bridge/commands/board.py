@@ -7,7 +7,7 @@
                    action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
                    action "show": the rules in force; action "export": outputPath, a .dru file
                    -> activeWorkspace, description, rules {name: value} (show), path (apply, export),
-                   notes? (apply: what of the file was not taken)
+                   notes? (apply: what else happened, or did not)
     export_board_image
                    outputPath, preset ("all") or layers [number or "F.Cu" ...], dpi (300), monochrome?, mirror?
                    -> path, dpi (also beside data; coarser than asked when the picture gets too large)
