@@ -6,8 +6,6 @@
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"
-#include "core/desktop/document_closing.h"
-#include "core/desktop/own_documents.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 
@@ -60,9 +58,9 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   const std::string name = path_text(std::filesystem::path(file).stem());
   const bool is_board = lower(file).ends_with(".brd");
   const Wanted wanted{lower(name), is_board ? "SchematicProductType" : "BoardProductType"};
+  const Json earlier = context.addin("get_app_state");
   // When Fusion refuses, an older design of that name in front says nothing.
-  const std::size_t before =
-      confirm == Confirm::always || whose == Whose::users ? wanted.count(context.addin("get_app_state")) : 0;
+  const std::size_t before = wanted.count(earlier);
 
   const Json answer =
       context.addin("execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + file}}));
@@ -79,14 +77,9 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
       sleep_secs(kPollSeconds);
     }
   }
-  if (!design.opened && !design.accepted) return design;
-  if (whose == Whose::scratch) {
-    bridge_docs_add(context.settings_dir(), name);
-    return design;
-  }
-  bridge_docs_forget(context.settings_dir(), name);
-  if (const Json state = context.addin("get_app_state"); wanted.is_in_front(state) && wanted.count(state) > before)
-    note_as_opened(name, context.addin_call());
+  if ((design.opened || design.accepted) && earlier["success"].is_true())
+    note_as_opened(context, earlier["data"]["documents"].items(),
+                   is_board ? "BoardProductType" : "SchematicProductType", whose);
   return design;
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/base/json.h"
+#include "core/desktop/document_closing.h"
 
 class HandlerContext;
 
@@ -18,11 +19,6 @@ struct LocalDesign {
 enum class Confirm {
   when_refused,  // Fusion's word counts; one that refuses may have opened the file all the same
   always,
-};
-
-enum class Whose {
-  scratch,  // the program's own: it may be closed unsaved
-  users,    // somebody is going to work in it
 };
 
 /// Looks at most `polls` times, every 3 seconds, for the design.

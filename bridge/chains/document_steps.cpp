@@ -36,11 +36,9 @@ std::vector<std::string> close_what_runs_left(HandlerContext& context) {
   const EditorTurn turn;  // a mint that is under way has such documents too
   std::vector<std::string> closed = close_blank_documents(context, kMostBlankDocuments);
   for (const Json& document : front_document(context).documents) {
-    const std::string name = without_change_mark(document["name"].as_text());
-    // The user may have a "Case_3D" too.
-    if (document_name_key(name).ends_with("_3d") && bridge_doc_lookup(context.settings_dir(), name) &&
-        close_documents_when_idle(context, name, kCloseSeconds, context.addin_call())["closed"].is_true())
-      closed.push_back(name);
+    if (is_bridge_made(document) && document["productType"] == Json("DesignProductType") &&
+        close_documents_when_idle(context, document, kCloseSeconds, context.addin_call())["closed"].is_true())
+      closed.push_back(without_change_mark(document["name"].as_text()));
   }
   return closed;
 }
@@ -70,13 +68,14 @@ Json chain_close_bridge_doc(HandlerContext& context, const Json& args) {
   const std::string name = text_arg(args, "name");
   if (name.empty()) return success({{"closed", false}, {"why", "no name"}});
   const EditorTurn turn;
-  if (bridge_doc_lookup(context.settings_dir(), name))
-    return success().merge(close_documents_when_idle(context, name, kCloseSeconds, context.addin_call()));
-
   // A caller's library: the user may have worked in it meanwhile, or have opened a design of its name.
-  close_untouched_copy(name, context.addin_call());
-  const FrontDocument after = front_document(context);
   const auto is_library = [](const Json& document) { return may_be_library(document["productType"].as_text()); };
+  for (const Json& copy : documents_named_after(front_document(context).documents, name)) {
+    if (!is_library(copy) || !copy["asOpened"].is_true()) continue;
+    const Json outcome = close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call());
+    if (outcome["deferred"].is_true()) return success().merge(outcome);
+  }
+  const FrontDocument after = front_document(context);
   if (after.is_known && std::ranges::none_of(documents_named_after(after.documents, name), is_library))
     return success({{"closed", true}});
   return success({{"closed", false}, {"why", "it may hold changes of the user's"}});

@@ -35,7 +35,8 @@ void start_fusion(ChainRunContext& run) {
   run.host.run_step("start", Json::object({{"wait", true}}), 400);
 }
 
-void restart_fusion(ChainRunContext& run, const Json& info) {
+/// False when the restart was refused to spare somebody's work.
+bool restart_fusion(ChainRunContext& run, const Json& info) {
   const std::string why = text_arg(run.args, "restartReason", "add-in not answering; caller passed allowRestart:true");
   run.record.merge(
       Json::object({{"restarts", Json::array({Json::object({{"at", now_secs()}, {"why", why}, {"kind", "fusion"}})})},
@@ -47,7 +48,15 @@ void restart_fusion(ChainRunContext& run, const Json& info) {
       run.host.run_step("restart_for_addin", Json::object({{"save", true}, {"auto", true}, {"wait", true}}), 900);
   Json& result = run.record.member("restartResult");
   for (const char* key : {"success", "error", "errorCode"}) result.set(key, answer[key]);
+  // A silent add-in lists no documents: only the restart finds out what is unsaved.
+  const bool refused = answer["restartAborted"].is_true() || answer["errorCode"] == Json("unsaved_named_document") ||
+                       answer["errorCode"] == Json("save_failed");
+  if (refused)
+    for (const char* key : {"restarts", "restartChoice", "restartReason"}) run.record.erase(key);
+  if (!answer["discarded"].empty())
+    run.record.set("restartReason", "restartPolicy force; discarded: " + json_text(answer["discarded"]));
   chain_save(run);
+  return !refused;
 }
 
 /// Shows the restart notice, and gives a caller who polls what it needs to ask the user itself.
@@ -87,10 +96,7 @@ bool wait_for_user(ChainRunContext& run) {
 bool get_fusion_restarted(ChainRunContext& run) {
   const Json info = restart_info(run, false);
   const std::vector<std::string> unsaved = arg_str_list(info, "userUnsaved");
-  if (unsaved.empty() && run.args["allowRestart"].is_true()) {
-    restart_fusion(run, info);
-    return true;
-  }
+  if (unsaved.empty() && run.args["allowRestart"].is_true() && restart_fusion(run, info)) return true;
   ask_user_to_restart(run, unsaved);
   return wait_for_user(run);
 }

@@ -16,6 +16,7 @@
 #include "bridge/views/open_library.h"
 #include "core/base/text.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/document_closing.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/error.h"
@@ -105,15 +106,13 @@ void show_package_generator(DemoRun& run, const DemoStep& step) {
     run.append("failedSteps", step.id);
     return;
   }
-  const FrontDocument generator = front_document(context);
-  const bool is_new = before.is_known && generator.product_type == "DesignProductType" &&
-                      documents_named_after(before.documents, lower(generator.name)).empty();
   sleep_secs(3);
+  const Json generator = note_generator_design(context, before);
   demo_step_screenshot(run, step);
   run_package_model(context, "finish");
   sleep_secs(2);
   dismiss_blocking_dialogs(context);
-  if (is_new) context.addin("close_document", Json::object({{"name", generator.name}, {"save", false}}));
+  close_unless_work(generator, context.addin_call());
   sleep_secs(1);
 }
 

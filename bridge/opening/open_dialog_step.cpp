@@ -212,8 +212,8 @@ std::string stuck_text(const Cancelled& cancelled, const Typing& typing, std::in
 void drive_open_dialog_step(ImportRun& run, const OpenDialogStep& step) {
   const std::optional<std::int64_t> dialog = wait_for_dialog(run, step);
   if (!dialog) {
+    if (step.may_be_missing) return;  // Fusion needs none, so the next Open dialog is the user's
     close_late_dialogs(run.context, file_name(step), run.number);
-    if (step.may_be_missing) return;
     refuse_without_dialog(run, step);
   }
 

@@ -15,7 +15,6 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
-#include "core/desktop/document_closing.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/bind_package3d.h"
@@ -66,7 +65,7 @@ std::string mint(HandlerContext& context, const std::string& library, const std:
   if (minted["wip_urn"].as_text().empty())
     fail("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
          {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
-  if (source != library) close_untouched_copy(name_before_extension(source), context.addin_call());
+  if (source != library) close_library_copies(context, source);
   return minted["wip_urn"].as_text();
 }
 

@@ -19,6 +19,7 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/cloud/hubs.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/system/clock.h"
@@ -82,16 +83,11 @@ class Mint {
     return not_saved(result, answer);
   }
 
-  /// Only a design that this mint has begun, and only while nothing else of its name is in front.
+  /// Only the design that this mint has begun. One that was saved may still be on its way to the cloud.
   void discard_design() {
-    if (!generator_is_new_) return;
-    const FrontDocument front = front_document(context_);
-    const bool is_generator = front.name == generator_ || (name_is_ours_ && front.name == request_.document_name);
-    const bool is_saved = std::ranges::any_of(front.documents, [&](const Json& document) {
-      return document["name"].as_text() == front.name && document["isSaved"].is_true();
-    });
-    if (is_generator && front.product_type == kDesignProduct && !is_saved)
-      context_.addin("close_document", Json::object({{"name", front.name}, {"save", false}}));
+    for (const Json& document : front_document(context_).documents)
+      if (!design_.is_null() && document["documentId"] == design_["documentId"] && document["isSaved"].is_false())
+        close_unless_work(document, context_.addin_call());
   }
 
  private:
@@ -105,18 +101,12 @@ class Mint {
       throw Refusal{
           failure_without_code(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}})};
     sleep_secs(2);
+    design_ = note_generator_design(context_, earlier);
 
     const FrontDocument front = front_document(context_);
     if (is_older_design(front, earlier)) throw Refusal{failure_without_code(older_design_error(front))};
     generator_ = front.name;
-    generator_is_new_ =
-        earlier.is_known && std::ranges::none_of(earlier.documents, [&](const Json& document) {
-          return document["name"].as_text() == generator_ && document["productType"].as_text() == kDesignProduct;
-        });
-    // The program's own documents are known by name: one that the user has open too stays the user's.
-    if (earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty())
-      bridge_docs_add(context_.settings_dir(), request_.document_name);
-    name_is_ours_ = bridge_doc_lookup(context_.settings_dir(), request_.document_name).has_value();
+    name_is_free_ = earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty();
   }
 
   /// Fusion names the generator's design after its footprint, or not at all.
@@ -124,7 +114,6 @@ class Mint {
     const std::string loaded = without_change_mark(generator_);
     if (loaded.empty() || expected.empty() || glob_match(loaded, expected) || lower(loaded).starts_with("untitled"))
       return;
-    generator_is_new_ = false;  // the user may have brought it to the front
     refuse("wrong_footprint_loaded", fill(text("wrong_footprint"), {py_str_literal(loaded), py_str_literal(expected)}),
            text("wrong_footprint_hint"));
   }
@@ -150,12 +139,13 @@ class Mint {
                                            {"pad1", pad1},
                                            {"layersOff", layers_off(args_)},
                                            {"name", request_.document_name},
-                                           {"nameAtOnce", name_is_ours_},
+                                           {"nameAtOnce", name_is_free_},
                                            {"task", request_.task},
                                            {"workFolder", kWorkFolderName},
                                            {"projectName", request_.project_name},
                                            {"folderPath", args_["folderPath"].as_text()},
-                                           {"defaultProjectId", default_project_id()}}));
+                                           {"defaultProjectId", default_project_id()}}),
+                             design_);
   }
 
   Json placement_record(const Json& result) const {
@@ -208,9 +198,7 @@ class Mint {
     } catch (Refusal& refusal) {
       reply = std::move(refusal.reply);
     }
-    // After a minute the document in front may be one of the user's, and so may one of that name that has changes.
-    context_.addin("close_document",
-                   Json::object({{"name", result["document"].as_text()}, {"save", false}, {"saveToClose", true}}));
+    close_unless_work(design_, context_.addin_call());
     return reply;
   }
 
@@ -255,8 +243,8 @@ class Mint {
   WorkFolder work_folder_;
   Json source_;
   std::string generator_;  // the name of its design; empty when Fusion doesn't tell
-  bool generator_is_new_ = false;
-  bool name_is_ours_ = false;  // a design that has the requested name counts as the program's scratch
+  Json design_;            // that design as it was noted; null when it isn't known to be the program's
+  bool name_is_free_ = false;  // no open document has the requested name
   Json before_, after_;
 };
 

@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
 #include "core/system/files.h"
 #include "lbr/xml.h"
 #include "os-win/os_host.h"
@@ -59,6 +60,10 @@ bool is_older_design(const FrontDocument& now, const FrontDocument& before) {
          std::ranges::count_if(now.documents, is_like_it) <= were_there;
 }
 
+Json note_generator_design(HandlerContext& context, const FrontDocument& before) {
+  return before.is_known ? note_as_opened(context, before.documents, kDesignProduct, Whose::scratch) : Json();
+}
+
 std::string older_design_error(const FrontDocument& now) {
   return fill("Create3DPackage failed: the design '{}' is in front in place of a new 3D package", {now.name});
 }
@@ -69,6 +74,7 @@ Json layers_off(const Json& args) {
   return Json::Array(names.begin(), names.end());
 }
 
-Json run_package_model(HandlerContext& context, std::string_view action, const Json& args) {
-  return run_script(context, module_script("packages3d/package_model.py", action, args));
+Json run_package_model(HandlerContext& context, std::string_view action, const Json& args, const Json& scratch) {
+  return run_script(context, module_script("packages3d/package_model.py", action, args),
+                    scratch.is_null() ? Json::object() : Json::object({{"ownStepIn", scratch["documentId"]}}));
 }

@@ -37,9 +37,13 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
 bool is_older_design(const FrontDocument& now, const FrontDocument& before);
 /// The error for that.
 std::string older_design_error(const FrontDocument& now);
+/// Notes the design that the generator has begun since `before` as the program's scratch; see `note_as_opened`.
+Json note_generator_design(HandlerContext& context, const FrontDocument& before);
 
 /// The names in args.layersOff, sorted and each once.
 Json layers_off(const Json& args);
 
-/// The add-in's answer to an action of fusion/packages3d/package_model.py.
-Json run_package_model(HandlerContext& context, std::string_view action, const Json& args = Json::object());
+/// The add-in's answer to an action of fusion/packages3d/package_model.py. With `scratch`, the generator's
+/// design as it was noted, the action is the program's own step in it.
+Json run_package_model(HandlerContext& context, std::string_view action, const Json& args = Json::object(),
+                       const Json& scratch = {});

@@ -8,8 +8,8 @@
 class HandlerContext;
 
 /// Waits up to four minutes for Fusion's uploads, then closes the program's scratch documents and
-/// those that were opened since `before`, but none that `keep` names, none with changes of the
-/// user's, and never the last one. Answers the names that it closed; never fails.
+/// those that were opened since `before`, but none that `keep` names, none that holds
+/// anybody's work, and never the last one. Answers the names that it closed; never fails.
 /// `before` is what `open_documents` (bridge/views/library_in_front.h) answered when the run began.
 std::vector<std::string> mint_close_scratch_docs(HandlerContext& context, const std::vector<std::string>& before,
                                                  const std::vector<std::string>& keep = {});

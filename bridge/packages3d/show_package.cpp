@@ -10,6 +10,7 @@
 #include "bridge/refusal.h"
 #include "bridge/views/editor_turn.h"
 #include "bridge/views/fragments.h"
+#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/open_library.h"
@@ -82,6 +83,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
     return failure_without_code(
         has_3d_package(wanted.library) ? fill(text("footprint_not_bound"), {footprint}) : text("not_bound"),
         {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
+  const FrontDocument earlier = front_document(context);
   const Json entered = require_library_active(context, source);
   if (!entered["success"].is_true())
     return failure_without_code(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
@@ -89,6 +91,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   Json reply = success({{"view", kView}, {"name", wanted.name}, {"libraryPath", wanted.library}});
   const Json shot = screenshot_fusion(context);
   if (shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
+  note_generator_design(context, earlier);
   return wanted.with_wrapper(reply);
 } catch (Refusal& refusal) {
   return std::move(refusal.reply);

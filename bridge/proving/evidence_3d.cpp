@@ -84,12 +84,6 @@ void judge_bodies(const BodyCount& count, Json& frame) {
   if (count.bodies < 0) frame.set("bodiesUnverified", true);
 }
 
-bool may_have_been_open(const FrontDocument& before, const std::string& design) {
-  return !before.is_known || std::ranges::any_of(before.documents, [&](const Json& document) {
-    return document_name_key(document["name"].as_text()) == document_name_key(design);
-  });
-}
-
 }  // namespace
 
 BoundModel find_bound_model(const lbr::LbrElement& library, const std::optional<std::string>& package,
@@ -120,7 +114,6 @@ void prove_bound_model(HandlerContext& context, const BoundModel& model, const s
   judge_bodies(prove_count_f3d_bodies(context), frame);
   take(std::move(frame));
 
-  const std::string& design = opened["data"]["activeDocument"].as_text();
-  if (!may_have_been_open(before, design))
-    close_documents_when_idle(context, design, kCloseSeconds, context.addin_call());
+  if (before.is_known)
+    close_document_opened_since(context, before.documents, opened["data"]["activeDocument"].as_text(), kCloseSeconds);
 }

@@ -17,7 +17,6 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/desktop/document_closing.h"
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
 #include "core/system/files.h"
@@ -235,15 +234,6 @@ class Proof {
   bool cloud_is_unavailable_ = false;
 };
 
-/// Whether a copy was closed. One that somebody has changed stays.
-bool close_library(HandlerContext& context, const std::string& path) {
-  bool closed = false;
-  for (const Json& copy : documents_named_after(front_document(context).documents, normalize_path(path)))
-    if (copy["asOpened"].is_true() && may_be_library(copy["productType"].as_text()))
-      closed |= close_untouched_copy(copy["name"].as_text(), context.addin_call());
-  return closed;
-}
-
 }  // namespace
 
 Json handle_prove_library(HandlerContext& context, const Json& args) {
@@ -261,7 +251,7 @@ Json handle_prove_library(HandlerContext& context, const Json& args) {
 
   Proof proof(context, args, path, std::move(*part));
   proof.capture_frames();
-  const bool closed = close_library(context, path);
+  const bool closed = close_library_copies(context, path);
   turn.reset();  // the cloud may take minutes, and needs no editor
   proof.check_thumbnails();
 

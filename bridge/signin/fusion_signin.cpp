@@ -119,11 +119,15 @@ bool may_restart_fusion(const Json& args, HandlerContext& context, const SigninR
   return !blocked && !problem && fusion_windows(context).signing_in;
 }
 
-/// The whole sign-in once more, with a restarted Fusion; nothing when Fusion has unsaved work after all.
+/// The whole sign-in once more, with a restarted Fusion; nothing when Fusion may have unsaved work after all.
 std::optional<Json> retry_with_fresh_request(const Json& args, HandlerContext& context, std::int64_t age) {
   const Stop stop = stop_fusion(context);
   if (stop.outcome == StopOutcome::unsaved_work) return std::nullopt;
-  if (stop.reply["success"].is_false()) handle_kill(context);
+  if (stop.reply["success"].is_false()) {
+    // No document is open before the sign-in.
+    if (!stop.nothing_at_risk && !fusion_windows(context).signing_in) return std::nullopt;
+    handle_kill(context);
+  }
   sleep_secs(3);
   handle_start(context);
 

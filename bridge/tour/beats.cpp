@@ -88,10 +88,8 @@ Json mint_chip(TourRun& run) {
   const Json part = Json::object({{"package", sample.package}, {"lbrPath", sample.lbr}, {"modelPath", sample.step}});
   const Json request = Json::object(
       {{"lbrPath", sample.lbr}, {"parts", Json::array({part})}, {"outLbrPath", sample.lbr}, {"capture", false}});
-  run.documents.note_mint_begins(run.context, sample.package);
-  const Json answer = build_library_3d_worker(run.context, request, chip_progress_caption(run.tour));
-  if (!run.tour.stop_requested) run.documents.note_mint_ended();
-  return answer;
+  run.documents.note_mint(sample.package);
+  return build_library_3d_worker(run.context, request, chip_progress_caption(run.tour));
 }
 
 /// The answer of the minting, also when that was an earlier pass's.

@@ -5,9 +5,7 @@
 
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/views/document_names.h"
-#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
-#include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/own_documents.h"
 #include "os-win/os_host.h"
@@ -16,9 +14,8 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-bool is_named_like_a_sample(const std::string& name) {
-  return glob_match(name, "zurndemosample") || glob_match(name, "ads8588sipm_3d") ||
-         lower(name).starts_with("zurn-test-");
+bool is_of_a_sample(const std::string& name) {
+  return is_named_like_a_sample(name) || glob_match(name, "ads8588sipm_3d");
 }
 
 /// Of the open documents only those that `may_go` are offered for closing, which spares changes of the user's too.
@@ -29,20 +26,11 @@ Names close_those(HandlerContext& context, const Names& open, const Names& befor
   return mint_close_scratch_docs(context, before, keep);
 }
 
-/// Only while it is still in front, was never saved, and is the only one of its name.
-bool discard_unfinished_design(HandlerContext& context, const std::string& name) {
-  const FrontDocument front = front_document(context);
-  const std::vector<Json> named = documents_named_after(front.documents, name);
-  return front.name == name && front.product_type == "DesignProductType" && named.size() == 1 &&
-         named[0]["isSaved"].is_false() &&
-         context.addin("close_document", Json::object({{"name", name}, {"save", false}}))["success"].is_true();
-}
-
 }  // namespace
 
 std::size_t close_stale_tour_documents(HandlerContext& context) {
   const Names open = open_documents(context);
-  return close_those(context, open, open, is_named_like_a_sample).size();
+  return close_those(context, open, open, is_of_a_sample).size();
 }
 
 std::size_t TourDocuments::note_before(HandlerContext& context) {
@@ -52,20 +40,16 @@ std::size_t TourDocuments::note_before(HandlerContext& context) {
 
 void TourDocuments::note_opened(const std::string& name) { opened_.push_back(document_name_key(name)); }
 
-void TourDocuments::note_mint_begins(HandlerContext& context, const std::string& package) {
+void TourDocuments::note_mint(const std::string& package) {
+  note_opened(package);
   note_opened(package + "_3d");
-  const FrontDocument front = front_document(context);
-  if (front.is_known && documents_named_after(front.documents, package).empty()) unfinished_design_ = package;
 }
 
 Names TourDocuments::close(HandlerContext& context) const {
   // Asking a Fusion that the user has quit meanwhile would start it again.
   if (context.host().fusion_pids().empty()) return {};
-  const bool discarded = !unfinished_design_.empty() && discard_unfinished_design(context, unfinished_design_);
-  Names closed = close_those(context, open_documents(context), before_, [&](const std::string& name) {
-    return is_named_like_a_sample(name) ||
+  return close_those(context, open_documents(context), before_, [&](const std::string& name) {
+    return is_of_a_sample(name) ||
            std::ranges::any_of(opened_, [&](const std::string& opened) { return glob_match(name, opened); });
   });
-  if (discarded) closed.insert(closed.begin(), unfinished_design_);
-  return closed;
 }

@@ -18,13 +18,11 @@ class TourDocuments {
   /// The tour has opened the design of that name, whose schematic and boards are named after it.
   void note_opened(const std::string& name);
   /// A mint makes a design named after the package, and can't take it away once a stop has cut it short.
-  void note_mint_begins(HandlerContext& context, const std::string& package);
-  void note_mint_ended() { unfinished_design_.clear(); }
+  void note_mint(const std::string& package);
   /// Closes the tour's documents; their names.
   std::vector<std::string> close(HandlerContext& context) const;
 
  private:
   std::vector<std::string> before_;  // empty when Fusion didn't tell
   std::vector<std::string> opened_;
-  std::string unfinished_design_;
 };

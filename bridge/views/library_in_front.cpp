@@ -6,6 +6,7 @@
 #include "bridge/views/open_library.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/windows.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
@@ -13,6 +14,7 @@
 namespace {
 
 constexpr std::string_view kTitleEnd = " - autodesk fusion";
+constexpr int kCloseSeconds = 30;
 constexpr int kActiveSeconds = 60;
 
 /// The document that Fusion's main window shows, by its title; nothing when no title tells.
@@ -90,4 +92,12 @@ std::vector<std::string> open_documents(HandlerContext& context) {
 
 std::string last_library_path(const std::filesystem::path& settings_dir) {
   return prefs_get(settings_dir, "lastLibraryPath").value_or(Json()).as_text();
+}
+
+bool close_library_copies(HandlerContext& context, std::string_view library_path) {
+  bool closed = false;
+  for (const Json& copy : documents_named_after(front_document(context).documents, normalize_path(library_path)))
+    if (copy["asOpened"].is_true() && may_be_library(copy["productType"].as_text()))
+      closed |= close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call())["closed"].is_true();
+  return closed;
 }

@@ -24,3 +24,6 @@ std::vector<std::string> open_documents(HandlerContext& context);
 
 /// The library that a view opened last; empty when there was none.
 std::string last_library_path(const std::filesystem::path& settings_dir);
+
+/// Closes the copies of a library that the program opened and nobody has changed; whether there was one.
+bool close_library_copies(HandlerContext& context, std::string_view library_path);

@@ -18,7 +18,6 @@
 #include "core/context.h"
 #include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/own_documents.h"
 #include "core/desktop/screenshots.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
@@ -124,29 +123,12 @@ Json invalid_library(const LibraryFile& library, const lbr::LbrPreflightReport& 
                        {"_hint", kInvalidHint}});
 }
 
-/// A design may have the library's name, and a library may hold changes that somebody
-/// wants to keep: neither is a copy to get rid of.
-bool is_stale_copy(const HandlerContext& context, const Json& document) {
-  if (!may_be_library(document["productType"].as_text())) return false;
-  return document["isModified"].is_false() || (!document["isCloudDocument"].is_true() &&
-                                               bridge_doc_lookup(context.settings_dir(), document["name"].as_text()));
-}
-
-/// Closes the copies of the library that are open, and answers how many documents of its name are left.
-std::size_t close_stale_copies(HandlerContext& context, const std::string& name) {
-  std::vector<Json> copies;
-  for (const Json& copy :
-       documents_named_after(context.addin("document_info")["data"]["openDocuments"].items(), name)) {
-    const bool untouched = copy["asOpened"].is_true() && may_be_library(copy["productType"].as_text());
-    if (!untouched || !close_untouched_copy(copy["name"].as_text(), context.addin_call())) copies.push_back(copy);
-  }
-  // The others are closed by name, which must not hit another one.
-  if (!std::ranges::all_of(copies, [&](const Json& copy) { return is_stale_copy(context, copy); }))
-    return copies.size();
-  return static_cast<std::size_t>(std::ranges::count_if(copies, [&](const Json& copy) {
-    const std::string open = without_change_mark(copy["name"].as_text());
-    return !close_documents_when_idle(context, open, kCloseSeconds, context.addin_call())["closed"].is_true();
-  }));
+/// A design may have the library's name, and a library may hold somebody's work: neither is a copy to get rid of.
+void close_stale_copies(HandlerContext& context, const std::string& name) {
+  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
+  for (const Json& copy : documents_named_after(open, name))
+    if (may_be_library(copy["productType"].as_text()))
+      close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call());
 }
 
 std::string without_symbol_ending(const std::string& name) {
@@ -221,12 +203,13 @@ std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, 
   const ActivityBanner banner(context, "Opening library " + library.name,
                               "Fusion's Electronics Library editor, in the background",
                               timing_eta_known(context.settings_dir(), "open_lbr"));
-  Opening opening{context, library, library.name.empty() ? 0 : close_stale_copies(context, library.name)};
-  bridge_docs_forget(context.settings_dir(), staged_path);
+  if (!library.name.empty()) close_stale_copies(context, library.name);
+  const FrontDocument earlier = front_document(context);
+  Opening opening{context, library, documents_named_after(earlier.documents, library.name).size()};
   const std::string problem = opening.open(staged_path);
   if (!problem.empty()) return problem;
-  if (const FrontDocument front = front_document(context); opening.is_in_front(front))
-    note_as_opened(front.name, context.addin_call());
+  if (const FrontDocument front = front_document(context); earlier.is_known && opening.is_in_front(front))
+    note_as_opened(context, earlier.documents, front.product_type, Whose::users);
 
   const std::string symbol = text_arg(args, "symbolName");
   if (!symbol.empty()) {

@@ -146,7 +146,7 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
   entry.set("package3d", bound->package);
   entry.set("urn", bound->urn);
 
-  const std::vector<std::string> open_before = open_documents(context);
+  const std::optional<Json::Array> before = list_open_documents(context.addin_call());
   const Json opened = open_design(context, bound->urn);
   if (!opened["success"].is_true()) {
     note_failure(entry, "open_3d_failed",
@@ -156,9 +156,7 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
   }
   photograph(context, component, settle_seconds, entry);
   // A design that the user has open stays open.
-  const std::string& design = opened["data"]["activeDocument"].as_text();
-  if (!design.empty() && std::ranges::find(open_before, design) == open_before.end())
-    close_documents_when_idle(context, design, kCloseSeconds, context.addin_call());
+  if (before) close_document_opened_since(context, *before, opened["data"]["activeDocument"].as_text(), kCloseSeconds);
   ensure_library_in_front(context, library_path, 45);
   return entry;
 }

@@ -24,14 +24,12 @@ struct CommandTimeout {
 
 /// Commands that may take longer than most.
 constexpr CommandTimeout kTimeouts[] = {
-    {"run_modeling_script", 180}, {"open_by_urn", 240},     {"export_board_image", 60},
-    {"mechanical", 300},          {"open_cloud_file", 240}, {"open_design", 180},
-    {"open_board", 180},          {"open_schematic", 180},  {"import_electronics", 180},
-    {"import_step", 180},         {"export_gerbers", 180},  {"export_step", 180},
-    {"export_stl", 180},          {"export_lbr", 120},      {"export_eagle_source", 120},
-    {"save_to_cloud", 180},       {"set_design_rules", 90}, {"execute_text_command", 120},
-    {"electron_run", 120},        {"close_document", 120},  {"show_3d_board", 120},
-    {"walk_cloud_tree", 180},     {"note_as_opened", 120},  {"close_untouched_copy", 120},
+    {"run_modeling_script", 180}, {"open_by_urn", 240},          {"export_board_image", 60},   {"mechanical", 300},
+    {"open_cloud_file", 240},     {"open_design", 180},          {"open_board", 180},          {"open_schematic", 180},
+    {"import_electronics", 180},  {"import_step", 180},          {"export_gerbers", 180},      {"export_step", 180},
+    {"export_stl", 180},          {"export_lbr", 120},           {"export_eagle_source", 120}, {"save_to_cloud", 180},
+    {"set_design_rules", 90},     {"execute_text_command", 120}, {"electron_run", 120},        {"close_document", 120},
+    {"show_3d_board", 120},       {"walk_cloud_tree", 180},      {"note_as_opened", 120},
 };
 
 /// Keeps a request on the list for as long as it is on its way.

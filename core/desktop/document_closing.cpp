@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/text.h"
+#include "core/channels/addin_client.h"
 #include "core/channels/scripts.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
@@ -12,6 +13,7 @@
 namespace {
 
 constexpr double kUploadSeconds = 120;
+constexpr double kRefreshSeconds = 3;
 
 constexpr const char* kDeferred =
     "Fusion Hub uploads still active after 120s - close deferred so the upload is not destroyed; retry after the jobs "
@@ -20,6 +22,7 @@ constexpr const char* kUploadLog =
     "close({}): Fusion Hub upload in flight - waiting, not closing (a close now would raise the lose-changes modal)";
 constexpr const char* kPromptLog =
     "close({}): answered the Save prompt inside the same call (deterministic close, never left on screen)";
+constexpr const char* kMayHoldWork = "it may hold changes of the user's";
 
 Json still_open(const std::string& why) { return Json::object({{"closed", false}, {"why", why}}); }
 
@@ -32,14 +35,9 @@ bool wait_for_uploads(const std::string& name, const AddinCall& addin) {
   return false;
 }
 
-/// An add-in that doesn't answer doesn't show that the document has gone.
-bool is_gone(const std::string& name, std::size_t namesakes, const AddinCall& addin) {
-  const Json answer = addin("document_info", Json::object());
-  const Json::Array& open = answer["data"]["openDocuments"].items();
-  const std::size_t left = std::ranges::count_if(open, [&](const Json& document) {
-    return document["name"].is_text() && document_name_key(document["name"].as_text()) == document_name_key(name);
-  });
-  return answer["success"].is_true() && left <= namesakes;
+bool is_among(const Json::Array& documents, const Json& document) {
+  return std::ranges::any_of(documents,
+                             [&](const Json& other) { return other["documentId"] == document["documentId"]; });
 }
 
 }  // namespace
@@ -50,27 +48,76 @@ bool is_uploading(const AddinCall& addin) {
   return answer["success"].is_true() && answer["data"]["result"]["jobs"].is_true();
 }
 
-Json close_documents_when_idle(HandlerContext& context, std::string_view document_name, int limit_seconds,
-                               const AddinCall& addin, std::size_t namesakes) {
-  const std::string name = without_change_mark(document_name);
+std::optional<Json::Array> list_open_documents(const AddinCall& addin) {
+  const Json answer = addin("document_info", Json::object());
+  const Json& documents = answer["data"]["openDocuments"];
+  return answer["success"].is_true() && documents.is_array() ? std::optional(documents.items()) : std::nullopt;
+}
+
+AddinCall ungated_addin(HandlerContext& context, double timeout_seconds) {
+  return [&context, timeout_seconds](std::string_view command, const Json& args) {
+    return addin_post(context, command, args, timeout_seconds);
+  };
+}
+
+Json note_as_opened(HandlerContext& context, const Json::Array& before, std::string_view product_type, Whose whose) {
+  Json ids = Json::array();
+  for (const Json& document : before) ids.push_back(document["documentId"]);
+  const Json args =
+      Json::object({{"before", ids}, {"productType", product_type}, {"scratch", whose == Whose::scratch}});
+  // Not the caller's own way: a run that is being stopped sends nothing more, and would leave its scratch for good.
+  const Json answer = addin_post(context, "note_as_opened", args, addin_timeout("note_as_opened"));
+  if (!answer["success"].is_true()) return {};
+  const Json& document = answer["data"]["noted"];
+  bridge_docs_follow(context.settings_dir(), answer["data"]["openDocuments"].items());
+  if (whose == Whose::scratch)
+    log_line(fill("registered {} as a bridge doc (it appeared while we drove)",
+                  {json_text(document_name_key(document["name"].as_text()))}));
+  return document;
+}
+
+Json close_unless_work(const Json& document, const AddinCall& addin) {
+  if (holds_work(document))
+    return Json::object({{"success", false}, {"errorCode", "unsaved_changes"}, {"error", kMayHoldWork}});
+  return addin("close_document", Json::object({{"name", without_change_mark(document["name"].as_text())},
+                                               {"save", false},
+                                               {"saveToClose", true},
+                                               {"documentId", document["documentId"]}}));
+}
+
+Json close_documents_when_idle(HandlerContext& context, const Json& document, int limit_seconds,
+                               const AddinCall& addin) {
+  const std::string name = without_change_mark(document["name"].as_text());
   if (name.empty()) return still_open("no name");
+  if (holds_work(document)) return still_open(kMayHoldWork);
   if (!wait_for_uploads(name, addin)) return Json::object({{"closed", false}, {"deferred", true}, {"why", kDeferred}});
 
-  addin("close_document", Json::object({{"name", name}, {"save", false}, {"saveToClose", true}}));
+  if (close_unless_work(document, addin)["errorCode"] == Json("unsaved_changes")) return still_open(kMayHoldWork);
   for (const double deadline = now_secs() + limit_seconds; now_secs() < deadline; sleep_secs(2)) {
-    if (is_gone(name, namesakes, addin)) return Json::object({{"closed", true}});
+    // An add-in that doesn't answer doesn't show that the document has gone.
+    if (const auto open = list_open_documents(addin); open && !is_among(*open, document)) {
+      bridge_docs_follow(context.settings_dir(), *open);
+      return Json::object({{"closed", true}});
+    }
     if (save_prompt_sentinel(context).handled) log_line(fill(kPromptLog, {name}));
   }
   return still_open(fill("document still open after {}s", {std::to_string(limit_seconds)}));
 }
 
-void note_as_opened(std::string_view document_name, const AddinCall& addin) {
-  // Without the note the document counts as changed, which is safe.
-  addin("note_as_opened", Json::object({{"name", without_change_mark(document_name)}}));
+void close_document_opened_since(HandlerContext& context, const Json::Array& before, std::string_view name,
+                                 int limit_seconds) {
+  Json::Array opened = list_open_documents(context.addin_call()).value_or(Json::Array());
+  std::erase_if(opened, [&](const Json& document) {
+    return is_among(before, document) || document_name_key(document["name"].as_text()) != document_name_key(name);
+  });
+  if (opened.size() == 1) close_documents_when_idle(context, opened.front(), limit_seconds, context.addin_call());
 }
 
-bool close_untouched_copy(std::string_view document_name, const AddinCall& addin) {
-  const std::string name = without_change_mark(document_name);
-  return wait_for_uploads(name, addin) &&
-         addin("close_untouched_copy", Json::object({{"name", name}}))["success"].is_true();
+void refresh_bridge_docs(HandlerContext& context) {
+  if (!bridge_docs_are_listed(context.settings_dir())) return;
+  if (context.host().fusion_pids().empty()) return bridge_docs_follow(context.settings_dir(), {});
+  const auto probe = [&](std::string_view command, const Json& args) {
+    return addin_probe(context, command, args, kRefreshSeconds);
+  };
+  if (const auto open = list_open_documents(probe)) bridge_docs_follow(context.settings_dir(), *open);
 }

@@ -1,6 +1,8 @@
-// Closing one of Fusion's documents at the right moment.
+// Noting the documents that the program opens, and closing them without losing anybody's work.
+// A `document` here is its row in the add-in's list.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "core/base/json.h"
@@ -9,19 +11,34 @@
 /// Whether Fusion says that it has jobs running, which are uploads mostly.
 bool is_uploading(const AddinCall& addin);
 
-/// Closes the open document of that name and waits up to `limit_seconds` until it
-/// has gone: {"closed": true}, or {"closed": false, "why"}. While Fusion still
-/// uploads, closing would lose what is on its way: after two minutes of that it
-/// stays open, with "deferred" true. Changes that aren't the program's own keep
-/// it open too. `namesakes` is how many other documents of that name are open and stay.
-Json close_documents_when_idle(HandlerContext& context, std::string_view document_name, int limit_seconds,
-                               const AddinCall& addin, std::size_t namesakes = 0);
+/// The open documents; nothing when the add-in doesn't tell.
+std::optional<Json::Array> list_open_documents(const AddinCall& addin);
 
-/// For a document in front that the program has just opened from a caller's file. It stays
-/// the user's, who may go on working in it; the add-in notes its content, and lists it with
-/// `asOpened` true until it finds a change.
-void note_as_opened(std::string_view document_name, const AddinCall& addin);
+/// Past the gates, as it starts nothing and a time-out is no reason for a diagnosis.
+AddinCall ungated_addin(HandlerContext& context, double timeout_seconds);
 
-/// Closes a document of that name whose content is still as it was noted, so that nothing
-/// is lost and nobody is asked. False when there is none, or while Fusion goes on uploading.
-bool close_untouched_copy(std::string_view document_name, const AddinCall& addin);
+enum class Whose {
+  scratch,  // the program has made it
+  users,    // a copy of a caller's file, or something in which somebody is going to work
+};
+
+/// For a document of that product type that the program has just brought up, and that isn't among those `before`.
+/// The add-in notes its content, and from now on tells whether it `holds_work`. Answers the document; null when
+/// it can't be told from others or read, so that it counts as work.
+Json note_as_opened(HandlerContext& context, const Json::Array& before, std::string_view product_type, Whose whose);
+
+/// Closes that very document at once and without a question, unless it holds work. The add-in's answer.
+Json close_unless_work(const Json& document, const AddinCall& addin);
+
+/// The same at the right moment, and waits up to `limit_seconds` until it has gone: {"closed": true}, or
+/// {"closed": false, "why"}. While Fusion still uploads, closing would lose what is on its way: after two
+/// minutes of that it stays open, with "deferred" true.
+Json close_documents_when_idle(HandlerContext& context, const Json& document, int limit_seconds,
+                               const AddinCall& addin);
+
+/// Closes the one document of that name that isn't among those `before`, as `close_documents_when_idle` does.
+void close_document_opened_since(HandlerContext& context, const Json::Array& before, std::string_view name,
+                                 int limit_seconds);
+
+/// Brings the preference "bridgeDocs" up to date, when it names anything.
+void refresh_bridge_docs(HandlerContext& context);

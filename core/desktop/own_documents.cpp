@@ -15,9 +15,7 @@ constexpr std::size_t kRemembered = 24;
 constexpr std::size_t kShortestKey = 3;
 constexpr std::string_view kTitleEnd = " - Autodesk Fusion";
 
-/// Parts of the names of the program's samples, wrappers and tests. They count
-/// without being in the list, wherever they stand in a name. The samples' part
-/// numbers aren't among them: those are real parts, which the user may work on too.
+/// The samples' part numbers aren't among them: those are real parts, which the user may work on too.
 constexpr std::array<std::string_view, 3> kBuiltinFragments = {"zurn-test-", "zurndemosample", "zurn-fusion-wrap"};
 
 constexpr std::array<std::string_view, 16> kDesignFiles = {".lbr", ".flbr", ".sch",  ".fsch", ".brd",  ".fbrd",
@@ -30,27 +28,11 @@ const std::set<std::string, std::less<>> kPromptWords = {
     "don",  "file", "has", "have",  "in",   "it",     "not",     "of",      "or",    "save",    "t",   "the",
     "them", "this", "to",  "there", "want", "would",  "unsaved", "you",     "your",  "like",    "yes", "no"};
 
-/// Fusion gives these names to every new document, the user's too.
-bool is_name_of_any_new_document(std::string_view key) { return key.starts_with("untitled"); }
-
 std::string without_design_extension(const std::string& name) {
   for (const std::string_view extension : kDesignFiles)
     if (name.size() > extension.size() && name.ends_with(extension))
       return name.substr(0, name.size() - extension.size());
   return name;
-}
-
-/// "amp v3" is the third version of "amp" in the cloud.
-std::string without_version(const std::string& name) {
-  const std::size_t digits = name.find_last_not_of("0123456789") + 1;
-  const bool has_version = digits >= 2 && digits < name.size() && name.compare(digits - 2, 2, " v") == 0;
-  return has_version ? name.substr(0, digits - 2) : name;
-}
-
-std::optional<std::string> builtin_fragment_in(std::string_view lowered) {
-  for (const std::string_view fragment : kBuiltinFragments)
-    if (contains(lowered, fragment)) return std::string(fragment);
-  return std::nullopt;
 }
 
 /// What a prompt has in quotes: from the first to the last quote, since a name may hold an apostrophe.
@@ -83,15 +65,21 @@ bool names_no_document(std::string_view lowered) {
   return std::all_of(words.begin(), words.end(), [](const std::string& word) { return kPromptWords.contains(word); });
 }
 
-void forget(const std::filesystem::path& settings_dir, const std::set<std::string>& keys) {
-  const auto is_named = [&](const Json& entry) { return keys.contains(entry.as_text()); };
-  const Json remembered = prefs_get(settings_dir, kPreference).value_or(Json());
-  if (std::ranges::none_of(remembered.items(), is_named)) return;
-  (void)prefs_change(settings_dir, kPreference, [&](Json& list) {
-    Json::Array names = list.items();
-    std::erase_if(names, is_named);
-    list = std::move(names);
-  });
+Json::Array listed_names(const Json& listed, const Json::Array& open_documents) {
+  Json::Array open, names;
+  for (const Json& document : open_documents) {
+    const std::string key = bridge_doc_key(without_change_mark(document["name"].as_text()));
+    // Fusion calls every new document "Untitled", the user's too.
+    const bool tells_it = key.size() >= kShortestKey && !key.starts_with("untitled");
+    if (tells_it && is_bridge_made(document) && document["asOpened"].is_true()) open.push_back(key);
+  }
+  const auto take = [&](const Json& name) {
+    if (std::ranges::count(open, name) > 0 && std::ranges::count(names, name) == 0) names.push_back(name);
+  };
+  std::ranges::for_each(listed.items(), take);  // a name keeps its place
+  std::ranges::for_each(open, take);
+  if (names.size() > kRemembered) names.erase(names.begin(), names.end() - kRemembered);
+  return names;
 }
 
 }  // namespace
@@ -121,56 +109,45 @@ std::string document_in_title(std::string_view main_window_title) {
   return std::string(main_window_title.substr(0, main_window_title.rfind(kTitleEnd)));
 }
 
-void bridge_docs_add(const std::filesystem::path& settings_dir, std::string_view name_or_path) {
-  const std::string key = bridge_doc_key(name_or_path);
-  if (key.size() < kShortestKey || is_name_of_any_new_document(key)) return;
-  // A list that can't be written leaves the document to the user, which is safe.
-  (void)prefs_change(settings_dir, kPreference, [&](Json& list) {
-    Json::Array names;
-    for (const Json& name : list.items())
-      if (name.is_text()) names.push_back(name);
-    if (std::find(names.begin(), names.end(), Json(key)) == names.end()) names.push_back(key);
-    if (names.size() > kRemembered) names.erase(names.begin(), names.end() - kRemembered);
-    list = std::move(names);
-  });
+bool is_named_like_a_sample(std::string_view document_name) {
+  const std::string name = lower(document_name);
+  return std::ranges::any_of(kBuiltinFragments, [&](std::string_view fragment) { return contains(name, fragment); });
 }
 
-void bridge_docs_forget(const std::filesystem::path& settings_dir, std::string_view name_or_path) {
-  forget(settings_dir, {bridge_doc_key(name_or_path)});
+bool holds_work(const Json& document) {
+  if (document["isModified"].is_false() && !has_changes(document)) return false;
+  return !document["asOpened"].is_true() || !document["isSaved"].is_false();
 }
 
-void hand_over_saved_documents(const std::filesystem::path& settings_dir, const Json::Array& open_documents) {
-  std::set<std::string> saved;
-  for (const Json& document : open_documents)
-    if (document["isSaved"].is_true())
-      saved.insert(bridge_doc_key(without_version(document_name_key(document["name"].as_text()))));
-  forget(settings_dir, saved);
+bool is_bridge_made(const Json& document) { return document["bridgeMade"].is_true(); }
+
+std::vector<std::string> discardable_names(const Json::Array& documents) {
+  const auto key_of = [](const Json& document) { return document_name_key(document["name"].as_text()); };
+  std::vector<std::string> names;
+  for (const Json& document : documents)
+    if (has_changes(document)) names.push_back(key_of(document));
+  for (const Json& document : documents)
+    if (holds_work(document)) std::erase(names, key_of(document));
+  return names;
 }
 
-std::optional<std::string> bridge_doc_lookup(const std::filesystem::path& settings_dir,
-                                             std::string_view document_name) {
-  const std::string name = document_name_key(document_name);
-  const std::string key = bridge_doc_key(name);
-  const Json list = prefs_get(settings_dir, kPreference).value_or(Json());
-  for (const Json& entry : list.items()) {
-    const std::string& known = entry.as_text();
-    if (known == key && known.size() >= kShortestKey && !is_name_of_any_new_document(known)) return known;
-  }
-  return builtin_fragment_in(name);
-}
-
-bool is_user_named_document(const std::filesystem::path& settings_dir, std::string_view document_name) {
-  const std::string name = replace_all(document_name, "*", "");
-  const std::string key = lower(trim(name.substr(0, name.find(" ("))));  // "Notes (2)"
-  return !bridge_doc_lookup(settings_dir, key);
-}
-
-std::optional<std::string> bridge_doc_in_prompt(const std::filesystem::path& settings_dir, std::string_view prompt,
+std::optional<std::string> bridge_doc_in_prompt(const std::vector<std::string>& discardable, std::string_view prompt,
                                                 std::string_view main_window_title) {
   const std::string text = lower(prompt);
-  if (const std::string name = quoted_name(text); !name.empty()) return bridge_doc_lookup(settings_dir, name);
-  if (auto fragment = builtin_fragment_in(text)) return fragment;
-  // Only now: the active document may be the program's while the prompt is about another one.
-  if (!names_no_document(text)) return bridge_doc_lookup(settings_dir, name_after_changes_to(text));
-  return bridge_doc_lookup(settings_dir, document_in_title(main_window_title));
+  std::string name = quoted_name(text);
+  // The title comes last: the active document may be the program's while the prompt is about another one.
+  if (name.empty()) name = names_no_document(text) ? document_in_title(main_window_title) : name_after_changes_to(text);
+  const auto found = std::ranges::find(discardable, document_name_key(name));
+  return name.empty() || found == discardable.end() ? std::nullopt : std::optional(*found);
+}
+
+void bridge_docs_follow(const std::filesystem::path& settings_dir, const Json::Array& open_documents) {
+  const Json listed = prefs_get(settings_dir, kPreference).value_or(Json());
+  if (listed_names(listed, open_documents) == listed.items()) return;
+  // A list that can't be written misleads nobody who discards.
+  (void)prefs_change(settings_dir, kPreference, [&](Json& list) { list = listed_names(list, open_documents); });
+}
+
+bool bridge_docs_are_listed(const std::filesystem::path& settings_dir) {
+  return !prefs_get(settings_dir, kPreference).value_or(Json()).items().empty();
 }

@@ -62,7 +62,7 @@ bool has_save_title(const QtWindow& window) {
   return std::find(kTitles.begin(), kTitles.end(), lower(trim(window.title))) != kTitles.end();
 }
 
-SentinelAnswer discard_own_scratch(HandlerContext& context, const SavePrompt& prompt, const std::string& document) {
+SentinelAnswer click_dont_save(HandlerContext& context, const SavePrompt& prompt, const std::string& document) {
   const auto note = [&](const char* how) {
     ledger_append(context.settings_dir(), "save_prompt_dismiss", Json::object({{"doc", document}, {"how", how}}));
   };
@@ -123,10 +123,19 @@ std::optional<SavePrompt> save_prompt_find(HandlerContext& context) {
   return std::nullopt;
 }
 
+std::optional<SentinelAnswer> discard_own_scratch(HandlerContext& context, const SavePrompt& prompt,
+                                                  std::vector<std::string> discardable,
+                                                  std::string_view main_window_title) {
+  const Json closing = addin_status_get(context, 2).value_or(Json())["discarding"];
+  if (closing.is_text()) discardable.push_back(document_name_key(closing.as_text()));
+  const auto document = bridge_doc_in_prompt(discardable, prompt.text, main_window_title);
+  return document ? std::optional(click_dont_save(context, prompt, *document)) : std::nullopt;
+}
+
 SentinelAnswer save_prompt_sentinel(HandlerContext& context, std::string_view main_window_title) {
   if (!kelo_client_from_env()) return {false, "no kelo loopback", {}};
   const std::optional<SavePrompt> prompt = save_prompt_find(context);
   if (!prompt) return {false, "no save prompt", {}};
-  const auto document = bridge_doc_in_prompt(context.settings_dir(), prompt->text, main_window_title);
-  return document ? discard_own_scratch(context, *prompt, *document) : cancel_when_stuck(context, prompt->hwnd);
+  if (auto answer = discard_own_scratch(context, *prompt, {}, main_window_title)) return *std::move(answer);
+  return cancel_when_stuck(context, prompt->hwnd);
 }

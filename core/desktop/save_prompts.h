@@ -1,13 +1,15 @@
 // Fusion asks before it closes a document with unsaved changes, and waits. The
-// sentinel answers "Don't Save" for the program's own scratch and leaves every
-// other prompt to the user, unless Fusion's main thread is stuck behind it: then
-// it is cancelled, which loses nothing.
+// sentinel answers "Don't Save" for scratch that is known to hold no work, and leaves
+// every other prompt to the user, unless Fusion's main thread is stuck behind it: then
+// it is cancelled, which loses nothing. Behind a prompt the add-in can't look at a
+// document, so only what was compared just before the prompt came up is known.
 #pragma once
 
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class HandlerContext;
 
@@ -26,6 +28,12 @@ struct SentinelAnswer {
   std::string why;
   std::optional<std::int64_t> hwnd;  // a prompt that stayed open
 };
+
+/// Answers "Don't Save" when the prompt is about one of `discardable` (see `discardable_names`), or about the
+/// document that the add-in is closing. Nothing when it isn't.
+std::optional<SentinelAnswer> discard_own_scratch(HandlerContext& context, const SavePrompt& prompt,
+                                                  std::vector<std::string> discardable,
+                                                  std::string_view main_window_title = {});
 
 /// `main_window_title` tells the document of a prompt that names none itself.
 SentinelAnswer save_prompt_sentinel(HandlerContext& context, std::string_view main_window_title = {});

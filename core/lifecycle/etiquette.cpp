@@ -11,8 +11,8 @@
 #include "core/context.h"
 #include "core/desktop/assertions.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/driving.h"
-#include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
@@ -26,12 +26,12 @@ namespace {
 
 struct WindowCommand {
   std::string_view name;
-  bool makes_documents = false;  // scratch of its own; the others open what is there
+  bool may_end_scratch = false;  // by closing or saving it
 };
 
-constexpr bool kMakesDocuments = true;
+constexpr bool kMayEndScratch = true;
 constexpr std::array<WindowCommand, 31> kWindowCommands = {{
-    {"close_document"},
+    {"close_document", kMayEndScratch},
     {"close_window"},
     {"open_cloud_file"},
     {"open_by_urn"},
@@ -46,22 +46,22 @@ constexpr std::array<WindowCommand, 31> kWindowCommands = {{
     {"show_schematic"},
     {"show_2d_board"},
     {"show_3d_board"},
-    {"run_modeling_script", kMakesDocuments},
+    {"run_modeling_script", kMayEndScratch},
     {"execute_text_command"},
     {"electron_run"},
-    {"attach_3d_package", kMakesDocuments},
-    {"make_3d_package", kMakesDocuments},
-    {"build_library_3d", kMakesDocuments},
-    {"capture_library_views", kMakesDocuments},
-    {"generate_package", kMakesDocuments},
+    {"attach_3d_package"},
+    {"make_3d_package"},
+    {"build_library_3d"},
+    {"capture_library_views"},
+    {"generate_package"},
     {"export_optimized_glb"},
     {"board_stackup"},
-    {"save_to_cloud"},
+    {"save_to_cloud", kMayEndScratch},
     {"start"},
     {"show_symbol"},
     {"show_footprint"},
     {"show_3d_package"},
-    {"make_test_project", kMakesDocuments},
+    {"make_test_project"},
 }};
 
 struct ShowCommand {
@@ -121,16 +121,9 @@ struct Driven {
   bool changes_windows;
   bool foreground;  // the user asked to watch
   double began_at;
-  std::optional<Json::Array> documents_before;  // nothing when they could not be listed
 };
 
 // Before the command
-
-std::optional<Json::Array> list_documents(HandlerContext& context, double timeout_seconds) {
-  const Json answer = addin_probe(context, "document_info", Json::object(), timeout_seconds);
-  const Json& documents = answer["data"]["openDocuments"];
-  return answer["success"].is_true() && documents.is_array() ? std::optional(documents.items()) : std::nullopt;
-}
 
 bool asks_for_foreground(const Json& args) {
   return args["foreground"].is_true() || !args["foreground"].as_text().empty();
@@ -197,16 +190,6 @@ void report_assertions(HandlerContext& context, const Driven& driven, Json& repl
   reply.set("_hint", trim(fill(kAssertionHint, {text_arg(reply, "_hint")})));
 }
 
-void adopt_new_documents(HandlerContext& context, const Driven& driven) {
-  if (!driven.documents_before) return;
-  const std::optional<Json::Array> after = list_documents(context, 3);
-  if (!after) return;
-  for (const std::string& name : documents_made_by(driven.command, driven.args, *driven.documents_before, *after)) {
-    bridge_docs_add(context.settings_dir(), name);
-    log_line(fill("registered {} as a bridge doc (it appeared while we drove)", {json_text(name)}));
-  }
-}
-
 void wait_for_addin(HandlerContext& context, double seconds) {
   for (const double deadline = now_secs() + seconds; now_secs() < deadline; sleep_secs(3))
     if (addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true()) return;
@@ -270,7 +253,8 @@ void after_verb_etiquette(HandlerContext& context, const Driven& driven, Json& r
   report_background_actions(context, driven, reply);
   if (driven.changes_windows) report_assertions(context, driven, reply);
   const double documents_at = now_secs();
-  adopt_new_documents(context, driven);
+  if (const WindowCommand* row = find_window_command(driven.command); row && row->may_end_scratch)
+    refresh_bridge_docs(context);
   add_thumbnail(context, driven, reply);
   const double prompts_at = now_secs();
   if (driven.changes_windows) {
@@ -283,33 +267,12 @@ void after_verb_etiquette(HandlerContext& context, const Driven& driven, Json& r
 
 }  // namespace
 
-std::vector<std::string> documents_made_by(std::string_view command, const Json& args, const Json::Array& before,
-                                           const Json::Array& after) {
-  const WindowCommand* row = find_window_command(command);
-  if (!row || !row->makes_documents) return {};
-  const auto key_of = [](const Json& document) { return document_name_key(document["name"].as_text()); };
-  const std::string arguments = lower(json_text(args));
-  std::vector<std::string> made;
-  for (const Json& document : after) {
-    const std::string key = key_of(document);
-    const bool was_open =
-        std::any_of(before.begin(), before.end(), [&](const Json& other) { return key_of(other) == key; });
-    const bool has_a_place = document["isSaved"].is_true() || document["isCloudDocument"].is_true();
-    // What the caller named was there already, as a file.
-    if (!key.empty() && !was_open && !has_a_place && !contains(arguments, key)) made.push_back(key);
-  }
-  return made;
-}
-
 Json addin_call_etiquette(HandlerContext& context, const std::string& command, const Json& args,
                           const std::function<Json()>& send) {
-  const WindowCommand* row = find_window_command(command);
-  Driven driven{command, args, row != nullptr, asks_for_foreground(args), now_secs(), std::nullopt};
+  const Driven driven{command, args, find_window_command(command) != nullptr, asks_for_foreground(args), now_secs()};
   Foreground foreground;
   if (driven.changes_windows) {
     record_driving_verb(context);
-    // Past the gates: a time-out here is no reason for a diagnosis.
-    if (row->makes_documents) driven.documents_before = list_documents(context, 5);
     if (driven.foreground)
       foreground = check_foreground(context, driven);
     else

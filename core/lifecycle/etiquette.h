@@ -5,8 +5,6 @@
 
 #include <functional>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "core/base/json.h"
 
@@ -17,8 +15,3 @@ class HandlerContext;
 /// captureTimeoutSeconds and capturePaintDelay, for a picture of what was shown.
 Json addin_call_etiquette(HandlerContext& context, const std::string& command, const Json& args,
                           const std::function<Json()>& send);
-
-/// The names of the documents that the command made itself, from the open
-/// documents before and after it. What was opened existed before, and stays the user's.
-std::vector<std::string> documents_made_by(std::string_view command, const Json& args, const Json::Array& before,
-                                           const Json::Array& after);

@@ -1,6 +1,7 @@
 #include "core/lifecycle/hang.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -19,6 +20,8 @@ namespace {
 constexpr double kOperationCeiling = 1800;
 constexpr double kSilenceSeconds = 180;
 constexpr double kForgottenAfter = 600;   // without a look at Fusion, nobody knows what happened in between
+constexpr double kCountEvery = 2;
+constexpr double kLongestCount = 45;      // what takes longer was the machine's sleep, or a change of its clock
 constexpr double kAliveShare = 0.05 / 7;  // 5 ms of processor time in 0.7 s
 constexpr double kWorkingShare = 0.15;
 
@@ -61,6 +64,22 @@ Json::Array hang_signals(HandlerContext& context) {
   return signals;
 }
 
+void count_time(LifecycleState::Silence& silence) {
+  const double now = now_secs(), passed = now - silence.counted_at;
+  if (passed > 0 && passed <= kLongestCount) silence.watched += passed;
+  silence.counted_at = now;
+}
+
+/// Looks at Fusion may be minutes apart, and the clock doesn't tell whether the machine slept in between.
+void count_while_awake(const std::shared_ptr<Program>& program, double since) {
+  for (LifecycleState& state = *program->lifecycle;;) {
+    sleep_secs(kCountEvery);
+    const std::lock_guard lock(state.mutex);
+    if (state.silence.since != since || now_secs() - state.silence.last_seen_at > kForgottenAfter) return;
+    count_time(state.silence);
+  }
+}
+
 /// Seconds for which Fusion has been silent and idle, as far as it was watched.
 double silence_so_far(HandlerContext& context) {
   double last_answer = 0;
@@ -75,8 +94,14 @@ double silence_so_far(HandlerContext& context) {
   const double now = now_secs();
   const bool same_silence = silence.since > 0 && silence.pids == pids && last_answer < silence.since &&
                             now - silence.last_seen_at <= kForgottenAfter;
-  silence = {same_silence ? silence.since : now, now, pids};
-  return now - silence.since;
+  if (!same_silence) {
+    silence = {.since = now, .pids = pids, .counted_at = now};
+    std::thread(count_while_awake, context.program_pointer(), now).detach();
+  } else {
+    count_time(silence);
+  }
+  silence.last_seen_at = now;
+  return silence.watched;
 }
 
 Json alive(HandlerContext& context, Json verdict) {

@@ -1,6 +1,6 @@
 // Is Fusion hung, or only working? A long operation stops its window for
 // minutes and looks just like a hang, so Fusion counts as hung only when it
-// stays silent and idle for three minutes.
+// stays silent and idle for three minutes, not counting time asleep.
 #pragma once
 
 #include <cstdint>

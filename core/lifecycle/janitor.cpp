@@ -5,7 +5,6 @@
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
-#include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialogs.h"
@@ -44,7 +43,7 @@ void size_main_window(HandlerContext& context, const FusionWindows& fusion, Jani
   if (!fusion.main || main_is_minimised(fusion) || !pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
   unsigned& attempts = state.sizing_attempts[*fusion.main];
   if (attempts >= kMostSizingAttempts) return;
-  const Json outcome = size_fusion_window(context);
+  const Json outcome = size_window_on_sweep(context, fusion);
   const std::string why = text_arg(outcome, "why");
   ++attempts;
   if (outcome["sized"].is_true())
@@ -67,34 +66,21 @@ void note_work_of_user(const FusionWindows& fusion, JanitorState& state) {
   if (fusion.main_title) state.used_by_user.insert(document_name_key(document_in_title(*fusion.main_title)));
 }
 
-bool user_worked_in_scratch(HandlerContext& context, const JanitorState& state) {
-  return std::ranges::any_of(state.used_by_user, [&](const std::string& name) {
-    return bridge_doc_lookup(context.settings_dir(), name).has_value();
-  });
-}
-
 void forget_closed_documents(const Json::Array& open, JanitorState& state) {
   std::set<std::string> still_open;
   for (const Json& document : open) still_open.insert(document_name_key(document["name"].as_text()));
   std::erase_if(state.used_by_user, [&](const std::string& name) { return !still_open.contains(name); });
 }
 
-bool close_without_loss(HandlerContext& context, const Json& document) {
-  const std::string& name = document["name"].as_text();
-  if (document["asOpened"].is_true()) return close_untouched_copy(name, context.addin_call());
-  return bridge_doc_lookup(context.settings_dir(), name) &&
-         close_documents_when_idle(context, name, kDocumentSeconds, context.addin_call())["closed"].is_true();
-}
-
 void close_own_documents(HandlerContext& context, JanitorState& state) {
-  const Json open = context.addin("document_info")["data"]["openDocuments"];
-  if (!open.is_array()) return;
-  hand_over_saved_documents(context.settings_dir(), open.items());
-  forget_closed_documents(open.items(), state);
-  for (const Json& document : open.items()) {
+  const std::optional<Json::Array> open = list_open_documents(context.addin_call());
+  if (!open) return;
+  forget_closed_documents(*open, state);
+  for (const Json& document : *open) {
     const std::string& name = document["name"].as_text();
     if (!has_changes(document) || state.used_by_user.contains(document_name_key(name))) continue;
-    if (!close_without_loss(context, document)) continue;
+    if (!close_documents_when_idle(context, document, kDocumentSeconds, context.addin_call())["closed"].is_true())
+      continue;
     log_line(fill("janitor: closed dirty bridge doc {} (verified gone)", {py_str_literal(name)}));
     ledger_append(context.settings_dir(), "idle_doc_close", Json::object({{"doc", name}}));
   }
@@ -154,9 +140,10 @@ void janitor_sweep(HandlerContext& context, JanitorState& state) {
     tend_driving_badge(context, fusion);
     if (user_is_here) note_work_of_user(fusion, state);
     // Whoever works here may be reading the prompt.
-    if (!user_is_here && !user_worked_in_scratch(context, state)) save_prompt_sentinel(context);
+    if (!user_is_here) save_prompt_sentinel(context);
     if (!why_fusion_is_in_use(context)) close_own_documents(context, state);
   }
+  if (!runs || !why_fusion_is_in_use(context)) refresh_bridge_docs(context);
   if (!user_is_here) decline_create_prompts(context);
   if (!why_fusion_is_in_use(context)) close_crash_reporter(context);
   if (runs && !user_is_here) take_update(context, state);
@@ -167,8 +154,7 @@ void janitor_loop(const std::shared_ptr<Program>& program) {
     sleep_secs(kSweepEvery);
     HandlerContext context(program);
     // Past the gates and the etiquette: nobody drives Fusion here, and nothing may be started for it.
-    context.send_addin_commands_with(
-        [&](std::string_view command, const Json& args) { return addin_post(context, command, args, 30); });
+    context.send_addin_commands_with(ungated_addin(context, 30));
     try {
       janitor_sweep(context, state);
     } catch (const std::exception& error) {

@@ -7,6 +7,7 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
@@ -64,18 +65,9 @@ std::optional<Json::Array> list_documents(HandlerContext& context) {
 
 /// Empty when the document closed, else why it is still open.
 std::string close_document(HandlerContext& context, const Json& document) {
-  const std::string& name = document["name"].as_text();
-  // With saveToClose, Fusion asks when the document has changed in the meantime.
-  Json args = Json::object({{"name", name}, {"save", false}, {"saveToClose", true}});
-  const char* command = "close_document";
-  if (document["asOpened"].is_true()) {
-    command = "close_untouched_copy";
-    args = Json::object({{"name", name}});
-  } else if (has_changes(document)) {
-    if (!bridge_doc_lookup(context.settings_dir(), name)) return "it has unsaved changes that the bridge did not make";
-    args.erase("saveToClose");
-  }
-  const Json answer = addin_post(context, command, args, 10);
+  if (holds_work(document)) return "it has unsaved changes that the bridge did not make";
+  // Scratch is compared first, for which Fusion writes a copy of it.
+  const Json answer = close_unless_work(document, ungated_addin(context, has_changes(document) ? 60 : 10));
   if (answer["success"].is_true()) return {};
   return contains(answer["error"].as_text(), "Add-in request failed") ? "no answer" : text_arg(answer, "error", "?");
 }
@@ -122,7 +114,6 @@ CleanClose close_documents_cleanly(HandlerContext& context) {
   const std::optional<Json::Array> documents = list_documents(context);
   if (!documents) return result;
   result.count = documents->size();
-  hand_over_saved_documents(context.settings_dir(), *documents);
   for (auto document = documents->rbegin(); document != documents->rend(); ++document) {
     const std::string& name = (*document)["name"].as_text();
     if (name.empty()) continue;
@@ -132,6 +123,7 @@ CleanClose close_documents_cleanly(HandlerContext& context) {
     else
       result.errors.push_back(name + ": " + problem);
   }
+  refresh_bridge_docs(context);
   return result;
 }
 
@@ -152,6 +144,7 @@ Json handle_kill(HandlerContext& context, const Json& args) {
                          {"error", "Some Fusion processes survived force-kill."},
                          {"_hint", kSurvivedHint},
                          {"survivingPids", survivors}});
+  refresh_bridge_docs(context);
   return Json::object(
       {{"success", true},
        {"output", fill("Fusion 360 force-killed ({} process group{}); {} document(s) closed cleanly first.",

@@ -10,7 +10,6 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
-#include "core/desktop/own_documents.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/probes.h"
@@ -157,19 +156,13 @@ class Restart {
     return saved ? std::nullopt : decide_without_saving(answer);
   }
 
+  /// The add-in has closed untouched scratch already: what it left holds somebody's work.
   std::optional<Json> decide_on_never_saved(const std::vector<std::string>& names) {
     if (names.empty()) return std::nullopt;
-    std::vector<std::string> users;
-    std::copy_if(names.begin(), names.end(), std::back_inserter(users),
-                 [&](const std::string& name) { return is_user_named_document(context_.settings_dir(), name); });
-    if (!users.empty() && !force_) return refuse_never_saved(users);
-    if (users.empty()) {
-      step("discard-bridge-scratch", {{"docs", names}});
-    } else {
-      discarded_ = users;
-      ledger_append(context_.settings_dir(), "restart_discarded_unsaved", Json::object({{"docs", users}}));
-      step("discard-under-auto-policy", {{"docs", users}});
-    }
+    if (!force_) return refuse_never_saved(names);
+    discarded_ = names;
+    ledger_append(context_.settings_dir(), "restart_discarded_unsaved", Json::object({{"docs", names}}));
+    step("discard-under-auto-policy", {{"docs", names}});
     ending_ = Ending::kill;
     return std::nullopt;
   }
@@ -190,21 +183,7 @@ class Restart {
     return std::nullopt;
   }
 
-  /// False when the add-in doesn't tell.
-  bool only_scratch_has_changes() {
-    const Json answer = addin_post(context_, "document_info", Json::object(), 5);
-    const Json& documents = answer["data"]["openDocuments"];
-    return documents.is_array() &&
-           std::none_of(documents.items().begin(), documents.items().end(), [&](const Json& document) {
-             return !document["isModified"].is_false() &&
-                    is_user_named_document(context_.settings_dir(), document["name"].as_text());
-           });
-  }
-
   std::optional<Json> end_fusion() {
-    const bool told_to_discard = force_ || args_["save"].is_false();
-    // The user may have gone on working while the documents were saved.
-    if (ending_ == Ending::kill && !told_to_discard && !only_scratch_has_changes()) ending_ = Ending::close;
     if (ending_ != Ending::kill) {
       const Json answer = handle_stop(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}));
       const bool stopped = answer["success"].as_bool(true);

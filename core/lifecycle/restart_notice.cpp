@@ -53,16 +53,13 @@ Names first_names(const Names& names, std::size_t count) {
 
 /// The open documents; nothing when the add-in doesn't tell.
 std::optional<Json::Array> list_documents(const AddinCall& addin) {
-  const Json answer = addin("get_app_state", Json::object());
+  const Json answer = addin("get_app_state", Json::object({{"compare", true}}));
   const Json& documents = answer["documents"].is_array() ? answer["documents"] : answer["data"]["documents"];
   return documents.is_array() ? std::optional(documents.items()) : std::nullopt;
 }
 
-/// A new document in which nothing was done yet is no work.
-bool holds_work(const Json& document) { return !document["isModified"].is_false(); }
-
-/// Puts the documents on the record; the names of those that were never saved and look like the user's own work.
-Names describe_documents(HandlerContext& context, const Json::Array& documents, Json& info) {
+/// Puts the documents on the record; the names of those that were never saved and hold somebody's work.
+Names describe_documents(const Json::Array& documents, Json& info) {
   Names all, unsaved, users;
   for (const Json& document : documents) {
     if (!document["name"].is_text()) continue;
@@ -70,7 +67,7 @@ Names describe_documents(HandlerContext& context, const Json::Array& documents, 
     all.push_back(name);
     if (document["isSaved"].is_true()) continue;
     unsaved.push_back(name);
-    if (holds_work(document) && is_user_named_document(context.settings_dir(), name)) users.push_back(name);
+    if (holds_work(document)) users.push_back(name);
   }
   info.set("documentsKnown", true);
   info.set("openDocuments", documents.size());
@@ -190,7 +187,7 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
                             {"openDocuments", nullptr},
                             {"unsavedDocuments", nullptr}});
   const std::optional<Json::Array> documents = list_documents(addin);
-  Names users = documents ? describe_documents(context, *documents, info) : Names();
+  Names users = documents ? describe_documents(*documents, info) : Names();
   info.set("autoRestart", documents && users.empty());
   decide_by_policy(context, users, info);
   if (args["userDecides"].is_true()) info.merge(Json::object({{"autoRestart", false}, {"userMessage", kAskMessage}}));

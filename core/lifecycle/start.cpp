@@ -148,8 +148,7 @@ std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
   const Stop stop = stop_fusion(context, no_addin);
   if (stop.outcome == StopOutcome::stopped || stop.outcome == StopOutcome::not_running)
     see_fusion_end(context);
-  else if (stop.outcome == StopOutcome::no_window || stop.nothing_at_risk ||
-           restart_policy(context.settings_dir()) == "force")
+  else if (stop.nothing_at_risk || restart_policy(context.settings_dir()) == "force")
     handle_kill(context, no_addin);
   else
     return marked_warm(stop.reply);

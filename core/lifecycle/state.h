@@ -16,6 +16,8 @@ struct LifecycleState {
     double since = 0;  // 0 while Fusion gives no cause for doubt
     double last_seen_at = 0;
     std::vector<std::uint32_t> pids;
+    double watched = 0;  // seconds of it in which this program was awake
+    double counted_at = 0;
   };
 
   std::mutex mutex;

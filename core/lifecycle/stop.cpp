@@ -24,6 +24,10 @@ constexpr const char* kUnsavedHint =
     "Those changes are someone's work. Ask whoever owns them, or save them (fusion_save_document) and stop again. "
     "fusion_kill force-closes Fusion and loses them.";
 
+constexpr double kCompareSeconds = 20;
+/// For so long after a comparison, or after a prompt that held everybody up, nobody has done work worth the name.
+constexpr double kComparisonHoldsFor = 30;
+
 struct MainWindow {
   std::int64_t hwnd;
   std::string title;
@@ -62,14 +66,26 @@ bool is_gone(HandlerContext& context, std::int64_t hwnd) {
                                     [&](const MainWindow& window) { return window.hwnd == hwnd; });
 }
 
+/// The add-in's `data` with its documents as they are at this moment; null when it doesn't tell.
+Json compare_documents(HandlerContext& context) {
+  return addin_post(context, "document_info", Json::object({{"compare", true}}), kCompareSeconds)["data"];
+}
+
+/// Once Fusion asks about a document, the add-in can't look at it any more.
+struct Discardable {
+  std::vector<std::string> names;
+  double known_at = now_secs();
+};
+
 /// Answers a save prompt for the program's own scratch and cancels any other;
 /// the text of a cancelled one. Fusion asks about one document after another as it
 /// ends, so only the prompt itself tells which one it means, not the window's title.
-std::optional<std::string> answer_save_prompt(HandlerContext& context) {
+std::optional<std::string> answer_save_prompt(HandlerContext& context, Discardable& scratch) {
+  if (now_secs() - scratch.known_at > kComparisonHoldsFor) scratch.names.clear();
   const std::optional<SavePrompt> prompt = save_prompt_find(context);
   if (!prompt) return std::nullopt;
-  if (bridge_doc_in_prompt(context.settings_dir(), prompt->text)) {
-    save_prompt_sentinel(context);
+  if (discard_own_scratch(context, *prompt, scratch.names)) {
+    scratch.known_at = now_secs();
     return std::nullopt;
   }
   request_close(context, prompt->hwnd, 10);
@@ -78,6 +94,7 @@ std::optional<std::string> answer_save_prompt(HandlerContext& context) {
 }
 
 void close_window(HandlerContext& context, const MainWindow& window, double timeout, Closing& result) {
+  Discardable scratch{discardable_names(compare_documents(context)["openDocuments"].items())};
   request_close(context, window.hwnd);
   const double deadline = now_secs() + timeout;
   double next_prompt_check = now_secs() + 1;
@@ -89,7 +106,7 @@ void close_window(HandlerContext& context, const MainWindow& window, double time
     }
     if (now_secs() < next_prompt_check) continue;
     next_prompt_check = now_secs() + 1;
-    if (const auto prompt = answer_save_prompt(context)) {
+    if (const auto prompt = answer_save_prompt(context, scratch)) {
       result.unsaved.push_back({window.title, *prompt});
       break;
     }
@@ -99,16 +116,21 @@ void close_window(HandlerContext& context, const MainWindow& window, double time
 
 /// Titles name only the active document, so the add-in must say that no other has changes.
 bool only_own_documents_changed(HandlerContext& context, const std::vector<std::string>& window_titles) {
-  const auto shows_own = [&](const std::string& title) {
-    return bridge_doc_in_prompt(context.settings_dir(), "", title).has_value();
+  const Json compared = compare_documents(context);
+  const Json::Array& documents = compared["openDocuments"].items();
+  const auto shows_own = [scratch = discardable_names(documents)](const std::string& title) {
+    return bridge_doc_in_prompt(scratch, "", title).has_value();
   };
-  if (!std::all_of(window_titles.begin(), window_titles.end(), shows_own)) return false;
-  const Json answer = addin_post(context, "document_info", Json::object(), 5);
-  const Json& documents = answer["data"]["openDocuments"];
-  return answer["success"].is_true() && documents.is_array() &&
-         std::all_of(documents.items().begin(), documents.items().end(), [&](const Json& document) {
-           return document["isModified"].is_false() ||
-                  bridge_doc_lookup(context.settings_dir(), document["name"].as_text());
+  return std::ranges::all_of(window_titles, shows_own) && std::ranges::none_of(documents, holds_work) &&
+         compared["invisibleChanges"].is_false();
+}
+
+/// An agent that sees no window at all, of any program, doesn't show that Fusion has none.
+bool has_no_window_for_certain(HandlerContext& context) {
+  const WindowList desktop = list_desktop_windows(context), own = list_fusion_windows(context);
+  return !desktop.windows.empty() && !fusion_windows_in(desktop.windows).main && !own.error &&
+         std::ranges::none_of(own.windows, [](const Json& window) {
+           return window_is_visible(window) || contains(window["title"].as_text(), "Autodesk Fusion");
          });
 }
 
@@ -124,7 +146,8 @@ Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
   return {StopOutcome::no_window,
           Json::object({{"success", false},
                         {"error", "No Fusion windows found, but Fusion processes are still running."},
-                        {"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}})};
+                        {"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}}),
+          has_no_window_for_certain(context)};
 }
 
 Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
@@ -159,6 +182,7 @@ Stop stuck(HandlerContext& context, const Closing& windows) {
 Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& documents) {
   wait_for_fusion_to_end(context, 5);
   context.forget_fusion_pids();
+  bridge_docs_follow(context.settings_dir(), {});
   const std::string count = std::to_string(windows.closed.size());
   return {StopOutcome::stopped,
           Json::object({{"success", true},

@@ -19,7 +19,7 @@ enum class StopOutcome {
 struct Stop {
   StopOutcome outcome;
   Json reply;
-  /// Only the program's own scratch would be lost by ending Fusion now.
+  /// It is known that ending Fusion now loses nothing but the program's own scratch.
   bool nothing_at_risk = false;
 };
 

@@ -1,15 +1,20 @@
 #include "core/lifecycle/window_size.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
+#include "os-win/os_host.h"
 
 namespace {
 
 constexpr double kWantedShare = 0.92;
 constexpr double kLargeEnoughShare = 0.6;
+constexpr const char* kMaximised = "already maximized (user's choice)";
+constexpr const char* kReason =
+    "Fusion's window was small enough to squint at; grown to 92% of the work area without activating it";
 
 Json not_sized(const char* why) { return Json::object({{"sized", false}, {"why", why}}); }
 
@@ -44,6 +49,22 @@ Rect centred_in(const Rect& area) {
   return rect;
 }
 
+/// `move` tells whether the window took the rectangle.
+Json grow(std::int64_t hwnd, const Rect& window, const Rect& area, const std::function<bool(const Rect&)>& move) {
+  if (area.width <= 0 || area.height <= 0) return not_sized("GetMonitorInfo failed");
+  if (static_cast<double>(window.width * window.height) >=
+      kLargeEnoughShare * static_cast<double>(area.width) * static_cast<double>(area.height))
+    return Json::object(
+        {{"sized", false}, {"why", "already large enough"}, {"current", size_of(window)}, {"workArea", size_of(area)}});
+  const Rect wanted = centred_in(area);
+  return Json::object({{"sized", move(wanted)},
+                       {"from", size_of(window)},
+                       {"to", size_of(wanted)},
+                       {"workArea", size_of(area)},
+                       {"hwnd", hwnd},
+                       {"why", "grew to 92% of the work area without activating it"}});
+}
+
 }  // namespace
 
 Json size_fusion_window(HandlerContext& context) {
@@ -51,32 +72,36 @@ Json size_fusion_window(HandlerContext& context) {
   const FusionWindows fusion = fusion_windows(context);
   if (!fusion.main) return not_sized("no fusion window");
   const Json record = main_record(fusion);
-  if (record["maximized"].is_true() || record["state"] == Json("maximized"))
-    return not_sized("already maximized (user's choice)");
+  if (record["maximized"].is_true() || record["state"] == Json("maximized")) return not_sized(kMaximised);
   const KeloAnswer display = kelo_post("display", Json::object(), context.caller(), 10);
   if (!display) return not_sized("display query failed");
 
   const Rect window = rect_normalize(record["rect"]);
   const Json monitor = monitor_of(window, display.value()["monitors"]);
   const Rect area = rect_normalize(monitor["workArea"].is_object() ? monitor["workArea"] : monitor["bounds"]);
-  if (area.width <= 0 || area.height <= 0) return not_sized("GetMonitorInfo failed");
-  if (static_cast<double>(window.width * window.height) >=
-      kLargeEnoughShare * static_cast<double>(area.width) * static_cast<double>(area.height))
-    return Json::object(
-        {{"sized", false}, {"why", "already large enough"}, {"current", size_of(window)}, {"workArea", size_of(area)}});
+  return grow(*fusion.main, window, area, [&](const Rect& wanted) {
+    const Json bounds = Json::object({{"hwnd", *fusion.main},
+                                      {"x", wanted.left},
+                                      {"y", wanted.top},
+                                      {"w", wanted.width},
+                                      {"h", wanted.height},
+                                      {"restore", false}});
+    return static_cast<bool>(kelo_do("desktop_set_window_bounds", bounds, context.caller(), 10));
+  });
+}
 
-  const Rect wanted = centred_in(area);
-  const Json bounds = Json::object({{"hwnd", *fusion.main},
-                                    {"x", wanted.left},
-                                    {"y", wanted.top},
-                                    {"w", wanted.width},
-                                    {"h", wanted.height},
-                                    {"restore", false}});
-  const bool moved{kelo_do("desktop_set_window_bounds", bounds, context.caller(), 10)};
-  return Json::object({{"sized", moved},
-                       {"from", size_of(window)},
-                       {"to", size_of(wanted)},
-                       {"workArea", size_of(area)},
-                       {"hwnd", *fusion.main},
-                       {"why", "grew to 92% of the work area without activating it"}});
+Json size_window_on_sweep(HandlerContext& context, const FusionWindows& fusion) {
+  const std::int64_t hwnd = fusion.main.value();
+  if (context.host().window_is_maximised(hwnd)) return not_sized(kMaximised);
+  const WorkArea work = context.host().monitor_work_area(hwnd).value_or(WorkArea());
+  const Rect area{work.left, work.top, work.width, work.height};
+  return grow(hwnd, rect_normalize(main_record(fusion)["rect"]), area, [&](const Rect& wanted) {
+    const Json state = Json::object({{"hwnd", hwnd},
+                                     {"left", wanted.left},
+                                     {"top", wanted.top},
+                                     {"width", wanted.width},
+                                     {"height", wanted.height},
+                                     {"reason", kReason}});
+    return static_cast<bool>(kelo_do("desktop_set_window_state", state, context.caller(), 20));
+  });
 }

@@ -4,8 +4,13 @@
 #include "core/base/json.h"
 
 class HandlerContext;
+struct FusionWindows;
 
 /// Grows Fusion's main window to 92 % of its monitor's work area without
 /// activating it, unless it is large already or the user maximised it.
 /// {"sized", "why", ...}
 Json size_fusion_window(HandlerContext& context);
+
+/// The same for the janitor, which has the windows at hand and asks the system, not the agent, about the monitor.
+/// `fusion` has a main window.
+Json size_window_on_sweep(HandlerContext& context, const FusionWindows& fusion);

@@ -4,7 +4,7 @@
                         closed [name], saved [name], keptOpen [{name, why}], remaining
 """
 
-from open_design import wait_until
+from open_design import open_tabs, wait_until
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
@@ -16,7 +16,7 @@ def close_all_documents(app, args):
     discard = any(args.get(name) is True for name in ("discardUnsaved", "force"))
     scratch = any(args.get(name) is True for name in ("includeScratch", "closeUntitled"))
     closed, saved, kept = [], [], []
-    for document, name in [(document, document.name) for document in app.documents]:
+    for document, name in [(document, document.name) for document in open_tabs(app)]:
         try:
             # Closing one document of a design can close the others with it.
             why = why_kept(document, save, discard, scratch) if document.isValid else None
@@ -37,7 +37,7 @@ def close_all_documents(app, args):
         "closed": closed,
         "saved": saved,
         "keptOpen": kept,
-        "remaining": app.documents.count,
+        "remaining": len(open_tabs(app)),
         "_hint": f"{decided} {BLANK_STAYS}",
     }
 

@@ -9,7 +9,7 @@
 import contextlib
 
 from document_tabs import document_kind, front_tab
-from open_design import Refused, document_named, file_of, kind_of, neighbouring_tabs, partner, path_of, same_design
+from open_design import Refused, document_named, file_of, kind_of, neighbouring_tabs, open_tabs, partner, path_of, same_design
 
 KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d": "model"}
 
@@ -19,10 +19,10 @@ def project_files(app, args):
     name = args.get("expectDocument") or args.get("project") or (front and front.name)
     anchor = document_named(app, name)
     if not anchor:
-        names = sorted({document.name for document in app.documents})
+        names = sorted({document.name for document in open_tabs(app)})
         raise Refused("not_open", f"No open design is named {name}", open=names)
     documents = documents_of_design(app, anchor)
-    rows = [open_row(tab, document) for tab, document in enumerate(app.documents) if document in documents]
+    rows = [open_row(tab, document) for tab, document in enumerate(open_tabs(app)) if document in documents]
     first = next(filter(None, map(file_of, documents)), None)
     if first:
         add_cloud_files(rows, name, first.parentFolder)
@@ -45,7 +45,7 @@ def documents_of_design(app, anchor):
         its_own = same_design(app, other) if other.name == anchor.name and kind_of(other) else {}
         if all(design.get(kind, document) == document for kind, document in its_own.items()):
             design |= its_own
-    return [document for document in app.documents if document == anchor or document in design.values()]
+    return [document for document in open_tabs(app) if document == anchor or document in design.values()]
 
 
 def open_row(tab, document):

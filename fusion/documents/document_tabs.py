@@ -4,7 +4,7 @@
   switch_tab   index, name, kind
 """
 
-from open_design import Refused, kind_of, product_type, show_tab
+from open_design import Refused, kind_of, open_tabs, product_type, show_tab
 
 LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
 
@@ -14,7 +14,7 @@ def document_kind(document):
 
 
 def front_tab(app, args):
-    tabs, front = list(app.documents), app.activeDocument
+    tabs, front = open_tabs(app), app.activeDocument
     if front not in tabs:
         return {"index": None, "name": None, "kind": None}
     return {"index": tabs.index(front), "name": front.name, "kind": document_kind(front)}
@@ -22,7 +22,7 @@ def front_tab(app, args):
 
 def switch_tab(app, args):
     """The tab may have another index by now, when others were opened before it: its name and kind count too."""
-    tabs = list(app.documents)
+    tabs = open_tabs(app)
     fitting = [tab for tab in tabs if (tab.name, document_kind(tab)) == (args["name"], args["kind"])]
     if not fitting:
         raise Refused("not_open", f"{args['name']} isn't open any more")

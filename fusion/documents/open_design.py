@@ -27,6 +27,11 @@ class Refused(Exception):
         self.answer = {"success": False, "errorCode": code, "error": error, **more}
 
 
+def open_tabs(app):
+    """The documents that the user sees. Fusion also lists those that it holds open invisibly, for others' sake."""
+    return [document for document in app.documents if document.isVisible]
+
+
 def product_type(document):
     """Of what the document holds; "" while Fusion still opens it."""
     try:
@@ -64,7 +69,7 @@ def design_documents(app, args, to_read=False):
     `to_read` it is enough that a 3D board without a file stands beside a saved design of its name.
     """
     name = args.get("documentName") or args.get("expectDocument")
-    candidates = [document for document in app.documents if document.name == name] if name else [app.activeDocument]
+    candidates = [document for document in open_tabs(app) if document.name == name] if name else [app.activeDocument]
     if not candidates:
         raise Refused("wrong_document", f"No open document is named {name}")
     if candidates == [None]:
@@ -88,7 +93,7 @@ def same_design(app, document):
     """A saved design's files have one name and one folder; an unsaved one stands in neighbouring tabs."""
     file = file_of(document)
     found = {}
-    for other in app.documents if file else neighbouring_tabs(app, document):
+    for other in open_tabs(app) if file else neighbouring_tabs(app, document):
         kind, place = kind_of(other), file_of(other)
         together = (
             place and (place.name, place.parentFolder.id) == (file.name, file.parentFolder.id)
@@ -127,7 +132,7 @@ def document_named(app, name):
 
 def neighbouring_tabs(app, document):
     """The tabs from the design's project to the next project."""
-    tabs = list(app.documents)
+    tabs = open_tabs(app)
     first = last = tabs.index(document)
     while first > 0 and kind_of(tabs[first]) != "project":
         first -= 1
@@ -138,7 +143,7 @@ def neighbouring_tabs(app, document):
 
 def show_tab(app, document):
     """Activating the document alone can leave another tab on the screen."""
-    app.executeTextCommand(f"UI.SwitchToTab {list(app.documents).index(document)}")
+    app.executeTextCommand(f"UI.SwitchToTab {open_tabs(app).index(document)}")
 
 
 @contextlib.contextmanager

@@ -6,7 +6,7 @@
 Answers whether it switched to a tab, and the name of the document in front.
 """
 
-from open_design import show_tab
+from open_design import open_tabs, show_tab
 
 VIEWS = ("SchematicProductType", "BoardProductType", "DesignProductType")
 
@@ -16,7 +16,7 @@ def handle(app, args, action):
     wanted = (args["documentName"] or (active.name if active else "")).lower()
     found = None
     if not (active and active.name.lower() == wanted and product_type(active) in VIEWS):
-        found = next((document for document in app.documents if matches(document, wanted, args["productType"])), None)
+        found = next((document for document in open_tabs(app) if matches(document, wanted, args["productType"])), None)
     if found:
         show_tab(app, found)
     active = app.activeDocument

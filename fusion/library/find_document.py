@@ -3,14 +3,16 @@
 handle(app, {"name", "withOpen"?}, action) -> {"name", "matched", "inHub", "open"?}: `open` are the first open documents.
 """
 
+from open_design import open_tabs
+
 _MOST_NAMES = 8
 
 
 def handle(app, args, action):
-    document = next((one for one in app.documents if _plain(one.name) == _plain(args["name"])), None)
+    document = next((one for one in open_tabs(app) if _plain(one.name) == _plain(args["name"])), None)
     found = {"name": document and document.name, "matched": document is not None, "inHub": _is_in_hub(document)}
     if args.get("withOpen"):
-        found["open"] = [one.name for one in app.documents][:_MOST_NAMES]
+        found["open"] = [one.name for one in open_tabs(app)][:_MOST_NAMES]
     return found
 
 

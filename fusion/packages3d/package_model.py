@@ -49,7 +49,7 @@ def mint(app, args):
     document = app.activeDocument
     design = _design(app, args["document"])
     if args["nameAtOnce"]:
-        # The program knows its own by name, and the footprint's name may as well be one of the user's documents'.
+        # The footprint's name may as well be one of the user's documents'.
         with contextlib.suppress(Exception):
             document.name = args["name"]
     chip = model_placing.import_model(app, design, args["modelPath"])

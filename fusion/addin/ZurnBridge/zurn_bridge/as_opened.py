@@ -1,54 +1,112 @@
-"""Documents that the program opened from a file, and whether anybody has changed them since.
+"""Whose document is it: one that the program opened or made, and in which nobody has worked since?
 
-Fusion marks such a document as changed from its first moment, and never says who changed it. So its content is noted
-when it opens and compared before it closes: what is still as it was opened can go without loss.
+Fusion marks such a document as changed from its first moment, and never says who changed it. So the very document is
+noted with its content, and compared before it closes. A name proves nothing, and what can't be compared is work.
 """
 
+import contextlib
 import hashlib
 import xml.etree.ElementTree as ElementTree
 
-from . import eagle
+import adsk.fusion
+
+from . import designs, documents, eagle
+from .design_contents import DesignContents
 from .replies import CommandFailed
 
-_noted = []  # (document, digest); Fusion's objects can be compared, but not hashed
+AIRWIRE_LAYER = "19"
+OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documents.BOARD}
+
+_digests = {}  # by document id, for as long as no change was found
+_made = set()  # ids of the program's own scratch, as against copies of a caller's files
+discarding = None  # the name under which Fusion may be told "Don't Save" at this moment; read by the server's threads
 
 
-def _digest(app, document):
-    """Of what is drawn. Grid and shown layers are left out: looking at a document changes them."""
-    drawing = ElementTree.fromstring(eagle.source(app, document)).find("drawing")
-    content = [part for part in drawing if part.tag in ("library", "schematic", "board")]
-    if not content:
-        raise CommandFailed(f"Fusion's copy of '{document.name}' holds no drawing.", "export_failed")
-    return hashlib.sha256(b"".join(map(ElementTree.tostring, content))).digest()
+def note(app, document, is_scratch):
+    _digests[documents.identity(document)] = _digest(app, document)
+    if is_scratch:
+        _made.add(documents.identity(document))
 
 
-def note(app, document):
-    digest = _digest(app, document)
-    _forget(document)
-    _noted.append((document, digest))
-
-
-def _forget(document):
-    _noted[:] = [(noted, digest) for noted, digest in _noted if noted.isValid and noted != document]
-
-
-def _noted_digest(document):
-    return next((digest for noted, digest in _noted if noted.isValid and noted == document), None)
+def is_made(document):
+    """The program began it, whatever has become of it."""
+    return documents.identity(document) in _made
 
 
 def is_noted(document):
-    """No change was found so far. What was saved to the cloud is no copy of a file any more."""
-    return not document.isSaved and _noted_digest(document) is not None
+    """No change was found so far. What was saved to the cloud is somebody's, whoever began it."""
+    return not document.isSaved and documents.identity(document) in _digests
 
 
-def is_untouched(app, document):
-    """Compares now. A document that differs, or can't be read, is somebody's work from here on."""
-    if not is_noted(document):
-        return False
+def holds_work(app, document):
+    """Whether closing it unsaved would lose anything but what the program's own step put there. Compares now.
+
+    A schematic and its board are one design: work in either keeps both.
+    """
+    return document.isModified and (_other_half_differs(app, document) or _differs(app, document))
+
+
+@contextlib.contextmanager
+def own_step(app, document):
+    """What the block does to a document is the program's own, unless somebody has worked in it before."""
+    was_untouched = not _differs(app, document)
     try:
-        if _digest(app, document) == _noted_digest(document):
-            return True
-    except Exception:
-        pass
-    _forget(document)
-    return False
+        yield
+    finally:
+        _digests.pop(documents.identity(document), None)
+        if was_untouched:
+            with contextlib.suppress(Exception):
+                note(app, document, is_scratch=False)
+
+
+@contextlib.contextmanager
+def being_discarded(app, document):
+    """Around closing a document that holds no work. Should Fusion ask all the same, its prompt tells only a name."""
+    global discarding
+    namesakes = [other for other in documents.named(app, document.name) if other != document]
+    discarding = None if any(other.isModified for other in namesakes) else document.name
+    try:
+        yield
+    finally:
+        discarding = None
+
+
+def _other_half_differs(app, document):
+    kind = documents.product_type(document)
+    other = designs.member(app, document, OTHER_HALF[kind]) if kind in OTHER_HALF else None
+    return bool(other) and designs.member(app, other, kind) == document and other.isModified and _differs(app, other)
+
+
+def _differs(app, document):
+    """A document that differs, or can't be read, is somebody's work from here on."""
+    if not is_noted(document):
+        return True
+    key = documents.identity(document)
+    with contextlib.suppress(Exception):
+        if _digest(app, document) == _digests[key]:
+            return False
+    del _digests[key]
+    return True
+
+
+def _digest(app, document):
+    if documents.product_type(document) == documents.MODEL:
+        design = adsk.fusion.Design.cast(document.products.item(0))
+        return DesignContents(design).revision(), [product.productType for product in document.products]
+    # Grid and shown layers are left out: looking at a document changes them.
+    drawing = ElementTree.fromstring(eagle.source(app, document)).find("drawing")
+    content = [_drawn(part) for part in drawing if part.tag in ("library", "schematic", "board")]
+    if not content:
+        raise CommandFailed(f"Fusion's copy of '{document.name}' holds no drawing.", "export_failed")
+    return hashlib.sha256(repr(content).encode()).hexdigest()
+
+
+def _drawn(element):
+    children = [_drawn(child) for child in element if not _is_computed(child, element)]
+    return element.tag, sorted(element.attrib.items()), (element.text or "").strip(), children
+
+
+def _is_computed(element, parent):
+    """Poured copper and airwires: Fusion makes them anew from what is drawn, whenever somebody checks or exports."""
+    is_airwire = (parent.tag, element.tag, element.get("layer")) == ("signal", "wire", AIRWIRE_LAYER)
+    return is_airwire or element.tag == "polygonfilldetails"

@@ -5,7 +5,7 @@ import os
 
 import adsk.core
 
-from . import cloud, commands
+from . import as_opened, cloud, commands
 from .main_thread import MainThread
 from .server import Server
 
@@ -54,6 +54,7 @@ class Bridge:
             "busyCommand": name,
             "elapsedSeconds": elapsed,
             "walkProgress": cloud.walk_progress,
+            "discarding": as_opened.discarding,
         }
 
     def _health(self):

@@ -22,7 +22,7 @@ def anchor(app, args):
     raise CommandFailed(
         f"{what}: open or create an electronics design first.",
         "no_electronics_design",
-        documentHygiene={"documents": [documents.row(document) for document in app.documents]},
+        documentHygiene={"documents": [documents.row(document) for document in documents.tabs(app)]},
     )
 
 
@@ -32,7 +32,7 @@ def member(app, document, kind):
         return document
     if not document:
         return None
-    tabs = [tab for tab in app.documents if documents.product_type(tab) == kind]
+    tabs = [tab for tab in documents.tabs(app) if documents.product_type(tab) == kind]
     file = documents.data_file(document)
     if file:
         return next((tab for tab in tabs if same_place(file, documents.data_file(tab))), None)
@@ -48,7 +48,7 @@ def same_place(file, other):
 
 def unsaved_group(app, document):
     """The tabs of an unsaved design: from its project's tab to the next project's."""
-    tabs = list(app.documents)
+    tabs = documents.tabs(app)
     first = last = tabs.index(document)
     while first > 0 and documents.product_type(tabs[first]) != PROJECT:
         first -= 1

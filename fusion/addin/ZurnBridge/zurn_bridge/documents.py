@@ -2,6 +2,7 @@
 
 import contextlib
 import re
+import uuid
 
 import adsk
 
@@ -14,6 +15,30 @@ PROJECT = "EcadDesignProductType"
 MODEL = "DesignProductType"
 LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
 ELECTRONICS = (SCHEMATIC, BOARD, PROJECT)
+
+_identities = []  # (document, id); Fusion's objects can be compared, but not hashed
+
+
+def tabs(app):
+    """The documents that the user sees. Fusion also lists those that it holds open invisibly, for others' sake."""
+    return [document for document in app.documents if document.isVisible]
+
+
+def identity(document):
+    """The same for as long as the document is open. Fusion's own ids won't do: a copy has its original's."""
+    _identities[:] = [known for known in _identities if known[0].isValid]
+    for known, known_id in _identities:
+        if known == document:
+            return known_id
+    _identities.append((document, uuid.uuid4().hex))
+    return _identities[-1][1]
+
+
+def identified(app, document_id):
+    for document in tabs(app):
+        if identity(document) == document_id:
+            return document
+    raise CommandFailed("That document isn't open any more.", "document_not_open")
 
 
 def product_type(document):
@@ -74,7 +99,7 @@ def named(app, name):
     """
     wanted = name.strip().rstrip("*").strip()
     for reading in (str, str.casefold, without_version):
-        found = [document for document in app.documents if reading(document.name) == reading(wanted)]
+        found = [document for document in tabs(app) if reading(document.name) == reading(wanted)]
         if found:
             return found
     return []
@@ -89,15 +114,14 @@ def find(app, name, kind=None):
     found = named(app, name)
     found = [document for document in found if product_type(document) == kind] or found
     if not found:
-        names = [document.name for document in app.documents]
+        names = [document.name for document in tabs(app)]
         raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)
     return next((document for document in found if document == app.activeDocument), found[0])
 
 
 def bring_forward(app, document):
     """Through the document's tab: activate() alone can leave another tab on the screen."""
-    tabs = list(app.documents)
-    app.executeTextCommand(f"UI.SwitchToTab {tabs.index(document)}")
+    app.executeTextCommand(f"UI.SwitchToTab {tabs(app).index(document)}")
 
 
 @contextlib.contextmanager

@@ -1,41 +1,50 @@
 """What Fusion has open, and closing it.
 
-    get_app_state        activeDocument, activeWorkspace, productType, isElectronics, documents [row]
-    document_info        activeDocument, openDocuments [row]
+    get_app_state        compare? -> activeDocument, activeWorkspace, productType, isElectronics, documents [row]
+    document_info        compare? -> activeDocument, openDocuments [row], invisibleChanges (whether a document
+                         without a tab has changes)
     activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
                          productType
-    close_document       name? (else the active one), save?, saveToClose? -> closed: its name
-    note_as_opened       name: the document in front, which the program has just opened from a file
-    close_untouched_copy name -> closed: a document of that name that is still as it was opened
+    close_document       documentId or name? (else the active one), save?, saveToClose? -> closed: its name
+    note_as_opened       before [documentId], productType, scratch? -> noted: the row of the one document of that type
+                         that has come up since, openDocuments [row]. The program has just opened it from a file;
+                         with scratch true, it has made it
     close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about
 
-A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, asOpened (its content
-was noted, and no change has been found so far).
+A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
+bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
+with compare true, up to now).
 
-Closing never loses changes that the caller did not give up. close_document closes an unchanged document at once. For a
-changed one, save true saves it in place first, and save false drops the changes. With saveToClose true nothing is
-dropped either: Fusion shows its own question, the answer says save_prompt_shown, and the document closes, or stays, as
-that question is answered. A document whose content is still as it was noted counts as unchanged, whatever Fusion says.
+Closing never loses work that the caller did not give up. close_document closes a document without work at once
+(as_opened.py tells). For another, save true saves it in place first, and save false drops the changes. With saveToClose
+true nothing is dropped either: Fusion shows its own question, the answer says save_prompt_shown, and the document
+closes, or stays, as that question is answered. With documentId the program is tidying up: work stays, and nobody is
+asked.
 """
 
-from .. import arguments, as_opened, documents, eagle
+from .. import arguments, as_opened, documents
 from ..replies import AnswerFirst, CommandFailed, success
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 
 
-def rows(app):
-    return [{**documents.row(document), "asOpened": as_opened.is_noted(document)} for document in app.documents]
+def rows(app, args):
+    return [row(app, document, args.get("compare") is True) for document in documents.tabs(app)]
 
 
-def has_changes(app, document):
-    return document.isModified and not as_opened.is_untouched(app, document)
+def row(app, document, compare):
+    return {
+        **documents.row(document),
+        "documentId": documents.identity(document),
+        "bridgeMade": as_opened.is_made(document),
+        "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
+    }
 
 
 def get_app_state(app, args):
     state = documents.state(app)
     state["isElectronics"] = state["productType"] in documents.ELECTRONICS
-    state["documents"] = rows(app)
+    state["documents"] = rows(app, args)
     return success(state)
 
 
@@ -44,7 +53,8 @@ def document_info(app, args):
     return success(
         {
             "activeDocument": active.name if active else None,
-            "openDocuments": rows(app),
+            "openDocuments": rows(app, args),
+            "invisibleChanges": any(document.isModified and not document.isVisible for document in app.documents),
         }
     )
 
@@ -56,46 +66,47 @@ def activate_document(app, args):
 
 
 def close_document(app, args):
+    if "documentId" in args:
+        return close_unless_work(app, documents.identified(app, args["documentId"]))
     name = arguments.text(args, "name", default=None)
     document = documents.find(app, name) if name else documents.active(app)
-    if args.get("save") is not True and has_changes(app, document):
-        if args.get("saveToClose") is True:
-            return AnswerFirst(prompt_shown(document), lambda: document.close(True))
-        if args.get("save") is not False:
-            raise CommandFailed(
-                f"'{document.name}' has unsaved changes.",
-                "unsaved_changes",
-                "Pass save true to save it in place first, or save false to lose the changes.",
-            )
-    if document.isModified and args.get("save") is True:
-        save_in_place(document)
-    return success({"closed": close(document)})
+    if args.get("save") is True:
+        if document.isModified:
+            save_in_place(document)
+    elif args.get("saveToClose") is True and as_opened.holds_work(app, document):
+        return AnswerFirst(prompt_shown(document), lambda: document.close(True))
+    elif args.get("save") is not False:
+        return close_unless_work(app, document)
+    return success({"closed": discard(app, document)})
+
+
+def close_unless_work(app, document):
+    if as_opened.holds_work(app, document):
+        raise CommandFailed(
+            f"'{document.name}' has unsaved changes.",
+            "unsaved_changes",
+            "Pass save true to save it in place first, or save false to lose the changes.",
+        )
+    return success({"closed": discard(app, document)})
 
 
 def note_as_opened(app, args):
-    name = arguments.text(args, "name")
-    document = documents.active(app)
-    # An older tab of that name may hold the user's changes; the one that has just opened is the last.
-    is_newest = documents.named(app, name)[-1:] == [document]
-    if not is_newest or document.isSaved or documents.product_type(document) not in eagle.FORMS:
-        raise CommandFailed(f"The document in front is no fresh copy of '{name}'.", "not_just_opened")
-    as_opened.note(app, document)
-    return success({"noted": document.name})
+    kind, before = arguments.text(args, "productType"), args["before"]
+    of_kind = [document for document in documents.tabs(app) if documents.product_type(document) == kind]
+    new = [document for document in of_kind if documents.identity(document) not in before]
+    # Of two, one is the user's.
+    if len(new) != 1 or new[0].isSaved:
+        raise CommandFailed(f"No single new document of the type {kind} has come up.", "not_just_opened")
+    as_opened.note(app, new[0], args.get("scratch") is True)
+    return success({"noted": row(app, new[0], False), "openDocuments": rows(app, {})})
 
 
-def close_untouched_copy(app, args):
-    name = arguments.text(args, "name")
-    for document in documents.named(app, name):
-        if as_opened.is_untouched(app, document):
-            return success({"closed": close(document)})
-    raise CommandFailed(f"No open document '{name}' is still as it was opened.", "no_untouched_copy")
-
-
-def close(document):
+def discard(app, document):
     """Closes without a question; returns the name that it had."""
     name = document.name
-    if not document.close(False):
-        raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")
+    with as_opened.being_discarded(app, document):
+        if not document.close(False):
+            raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")
     return name
 
 
@@ -118,9 +129,9 @@ def prompt_shown(document):
 
 def close_all_documents(app, args):
     closed, saved, would_prompt, failed = [], [], [], []
-    for document in list(app.documents):
+    for document in documents.tabs(app):
         name = document.name
-        changed = has_changes(app, document)
+        changed = as_opened.holds_work(app, document)
         if changed and not (args.get("save") is True and document.isSaved):
             would_prompt.append(name)
             continue
@@ -128,7 +139,7 @@ def close_all_documents(app, args):
             if changed:
                 save_in_place(document)
                 saved.append(name)
-            closed.append(close(document))
+            closed.append(discard(app, document))
         except (CommandFailed, RuntimeError) as error:
             failed.append(f"{name}: {error}")
     data = {"closed": closed, "saved": saved, "wouldPrompt": would_prompt}
@@ -143,6 +154,5 @@ COMMANDS = {
     "activate_document": activate_document,
     "close_document": close_document,
     "note_as_opened": note_as_opened,
-    "close_untouched_copy": close_untouched_copy,
     "close_all_documents": close_all_documents,
 }

@@ -1,7 +1,8 @@
 """Scripts and Fusion's text commands.
 
     run_modeling_script   script -> result: what the script left in its variable `result`; beside data: output, the
-                          text that it printed. An exception: error, exception, traceback, output
+                          text that it printed. An exception: error, exception, traceback, output. ownStepIn? (a
+                          documentId): the script is the program's own step in its scratch, and no work
     execute_text_command  command -> output: the text that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
 """
@@ -13,7 +14,7 @@ import traceback
 
 import adsk
 
-from .. import arguments
+from .. import arguments, as_opened, documents
 from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
@@ -21,6 +22,13 @@ SCRIPT_NAME = "<script>"
 
 def run_modeling_script(app, args):
     script = arguments.text(args, "script")
+    if not args.get("ownStepIn"):
+        return run(app, script)
+    with as_opened.own_step(app, documents.identified(app, args["ownStepIn"])):
+        return run(app, script)
+
+
+def run(app, script):
     names = {"__name__": "zurn_script", "app": app, "ui": app.userInterface, "adsk": adsk}
     linecache.cache[SCRIPT_NAME] = (len(script), None, script.splitlines(True), SCRIPT_NAME)  # for its traceback
     printed = io.StringIO()

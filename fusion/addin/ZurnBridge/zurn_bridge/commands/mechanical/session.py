@@ -15,7 +15,6 @@ _transactions = {
     "evidence": None,
     "scope": "one active Fusion Design; no document lifecycle, files or cloud effects",
 }
-_documents = []  # (document, id)
 _announcement_due = False
 
 
@@ -42,13 +41,3 @@ def require(session_id):
     if session_id != ID:
         hint = "Fusion or its add-in has started anew: fusion_mech_capabilities names the session."
         raise CommandFailed("The operation was meant for another session of the add-in.", "session_mismatch", hint)
-
-
-def document_id(document):
-    """The same for as long as the document is open. Fusion's own ids won't do: a copy has its original's."""
-    _documents[:] = [known for known in _documents if known[0].isValid]
-    for known, known_id in _documents:
-        if known == document:
-            return known_id
-    _documents.append((document, uuid.uuid4().hex))
-    return _documents[-1][1]
