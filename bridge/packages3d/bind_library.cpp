@@ -10,6 +10,7 @@
 #include "bridge/packages3d/texts.h"
 #include "bridge/refusal.h"
 #include "bridge/views/editor_turn.h"
+#include "bridge/views/library_in_front.h"
 #include "bridge/views/open_library.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/names.h"

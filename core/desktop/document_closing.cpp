@@ -9,6 +9,7 @@
 #include "core/desktop/save_prompts.h"
 #include "core/log.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 

@@ -9,7 +9,17 @@
 import contextlib
 
 from document_tabs import document_kind, front_tab
-from open_design import Refused, document_named, file_of, kind_of, neighbouring_tabs, open_tabs, partner, path_of, same_design
+from open_design import (
+    Refused,
+    document_named,
+    file_of,
+    kind_of,
+    neighbouring_tabs,
+    open_tabs,
+    partner,
+    path_of,
+    same_design,
+)
 
 KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d": "model"}
 

@@ -124,7 +124,7 @@ def document_named(app, name):
 
     Of several designs with one name it is the one in front, else the first that has a schematic.
     """
-    named, front = [document for document in app.documents if document.name == name], app.activeDocument
+    named, front = [document for document in open_tabs(app) if document.name == name], app.activeDocument
     if front in named and kind_of(front) and any(partner(app, front, kind) for kind in ("schematic", "board")):
         return front
     return min(named, key=lambda one: (kind_of(one) != "schematic", kind_of(one) != "board"), default=None)

@@ -6,6 +6,7 @@ import unittest
 import unittest.mock
 import zipfile
 from pathlib import Path
+from unittest import mock
 
 TOP = Path(__file__).resolve().parents[2]
 sys.path.insert(0, str(TOP / "tests/simulator"))
@@ -15,7 +16,7 @@ os.environ["ZURN_CLOCK_SPEED"] = "50"
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 import hub_designs
-from zurn_bridge import commands, png
+from zurn_bridge import as_opened, commands, png
 from zurn_bridge.commands import board
 from zurn_bridge.replies import AnswerFirst
 
@@ -111,6 +112,75 @@ class Documents(CommandsTest):
         self.assertEqual((closed["saved"], closed["wouldPrompt"]), (["kept"], ["scratch"]))
         self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], 2)
         self.assertIn("scratch", self.names())
+
+
+class Scratch(CommandsTest):
+    POUR = '<polygonpour><polygonoutlineobjects><vertex x="{}" y="0"/></polygonoutlineobjects>{}</polygonpour>'
+
+    def open_scratch(self, name, text):
+        before = [row["documentId"] for row in self.ask("document_info")["openDocuments"]]
+        self.open(name, text)
+        kind = self.session.active.product_type
+        return self.ask("note_as_opened", before=before, productType=kind, scratch=True)["noted"]["documentId"]
+
+    def test_what_fusion_computes_is_no_work(self):
+        def copy_with(copper):
+            text = BOARD_FILE.replace('<signal name="GND"/>', f'<signal name="GND">{copper}</signal>')
+            return mock.patch.object(as_opened.eagle, "source", return_value=text.encode())
+
+        drawn = self.POUR.format(0, "")
+        cases = [
+            ("poured", self.POUR.format(0, "\n<polygonfilldetails><polygonshape/></polygonfilldetails>\n"), None),
+            ("an airwire", drawn + '<wire x1="0" y1="0" x2="1" y2="0" layer="19"/>', None),
+            ("a track", drawn + '<wire x1="0" y1="0" x2="1" y2="0" layer="1"/>', "unsaved_changes"),
+            ("a corner moved", self.POUR.format(1, ""), "unsaved_changes"),
+            ("unreadable", "<", "unsaved_changes"),
+        ]
+        for name, copper, code in cases:
+            with self.subTest(name):
+                with copy_with(drawn):
+                    board = self.open_scratch("amp.brd", BOARD_FILE)
+                with copy_with(copper):
+                    self.assertEqual(self.run_command("close_document", documentId=board).get("errorCode"), code)
+
+    def test_a_board_stays_with_a_schematic_that_holds_work(self):
+        board = self.open_scratch("amp.brd", BOARD_FILE)
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.refused("close_document", documentId=board)["errorCode"], "unsaved_changes")
+        self.ask("close_document", save=False)
+        self.ask("close_document", documentId=board)
+
+    def test_of_two_new_documents_none_is_noted(self):
+        for name in ("ours.lbr", "his.lbr"):
+            self.open(name, LIBRARY_FILE)
+        answer = self.refused("note_as_opened", before=[], productType=self.session.active.product_type)
+        self.assertEqual(answer["errorCode"], "not_just_opened")
+
+    def test_the_programs_own_step_does_not_make_work_its_own(self):
+        step = "app.activeProduct.rootComponent.occurrences.addNewComponent(adsk.core.Matrix3D.create())"
+        design = self.ask("note_as_opened", before=[], productType="DesignProductType")["noted"]["documentId"]
+        for own_step_in, untouched in [(design, True), (None, False), (design, False)]:
+            self.ask("run_modeling_script", script=step, ownStepIn=own_step_in)
+            self.assertEqual(self.ask("document_info", compare=True)["openDocuments"][0]["asOpened"], untouched)
+
+    def test_a_prompt_may_be_answered_only_while_scratch_without_a_namesake_closes(self):
+        told, close = [], self.session.close
+        self.session.close = lambda document: (told.append(as_opened.discarding), close(document))
+        self.open("mixer.lbr", LIBRARY_FILE)
+        for name in ("amp.brd", "mixer.brd"):
+            self.ask("close_document", documentId=self.open_scratch(name, BOARD_FILE))
+        self.assertEqual([*told, as_opened.discarding], ["amp", None, None])
+
+    def test_invisible_documents_are_neither_listed_nor_closed(self):
+        hidden = self.app.documents.add(0, False)
+        hidden.name = "bracket"
+        self.open("amp.lbr", LIBRARY_FILE)
+        self.assertEqual([row["name"] for row in self.ask("get_app_state")["documents"]], ["Untitled", "amp"])
+        self.assertEqual(self.refused("close_document", name="bracket")["errorCode"], "document_not_open")
+        self.ask("activate_document", name="Untitled")
+        self.assertEqual(self.ask("activate_document", name="amp")["activeDocument"], "amp")
+        self.assertEqual(self.ask("close_all_documents")["closed"], ["Untitled"])
+        self.assertTrue(hidden.isValid)
 
 
 class Banner(CommandsTest):

@@ -94,6 +94,13 @@ class Closing(DocumentsTest):
                 self.assertEqual(answer["remaining"], len(self.names()))
                 self.assertEqual(self.desk.asked, [])
 
+    def test_an_invisible_document_is_no_tab_and_stays(self):
+        hidden = self.app.documents.add(0, False)
+        self.open("amp.lbr", LIBRARY_FILE)
+        self.assertEqual(self.do("front_tab")["index"], 1)
+        answer = self.do("close_all_documents", includeScratch=True)
+        self.assertEqual((answer["closed"], answer["remaining"], hidden.isValid), (["Untitled"], 1, True))
+
     def test_a_document_that_fusion_does_not_save_stays_open(self):
         self.open_saved(("edited.sch", SCHEMATIC_FILE))
         self.session.mark_modified(self.session.active)

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/desktop/own_documents.h"
+#include "core/records/settings.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -79,7 +79,7 @@ TEST(test_board, AddsPartsToTheBoardThatItWrote) {
   EXPECT_EQ(first["count"], Json(2));
   EXPECT_EQ(first["padsOnComp"], Json(1));
   EXPECT_EQ(first["bodiesOnComp"], Json(1));
-  EXPECT_TRUE(bridge_doc_lookup(program.settings_dir(), "my_row"));
+  EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array({"my_row"}));
 
   const Json second = program.run("test_board", library.on("my row.BRD", R"({"footprintName": "R0603"})"));
   EXPECT_EQ(second["placed"], Json("U3")) << second;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/channels/addin_files.h"
+#include "core/desktop/save_prompts.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
@@ -188,7 +189,8 @@ TEST(chain_host, LeavesALibraryInWhichTheUserHasWorkedWithoutAskingAboutIt) {
   const auto host = make_chain_host(desk.program.context());
   EXPECT_EQ(host->run_step("chain_close_bridge_doc", Json::object({{"name", "Amp"}}), 60)["closed"], Json(false));
   EXPECT_EQ(std::ranges::count(open_documents(desk.fusion), "Amp"), 1);
-  EXPECT_TRUE(desk.fusion.asked("addin", "close_document").empty()) << "that raises Fusion's save prompt";
+  HandlerContext context = desk.program.context();
+  EXPECT_FALSE(save_prompt_find(context));
 }
 
 TEST(chain_host, SweepsUpAfterAnInterruptedRunOnce) {

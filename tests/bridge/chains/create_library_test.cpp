@@ -195,6 +195,17 @@ TEST_P(chain_launch, GetsTheAddinToAnswerOrSaysWhyNot) {
 
 INSTANTIATE_TEST_SUITE_P(silent_addin, chain_launch, testing::ValuesIn(kLaunchCases));
 
+TEST_F(create_library, AsksTheUserWhenTheRestartMeetsUnsavedWork) {
+  host->fusion_runs = true;
+  host->addin_answers_at = kStart + kNever;
+  host->answers("restart_for_addin",
+                *parse_json(R"({"success": false, "errorCode": "restart_needs_decision", "restartAborted": true})"));
+  const Json ended = run(R"({"allowRestart": true})");
+  EXPECT_EQ(ended["errorCode"], Json("awaiting_user_restart"));
+  EXPECT_EQ(ended["restartResult"]["errorCode"], Json("restart_needs_decision"));
+  EXPECT_FALSE(ended.contains("restartReason") || ended.contains("restarts")) << ended;
+}
+
 TEST_F(create_library, CanBeCancelledWhileItWaitsForTheUser) {
   host->addin_answers_at = kNever;
   during("chain_addin_restart_info", [&](const Json&) { ask_to_cancel(); });

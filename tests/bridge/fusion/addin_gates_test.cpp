@@ -3,14 +3,17 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <future>
 
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/state.h"
+#include "core/lifecycle/timeout_gate.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -24,6 +27,13 @@ class StartedProgram : public TemporaryProgram {
   Json ask(const Json& args = Json::object()) const { return run("fusion_get_app_state", args); }
   std::string error_code(const Json& args = Json::object()) const { return ask(args)["errorCode"].as_text(); }
 };
+
+/// The first error code that doesn't tell the caller to wait.
+std::string code_after_waiting(const std::function<Json()>& ask) {
+  std::string code = "fusion_addin_busy";
+  for (int look = 0; look < 30 && code == "fusion_addin_busy"; ++look) code = ask()["errorCode"].as_text();
+  return code;
+}
 
 void expect_others_untouched(const Simulator& desktop) {
   EXPECT_TRUE(desktop.control("state")["touched"].empty()) << desktop.control("state")["touched"];
@@ -87,7 +97,7 @@ TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
   EXPECT_EQ(suspect["errorCode"], Json("fusion_addin_busy")) << suspect;
   EXPECT_TRUE(suspect["hostResponding"].is_false());
   sleep_secs(180);
-  EXPECT_EQ(program.error_code(), "fusion_host_hung");
+  EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "fusion_host_hung");
   while (program.error_code() == "fusion_starting") sleep_secs(10);
   EXPECT_TRUE(program.ask()["success"].is_true());
   expect_others_untouched(desktop);
@@ -118,4 +128,45 @@ TEST(addin_gates, ClearDialogsWithoutDecidingAnything) {
   EXPECT_EQ(reply["error"], Json("addin_main_thread_blocked"));
   EXPECT_TRUE(contains(reply["message"].as_text(), "modal dialog: 'Fusion 360' (generic_modal")) << reply;
   expect_others_untouched(fusion);
+}
+
+TEST(addin_gates, NameADialogThatKeepsTheAddinSilentAndRestartNothing) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const StartedProgram program(fusion);
+  fusion.control("fault", *parse_json(R"({"where": "addin", "kind": "refuse"})"));
+  fusion.shows_dialog("generic_modal_read_screenshot");
+  const Json reply = program.ask();
+  EXPECT_EQ(reply["errorCode"], Json("blocked_by_dialog")) << reply;
+  EXPECT_EQ(reply["dialogs"][0]["title"], Json("Fusion 360"));
+  EXPECT_TRUE(reply["screenshots"]["mainWindow"].is_text());
+  EXPECT_EQ(ledger_since(program.settings_dir(), 0).back()["after"], Json::array({"Fusion 360"}));
+  EXPECT_FALSE(program.program()->lifecycle->restarting);
+}
+
+TEST(addin_command_gate, TellsWhyTheAddinIsSilent) {
+  const Simulator desktop(Simulator::Fusion::closed, 60);
+  const StartedProgram program(desktop);
+  const auto diagnose = [&] {
+    HandlerContext context = program.context();
+    return addin_command_gate(context, "board_info");
+  };
+  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 0}}));
+  EXPECT_EQ(diagnose()["errorCode"], Json("fusion_addin_not_responding"));
+
+  desktop.control("fault", *parse_json(R"({"where": "addin", "command": "/health", "kind": "refuse"})"));
+  desktop.control("kill_fusion");
+  desktop.control("start_fusion", Json::object({{"start_seconds", 0}, {"wait", 60}}));
+  EXPECT_TRUE(diagnose()["addinLoaded"].is_true());
+  desktop.control("fault", *parse_json(R"({"where": "addin", "command": "/status", "kind": "error", "times": 1,
+      "answer": {"success": true, "busy": true, "busyCommand": "open_board", "elapsedSeconds": 70}})"));
+  EXPECT_EQ(diagnose()["busyCommand"], Json("open_board"));
+
+  desktop.control("clear_faults");
+  desktop.control("hang_fusion");
+  const std::vector<std::uint32_t> hung = program.program()->host->fusion_pids();
+  const Json suspect = diagnose();
+  EXPECT_EQ(suspect["errorCode"], Json("fusion_addin_busy")) << suspect;
+  EXPECT_TRUE(suspect["hostResponding"].is_false());
+  EXPECT_EQ(code_after_waiting(diagnose), "fusion_host_hung");
+  EXPECT_NE(program.program()->host->fusion_pids(), hung);
 }

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/desktop/own_documents.h"
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -69,6 +68,21 @@ TEST(fusion_start, KeepsAFusionThatIsOnlySilent) {
   EXPECT_EQ(ledger_since(program.settings_dir(), 0).back()["forCommand"], Json("start"));
 }
 
+TEST(fusion_start, KeepsAFusionWhoseWindowsTheAgentDoesNotSee) {
+  const Simulator desktop(Simulator::Fusion::closed, 60);
+  const TemporaryProgram program(desktop);
+  start_without_addin(desktop);
+  open_changed_document(desktop, "preamp");
+  sleep_secs(200);  // it isn't starting any more
+  for (const char* verb : {"desktop_enum_windows", "desktop_list_windows"}) {
+    const Json nothing = *parse_json(R"({"success": true, "windows": []})");
+    desktop.control("fault", Json::object({{"where", "agent"}, {"command", verb}, {"answer", nothing}}));
+    const Json reply = program.run("fusion_start");
+    EXPECT_TRUE(reply["error"].as_text().starts_with("No Fusion windows found")) << verb << reply;
+    EXPECT_EQ(open_documents(desktop).back(), "preamp");
+  }
+}
+
 TEST(fusion_start, SaysWhatIsWrongWithTheInstallation) {
   const Simulator desktop(Simulator::Fusion::closed, 100);
   const TemporaryProgram program(desktop);
@@ -85,15 +99,17 @@ TEST(fusion_stop, KeepsUnsavedWork) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   open_changed_document(fusion, "preamp");
-  open_changed_document(fusion, "scratch");
-  bridge_docs_add(program.settings_dir(), "scratch");
+  open_scratch_document(fusion, program, "scratch");
   const Json stopped = program.run("fusion_stop");
   EXPECT_EQ(stopped["errorCode"], Json("unsaved_work")) << stopped;
   EXPECT_NE(stopped["unsavedWork"][0]["prompt"].as_text().find("preamp"), std::string::npos);
   EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"preamp"});
 
-  bridge_docs_add(program.settings_dir(), "preamp");
-  EXPECT_TRUE(program.run("fusion_stop")["success"].is_true());
+  // Without the clean close, Fusion asks about scratch too.
+  program.run("close_document", *parse_json(R"({"name": "preamp", "save": false})"));
+  open_scratch_document(fusion, program, "scratch");
+  EXPECT_TRUE(program.run("fusion_stop", Json::object({{"skipCleanClose", true}}))["success"].is_true());
+  EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array());
   EXPECT_FALSE(runs(program));
 }
 
@@ -113,10 +129,9 @@ TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {
 TEST(fusion_stop, KeepsWorkInWhatBeganAsScratch) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  bridge_docs_add(program.settings_dir(), "amp");
-  open_changed_document(fusion, "amp");
-  fusion.control("fault", *parse_json(R"({"where":"addin","command":"document_info","kind":"error",
-      "answer":{"success":true,"data":{"openDocuments":[{"name":"amp","isSaved":true,"isModified":true}]}}})"));
+  open_scratch_document(fusion, program, "amp");
+  fusion.control("user_edits", Json::object({{"name", "amp"}}));
+  EXPECT_EQ(program.run("fusion_stop", Json::object({{"skipCleanClose", true}}))["errorCode"], Json("unsaved_work"));
   EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("unsaved_work"));
   EXPECT_EQ(open_documents(fusion).back(), "amp");
 }
@@ -124,9 +139,8 @@ TEST(fusion_stop, KeepsWorkInWhatBeganAsScratch) {
 TEST(fusion_stop, CancelsAPromptThatNamesNoDocument) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  bridge_docs_add(program.settings_dir(), "scratch");
   open_changed_document(fusion, "preamp");
-  open_changed_document(fusion, "scratch");  // in front, but the prompt may be about the other one
+  open_scratch_document(fusion, program, "scratch");  // in front, but the prompt may be about the other one
   fusion.shows_dialog("save_changes", Json::object({{"texts", Json::array({"Save changes before closing?"})}}));
   const Json stopped = program.run("fusion_stop", *parse_json(R"({"skipCleanClose":true,"closeTimeoutSec":5})"));
   EXPECT_EQ(stopped["errorCode"], Json("unsaved_work")) << stopped;
@@ -158,10 +172,9 @@ TEST(fusion_kill, SparesAnotherMakersProgramOfTheSameName) {
 TEST(fusion_restart_for_addin, KeepsWhatTheUserChangedMeanwhile) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  bridge_docs_add(program.settings_dir(), "scratch");
   open_changed_document(fusion, "preamp");
   fusion.control("fault", *parse_json(R"({"where":"addin","command":"close_all_documents","kind":"error",
-      "answer":{"success":true,"data":{"closed":[],"wouldPrompt":["scratch"]}}})"));
+      "answer":{"success":true,"data":{"closed":[],"wouldPrompt":[]}}})"));
   const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
   EXPECT_EQ(restarted["errorCode"], Json("restart_needs_decision")) << restarted;
   EXPECT_EQ(open_documents(fusion).back(), "preamp");
@@ -202,14 +215,13 @@ TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
 TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
-  bridge_docs_add(program.settings_dir(), "scratch");
-  open_changed_document(fusion, "scratch");
+  open_scratch_document(fusion, program, "scratch");
   open_changed_document(fusion, "Untitled");
   const Json wait = Json::object({{"wait", true}});
   const Json refused = program.run("fusion_restart_for_addin", wait);
   EXPECT_EQ(refused["errorCode"], Json("unsaved_named_document")) << refused;
   EXPECT_NE(refused["error"].as_text().find("safely: 'Untitled' has"), std::string::npos) << refused;
-  EXPECT_EQ(open_documents(fusion).size(), 2u);
+  EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"Untitled"});
 
   // In the background it comes to the same, one restart at a time.
   fusion.is_slow_on("close_all_documents", 100);

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "bridge/opening/import_dialogs.h"
 #include "bridge/opening/open_dialog_step.h"
+#include "bridge/refusal.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -125,6 +127,44 @@ TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {
   EXPECT_TRUE(late());
   EXPECT_EQ(open_dialogs(fusion).size(), 1u);
   EXPECT_EQ(json_text(fusion.control("state")["touched"]), "[]");
+}
+
+TEST(drive_open_dialog_step, StopsAtACrashDialogAndCancelsItsOwn) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const auto refusal = [&] {
+    ImportRun run{context, begin_import()};
+    try {
+      drive_open_dialog_step(run, {.kind = "sch", .path = "amp.sch", .looks = 8});
+    } catch (const Refusal& refused) {
+      return refused.reply;
+    }
+    return Json();
+  };
+  fusion.shows_dialog("fusion_gpu_device_lost");
+  const Json waiting = refusal();
+  EXPECT_EQ(waiting["errorCode"], Json("fusion_graphics_error")) << waiting;
+  EXPECT_EQ(waiting["stage"], Json("waiting for the sch Open dialog"));
+  EXPECT_TRUE(waiting["openDialogCancelled"].is_false());
+
+  fusion.shows_dialog("file_dialog");
+  const Json typing = refusal();
+  EXPECT_EQ(typing["stage"], Json("before typing the sch path")) << typing;
+  EXPECT_EQ(fusion.dialog_answers(), "file_dialog: Cancel\n") << "the crash dialog stays for the caller to read";
+  EXPECT_TRUE(fusion.asked("agent", "desktop_ui_set").empty());
+  EXPECT_EQ(ledger_since(program.settings_dir(), 0).back()["action"], Json("eagle_import_crash_dialog"));
+}
+
+TEST(drive_open_dialog_step, LeavesTheUsersDialogAloneWhenFusionNeededNoSecondOne) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  ImportRun run{context, begin_import()};
+  drive_open_dialog_step(run, {.kind = "brd", .path = "amp.brd", .looks = 1, .may_be_missing = true});
+  fusion.shows_dialog("file_dialog");
+  sleep_secs(30);
+  EXPECT_EQ(open_dialogs(fusion).size(), 1u);
 }
 
 TEST(new_documents, AreNamesThatCameUpMoreOften) {

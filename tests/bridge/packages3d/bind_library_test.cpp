@@ -6,8 +6,8 @@
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/views/editor_turn.h"
 #include "bridge/views/part_in_3d.h"
-#include "core/desktop/own_documents.h"
 #include "core/records/run_registry.h"
+#include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -122,7 +122,7 @@ TEST_F(BuildLibraryTest, GoesOnPastFailedPartsAndAddsTheMissingOneLater) {
   EXPECT_TRUE(built["opened"].is_null());
   EXPECT_EQ(built["screenshots"].size(), 4u);
   EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"mine"});
-  EXPECT_TRUE(is_user_named_document(program.settings_dir(), "R0603_3d")) << "ours is saved and closed";
+  EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array()) << "ours is saved and closed";
 
   // The first attempt fails.
   fusion.control("fault", *parse_json(R"({"where":"fusion","command":"save","kind":"error","times":1})"));

@@ -1,5 +1,7 @@
 // 3D packages minted in a simulated Fusion.
 
+#include <algorithm>
+
 #include "bridge/cloud/cloud.h"
 #include "bridge/packages3d/work_folder.h"
 #include "core/base/hashes.h"
@@ -117,8 +119,12 @@ TEST_F(MakePackageTest, SaysWhyNothingWasSaved) {
   EXPECT_EQ(make(model("chip"))["errorCode"].as_text(), "no_work_folder");
 }
 
-TEST_F(MakePackageTest, LeavesAFailedDesignAsScratchUnlessTheUserHasItsName) {
-  const auto is_users = [&](const std::string& name) { return is_user_named_document(program.settings_dir(), name); };
+TEST_F(MakePackageTest, LeavesAFailedDesignAsScratchUnderNoNameOfTheUsers) {
+  const auto is_users = [&](const std::string& name) {
+    const Json listed = program.context().addin("document_info", Json::object({{"compare", true}}));
+    return std::ranges::any_of(listed["data"]["openDocuments"].items(),
+                               [&](const Json& row) { return row["name"] == Json(name) && holds_work(row); });
+  };
   EXPECT_TRUE(make("missing.step")["success"].is_false());
   EXPECT_EQ(open_documents(fusion).back(), "missing_3d");
   EXPECT_FALSE(is_users("missing_3d"));
@@ -127,6 +133,7 @@ TEST_F(MakePackageTest, LeavesAFailedDesignAsScratchUnlessTheUserHasItsName) {
   EXPECT_TRUE(make("Case.step")["success"].is_false());
   EXPECT_TRUE(is_users("Case_3D"));
   EXPECT_EQ(open_documents(fusion).back(), "SO8");
+  EXPECT_FALSE(is_users("SO8"));
 }
 
 TEST_F(MakePackageTest, UploadsWhatFusionDoesNotGetThrough) {

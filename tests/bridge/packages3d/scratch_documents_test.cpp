@@ -4,7 +4,6 @@
 
 #include "bridge/views/library_in_front.h"
 #include "core/channels/scripts.h"
-#include "core/desktop/own_documents.h"
 #include "core/system/clock.h"
 #include "tests/bridge/packages3d/two_parts.h"
 #include "tests/support/fusion_documents.h"
@@ -21,20 +20,15 @@ class ScratchDocumentsTest : public TwoParts {
     ASSERT_TRUE(run("open_lbr", {{"filePath", path}})["success"].is_true());
   }
 
-  void open_scratch(const std::string& name) {
-    bridge_docs_add(program.settings_dir(), name);
-    open_changed_document(fusion, name);
-  }
-
   HandlerContext context = program.context();
 };
 
 TEST_F(ScratchDocumentsTest, ClosesTheRunsOwnAndNoWorkOfTheUsers) {
   open_changed_document(fusion, "Bracket_3d");
-  open_changed_document(fusion, "zurn-test-old");
+  open_scratch_document(fusion, program, "zurn-test-old");
   const Names before = open_documents(context);
   open_changed_document(fusion, "Case_3D");
-  open_scratch("R1_3d");
+  open_scratch_document(fusion, program, "R1_3d");
   for (const char* name : {"copy", "edited", "wanted"}) open_library(name);
   fusion.control("user_edits", Json::object({{"name", "edited"}}));
 
@@ -43,13 +37,13 @@ TEST_F(ScratchDocumentsTest, ClosesTheRunsOwnAndNoWorkOfTheUsers) {
   EXPECT_EQ(open_documents(fusion), (Names{"Bracket_3d", "Case_3D", "edited", "wanted"}));
 }
 
-TEST_F(ScratchDocumentsTest, LeavesAChangedUntitledDesignAndItsNamesakes) {
+TEST_F(ScratchDocumentsTest, LeavesAChangedUntitledDesign) {
   const Names before = open_documents(context);
   run_script(context,
              "app.documents.add(0)\napp.activeProduct.rootComponent.occurrences.addNewComponent("
              "adsk.core.Matrix3D.create())");
-  EXPECT_EQ(mint_close_scratch_docs(context, before), Names{});
-  EXPECT_EQ(open_documents(fusion).size(), 2u);
+  EXPECT_EQ(mint_close_scratch_docs(context, before), Names{"Untitled"});
+  EXPECT_EQ(open_documents(fusion), Names{"Untitled(1)"});
   EXPECT_EQ(fusion.dialog_answers(), "");
 }
 
@@ -62,7 +56,7 @@ TEST_F(ScratchDocumentsTest, TakesNothingForNewWhenNobodyKnowsWhatWasOpen) {
 TEST_F(ScratchDocumentsTest, WaitsForUploads) {
   open_changed_document(fusion, "mine");
   const Names before = open_documents(context);
-  open_scratch("R1_3d");
+  open_scratch_document(fusion, program, "R1_3d");
   const double began = now_secs();
   fusion.control("upload", Json::object({{"seconds", 150}}));
   EXPECT_EQ(mint_close_scratch_docs(context, before).at(0), "R1_3d");

@@ -6,7 +6,6 @@
 #include <future>
 
 #include "core/base/text.h"
-#include "core/desktop/own_documents.h"
 #include "core/records/settings.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
@@ -194,7 +193,6 @@ TEST(library_views, KeepWhatTheUserChangedInALibraryThatAVerbOpened) {
   const auto open = [&] {
     return desk.run("open_lbr", {{"path", path}, {"symbolName", "OPAMP"}})["success"].is_true();
   };
-  bridge_docs_add(desk.program.settings_dir(), "parts.brd");  // scratch of an earlier day
   ASSERT_TRUE(open() && open());
   EXPECT_EQ(desk.documents(), "Untitled:Desi parts:Elec") << "a copy that was only looked at gives way";
 

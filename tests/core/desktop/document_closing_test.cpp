@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "core/desktop/own_documents.h"
-#include "core/system/files.h"
+#include "core/records/settings.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -11,22 +11,22 @@ TEST(close_documents_when_idle, LosesNeitherUploadsNorTheUsersWork) {
   const Simulator fusion(Simulator::Fusion::running, 100);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
-  for (const char* name : {"preamp", "scratch"}) {
-    const std::filesystem::path path = fusion.home() / (std::string(name) + ".lbr");
-    ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
-    fusion.control("open_document", Json::object({{"path", path_text(path)}, {"modified", true}}));
-  }
-  bridge_docs_add(program.settings_dir(), "scratch");
-  const auto close = [&](const char* name) {
-    return close_documents_when_idle(context, name, 100, context.addin_call());
+  const Json edited = open_scratch_document(fusion, program, "amp");
+  const Json untouched = open_scratch_document(fusion, program, "amp");
+  fusion.control("user_edits", Json::object({{"name", "amp"}}));
+  const auto close = [&](const Json& document) {
+    return close_documents_when_idle(context, document, 100, context.addin_call());
   };
-  EXPECT_EQ(close(" *")["why"], Json("no name"));
+  EXPECT_EQ(close(Json::object({{"name", " *"}}))["why"], Json("no name"));
 
-  fusion.control("upload", Json::object({{"seconds", 150}}));
-  EXPECT_TRUE(close("scratch*")["deferred"].is_true());
+  fusion.control("upload", Json::object({{"seconds", 1e6}}));
+  EXPECT_TRUE(close(untouched)["deferred"].is_true());
   EXPECT_TRUE(fusion.asked("addin", "close_document").empty());
-  EXPECT_TRUE(close("scratch*")["closed"].is_true()) << "the upload ends in the meantime";
-  EXPECT_EQ(fusion.dialog_answers(), "");
+  fusion.control("upload", Json::object({{"seconds", 30}}));
+  EXPECT_TRUE(close(edited)["closed"].is_false()) << "its row is older than the change";
+  EXPECT_TRUE(close(untouched)["closed"].is_true());
 
-  EXPECT_EQ(close("preamp")["why"], Json("document still open after 100s"));
+  EXPECT_EQ(list_open_documents(context.addin_call()).value().back()["documentId"], edited["documentId"]);
+  EXPECT_EQ(fusion.dialog_answers(), "");
+  EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array());
 }

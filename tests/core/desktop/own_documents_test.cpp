@@ -21,59 +21,63 @@ TEST(bridge_doc_key, ReducesPathsToNames) {
   for (const Case& c : cases) EXPECT_EQ(bridge_doc_key(c.name), c.key);
 }
 
-TEST(bridge_docs_add, KeepsTheLast24AndTheOtherSettings) {
+namespace {
+
+Json scratch(const std::string& name, const char* changes = "{}") {
+  Json row = *parse_json(R"({"isSaved": false, "isModified": true, "bridgeMade": true, "asOpened": true})");
+  row.set("name", name);
+  return row.merge(*parse_json(changes));
+}
+
+}  // namespace
+
+TEST(holds_work, IsFalseOnlyWhereTheAddinSaysSo) {
+  struct Case {
+    const char* name;
+    Json row;
+    bool work;
+  };
+  const Case cases[] = {
+      {"untouched scratch", scratch("amp"), false},
+      {"changed since", scratch("amp", R"({"asOpened": false})"), true},
+      {"saved since", scratch("amp", R"({"isSaved": true})"), true},
+      {"unchanged", *parse_json(R"({"name": "amp", "isSaved": true, "isModified": false})"), false},
+      {"marked in its name only", *parse_json(R"({"name": "amp*", "isModified": false})"), true},
+      {"named like a sample", *parse_json(R"({"name": "zurn-test-1", "isSaved": false, "isModified": true})"), true},
+      {"a row that tells nothing", *parse_json(R"({"name": "amp"})"), true},
+      {"no row", Json(), true},
+  };
+  for (const Case& c : cases) EXPECT_EQ(holds_work(c.row), c.work) << c.name;
+}
+
+TEST(discardable_names, LeaveOutANameThatWorkBearsToo) {
+  EXPECT_EQ(discardable_names({scratch("Amp"), scratch("Mixer*"), scratch("amp", R"({"asOpened": false})")}),
+            std::vector<std::string>{"mixer"});
+}
+
+TEST(bridge_docs_follow, ListsTheScratchThatIsOpenAndKeepsTheOtherSettings) {
   const TemporaryFolder folder;
-  folder.write("prefs.json", "\xEF\xBB\xBF{\"restartPolicy\":\"save\",\"bridgeDocs\":[7,\"old one\"]}");
-  bridge_docs_add(folder.path(), "Q1.lbr");
-  EXPECT_EQ(prefs_get(folder.path(), "bridgeDocs")->size(), 2u) << "too short to tell documents apart";
-  for (int i = 0; i < 24; ++i) bridge_docs_add(folder.path(), "part " + std::to_string(i));
-  bridge_docs_add(folder.path(), "Part 0");
+  folder.write("prefs.json",
+               "\xEF\xBB\xBF{\"restartPolicy\":\"save\",\"bridgeDocs\":[7,\"gone\",\"saved\",\"mixer\"]}");
+  Json::Array open = {scratch("Amp*"),
+                      scratch("Mixer"),
+                      scratch("amp"),
+                      scratch("Q1"),
+                      scratch("Untitled"),
+                      scratch("saved", R"({"asOpened": false})"),
+                      scratch("his file", R"({"bridgeMade": false})")};
+  bridge_docs_follow(folder.path(), open);
+  EXPECT_EQ(prefs_get(folder.path(), "bridgeDocs"), Json::array({"mixer", "amp"}));
+
+  for (int i = 0; i < 24; ++i) open.push_back(scratch("part " + std::to_string(i)));
+  bridge_docs_follow(folder.path(), open);
   const Json list = *prefs_get(folder.path(), "bridgeDocs");
   EXPECT_EQ(list.size(), 24u);
   EXPECT_EQ(list[0], Json("part 0"));
   EXPECT_EQ(prefs_get(folder.path(), "restartPolicy"), Json("save"));
 }
 
-TEST(bridge_doc_lookup, TakesWholeNamesOnly) {
-  const TemporaryFolder folder;
-  for (const char* name : {"amp", "Filter.lbr", "lib", "Untitled"}) bridge_docs_add(folder.path(), name);
-  struct Case {
-    const char* document;
-    const char* entry;  // "" for the user's
-  };
-  const Case cases[] = {
-      {"Amp", "amp"},
-      {"amp*", "amp"},
-      {"amp v12*", ""},  // saved to the cloud since
-      {"Filter", "filter"},
-      {"filter.lbr*", "filter"},
-      {"Preamp v3", ""},
-      {"amp 2", ""},
-      {"amp v2 v1", ""},
-      {"MyLibrary", ""},
-      {"Untitled", ""},  // every new document is called so
-      {"Copy of ZurnDemoSample", "zurndemosample"},
-      {"ADS8588SIPM breakout", ""},  // the sample part is a real one
-      {"", ""},
-  };
-  for (const Case& c : cases)
-    EXPECT_EQ(bridge_doc_lookup(folder.path(), c.document).value_or(""), c.entry) << c.document;
-}
-
-TEST(hand_over_saved_documents, ForgetsWhatHasAPlaceInTheCloud) {
-  const TemporaryFolder folder;
-  for (const char* name : {"amp", "filter", "mixer"}) bridge_docs_add(folder.path(), name);
-  const Json open = *parse_json(R"([{"name":"Amp v3","isSaved":true},{"name":"Mixer","isSaved":true},
-                                    {"name":"filter","isSaved":false},{"isSaved":true}])");
-  hand_over_saved_documents(folder.path(), open.items());
-  EXPECT_FALSE(bridge_doc_lookup(folder.path(), "amp"));
-  EXPECT_FALSE(bridge_doc_lookup(folder.path(), "mixer"));
-  EXPECT_TRUE(bridge_doc_lookup(folder.path(), "filter"));
-}
-
 TEST(bridge_doc_in_prompt, FindsTheDocumentThatThePromptIsAbout) {
-  const TemporaryFolder folder;
-  for (const char* name : {"amp", "bob's amp"}) bridge_docs_add(folder.path(), name);
   struct Case {
     const char* prompt;
     const char* title;
@@ -85,7 +89,8 @@ TEST(bridge_doc_in_prompt, FindsTheDocumentThatThePromptIsAbout) {
       {"Save changes to \u201cBob's amp\u201d before closing? If you don't save, they are lost.", "", "bob's amp"},
       {"Save changes to amp before closing?", "", "amp"},
       {"Save changes to power amp before closing?", "", ""},
-      {"Save changes to zurn-test-7 v1?", "", "zurn-test-"},
+      {"Save changes to zurn-test-7 v1?", "", ""},
+      {"Do you want to save changes to 'Amp (rev B)'?", "", ""},
       // The active document is the program's, the one that asks is the user's.
       {"Do you want to save changes to 'Preamp v3'?", "amp* - Autodesk Fusion", ""},
       {"Save Preamp first?", "amp* - Autodesk Fusion", ""},
@@ -95,5 +100,5 @@ TEST(bridge_doc_in_prompt, FindsTheDocumentThatThePromptIsAbout) {
       {"", "", ""},
   };
   for (const Case& c : cases)
-    EXPECT_EQ(bridge_doc_in_prompt(folder.path(), c.prompt, c.title).value_or(""), c.entry) << c.prompt;
+    EXPECT_EQ(bridge_doc_in_prompt({"amp", "bob's amp"}, c.prompt, c.title).value_or(""), c.entry) << c.prompt;
 }

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/desktop/assertions.h"
-#include "core/desktop/own_documents.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
 #include "tests/support/fusion_documents.h"
@@ -31,7 +30,9 @@ TEST(save_prompt_sentinel, DiscardsOnlyTheProgramsOwnScratch) {
   HandlerContext context = program.context();
   EXPECT_EQ(save_prompt_sentinel(context).why, "no save prompt");
 
-  bridge_docs_add(program.settings_dir(), "amp");
+  // The add-in is closing it, and Fusion asks all the same.
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "/status", "kind": "error",
+                                          "answer": {"success": true, "busy": false, "discarding": "Amp"}})"));
   raise_save_prompt(fusion, "Do you want to save changes to 'Amp'?");
   EXPECT_EQ(save_prompt_sentinel(context).why, "clicked 'Don't Save' for bridge doc 'amp'");
   EXPECT_EQ(fusion.dialog_answers(), "save_changes: Don't Save\n");
@@ -50,14 +51,12 @@ TEST(save_prompt_sentinel, LosesNoWorkOfTheUser) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
-  close_modified_library(fusion, context, "zurn-test-7");
-  EXPECT_TRUE(save_prompt_sentinel(context).handled);
-  close_modified_library(fusion, context, "Preamp");
+  close_modified_library(fusion, context, "zurn-test-7");  // a name proves nothing
   EXPECT_FALSE(save_prompt_sentinel(context).handled);
   const std::optional<SavePrompt> prompt = save_prompt_find(context);
   ASSERT_TRUE(prompt);
   EXPECT_TRUE(request_close(context, prompt->hwnd));
-  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "Preamp"}));
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "zurn-test-7"}));
 }
 
 TEST(save_prompt_sentinel, CancelsTheUsersPromptOnlyWhenFusionIsStuckBehindIt) {

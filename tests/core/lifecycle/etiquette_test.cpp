@@ -3,11 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "core/desktop/own_documents.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
-#include "core/system/files.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -23,32 +22,6 @@ class PoliteProgram : public TemporaryProgram {
 };
 
 }  // namespace
-
-TEST(documents_made_by, LeavesToTheUserWhatWasThere) {
-  struct Case {
-    const char* name;
-    const char* command;
-    const char* args;
-    const char* appeared;
-    bool adopted;
-  };
-  const Case cases[] = {
-      {"made by a script", "run_modeling_script", R"({"script": "..."})", R"({"name": "R0805*"})", true},
-      {"saved in the cloud", "run_modeling_script", "{}", R"({"name": "R0805", "isSaved": true})", false},
-      {"a file that was named", "run_modeling_script", R"({"script": "import r0805.step"})", R"({"name": "R0805*"})",
-       false},
-      {"opened", "open_board", "{}", R"({"name": "R0805*"})", false},
-      {"open before", "run_modeling_script", "{}", R"({"name": "Amp"})", false},
-      {"no window command", "get_app_state", "{}", R"({"name": "R0805*"})", false},
-  };
-  const Json::Array before = {*parse_json(R"({"name": "amp*"})")};
-  for (const Case& c : cases) {
-    SCOPED_TRACE(c.name);
-    const std::vector<std::string> made =
-        documents_made_by(c.command, *parse_json(c.args), before, {before[0], *parse_json(c.appeared)});
-    EXPECT_EQ(made, c.adopted ? std::vector<std::string>{"r0805"} : std::vector<std::string>());
-  }
-}
 
 TEST(addin_call_etiquette, TakesTheFocusOnlyWhenTheUserAskedToWatch) {
   const Simulator fusion;
@@ -78,11 +51,10 @@ TEST(addin_call_etiquette, TakesTheFocusOnlyWhenTheUserAskedToWatch) {
 TEST(addin_call_etiquette, TellsWhatHappenedAroundACommand) {
   const Simulator fusion;
   const PoliteProgram program(fusion);
-  // The program's own scratch, with changes: Fusion asks whether to save it.
-  const std::filesystem::path path = fusion.home() / "scratch.lbr";
-  ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
-  fusion.control("open_document", Json::object({{"path", path_text(path)}, {"modified", true}}));
-  bridge_docs_add(program.settings_dir(), "scratch");
+  // Fusion asks about scratch that the add-in is closing.
+  open_changed_document(fusion, "scratch");
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "/status", "kind": "error", "times": 1,
+                                          "answer": {"success": true, "discarding": "scratch"}})"));
   ledger_append(program.settings_dir(), "just_now");
   const Json closed = program.send("close_document", R"({"name": "scratch", "save": false, "saveToClose": true})");
   EXPECT_EQ(closed["savePromptCleared"], Json("clicked 'Don't Save' for bridge doc 'scratch'")) << closed;

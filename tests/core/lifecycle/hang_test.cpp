@@ -2,11 +2,36 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "core/busy.h"
 #include "core/channels/addin_client.h"
 #include "core/system/clock.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
+
+namespace {
+
+/// As when the machine wakes up: the clock is further on, and nothing has run meanwhile.
+void move_clock(double seconds) {
+  const double speed = 1 / real_seconds(1);
+  const double real_now = std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
+  run_clock_at(speed, (real_now * speed - now_secs() - seconds) / (speed - 1));
+}
+
+}  // namespace
+
+TEST(hang_gate, DoesNotCountTimeAsleep) {
+  const Simulator fusion(Simulator::Fusion::running, 20);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  fusion.control("hang_fusion");
+  EXPECT_EQ(hang_gate(context)["phase"], Json("suspect"));
+  move_clock(300);
+  const Json awake = hang_gate(context);
+  EXPECT_EQ(awake["phase"], Json("suspect")) << awake;
+  EXPECT_GT(awake["heldSeconds"].as_double(), 0) << "the count goes on";
+}
 
 TEST(hang_gate, WaitsThreeMinutesBeforeItCallsFusionHung) {
   const Simulator fusion(Simulator::Fusion::running, 100);
@@ -19,7 +44,10 @@ TEST(hang_gate, WaitsThreeMinutesBeforeItCallsFusionHung) {
   EXPECT_EQ(first["phase"], Json("suspect")) << first;
   EXPECT_TRUE(first["hung"].is_false());
   sleep_secs(170);
-  const Json second = hang_gate(context);
+  Json second = hang_gate(context);
+  // On a busy machine the program itself may stand still for a while.
+  for (int look = 0; look < 20 && !second["hung"].is_true(); ++look) second = hang_gate(context);
+  EXPECT_GE(second["heldSeconds"].as_double(), 180);
   EXPECT_EQ(second["phase"], Json("confirmed")) << second;
   EXPECT_TRUE(second["hung"].is_true());
 

@@ -2,9 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/desktop/document_closing.h"
 #include "core/desktop/driving.h"
-#include "core/desktop/own_documents.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
@@ -30,10 +28,8 @@ TEST(janitor_sweep, LeavesADocumentInWhichTheUserWorked) {
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
   JanitorState state;
-  bridge_docs_add(program.settings_dir(), "shown");
-  bridge_docs_add(program.settings_dir(), "scratch");
-  open_changed_document(fusion, "scratch");
-  open_changed_document(fusion, "shown");  // for the user, who now goes on with it
+  open_scratch_document(fusion, program, "scratch");
+  open_scratch_document(fusion, program, "shown");  // for the user, who now goes on with it
 
   record_driving_verb(context);
   fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
@@ -53,10 +49,7 @@ TEST(janitor_sweep, ClosesAnOpenedFileOnlyWhileNobodyChangedIt) {
   const Simulator fusion(Simulator::Fusion::running, kSpeed);
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
-  for (const char* name : {"viewed", "edited"}) {
-    open_changed_document(fusion, name);
-    note_as_opened(name, context.addin_call());
-  }
+  for (const char* name : {"viewed", "edited"}) open_scratch_document(fusion, program, name);
   fusion.control("user_edits", Json::object({{"name", "edited"}}));  // between two sweeps
   sleep_secs(301);
   JanitorState state;
@@ -71,8 +64,7 @@ TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
   HandlerContext context = program.context();
   JanitorState state;
   open_changed_document(fusion, "preamp");
-  open_changed_document(fusion, "scratch");
-  bridge_docs_add(program.settings_dir(), "scratch");
+  open_scratch_document(fusion, program, "scratch");
   const std::int64_t offer = fusion.shows_dialog("update_offer");
   fusion.shows_dialog("crash_report");
 
@@ -95,4 +87,22 @@ TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
   janitor_sweep(context, state);
   EXPECT_TRUE(fusion.dialog_answers().ends_with("create_confirm: No\n")) << fusion.dialog_answers();
   EXPECT_TRUE(fusion.control("state")["touched"].empty());
+}
+
+TEST(janitor_sweep, GrowsASmallWindowToItsMonitorsWorkArea) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  fusion.control(
+      "monitors",
+      *parse_json(R"({"monitors": [{"left": 0, "top": 0, "width": 2560, "height": 1440, "primary": true}]})"));
+  const Json small = Json::array({100, 100, 1200, 800});
+  fusion.control("change_window", Json::object({{"hwnd", *fusion_windows(context).main}, {"rect", small}}));
+  JanitorState state;
+  for (int sweep = 0; sweep < 2; ++sweep) janitor_sweep(context, state);
+
+  const Rect rect = rect_normalize(fusion_windows(context).windows[0]["rect"]);
+  EXPECT_EQ(Json::array({rect.left, rect.top, rect.width, rect.height}), Json::array({102, 56, 2355, 1288}));
+  EXPECT_EQ(fusion.asked("agent", "desktop_set_window_state").size(), 1u);
+  EXPECT_TRUE(fusion.asked("agent", "display").empty());
 }

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
-#include "core/desktop/own_documents.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -46,7 +45,8 @@ TEST(addin_restart_info, RestartsByItselfOnlyWhereNobodyLosesWork) {
       {"saved", R"([{"name": "amp v3*", "isSaved": true}])", "auto", false, true, {}},
       {"new", R"([{"name": "Untitled 3*", "isSaved": false}])", "auto", false, false, {"Untitled 3*"}},
       {"new and empty", R"([{"name": "Untitled", "isSaved": false, "isModified": false}])", "auto", false, true, {}},
-      {"scratch", R"([{"name": "Wrapper (2)*"}])", "auto", false, true, {}},
+      {"scratch", R"([{"name": "Wrapper*", "isSaved": false, "asOpened": true}])", "auto", false, true, {}},
+      {"named like a sample", R"([{"name": "zurn-test-1*"}])", "auto", false, false, {"zurn-test-1*"}},
       {"named like a 3D package", R"([{"name": "Case_3D*"}])", "auto", false, false, {"Case_3D*"}},
       {"given up", R"([{"name": "preamp*"}])", "force", false, true, {}},
       {"never by itself", R"([{"name": "preamp*"}])", "save", false, false, {"preamp*"}},
@@ -59,7 +59,6 @@ TEST(addin_restart_info, RestartsByItselfOnlyWhereNobodyLosesWork) {
     SCOPED_TRACE(c.name);
     const TemporaryProgram program;
     HandlerContext context = program.context();
-    bridge_docs_add(program.settings_dir(), "wrapper");
     ASSERT_EQ(prefs_set(program.settings_dir(), "restartPolicy", c.policy), "");
     if (c.declined) record_auto_restart_declined(program.settings_dir(), "unsaved work");
     const Json info = addin_restart_info(context, ask_nobody, addin_with(c.documents));

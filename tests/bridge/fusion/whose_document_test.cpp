@@ -1,0 +1,238 @@
+// Every kind of document meets everything that closes documents: nobody's work goes, and untouched scratch does.
+// All of it happens in one Fusion, since the work must outlast one closer after the other.
+
+#include <algorithm>
+#include <functional>
+#include <map>
+
+#include "bridge/chains/document_steps.h"
+#include "bridge/demo/demo_documents.h"
+#include "bridge/demo/demo_run.h"
+#include "bridge/packages3d/scratch_documents.h"
+#include "bridge/tour/tour_documents.h"
+#include "core/channels/scripts.h"
+#include "core/desktop/document_closing.h"
+#include "core/desktop/save_prompts.h"
+#include "core/desktop/windows.h"
+#include "core/lifecycle/janitor.h"
+#include "core/lifecycle/kill.h"
+#include "core/records/run_registry.h"
+#include "core/records/settings.h"
+#include "core/system/clock.h"
+#include "tests/bridge/packages3d/two_parts.h"
+#include "tests/support/fusion_documents.h"
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+constexpr const char* kSchematic =
+    R"(<eagle version="9.6.2"><drawing><layers/><schematic><parts/><sheets><sheet/></sheets></schematic></drawing></eagle>)";
+
+struct Kind {
+  const char* name;
+  std::function<void()> make;  // leaves the document in front
+};
+
+struct Closer {
+  const char* name;
+  std::function<void()> close;
+  Names takes;        // the untouched scratch that it is there to close
+  bool asks = false;  // Fusion's save prompt may come up
+};
+
+class WhoseDocument : public TwoParts {
+ protected:
+  std::string file(const std::string& name) const { return path_text(fusion.home() / name); }
+
+  void succeeds(std::string_view verb, std::initializer_list<Json::Member> args, const char* more = "{}") const {
+    const Json reply = run(verb, args, more);
+    EXPECT_TRUE(reply["success"].is_true()) << verb << reply;
+  }
+
+  void build_board(const std::string& name) const {
+    succeeds("build_board", {{"libraryPath", library}, {"pcbPath", file(name + ".brd")}}, R"({
+      "parts": [{"ref": "R1", "footprint": "R0603", "x": 3, "y": 3}, {"ref": "R2", "footprint": "R0603", "x": 7, "y": 3}],
+      "nets": {"A": ["R1.1", "R2.1"]}, "outline": {"rect": [0, 0, 10, 6]}})");
+  }
+
+  void open_lbr(const std::string& name) const {
+    EXPECT_EQ(write_file(file(name + ".lbr"), kTwoParts), "");
+    succeeds("open_lbr", {{"filePath", file(name + ".lbr")}});
+  }
+
+  /// A missing model leaves the design unsaved.
+  void mint(const std::string& name, const std::string& step) const {
+    run("make_3d_package", {{"lbrPath", library}, {"modelPath", step}, {"fileName", name}});
+  }
+
+  void person_edits(const std::string& name) const { fusion.control("user_edits", Json::object({{"name", name}})); }
+  void caller_types(const char* line) const { succeeds("electron_run", {{"command", line}}); }
+  void caller_models() const {
+    succeeds("run_modeling_script",
+             {{"script", "app.activeProduct.rootComponent.occurrences.addNewComponent(adsk.core.Matrix3D.create())"}});
+  }
+
+  Json::Array documents() { return list_open_documents(ungated_addin(context, 600)).value(); }
+
+  /// Empty when it isn't open.
+  Json document(const Json& id) {
+    for (const Json& row : documents())
+      if (row["documentId"] == id) return row;
+    return {};
+  }
+
+  Json id_in_front() {
+    const Json tab = run_module(context, "documents/documents.py", "front_tab", Json::object());
+    return documents().at(static_cast<std::size_t>(tab["index"].as_int()))["documentId"];
+  }
+
+  std::vector<Kind> kinds_of_work() {
+    return {
+        {"a built board that a person edited", [&] { build_board("zurn-test-hand"), person_edits("zurn-test-hand"); }},
+        {"a built board that a caller edited", [&] { build_board("zurn-test-verb"), caller_types("MOVE R1 (4 4);"); }},
+        {"a built board, saved and edited",
+         [&] { build_board("zurn-test-saved"), succeeds("save_to_cloud", {}), person_edits("zurn-test-saved"); }},
+        {"a minted design, saved and edited", [&] { mint("saved_3d", model("chip")), caller_models(); }},
+        {"a failed mint that a caller went on with", [&] { mint("failed_3d", "missing.step"), caller_models(); }},
+        {"a library that a verb opened, edited", [&] { open_lbr("ZurnDemoSample"), person_edits("ZurnDemoSample"); }},
+        {"a library with the name of a built board", [&] { open_changed_document(fusion, "zurn-test-amp"); }},
+        {"a schematic with the name of a built board",
+         [&] {
+           build_board("Mixer");
+           EXPECT_EQ(write_file(file("Mixer.sch"), kSchematic), "");
+           fusion.control("open_document", Json::object({{"path", file("Mixer.sch")}}));
+         }},
+        {"a later document with the name of scratch",
+         [&] { build_board("Later"), succeeds("close_document", {}), open_changed_document(fusion, "Later"); }},
+        {"a name that begins as scratch's does", [&] { open_changed_document(fusion, "zurn-test-amp (rev B)"); }},
+        {"a file that opens while a script runs",
+         [&] {
+           EXPECT_EQ(write_file(file("Case_3D.lbr"), kTwoParts), "");
+           const std::string path = replace_all(file("Case_3D.lbr"), "Case_3D", "Case' + '_3D");
+           succeeds("run_modeling_script",
+                    {{"script", "app.executeTextCommand('Document.newDesignFromLocal " + path + "')"}});
+         }},
+    };
+  }
+
+  /// Each is brought up anew when a closer has taken it.
+  std::vector<Kind> kinds_of_scratch() {
+    return {
+        {"board",
+         [&] { build_board("zurn-test-amp"), caller_types("RATSNEST; GRID MM 1; DISPLAY NONE 1; WINDOW FIT;"); }},
+        {"design", [&] { mint("left_3d", "missing.step"); }},
+        {"library", [&] { open_lbr("zurn-test-parts"); }},
+    };
+  }
+
+  /// The person closes each document by hand, and walks away from Fusion's question.
+  void let_the_sentinel_see_prompts() {
+    for (const char* name : {"zurn-test-hand", "zurn-test-saved", "zurn-test-amp", "saved_3d", "Later", "Case_3D"}) {
+      const Json text = Json::array({fill("Do you want to save changes to '{}' before closing?", {name})});
+      const std::int64_t prompt = fusion.shows_dialog("save_changes", Json::object({{"texts", text}}));
+      save_prompt_sentinel(context, fill("{}* - Autodesk Fusion", {name}));
+      request_close(context, prompt);
+    }
+  }
+
+  std::vector<Closer> closers() {
+    const Names all = {"board", "design", "library"}, nothing_else = {"nothing else"};
+    const auto is_refused = [&](const char* verb, const char* args, const char* code) {
+      return [=, this] { EXPECT_EQ(run(verb, {}, args)["errorCode"], Json(code)); };
+    };
+    return {
+        {"save prompts", [&] { let_the_sentinel_see_prompts(); }, {}, true},
+        {"stop without the clean close", is_refused("stop", R"({"skipCleanClose": true})", "unsaved_work"), {}, true},
+        {"open_lbr",
+         [&] {
+           for (const char* name : {"ZurnDemoSample", "zurn-test-amp", "zurn-test-saved", "zurn-test-parts"})
+             open_lbr(name);
+         },
+         {"library"}},
+        {"a chain's library",
+         [&] {
+           chain_close_bridge_doc(context, Json::object({{"name", "ZurnDemoSample"}}));
+         },
+         {}},
+        {"the sweep after an interrupted run",
+         [&] {
+           prove_runs_upsert(context.host(), "a", Json::object({{"errorCode", "bridge_restarted_mid_run"}}));
+           chain_sweep_orphans(context, Json::object());
+         },
+         {"design"}},
+        {"the start of a tour", [&] { close_stale_tour_documents(context); }, {"board", "library"}},
+        {"the end of a tour",
+         [&] {
+           TourDocuments tour;
+           for (const char* name : {"saved", "failed", "left", "Case", "Mixer", "Later"}) tour.note_mint(name);
+           tour.close(context);
+         },
+         all},
+        {"the end of a demo",
+         [=, this] {
+           DemoRun demo{context, "demo", {}, {}};
+           demo.state.documents_before = nothing_else;
+           demo_close_documents(demo);
+         },
+         all},
+        {"the end of a run", [=, this] { mint_close_scratch_docs(context, nothing_else); }, all},
+        {"the janitor",
+         [&] {
+           JanitorState state;
+           janitor_sweep(context, state);
+         },
+         all},
+        {"kill's clean close", [&] { close_documents_cleanly(context); }, all},
+        {"stop", is_refused("stop", "{}", "unsaved_work"), all, true},
+        {"restart", is_refused("restart_for_addin", R"({"wait": true})", "unsaved_named_document"), all},
+    };
+  }
+
+  HandlerContext context = program.context();
+};
+
+TEST_F(WhoseDocument, NoWorkIsLostAndNoScratchPilesUp) {
+  std::map<std::string, Json> work, scratch;
+  for (const Kind& kind : kinds_of_work()) {
+    SCOPED_TRACE(kind.name);
+    kind.make();
+    work[kind.name] = document(id_in_front());
+    ASSERT_TRUE(work[kind.name]["isModified"].is_true());
+  }
+
+  for (const Closer& closer : closers()) {
+    SCOPED_TRACE(closer.name);
+    for (const Kind& kind : kinds_of_scratch()) {
+      if (!document(scratch[kind.name]).is_null()) continue;
+      kind.make();
+      scratch[kind.name] = id_in_front();
+    }
+    fusion.control("forget");
+    const bool saves = closer.name == std::string_view("restart");
+
+    closer.close();
+
+    EXPECT_FALSE(contains(fusion.dialog_answers(), closer.asks ? "Don't Save" : "save")) << fusion.dialog_answers();
+    const Json::Array left = documents();
+    const auto is_left = [&](const Json& id) {
+      return std::ranges::any_of(left, [&](const Json& row) { return row["documentId"] == id; });
+    };
+    for (const auto& [name, row] : work)
+      ASSERT_TRUE(is_left(row["documentId"]) || (saves && row["isSaved"].is_true())) << name;
+    for (const std::string& name : closer.takes) EXPECT_FALSE(is_left(scratch[name])) << name;
+  }
+
+  // The restart has saved those that have a place.
+  for (const char* name : {"zurn-test-saved", "saved_3d"}) {
+    succeeds("open_cloud_file", {{"fileName", name}});
+    EXPECT_EQ(run("document_info", {})["version"], Json(2)) << name;
+  }
+
+  // Only whoever says so gives work up.
+  succeeds("restart_for_addin", {{"wait", true}, {"save", false}});
+  EXPECT_EQ(open_documents(fusion), Names{"Untitled"});
+  EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array());
+}
+
+}  // namespace
