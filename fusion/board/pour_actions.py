@@ -20,6 +20,7 @@ from open_design import Refused
 
 _LAST_RANK = 6
 _WIDTH_MM = 0.2
+_SAME_CORNER_MM = 0.002
 _SAME_HEADING, _SAME_PLACE_MM = math.radians(15), 0.01
 
 
@@ -61,17 +62,28 @@ def _rank(value):
 
 
 def _record(board, row, points, width, rank):
-    if not isinstance(points, list) or len(points) < 3:
+    corners = _corners(points) if isinstance(points, list) else []
+    if len(corners) < 3:
         raise bad_args("points is [[x, y], ...] in mm, at least three")
     return {
         "net": net(board, row.get("net")),
         "layer": layer(board, row.get("layer")),
-        "points": [[round(coordinate, 4) for coordinate in point(one, "points")] for one in points],
+        "points": corners,
         "width": round(width, 4),
         "rank": rank,
         "pour": "solid",
         "isolate": 0.0,
     }
+
+
+def _corners(points):
+    """Without those that all but repeat the one before or the first: the editor takes them for the same."""
+    corners = []
+    for one in points:
+        corner = [round(coordinate, 4) for coordinate in point(one, "points")]
+        if all(math.dist(corner, other) > _SAME_CORNER_MM for other in corners[:1] + corners[-1:]):
+            corners.append(corner)
+    return corners
 
 
 def _overlap(one, other):

@@ -85,6 +85,11 @@ class Pours(BoardTest):
         self.assertEqual(self.read("remove_pours", net="GND")["removed"], 1)
         self.assertEqual(self.refuse("remove_pours", nets=["GND"]), "no_such_item")
 
+    def test_corners_that_repeat_are_drawn_once(self):
+        points = [[2, 2], [9, 2], [9.001, 2.001], [5, 8], [2, 2]]
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu", "points": points}])
+        self.assertEqual(self.read("pour_state")["zones"][0]["points"], [[2, 2], [9, 2], [5, 8]])
+
     def test_a_teardrop_is_drawn_once(self):
         def drop(*points):
             return {"net": "IN", "layer": "F.Cu", "points": list(points)}
