@@ -8,6 +8,7 @@
 #include "designs/board_xml.h"
 #include "designs/templates.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 #include "lbr/xml.h"
 
 using namespace lbr;
@@ -27,11 +28,6 @@ struct IndexedPart {
 };
 
 Json box_json(const LbrBox& box) { return Json::array({box.low().x, box.low().y, box.high().x, box.high().y}); }
-
-bool reaches_beyond(const LbrBox& inner, const LbrBox& outer) {
-  return inner.high().x > outer.high().x || inner.low().y < outer.low().y || inner.low().x < outer.low().x ||
-         inner.high().y > outer.high().y;
-}
 
 /// Whether two packages have the same pads and drawing.
 bool same_footprint(const LbrElement& a, const LbrElement& b) {
@@ -55,6 +51,7 @@ class BoardBuilder {
  public:
   BoardBuilder(LbrElement& document, const BoardBuildInput& input)
       : input_(input),
+        document_(document),
         board_(board_element(document)),
         plain_(board_section(board_, "plain")),
         libraries_(board_section(board_, "libraries")),
@@ -134,7 +131,7 @@ class BoardBuilder {
 
   void place(const PlacedPart& part) {
     if (parts_.contains(upper(part.name))) throw LbrError::refused(part.name + " is already on the board");
-    const LbrElement& wanted = library_package(part.footprint);
+    const LbrElement wanted = lbr_package_for(document_, library_package(part.footprint), input_.library);
     const LbrElement& package = bring_package(wanted);
     LbrElement element = lbr_element_with_attrs("element", {{"name", part.name},
                                                             {"library", lbr_name(library_)},
@@ -275,6 +272,7 @@ class BoardBuilder {
   }
 
   const BoardBuildInput& input_;
+  const LbrElement& document_;
   LbrElement& board_;
   LbrElement& plain_;
   LbrElement& libraries_;

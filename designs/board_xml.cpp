@@ -6,6 +6,7 @@
 
 #include "core/base/numbers.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 
 using namespace lbr;
 
@@ -17,6 +18,13 @@ struct Attributes {
   const LbrElement& element;
   double operator[](std::string_view key) const { return lbr_attr_f64(element.attributes, key); }
 };
+
+/// The attributes that hold places; the last three are a teardrop's.
+constexpr std::pair<std::string_view, std::string_view> kPlaceKeys[] = {
+    {"x", "y"}, {"x1", "y1"}, {"x2", "y2"}, {"x3", "y3"}, {"vx", "vy"}, {"bx", "by"}, {"tx", "ty"}};
+
+/// What the vias of a stitch look like: it stands at (0, 0), which is no place on the board.
+bool is_via_template(const LbrElement& element) { return element.tag == "template"; }
 
 bool lies_across(const LbrElement& smd) { return std::llround(element_rotation(smd.attributes) / 90) % 2 != 0; }
 
@@ -110,13 +118,29 @@ LbrPoint on_board(LbrPoint in_package, LbrPoint origin, double rotation) {
 }
 
 void shift_element_tree(LbrElement& element, double dx, double dy) {
-  for (auto& [key, value] : element.attributes) {
-    const bool is_x = key == "x" || key == "x1" || key == "x2" || key == "x3";
-    const bool is_y = key == "y" || key == "y1" || key == "y2" || key == "y3";
-    if (!is_x && !is_y) continue;
-    if (const auto number = parse_float(value)) value = num_text(*number + (is_x ? dx : dy));
-  }
+  if (is_via_template(element)) return;
+  for (const auto& [x_key, y_key] : kPlaceKeys)
+    for (auto& [key, value] : element.attributes) {
+      if (key != x_key && key != y_key) continue;
+      if (const auto number = parse_float(value)) value = num_text(*number + (key == x_key ? dx : dy));
+    }
   for (LbrElement& child : element.children) shift_element_tree(child, dx, dy);
+}
+
+void add_places(LbrBox& box, const LbrElement& element) {
+  if (is_via_template(element)) return;
+  for (const auto& [x_key, y_key] : kPlaceKeys)
+    if (lbr_attr(element.attributes, x_key)) box.add({Attributes{element}[x_key], Attributes{element}[y_key]});
+  for (const LbrElement& child : element.children) add_places(box, child);
+}
+
+bool reaches_beyond(const LbrBox& inner, const LbrBox& outer) {
+  return inner.high().x > outer.high().x || inner.low().y < outer.low().y || inner.low().x < outer.low().x ||
+         inner.high().y > outer.high().y;
+}
+
+void remove_attribute(LbrElement& element, std::string_view key) {
+  std::erase_if(element.attributes, [&](const auto& attribute) { return attribute.first == key; });
 }
 
 std::vector<LbrElement*> outline_wires_of(LbrElement& plain) {

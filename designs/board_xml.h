@@ -42,6 +42,12 @@ lbr::LbrPoint on_board(lbr::LbrPoint in_package, lbr::LbrPoint origin, double ro
 
 /// Moves the element and everything below it.
 void shift_element_tree(lbr::LbrElement& element, double dx, double dy);
+/// Adds the places that the element and everything below it name.
+void add_places(lbr::LbrBox& box, const lbr::LbrElement& element);
+
+bool reaches_beyond(const lbr::LbrBox& inner, const lbr::LbrBox& outer);
+
+void remove_attribute(lbr::LbrElement& element, std::string_view key);
 
 /// The wires among a board's `plain` that draw its outline.
 std::vector<lbr::LbrElement*> outline_wires_of(lbr::LbrElement& plain);

@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "designs/board_xml.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 
 using namespace lbr;
 
@@ -16,10 +17,6 @@ namespace {
 
 bool is_attribute(const LbrElement& element, std::string_view key, std::string_view value) {
   return ascii_iequals(lbr_attr_text(element.attributes, key), value);
-}
-
-void remove_attribute(LbrElement& element, std::string_view key) {
-  std::erase_if(element.attributes, [&](const auto& attribute) { return attribute.first == key; });
 }
 
 void set_or_remove(LbrElement& element, std::string_view key, const std::string& value) {
@@ -92,6 +89,13 @@ void check_other_parts(const LbrElement& board, const LbrElement& changed, const
     }
 }
 
+/// What Fusion notes on a part about its footprint: a body in place of the library's, rings of single pads.
+void forget_old_footprint(LbrElement& part, const LbrElement& package) {
+  remove_attribute(part, "override_package3d_urn");
+  remove_attribute(part, "override_locally_modified");
+  part.children.remove_if([&](const LbrElement& pad) { return pad.tag == "pad" && !has_pad(package, lbr_name(pad)); });
+}
+
 void disconnect(LbrElement& signals, std::string_view part) {
   for (LbrElement& signal : lbr_children(signals, "signal"))
     signal.children.remove_if(
@@ -127,7 +131,7 @@ void connect(LbrElement& signals, const LbrElement& package, const FootprintSwap
 }  // namespace
 
 FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSwap& swap) {
-  const LbrElement& package = wanted_package(swap);
+  const LbrElement package = lbr_package_for(board_document, wanted_package(swap), swap.library);
   LbrElement& board = board_element(board_document);
   LbrElement& part = find_part(board, swap.designator);
   LbrElement& library = own_library(board, swap.library_name);
@@ -142,6 +146,7 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
   replace_named(lbr_container_elem(library, "packages"), package);
   const std::string body = bring_body(swap.library, package, library);
   set_or_remove(part, "package3d_urn", body);
+  forget_old_footprint(part, package);
   report.has_3d = !body.empty();
 
   LbrElement& signals = board_section(board, "signals");

@@ -11,12 +11,15 @@
 #include "designs/board_xml.h"
 #include "designs/panel_outline.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 
 using namespace lbr;
 
 namespace designs {
 
 namespace {
+
+constexpr std::string_view kIdentifier = "logical_identifier";
 
 struct Shift {
   double x, y;
@@ -35,8 +38,8 @@ std::vector<Shift> copy_shifts(const Json& plan) {
 /// made longer until nobody has it.
 class CopyNames {
  public:
-  explicit CopyNames(const LbrElements& originals) {
-    for (const LbrElement& original : originals) taken_.insert(upper(lbr_name(original)));
+  explicit CopyNames(const LbrElements& originals, std::string_view key = "name") {
+    for (const LbrElement& original : originals) taken_.insert(upper(lbr_attr_text(original.attributes, key)));
   }
 
   /// `copy` built from 0, the board's own names.
@@ -73,6 +76,7 @@ class BoardCopies {
         parts_(std::exchange(elements_, {})),
         nets_(std::exchange(signals_, {})),
         part_names_(parts_),
+        part_identifiers_(parts_, kIdentifier),
         net_names_(nets_) {}
 
   void place(std::size_t copy, Shift shift) {
@@ -81,7 +85,12 @@ class BoardCopies {
     for (const LbrElement& part : parts_) {
       const std::string name = part_names_.panel_copy_name(copy, lbr_name(part));
       new_names[lbr_name(part)] = name;
-      rename(elements_.emplace_back(shifted(part, shift)), "name", name);
+      LbrElement& placed = elements_.emplace_back(shifted(part, shift));
+      rename(placed, "name", name);
+      // Fusion's own names for a part are unique on a board too. Many parts go without a uuid.
+      if (const std::string* identifier = lbr_attr(part.attributes, kIdentifier))
+        rename(placed, kIdentifier, part_identifiers_.panel_copy_name(copy, *identifier));
+      if (copy > 0) remove_attribute(placed, "uuid");
     }
     for (const LbrElement& net : nets_) {
       LbrElement& signal = signals_.emplace_back(shifted(net, shift));
@@ -102,25 +111,21 @@ class BoardCopies {
   LbrElements parts_;
   LbrElements nets_;
   CopyNames part_names_;
+  CopyNames part_identifiers_;
   CopyNames net_names_;
 };
 
 /// Copper, silkscreen, solder mask and paste; holes and vias have no layer.
 bool is_made(const LbrElement& item) {
   const double layer = lbr_attr_f64(item.attributes, "layer");
-  return layer <= 18 || layer == 21 || layer == 22 || layer == 25 || layer == 26 || (layer >= 29 && layer <= 32);
+  return layer <= 18 || lbr_is_extended_layer(layer) || layer == 21 || layer == 22 || layer == 25 || layer == 26 ||
+         (layer >= 29 && layer <= 32);
 }
 
-bool reaches_beyond(const LbrElement& item, const LbrBox& box) {
-  bool beyond = false;
-  lbr_visit(item, [&](const LbrElement& shape) {
-    for (const auto& [x_key, y_key] : {std::pair("x", "y"), std::pair("x1", "y1"), std::pair("x2", "y2")}) {
-      if (!lbr_attr(shape.attributes, x_key)) continue;
-      const double x = lbr_attr_f64(shape.attributes, x_key), y = lbr_attr_f64(shape.attributes, y_key);
-      beyond |= x < box.low().x || x > box.high().x || y < box.low().y || y > box.high().y;
-    }
-  });
-  return beyond;
+bool lies_beyond(const LbrElement& item, const LbrBox& box) {
+  LbrBox places;
+  add_places(places, item);
+  return !places.empty() && reaches_beyond(places, box);
 }
 
 std::set<std::string> beyond_board(const LbrElement& board, const Json& plan, Shift first) {
@@ -133,7 +138,7 @@ std::set<std::string> beyond_board(const LbrElement& board, const Json& plan, Sh
 
   std::set<std::string> found;
   const auto look_at = [&](const LbrElement& item, const std::string& owner) {
-    if (!is_made(item) || !reaches_beyond(item, box)) return;
+    if (!is_made(item) || !lies_beyond(item, box)) return;
     const std::string& layer = lbr_attr_text(item.attributes, "layer");
     found.insert(item.tag + owner + (layer.empty() ? "" : " on layer " + layer));
   };

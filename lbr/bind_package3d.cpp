@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/base/text.h"
+#include "lbr/fusion_form.h"
 #include "lbr/markup.h"
 #include "lbr/xml.h"
 
@@ -129,7 +130,7 @@ std::set<std::string> linked_urns(std::string_view text) {
   return urns;
 }
 
-/// The device with `link` as its only 3D package, in front of its technologies, where EAGLE wants it.
+/// The device with `link` as its only 3D package, in front of its attributes, where EAGLE wants it.
 std::string relinked(std::string_view device, const std::string& link) {
   std::vector<Replacement> edits;
   for_each_markup(device, "package3dinstances", [&](const MarkupElement& old) {
@@ -138,8 +139,9 @@ std::string relinked(std::string_view device, const std::string& link) {
   if (device.ends_with("/>")) {
     edits.push_back({device.size() - 2, device.size(), ">" + link + "</device>"});
   } else {
-    const auto technologies = find_markup(device, "technologies");
-    const std::size_t at = technologies ? technologies->begin : device.rfind("</");
+    std::size_t at = device.rfind("</");
+    for (const std::string_view tag : kLbrAttributeTags)
+      if (const auto attributes = find_markup(device, tag)) at = std::min(at, attributes->begin);
     edits.push_back({at, at, link});
   }
   return edited(device, std::move(edits));

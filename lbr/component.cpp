@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -18,8 +19,8 @@ void read_connects(const LbrElement& device, std::vector<LbrPinmapEntry>& pinmap
   }
 }
 
-void read_pinmap_attributes(const LbrElement& device, std::vector<LbrPinmapEntry>& pinmap) {
-  for (const LbrElement* attribute : lbr_find_all_deep(device, "attribute")) {
+void read_pinmap_attributes(const LbrElement& technologies, std::vector<LbrPinmapEntry>& pinmap) {
+  for (const LbrElement* attribute : lbr_find_all_deep(technologies, "attribute")) {
     if (lbr_name(*attribute) != kPinmapAttribute) continue;
     for (const std::string& item : split(lbr_attr_text(attribute->attributes, "value"), ";")) {
       const std::size_t colon = item.find(':');
@@ -40,12 +41,11 @@ LbrElement& lbr_find_component(LbrElement& root, std::string_view name) {
 
 std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component) {
   std::vector<LbrPinmapEntry> pinmap;
-  for (const auto read : {read_connects, read_pinmap_attributes}) {
-    for (const LbrElement& device : lbr_contents(component, "devices")) {
-      if (device.tag == "device") read(device, pinmap);
-      if (!pinmap.empty()) return pinmap;
-    }
-  }
+  const LbrElements& devices = lbr_contents(component, "devices");
+  for (const LbrElement& device : devices)
+    if (pinmap.empty() && device.tag == "device") read_connects(device, pinmap);
+  for (const LbrElement& device : devices)
+    if (pinmap.empty() && device.tag == "device") read_pinmap_attributes(lbr_technologies(component, device), pinmap);
   return pinmap;
 }
 

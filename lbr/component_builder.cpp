@@ -1,23 +1,20 @@
 #include "lbr/component_builder.h"
 
 #include <algorithm>
-#include <map>
 #include <string_view>
+#include <tuple>
 
 #include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
+#include "lbr/pin_pads.h"
 
 namespace lbr {
 
 namespace {
 
-using Parameters = std::vector<std::pair<std::string, std::string>>;
-
-/// "3" for the pads 3, 3@2 and 3@3, which share a number.
-std::string base_name(const std::string& pad) { return pad.substr(0, pad.find('@')); }
-
-Parameters read_params(const Json& params) {
-  Parameters read;
+LbrParameters read_params(const Json& params) {
+  LbrParameters read;
   for (const std::string& piece : split(params.as_text(), ";")) {
     const std::size_t equals = piece.find('=');
     if (equals == std::string::npos) continue;
@@ -64,69 +61,39 @@ void join_to_package(LbrElement& component, const LbrElement& package) {
   device.children.push_front(std::move(connects));
 }
 
-void set_attribute(LbrElement& technology, const std::string& name, const std::string& value) {
-  if (LbrElement* attribute = lbr_find_named(technology.children, "attribute", name))
-    return lbr_element_set(*attribute, "value", value);
-  technology.children.push_back(
-      lbr_element_with_attrs("attribute", {{"name", name}, {"value", value}, {"constant", "no"}}));
-}
-
 /// Answers how many were set: none on a component without `devices`.
-std::size_t set_params(LbrElement& component, const Parameters& params) {
+std::size_t set_params(LbrElement& library, LbrElement& component, const LbrParameters& params) {
   LbrElement* devices = lbr_find_child(component.children, "devices");
   if (!devices) return 0;
   if (devices->children.empty()) devices->children.push_back(lbr_element_with_attrs("device", {{"name", ""}}));
-  for (LbrElement& device : lbr_children(*devices, "device")) {
-    LbrElement& technologies = child_elem(device, "technologies");
-    if (technologies.children.empty()) technologies.children = lbr_new_technologies().children;
-    for (LbrElement& technology : lbr_children(technologies, "technology"))
-      for (const auto& [name, value] : params) set_attribute(technology, name, value);
-  }
+  for (LbrElement& device : lbr_children(*devices, "device")) lbr_set_parameters(library, component, device, params);
   return params.size();
 }
 
 }  // namespace
 
-LbrElement lbr_new_technologies(const std::vector<LbrPinmapEntry>& pinmap) {
-  LbrElement technologies = lbr_element_new("technologies");
-  LbrElement& technology = technologies.children.emplace_back(lbr_element_with_attrs("technology", {{"name", ""}}));
-  if (!pinmap.empty()) set_attribute(technology, std::string(kPinmapAttribute), lbr_pinmap_text(pinmap));
-  return technologies;
-}
-
-std::vector<std::string> lbr_pad_names(const LbrElement& package) {
-  std::vector<std::string> names;
-  for (const LbrElement& child : package.children) {
-    const std::string* name = child.tag == "smd" || child.tag == "pad" ? lbr_attr(child.attributes, "name") : nullptr;
-    if (name) names.push_back(*name);
-  }
-  return names;
+LbrElement& lbr_add_first_device(LbrElement& library, LbrElement& component,
+                                 const std::vector<LbrPinmapEntry>& pinmap) {
+  LbrElement& device =
+      child_elem(component, "devices").children.emplace_back(lbr_element_with_attrs("device", {{"name", ""}}));
+  LbrParameters parameters;
+  if (!pinmap.empty()) parameters.emplace_back(kPinmapAttribute, lbr_pinmap_text(pinmap));
+  lbr_set_parameters(library, component, device, parameters);
+  return device;
 }
 
 LbrElement lbr_build_connects(const LbrElement& component, const LbrElement& package) {
-  std::map<std::pair<std::string, std::string>, std::vector<std::string>> numbers_by_pin;
-  for (const LbrPinmapEntry& entry : lbr_pinmap_for(component, lbr_name(package))) {
-    std::vector<std::string>& numbers = numbers_by_pin[{entry.gate, entry.pin}];
-    const std::string number = base_name(entry.pad);
-    if (std::ranges::find(numbers, number) == numbers.end()) numbers.push_back(number);
-  }
-  if (numbers_by_pin.empty())
+  std::vector<LbrPinPads> pins = lbr_join_pads(lbr_pinmap_for(component, lbr_name(package)), package);
+  if (pins.empty())
     throw LbrError::refused(
         fill("{} has no pin numbers to join to {}'s pads", {lbr_name(component), lbr_name(package)}));
+  std::ranges::sort(pins, {}, [](const LbrPinPads& each) { return std::tie(each.gate, each.pin); });
 
-  const std::vector<std::string> pads = lbr_pad_names(package);
-  LbrElement connects = lbr_element_new("connects");
   std::vector<std::string> missing;
-  for (const auto& [pin, numbers] : numbers_by_pin) {
-    std::vector<std::string> joined;
-    for (const std::string& pad : pads)
-      if (std::ranges::find(numbers, base_name(pad)) != numbers.end()) joined.push_back(pad);
-    if (joined.empty()) missing.insert(missing.end(), numbers.begin(), numbers.end());
-    connects.children.push_back(
-        lbr_element_with_attrs("connect", {{"gate", pin.first}, {"pin", pin.second}, {"pad", join(joined, " ")}}));
-  }
+  for (const LbrPinPads& each : pins)
+    if (each.pads.empty()) missing.insert(missing.end(), each.numbers.begin(), each.numbers.end());
   if (!missing.empty()) throw LbrError::refused(fill("{} has no pad {}", {lbr_name(package), join(missing, ", ")}));
-  return connects;
+  return lbr_connects(pins);
 }
 
 Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) {
@@ -140,9 +107,9 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   const bool joins = package && !lbr_pad_names(*package).empty();
   if (joins) join_to_package(component, *package);
 
-  Parameters params = read_params(request.params);
+  LbrParameters params = read_params(request.params);
   if (request.comment) params.emplace_back("COMMENT", *request.comment);
-  const std::size_t params_set = set_params(component, params);
+  const std::size_t params_set = set_params(library, component, params);
   return Json::object({{"component", lbr_name(component)},
                        {"paramsSet", params_set},
                        {"footprint", joins ? Json(lbr_name(*package)) : Json()}});

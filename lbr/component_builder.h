@@ -28,11 +28,9 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request);
 /// with the same numbers. Throws LbrError when a pin finds none.
 LbrElement lbr_build_connects(const LbrElement& component, const LbrElement& package);
 
-/// The `technologies` of a new device: one without a name, which holds the pad
-/// numbers of a component that has no footprint yet.
-LbrElement lbr_new_technologies(const std::vector<LbrPinmapEntry>& pinmap = {});
-
-/// The names of a package's pads in its order.
-std::vector<std::string> lbr_pad_names(const LbrElement& package);
+/// Gives a component of the library that has no device yet its first, without a name or a
+/// footprint. It keeps `pinmap`, the pad numbers, until there is one.
+LbrElement& lbr_add_first_device(LbrElement& library, LbrElement& component,
+                                 const std::vector<LbrPinmapEntry>& pinmap = {});
 
 }  // namespace lbr

@@ -1,11 +1,13 @@
 #include "lbr/component_models.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "core/base/text.h"
 #include "lbr/component_builder.h"
 #include "lbr/copy_footprint.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 #include "lbr/xml.h"
 
 namespace lbr {
@@ -28,11 +30,15 @@ bool has_model(const LbrElement& component, std::string_view footprint) {
                              [&](const LbrElement& device) { return ascii_iequals(package_of(device), footprint); });
 }
 
-/// The first device's technologies, else new ones.
-LbrElement kept_technologies(const LbrElement& devices) {
-  const LbrElement* device = lbr_find_child(devices.children, "device");
-  const LbrElement* technologies = device ? lbr_find_child(device->children, "technologies") : nullptr;
-  return technologies ? *technologies : lbr_new_technologies();
+/// The device that is on the footprint already has the right part number and 3D body. Without
+/// one, a new device gets the attributes of the first.
+LbrElement kept_device(const LbrElements& devices, const std::string& footprint) {
+  if (const auto own = std::ranges::find(devices, footprint, package_of); own != devices.end()) return *own;
+  LbrElement device = lbr_element_new("device");
+  if (const LbrElement* first = lbr_find_child(devices, "device"))
+    std::ranges::copy_if(first->children, std::back_inserter(device.children),
+                         [](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
+  return device;
 }
 
 void ensure_package(LbrElement& root, const LbrModel& model) {
@@ -60,12 +66,15 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
   if (!package) throw LbrError::refused(fill("no footprint {} in this library", {footprint}));
   LbrElement& component = lbr_find_component(root, component_name);
 
-  LbrElement device = lbr_element_with_attrs("device", {{"name", ""}, {"package", lbr_name(*package)}});
-  device.children.push_back(lbr_build_connects(component, *package));
+  LbrElement device = kept_device(lbr_contents(component, "devices"), lbr_name(*package));
+  lbr_element_set(device, "name", "");
+  lbr_element_set(device, "package", lbr_name(*package));
+  std::erase_if(device.children, [](const LbrElement& child) { return child.tag == "connects"; });
+  device.children.push_front(lbr_build_connects(component, *package));
+  lbr_set_parameters(lbr_library_elem(root), component, device, {});
   const std::ptrdiff_t removed = count_models(component);
   LbrElement* devices = lbr_find_child(component.children, "devices");
   if (!devices) devices = &component.children.emplace_back(lbr_element_new("devices"));
-  device.children.push_back(kept_technologies(*devices));
   std::erase_if(devices->children, [](const LbrElement& child) { return child.tag == "device"; });
   devices->children.push_back(std::move(device));
   return Json::object({{"component", lbr_name(component)}, {"footprint", lbr_name(*package)}, {"removed", removed}});

@@ -14,8 +14,8 @@ namespace lbr {
 // Names are looked up as callers write them. A refusal is an LbrError; the tree may
 // then be half changed.
 
-/// Leaves the component one device, on that footprint, with the attributes of the
-/// first old one. Answers {component, footprint, removed}.
+/// Leaves the component one device, on that footprint, which is the old device on it or
+/// has the attributes of the first. Answers {component, footprint, removed}.
 Json lbr_set_model(LbrElement& root, std::string_view component, std::string_view footprint);
 
 struct LbrModel {

@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -51,11 +52,11 @@ Json lbr_copy_footprint(LbrElement& destination, const LbrElement& source, std::
   if (lbr_find_named_ci(packages.children, "package", to))
     throw LbrError::refused(fill("footprint {} already exists in the destination", {to}));
 
-  LbrElement copy = lbr_local_copy(original, to);
+  LbrElement copy = lbr_local_copy(lbr_package_for(destination, original, source), to);
   const auto primitives =
       std::ranges::count_if(copy.children, [](const LbrElement& child) { return child.tag != "description"; });
+  bring_layers(copy, source, destination);
   packages.children.push_back(std::move(copy));
-  bring_layers(original, source, destination);
   return Json::object({{"from", from}, {"to", to}, {"primitives", primitives}});
 }
 

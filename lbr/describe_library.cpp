@@ -9,7 +9,7 @@
 #include "lbr/component.h"
 #include "lbr/drawing.h"
 #include "lbr/element.h"
-#include "lbr/xml.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -173,7 +173,7 @@ Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool
 }  // namespace
 
 Json lbr_describe_library(std::string_view text) {
-  const LbrElement root = lbr_parse(text);
+  const LbrElement root = lbr_parse_to_read(text);
   const LbrElement& library = lbr_library_elem(root);
 
   const Bodies bodies = read_bodies(library);

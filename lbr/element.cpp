@@ -1,6 +1,7 @@
 #include "lbr/element.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/base/json.h"
 #include "core/base/numbers.h"
@@ -10,6 +11,9 @@
 namespace lbr {
 
 namespace {
+
+/// Ten metres: no board is as large.
+constexpr double kLargestNumber = 10000;
 
 // Each search exists for const and for mutable trees; these are their common bodies.
 
@@ -53,7 +57,7 @@ Element& library_elem(Element& root) {
 }
 
 int container_order(std::string_view tag) {
-  constexpr std::string_view kOrder[] = {"description", "packages", "packages3d", "symbols", "devicesets"};
+  constexpr std::string_view kOrder[] = {"description", "packages", "packages3d", "symbols", "atts", "devicesets"};
   const auto found = std::ranges::find(kOrder, tag);
   return found == std::end(kOrder) ? 9 : static_cast<int>(found - kOrder);
 }
@@ -164,6 +168,9 @@ LbrElement& lbr_container_elem(LbrElement& library, std::string_view tag) {
 }
 
 std::string lbr_edit_fmt_num(double value) {
+  if (!(std::abs(value) <= kLargestNumber))
+    throw LbrError::refused(
+        fill("{} is out of range: places and sizes reach 10000 mm at most", {json_text(Json(value))}));
   std::string text = fixed_text(value, 4);
   text.erase(text.find_last_not_of('0') + 1);
   if (text.ends_with('.')) text.pop_back();

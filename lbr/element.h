@@ -98,6 +98,7 @@ LbrElement& lbr_library_elem(LbrElement& root);
 LbrElement& lbr_container_elem(LbrElement& library, std::string_view tag);
 
 /// A number as attributes hold it: at most four decimals, "0" for "-0".
+/// Throws LbrError for one that no drawing can hold.
 std::string lbr_fmt_num(double value);
 /// As the footprint editor writes it: "-0" for what is negative and rounds to zero.
 std::string lbr_edit_fmt_num(double value);

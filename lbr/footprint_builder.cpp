@@ -11,6 +11,7 @@
 #include "lbr/drawing.h"
 #include "lbr/error.h"
 #include "lbr/json_pad.h"
+#include "lbr/pin_pads.h"
 #include "lbr/request.h"
 
 namespace lbr {
@@ -32,6 +33,7 @@ struct Pad {
 };
 
 LbrElement lbr_pad_xml(const Pad& pad) {
+  lbr_check_pad_name(pad.name);
   LbrElement element = lbr_element_with_attrs(
       pad.drill > 0 ? "pad" : "smd", {{"name", pad.name}, {"x", lbr_fmt_num(pad.at.x)}, {"y", lbr_fmt_num(pad.at.y)}});
   if (pad.drill > 0) {

@@ -7,7 +7,9 @@
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/footprint_graphics.h"
+#include "lbr/fusion_form.h"
 #include "lbr/json_pad.h"
+#include "lbr/pin_pads.h"
 
 namespace lbr {
 
@@ -67,7 +69,8 @@ class PadTrail {
 /// The changes that one entry of "pads" makes to its pad.
 class PadEdit {
  public:
-  PadEdit(LbrElement& pad, const std::string& number, Json& changes) : pad_(pad), number_(number), changes_(changes) {}
+  PadEdit(LbrElement& pad, const std::string& number, std::string_view bottom_layer, Json& changes)
+      : pad_(pad), number_(number), bottom_layer_(bottom_layer), changes_(changes) {}
 
   /// The keys of `set` in this order, whatever theirs is: a new kind decides how the rest is written.
   void apply(const Json& set) {
@@ -97,7 +100,7 @@ class PadEdit {
     Json described = set;
     if (described["at"].is_null())
       described.set("at", Json::array({lbr_attr_f64(pad_.attributes, "x"), lbr_attr_f64(pad_.attributes, "y")}));
-    LbrElement replacement = new_pad(described, number_);
+    LbrElement replacement = new_pad(described, number_, bottom_layer_);
     replacement.tail = pad_.tail;
     pad_ = std::move(replacement);
     record("type " + type.as_text());
@@ -136,20 +139,21 @@ class PadEdit {
   void set_side(const Json& layers) {
     const bool bottom =
         std::ranges::any_of(layers.items(), [](const Json& layer) { return layer.as_text().starts_with("B."); });
-    lbr_element_set(pad_, "layer", bottom ? "16" : "1");
+    lbr_element_set(pad_, "layer", bottom ? bottom_layer_ : "1");
     record("layer");
   }
 
   LbrElement& pad_;
   const std::string& number_;
+  const std::string_view bottom_layer_;
   Json& changes_;
 };
 
 /// The pads of one footprint while they are edited.
 class PadEditor {
  public:
-  PadEditor(LbrElement& package, std::string_view footprint, Json& changes)
-      : package_(package), footprint_(footprint), changes_(changes), trail_(package) {}
+  PadEditor(LbrElement& package, std::string_view footprint, std::string_view bottom_layer, Json& changes)
+      : package_(package), footprint_(footprint), bottom_layer_(bottom_layer), changes_(changes), trail_(package) {}
 
   void edit(const Json& edits) {
     for (const Json& edit : edits.items()) edit_pad(edit);
@@ -161,7 +165,8 @@ class PadEditor {
       if (!number) throw LbrError::refused("a new pad needs number");
       if (find_pad(package_, *number))
         throw LbrError::refused(fill("pad {} already exists in {}", {*number, footprint_}));
-      LbrElement element = new_pad(pad, *number);
+      lbr_check_pad_name(*number);
+      LbrElement element = new_pad(pad, *number, bottom_layer_);
       LbrElements& children = package_.children;
       const auto last = std::find_if(children.rbegin(), children.rend(),
                                      [](const LbrElement& child) { return lbr_is_pad_tag(child.tag); });
@@ -201,7 +206,7 @@ class PadEditor {
     LbrElement* pad = find_pad(package_, *number);
     if (!pad) throw LbrError::refused(fill("no pad {} in {}", {*number, footprint_}));
 
-    PadEdit pad_edit(*pad, *number, changes_);
+    PadEdit pad_edit(*pad, *number, bottom_layer_, changes_);
     if (edit["delete"].is_true()) {
       pad_edit.record("deleted");
       trail_.forget(pad);
@@ -229,12 +234,14 @@ class PadEditor {
   }
 
   void rename(LbrElement& pad, const std::string& number) {
+    lbr_check_pad_name(number);
     renamed_.push_back(Json::object({{"from", number_of(pad)}, {"to", number}}));
     lbr_element_set(pad, "name", number);
   }
 
   LbrElement& package_;
   const std::string_view footprint_;
+  const std::string_view bottom_layer_;
   Json& changes_;
   PadTrail trail_;
   Json renamed_ = Json::array();
@@ -288,7 +295,6 @@ void lbr_follow_pad_renames(LbrElement& root, std::string_view footprint, const 
 }
 
 Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& request) {
-  const LbrLayerPairs file_layers = lbr_layer_pairs(root);
   if (!request["models"].is_null())
     throw LbrError::refused(
         "models: Fusion links a package to its 3D model by cloud URN (package3d); edit it in Fusion's 3D package "
@@ -296,11 +302,11 @@ Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& req
   LbrElement& package = find_package(root, name);
 
   Json changes = Json::array();
-  PadEditor pads(package, name, changes);
+  PadEditor pads(package, name, lbr_bottom_layer(root), changes);
   pads.edit(request["pads"]);
   pads.add(request["addPads"]);
   pads.renumber(request["renumber"]);
-  lbr_edit_graphics(package, request["graphics"], file_layers, changes);
+  lbr_edit_graphics(package, request["graphics"], root, changes);
   lbr_edit_description(package, request["metadata"], changes);
   lbr_element_set(package, "locally_modified", "yes");
 

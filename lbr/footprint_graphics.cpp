@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 #include "lbr/json_pad.h"
 
 namespace lbr {
@@ -11,19 +12,20 @@ namespace lbr {
 namespace {
 
 constexpr std::pair<std::string_view, const char*> kKicadLayers[] = {
-    {"F.Cu", "1"},     {"B.Cu", "16"},    {"F.SilkS", "21"},   {"B.SilkS", "22"},   {"F.Fab", "51"},
-    {"B.Fab", "52"},   {"F.CrtYd", "39"}, {"B.CrtYd", "40"},   {"F.Mask", "29"},    {"B.Mask", "30"},
-    {"F.Paste", "31"}, {"B.Paste", "32"}, {"Edge.Cuts", "20"}, {"Dwgs.User", "48"}, {"Cmts.User", "48"},
+    {"F.Cu", "1"},     {"F.SilkS", "21"},   {"B.SilkS", "22"},   {"F.Fab", "51"},     {"B.Fab", "52"},
+    {"F.CrtYd", "39"}, {"B.CrtYd", "40"},   {"F.Mask", "29"},    {"B.Mask", "30"},    {"F.Paste", "31"},
+    {"B.Paste", "32"}, {"Edge.Cuts", "20"}, {"Dwgs.User", "48"}, {"Cmts.User", "48"},
 };
 
-std::string find_layer(const Json& layer, const LbrLayerPairs& file_layers) {
+std::string find_layer(const Json& layer, const LbrElement& root) {
   if (layer.is_integer() && layer.as_double() >= 0) return json_text(layer);
   const std::string& text = layer.as_text();
+  if (ascii_iequals(text, "B.Cu")) return std::string(lbr_bottom_layer(root));
   for (const auto& [name, number] : kKicadLayers)
     if (ascii_iequals(name, text)) return number;
   if (!text.empty() && text.find_first_not_of("0123456789") == std::string::npos) return text;
-  for (const auto& [number, name] : file_layers)
-    if (ascii_iequals(name, text)) return number;
+  for (const LbrElement* known : lbr_find_all_deep(root, "layer"))
+    if (ascii_iequals(lbr_name(*known), text)) return lbr_attr_text(known->attributes, "number");
   throw LbrError::refused("unknown layer " + text);
 }
 
@@ -93,22 +95,14 @@ void edit_layer(LbrElement& package, const Json& entry, const std::string& layer
 
 }  // namespace
 
-LbrLayerPairs lbr_layer_pairs(const LbrElement& element) {
-  LbrLayerPairs pairs;
-  for (const LbrElement* layer : lbr_find_all_deep(element, "layer"))
-    pairs.emplace_back(lbr_attr_text(layer->attributes, "number"), lbr_name(*layer));
-  return pairs;
-}
-
 bool lbr_keep_for_layer(const LbrElement& element, std::string_view layer) {
   if (lbr_is_pad_tag(element.tag) || element.tag == "description" || element.tag == "hole") return true;
   const std::string* own_layer = lbr_attr(element.attributes, "layer");
   return !own_layer || *own_layer != layer;
 }
 
-void lbr_edit_graphics(LbrElement& package, const Json& graphics, const LbrLayerPairs& file_layers, Json& changes) {
-  for (const Json& entry : graphics.items())
-    edit_layer(package, entry, find_layer(entry["layer"], file_layers), changes);
+void lbr_edit_graphics(LbrElement& package, const Json& graphics, const LbrElement& root, Json& changes) {
+  for (const Json& entry : graphics.items()) edit_layer(package, entry, find_layer(entry["layer"], root), changes);
 }
 
 void lbr_edit_description(LbrElement& package, const Json& metadata, Json& changes) {

@@ -8,7 +8,7 @@
 #include "core/base/text.h"
 #include "lbr/drawing.h"
 #include "lbr/error.h"
-#include "lbr/xml.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -277,7 +277,7 @@ Json lbr_read_footprint(const LbrElement& root, const std::optional<std::string>
 Json lbr_read_footprint(std::string_view text, const std::optional<std::string>& library, std::string_view name) {
   LbrElement root;
   try {
-    root = lbr_parse(text);
+    root = lbr_parse_to_read(text);
   } catch (const LbrError& error) {
     throw LbrError::refused(error.detail());  // the text may well be a board
   }

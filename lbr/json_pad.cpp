@@ -19,12 +19,12 @@ void add_through_attributes(const Json& pad, LbrAttributes& attributes) {
   if (pad["shape"].is_text()) attributes.emplace_back("shape", lbr_through_pad_shape(pad["shape"].as_text()));
 }
 
-void add_smd_attributes(const Json& pad, LbrAttributes& attributes) {
+void add_smd_attributes(const Json& pad, std::string_view bottom_layer, LbrAttributes& attributes) {
   const Json& size = pad["sizeMm"];
   if (size.size() < 2 || !size.is_array()) throw LbrError::refused("an SMD pad needs sizeMm [w, h]");
   attributes.emplace_back("dx", number_text(size[0]));
   attributes.emplace_back("dy", number_text(size[1]));
-  attributes.emplace_back("layer", pad["layers"][0].as_text().starts_with("B.") ? "16" : "1");
+  attributes.emplace_back("layer", pad["layers"][0].as_text().starts_with("B.") ? bottom_layer : "1");
   const Json& shape = pad["shape"];
   if (shape.is_text() && shape.as_text() != "rect")
     attributes.emplace_back("roundness", lbr_smd_roundness(shape.as_text()));
@@ -52,13 +52,13 @@ const char* lbr_through_pad_shape(std::string_view shape) {
   return shape == "octagon" ? "octagon" : "round";
 }
 
-LbrElement new_pad(const Json& pad, std::string_view number) {
+LbrElement new_pad(const Json& pad, std::string_view number, std::string_view bottom_layer) {
   const Json& at = pad["at"];
   if (at.size() < 2 || !at.is_array()) throw LbrError::refused("a new pad needs at [x, y]");
   const bool through = lbr_is_through_type(pad["type"].as_text());
   LbrElement element = lbr_element_with_attrs(
       through ? "pad" : "smd", {{"name", std::string(number)}, {"x", number_text(at[0])}, {"y", number_text(at[1])}});
-  through ? add_through_attributes(pad, element.attributes) : add_smd_attributes(pad, element.attributes);
+  through ? add_through_attributes(pad, element.attributes) : add_smd_attributes(pad, bottom_layer, element.attributes);
   if (pad["rotation"].as_double() != 0) element.attributes.emplace_back("rot", "R" + number_text(pad["rotation"]));
   return element;
 }

@@ -21,6 +21,6 @@ const char* lbr_through_pad_shape(std::string_view shape);
 
 /// An `smd` or a `pad` with that number. Throws LbrError when the position, or the
 /// size or drill that its kind needs, is missing.
-LbrElement new_pad(const Json& pad, std::string_view number);
+LbrElement new_pad(const Json& pad, std::string_view number, std::string_view bottom_layer);
 
 }  // namespace lbr

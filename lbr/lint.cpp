@@ -4,7 +4,7 @@
 
 #include "core/base/text.h"
 #include "lbr/error.h"
-#include "lbr/xml.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -78,7 +78,7 @@ LbrLintReport lbr_lint(const LbrElement& root) {
 
 LbrLintReport lbr_lint(std::string_view text) {
   try {
-    return lbr_lint(lbr_parse(text));
+    return lbr_lint(lbr_parse_to_read(text));
   } catch (const LbrError& error) {
     LbrLintReport report;
     report.error = error.what();

@@ -10,6 +10,7 @@
 #include "lbr/footprint_builder.h"
 #include "lbr/package_refs.h"
 #include "lbr/part_specs.h"
+#include "lbr/pin_pads.h"
 #include "lbr/symbol_builder.h"
 
 namespace lbr {
@@ -117,47 +118,36 @@ std::vector<LbrPinmapEntry> name_pins(const LbrSymbolSpec& spec) {
 }
 
 LbrElement make_connects(const std::vector<LbrPinmapEntry>& pinmap, const LbrElement& package) {
-  const std::vector<std::string> pads = lbr_pad_names(package);
-  LbrElement connects = lbr_element_new("connects");
+  const std::vector<LbrPinPads> pins = lbr_join_pads(pinmap, package);
   std::vector<std::string> missing;
-  for (const LbrPinmapEntry& entry : pinmap) {
-    std::vector<std::string> joined;
-    for (const std::string& pad : pads)
-      if (pad == entry.pad || pad.starts_with(entry.pad + "@")) joined.push_back(pad);
-    if (joined.empty()) missing.push_back(fill("{} ({})", {entry.pad, entry.pin}));
-    connects.children.push_back(
-        lbr_element_with_attrs("connect", {{"gate", entry.gate}, {"pin", entry.pin}, {"pad", join(joined, " ")}}));
-  }
+  for (const LbrPinPads& each : pins)
+    if (each.pads.empty()) missing.push_back(fill("{} ({})", {each.numbers.front(), each.pin}));
   if (!missing.empty())
     throw LbrError::refused(
         fill("pins with no pad of that number on {}: {}", {lbr_name(package), join(missing, ", ")}));
-  return connects;
+  return lbr_connects(pins);
 }
 
-LbrElement make_device(const std::vector<LbrPinmapEntry>& pinmap, const LbrElement* package) {
-  LbrElement device = lbr_element_with_attrs("device", {{"name", ""}});
-  if (!package) {
-    // Without connects, the pad numbers wait here for a footprint.
-    device.children.push_back(lbr_new_technologies(pinmap));
-    return device;
-  }
+void add_device(LbrElement& library, LbrElement& component, const std::vector<LbrPinmapEntry>& pinmap,
+                const LbrElement* package) {
+  // Without connects, the pad numbers wait in the device for a footprint.
+  LbrElement& device = lbr_add_first_device(library, component, package ? std::vector<LbrPinmapEntry>() : pinmap);
+  if (!package) return;
   lbr_element_set(device, "package", lbr_name(*package));
-  device.children.push_back(make_connects(pinmap, *package));
-  device.children.push_back(lbr_new_technologies());
-  return device;
+  device.children.push_front(make_connects(pinmap, *package));
 }
 
 /// Adds symbol and component.
 void build_component(LbrElement& library, const LbrSymbolSpec& spec, const LbrElement* package) {
   const std::vector<LbrPinmapEntry> pinmap = name_pins(spec);
+  lbr_refuse_shared_pads(pinmap);
   LbrElement component = lbr_element_with_attrs("deviceset", {{"name", spec.name}, {"prefix", spec.prefix}});
   if (!spec.description.empty())
     component.children.emplace_back(lbr_element_new("description")).text = spec.description;
   LbrElement& gates = component.children.emplace_back(lbr_element_new("gates"));
   gates.children.push_back(
       lbr_element_with_attrs("gate", {{"name", std::string(kGate)}, {"symbol", spec.name}, {"x", "0"}, {"y", "0"}}));
-  LbrElement& devices = component.children.emplace_back(lbr_element_new("devices"));
-  devices.children.push_back(make_device(pinmap, package));
+  add_device(library, component, pinmap, package);
 
   lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pinmap));
   lbr_container_elem(library, "devicesets").children.push_back(std::move(component));

@@ -1,8 +1,7 @@
 #include "lbr/parts.h"
 
-#include <algorithm>
-
 #include "core/base/text.h"
+#include "lbr/fusion_form.h"
 #include "lbr/xml.h"
 
 namespace lbr {
@@ -11,21 +10,11 @@ namespace {
 
 using AttributeMap = std::map<std::string, std::string>;
 
-/// An attribute without a name or value neither counts nor hides an inherited one.
+/// An attribute without a name or value doesn't count.
 void read_pair(const LbrElement& element, AttributeMap& attributes) {
   const std::string name = upper(lbr_name(element));
   const std::string_view value = trim(lbr_attr_text(element.attributes, "value"));
   if (!name.empty() && !value.empty()) attributes[name] = value;
-}
-
-void read_values(const LbrElement& parent, AttributeMap& attributes) {
-  for (const LbrElement& values : lbr_children(parent, "att_values"))
-    for (const LbrElement& value : lbr_children(values, "att_value")) read_pair(value, attributes);
-}
-
-const LbrElement* first_named(const std::vector<const LbrElement*>& elements, std::string_view name) {
-  const auto found = std::ranges::find_if(elements, [&](const LbrElement* each) { return lbr_name(*each) == name; });
-  return found == elements.end() ? nullptr : *found;
 }
 
 bool has_distributor(const AttributeMap& attributes) {
@@ -40,25 +29,12 @@ std::vector<std::string> missing_part_numbers(const AttributeMap& attributes) {
   return missing;
 }
 
-void add_variants(const LbrElement& device, AttributeMap inherited, LbrPartsDeviceset& deviceset) {
-  read_values(device, inherited);
-  std::vector<const LbrElement*> sets;
-  for (const LbrElement& container : lbr_children(device, "att_sets"))
-    for (const LbrElement& set : lbr_children(container, "att_set")) sets.push_back(&set);
-  const std::vector<const LbrElement*> technologies = lbr_find_all_deep(device, "technology");
-
-  std::vector<std::string> names;
-  for (const LbrElement* each : technologies.empty() ? sets : technologies) names.push_back(lbr_name(*each));
-  if (names.empty()) names.emplace_back();
-
-  for (const std::string& name : names) {
-    LbrVariant variant{lbr_name(device), name, {}, lbr_attr_text(device.attributes, "package"), inherited, {}};
-    variant.full_name = deviceset.name + variant.device + name;
-    if (const LbrElement* set = first_named(sets, name))
-      for (const LbrElement& value : lbr_children(*set, "att_value")) read_pair(value, variant.attributes);
-    if (const LbrElement* technology = first_named(technologies, name))
-      for (const LbrElement* attribute : lbr_find_all_deep(*technology, "attribute"))
-        read_pair(*attribute, variant.attributes);
+void add_variants(const LbrElement& component, const LbrElement& device, LbrPartsDeviceset& deviceset) {
+  const LbrElement technologies = lbr_technologies(component, device);
+  for (const LbrElement& technology : technologies.children) {
+    LbrVariant variant{lbr_name(device), lbr_name(technology), {}, lbr_attr_text(device.attributes, "package"), {}, {}};
+    variant.full_name = deviceset.name + variant.device + variant.technology;
+    for (const LbrElement& attribute : technology.children) read_pair(attribute, variant.attributes);
     variant.missing = missing_part_numbers(variant.attributes);
     deviceset.variants.push_back(std::move(variant));
   }
@@ -68,9 +44,7 @@ LbrPartsDeviceset read_deviceset(const LbrElement& element) {
   LbrPartsDeviceset deviceset{lbr_name(element), {}, {}};
   if (const LbrElement* description = lbr_find_child(element.children, "description"))
     deviceset.description = trim(description->text);
-  AttributeMap inherited;
-  read_values(element, inherited);
-  for (const LbrElement* device : lbr_find_all_deep(element, "device")) add_variants(*device, inherited, deviceset);
+  for (const LbrElement* device : lbr_find_all_deep(element, "device")) add_variants(element, *device, deviceset);
   return deviceset;
 }
 

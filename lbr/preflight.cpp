@@ -11,7 +11,7 @@
 #include "core/system/files.h"
 #include "lbr/connects_check.h"
 #include "lbr/error.h"
-#include "lbr/xml.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -127,7 +127,7 @@ void add_metadata(const LbrElement& root, LbrPreflightReport& report) {
 
 void check_text(std::string_view text, LbrPreflightReport& report) {
   try {
-    const LbrElement root = lbr_parse(text);
+    const LbrElement root = lbr_parse_to_read(text);
     add(report, "xml-parses", true, "");
     check_content(root, report);
     add_metadata(root, report);

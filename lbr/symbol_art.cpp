@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "lbr/component.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -85,7 +86,7 @@ bool lies_on_edge(const LbrElement& wire, const LbrBox& body) {
 
 std::size_t remove_art(LbrElement& symbol, const LbrBox& body) {
   return symbol.children.remove_if([&](const LbrElement& child) {
-    return is_on_symbol_layer(child) && (child.tag == "polygon" || (child.tag == "wire" && !lies_on_edge(child, body)));
+    return is_on_symbol_layer(child) && (lbr_is_polygon(child) || (child.tag == "wire" && !lies_on_edge(child, body)));
   });
 }
 

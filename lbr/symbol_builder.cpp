@@ -10,6 +10,7 @@
 #include "lbr/component_builder.h"
 #include "lbr/drawing.h"
 #include "lbr/error.h"
+#include "lbr/pin_pads.h"
 #include "lbr/request.h"
 
 namespace lbr {
@@ -185,9 +186,8 @@ Json create_component(LbrElement& library, const Json& request) {
   if (request["description"].is_text())
     component.children.emplace_back(lbr_element_new("description")).text = request["description"].as_text();
   component.children.push_back(std::move(made.gates));
-  LbrElement& devices = component.children.emplace_back(lbr_element_new("devices"));
-  LbrElement& device = devices.children.emplace_back(lbr_element_with_attrs("device", {{"name", ""}}));
-  device.children.push_back(lbr_new_technologies(made.pinmap));
+  lbr_refuse_shared_pads(made.pinmap);
+  lbr_add_first_device(library, component, made.pinmap);
   return Json::object({{"symbol", name},
                        {"pins", made.pinmap.size()},
                        {"parts", std::max<std::size_t>(letters, 1)},

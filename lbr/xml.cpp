@@ -28,15 +28,21 @@ class TreeBuilder : public XmlVisitor {
   std::vector<LbrElement*> open_;
 };
 
+/// U+FFFE and U+FFFF are no characters to XML: like a control character, one would make the file unreadable.
+bool begins_with_non_character(std::string_view text) {
+  return text.starts_with("\xEF\xBF\xBE") || text.starts_with("\xEF\xBF\xBF");
+}
+
 /// Appends `text` with what the escapes of `Escape` replace.
 template <typename Escape>
 void append_escaped(std::string& out, std::string_view text, Escape escape) {
   std::size_t copied = 0;
   for (std::size_t i = 0; i < text.size(); ++i) {
-    const std::string_view replacement = escape(text[i]);
+    const bool is_non_character = begins_with_non_character(text.substr(i));
+    const std::string_view replacement = is_non_character ? "\uFFFD" : escape(text[i]);
     if (replacement.empty()) continue;
     out.append(text, copied, i - copied).append(replacement);
-    copied = i + 1;
+    copied = i + (is_non_character ? 3 : 1);
   }
   out.append(text, copied);
 }

@@ -15,6 +15,7 @@
 #include "designs/board_xml.h"
 #include "designs/footprint_diff.h"
 #include "designs/footprint_swap.h"
+#include "lbr/fusion_form.h"
 #include "lbr/xml.h"
 
 using lbr::LbrElement;
@@ -114,7 +115,7 @@ std::vector<OpenedLibrary> read_libraries(const Json& args) {
     const FileText file = read_file(path);
     if (!file) refuse("library_unreadable", fill("{}: {}", {path, file.problem}));
     try {
-      libraries.push_back({path, lbr::lbr_parse(file.text)});
+      libraries.push_back({path, lbr::lbr_parse_to_read(file.text)});
       designs::library_packages(libraries.back().root);
     } catch (const lbr::LbrError& error) {
       refuse("library_unreadable", fill("{}: {}", {path, error.what()}));
@@ -163,7 +164,8 @@ Json handle_update_footprints_from_library(const Json& args, HandlerContext& con
       live_module_call(context, "board_source", Json::object({{"expectDocument", args["expectDocument"]}}));
   if (!answer["source"].is_text())
     throw Refusal{Json::object({{"success", false}, {"errorCode", "board_unreadable"}, {"error", answer["error"]}})};
-  const LbrElement root = or_refuse("board_unreadable", [&] { return lbr::lbr_parse(answer["source"].as_text()); });
+  const LbrElement root =
+      or_refuse("board_unreadable", [&] { return lbr::lbr_parse_to_read(answer["source"].as_text()); });
   const LbrElement* board = lbr::lbr_find_deep(root, "board");
   if (!board) refuse("board_unreadable", "no <board>");
 

@@ -16,6 +16,7 @@
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
+#include "designs/layer_stack.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -63,6 +64,21 @@ Json copper_thicknesses(const std::vector<std::string>& entries, const Json& lay
     thicknesses.push_back(parse_number(replace_all(entries[at], "mm", ""), true));
   }
   return thicknesses;
+}
+
+/// What Fusion's own stack knows better than the rules beside it, which keep their defaults.
+Json stack_members(const std::vector<designs::StackLayer>& stack) {
+  Json numbers = Json::array(), copper = Json::array(), dielectrics = Json::array();
+  for (const designs::StackLayer& layer : stack) {
+    numbers.push_back(layer.number);
+    copper.push_back(layer.copper_mm);
+    if (&layer == &stack.back()) break;
+    dielectrics.push_back(layer.dielectric_mm ? Json(plain_number_text(*layer.dielectric_mm) + "mm") : Json());
+  }
+  return Json::object({{"copperLayers", numbers},
+                       {"copperCount", numbers.size()},
+                       {"copperThickness_mm", copper},
+                       {"dielectricThickness_raw", dielectrics}});
 }
 
 /// The failure of an add-in command in its own words.
@@ -118,12 +134,16 @@ Json stackup_of_board(std::string_view board) {
   const std::string setup = brd_design_param(board, "layerSetup").value_or("");
   const Json layers = copper_layers(setup);
   const auto copper = split_words(brd_design_param(board, "mtCopper").value_or(""));
-  return Json::object({{"layerSetup", setup},
-                       {"copperLayers", layers},
-                       {"copperCount", layers.size()},
-                       {"copperThickness_mm", copper_thicknesses(copper, layers)},
-                       {"dielectricBonds", dielectric_bonds(setup)},
-                       {"dielectricThickness_raw", split_words(brd_design_param(board, "mtIsolate").value_or(""))}});
+  Json stackup =
+      Json::object({{"layerSetup", setup},
+                    {"copperLayers", layers},
+                    {"copperCount", layers.size()},
+                    {"copperThickness_mm", copper_thicknesses(copper, layers)},
+                    {"dielectricBonds", dielectric_bonds(setup)},
+                    {"dielectricThickness_raw", split_words(brd_design_param(board, "mtIsolate").value_or(""))}});
+  if (const std::vector<designs::StackLayer> stack = designs::layer_stack(board); !stack.empty())
+    stackup.merge(stack_members(stack));
+  return stackup;
 }
 
 Json measured_board(const Json& answer) {

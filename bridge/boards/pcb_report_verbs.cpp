@@ -17,7 +17,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/drawing.h"
-#include "lbr/xml.h"
+#include "lbr/fusion_form.h"
 
 using namespace lbr;
 
@@ -94,7 +94,7 @@ Json footprint_row(const LbrElement& package, const BodiesOfPackages& bodies) {
 Json library_report(const std::string& path, const Json& args, double start) {
   const FileText file = read_file(path);
   if (!file) refuse("library_unreadable", fill("cannot read {}: {}", {path, file.problem}));
-  const LbrElement root = or_refuse("library_unreadable", [&] { return lbr_parse(file.text); });
+  const LbrElement root = or_refuse("library_unreadable", [&] { return lbr_parse_to_read(file.text); });
   const BodiesOfPackages bodies = bodies_of_packages(root);
   const std::string wanted = lower(args["name"].as_text());
   Json rows = Json::array();

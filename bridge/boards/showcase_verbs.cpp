@@ -16,7 +16,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "designs/showcase.h"
-#include "lbr/xml.h"
+#include "lbr/fusion_form.h"
 #include "os-win/os_host.h"
 
 namespace fs = std::filesystem;
@@ -52,7 +52,7 @@ std::string document_base(const Json& args, const std::string& library_name) {
 LbrElement read_library(const std::string& path) {
   const FileText file = read_file(path);
   if (!file) refuse("library_unreadable", fill("could not read {}: {}", {path, file.problem}));
-  LbrElement library = or_refuse("library_unreadable", [&] { return lbr::lbr_parse(to_utf8(file.text)); });
+  LbrElement library = or_refuse("library_unreadable", [&] { return lbr::lbr_parse_to_read(to_utf8(file.text)); });
   if (!lbr::lbr_find_deep(library, "library")) refuse("library_unreadable", "no <library> block in the .lbr");
   return library;
 }

@@ -15,7 +15,7 @@
 #include "core/system/files.h"
 #include "designs/test_project.h"
 #include "lbr/error.h"
-#include "lbr/xml.h"
+#include "lbr/fusion_form.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
 
@@ -63,7 +63,7 @@ std::optional<LbrElement> sample_resistor_library() {
   const FileText file = read_file(program_folder() / "resources" / "samples" / (name + ".lbr"));
   if (!file) return std::nullopt;
   try {
-    LbrElement library = lbr::lbr_parse(to_utf8(file.text));
+    LbrElement library = lbr::lbr_parse_to_read(to_utf8(file.text));
     designs::deviceset_parts(library, name);
     return library;
   } catch (const lbr::LbrError&) {
@@ -95,7 +95,7 @@ struct Generated {
 /// Throws LbrError when the library lacks something.
 Generated generate(const std::string& path, const std::string& library_text, const Json& args,
                    HandlerContext& context) {
-  const LbrElement library = lbr::lbr_parse(to_utf8(library_text));
+  const LbrElement library = lbr::lbr_parse_to_read(to_utf8(library_text));
   std::string deviceset = text_arg(args, "deviceset");
   if (deviceset.empty()) deviceset = first_deviceset(library);
   const designs::DevicesetParts parts = designs::deviceset_parts(library, deviceset, arg_str(args, "device"));

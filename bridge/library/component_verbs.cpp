@@ -10,8 +10,8 @@
 #include "lbr/component_models.h"
 #include "lbr/component_reader.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 #include "lbr/symbol_builder.h"
-#include "lbr/xml.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ namespace {
 Json read_component(const LibraryText& library, const Json& args,
                     Json (*describe)(const lbr::LbrElement&, std::string_view)) {
   try {
-    Json answer = describe(lbr::lbr_parse(library.text), component_arg(args));
+    Json answer = describe(lbr::lbr_parse_to_read(library.text), component_arg(args));
     answer.set("success", true);
     return answer;
   } catch (const lbr::LbrError& error) {

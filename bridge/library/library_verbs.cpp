@@ -12,6 +12,7 @@
 #include "eda-checks/engine.h"
 #include "lbr/describe_library.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 #include "lbr/lint.h"
 #include "lbr/listing.h"
 #include "lbr/parts.h"
@@ -126,7 +127,7 @@ Json lint_library(const LibraryText& library, const Json& args) {
 
 Json list_parts(const LibraryText& library, const Json&) {
   try {
-    const lbr::LbrElement root = lbr::lbr_parse(library.text);
+    const lbr::LbrElement root = lbr::lbr_parse_to_read(library.text);
     const lbr::LbrLibraryParts parts = lbr::lbr_library_parts(root);
     const lbr::LbrLintReport lint = lbr::lbr_lint(root);
     Json devicesets = Json::array();

@@ -8,9 +8,9 @@
 #include "bridge/library/library_edit.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 #include "lbr/lint.h"
 #include "lbr/parts.h"
-#include "lbr/xml.h"
 
 namespace {
 
@@ -120,7 +120,7 @@ Json bom_metadata_coverage(const std::string& library_path) {
   const FileText file = read_text_file(library_path);
   if (!file) return unavailable("could not read the library");
   try {
-    const lbr::LbrElement root = lbr::lbr_parse(file.text);
+    const lbr::LbrElement root = lbr::lbr_parse_to_read(file.text);
     const lbr::LbrLibraryParts parts = lbr::lbr_library_parts(root);
     Gaps gaps;
     for (const PartNumber& number : kPartNumbers) gaps.without[number.key] = 0;

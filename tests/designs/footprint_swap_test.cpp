@@ -98,3 +98,16 @@ TEST(swap_footprint, SaysWhyItCant) {
       EXPECT_STREQ(error.what(), c.why);
     }
 }
+
+TEST(swap_footprint, ForgetsWhatFusionNotedOfTheOldFootprint) {
+  const LbrElement library = lbr_parse(
+      "<eagle><library><packages><package name='B'><smd name='1' layer='16'/></package></packages></library></eagle>");
+  LbrElement board = lbr_parse(
+      "<eagle version='9.7.0'><settings><setting extendedlayers='yes'/></settings><board><libraries/><elements>"
+      "<element name='D1' library='p' package='A' override_package3d_urn='urn:old' override_locally_modified='yes'>"
+      "<pad name='SH'><annularRing/></pad></element></elements></board></eagle>");
+  auto report = designs::swap_footprint(board, {library, "p", "B", {}, {}});
+  const Swapped swapped{std::move(board), std::move(report)};
+  EXPECT_EQ(swapped.section("element"), R"(<element name="D1" library="p" package="B" />)");
+  EXPECT_EQ(swapped.section("smd"), R"(<smd name="1" layer="304" />)");
+}

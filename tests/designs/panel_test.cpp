@@ -89,3 +89,20 @@ TEST(build_panel, TellsWhatWouldLieOnTheNeighbours) {
   EXPECT_EQ(build_panel(board, plan).beyond_board,
             (std::set<std::string>{"polygon of GND on layer 1", "text on layer 21"}));
 }
+
+TEST(build_panel, CopiesWhatOnlyFusionWrites) {
+  LbrElement board = lbr_parse(
+      "<eagle><board><elements><element name='R1' logical_identifier='L' uuid='0x1' x='24' y='4'/></elements>"
+      "<signals><signal name='A'><teardrop layer='304' vx='21' vy='1' bx='22' by='1' tx='23' ty='1' bl='0.5'/>"
+      "<viastitch><template><via x='0' y='0'/></template><vias><pos x='25' y='5'/></vias></viastitch>"
+      "<wire x1='21' y1='1' x2='35' y2='1' layer='303'/></signal></signals></board></eagle>");
+  const BuiltPanel built = build_panel(board, *parse_json(R"({"copyShift": [[-20, 0], [10, 2]], "panelMm": [50, 20],
+                                                              "boardsAt": [[0, 0]], "boardMm": [10, 10]})"));
+  EXPECT_EQ(built.beyond_board, std::set<std::string>{"wire of A on layer 303"});
+  const std::string text = lbr_to_xml(board);
+  for (const char* piece : {R"(<element name="R1" logical_identifier="L" uuid="0x1" x="4")",
+                            R"(<element name="R1_2" logical_identifier="L_2" x="34")",
+                            R"(vx="31" vy="3" bx="32" by="3" tx="33" ty="3" bl="0.5")",
+                            R"(<via x="0" y="0" /></template><vias><pos x="35" y="7" />)"})
+    EXPECT_NE(text.find(piece), std::string::npos) << piece << text;
+}

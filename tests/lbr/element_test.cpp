@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "lbr/error.h"
 #include "lbr/xml.h"
 #include "tests/lbr/refusal.h"
 
@@ -11,22 +12,12 @@ using namespace lbr;
 
 TEST(lbr_fmt_num, WritesAtMostFourDecimals) {
   const std::pair<double, const char*> cases[] = {
-      {0.1, "0.1"},
-      {2.50, "2.5"},
-      {12, "12"},
-      {1000, "1000"},
-      {1.23456, "1.2346"},
-      {0.03125, "0.0312"},
-      {0.00004, "0"},
-      {1e-7, "0"},
-      {-1e-7, "0"},
-      {-0.0, "0"},
-      {-0.5, "-0.5"},
-      {-0.00006, "-0.0001"},
-      {1e20, "100000000000000000000"},
-      {-HUGE_VAL, "-inf"},
+      {0.1, "0.1"},        {2.50, "2.5"},         {12, "12"},       {1000, "1000"}, {1.23456, "1.2346"},
+      {0.03125, "0.0312"}, {0.00004, "0"},        {1e-7, "0"},      {-1e-7, "0"},   {-0.0, "0"},
+      {-0.5, "-0.5"},      {-0.00006, "-0.0001"}, {10000, "10000"},
   };
   for (const auto& [value, text] : cases) EXPECT_EQ(lbr_fmt_num(value), text);
+  for (const double value : {1e20, -HUGE_VAL, std::nan("")}) EXPECT_THROW(lbr_fmt_num(value), LbrError);
 }
 
 TEST(lbr_edit_fmt_num, KeepsTheSignOfZero) {

@@ -9,14 +9,15 @@ using namespace lbr;
 
 namespace {
 
-const LbrLayerPairs kFileLayers = {{"21", "tPlace"}, {"101", "Mine"}, {"102", "mine"}};
+constexpr std::string_view kFileLayers = R"(<layers><layer number="21" name="tPlace"/>
+<layer number="101" name="Mine"/><layer number="102" name="mine"/></layers>)";
 
 /// The package's children after the edit, or why it was refused.
 std::string drawn(std::string_view children, const char* graphics, Json* changes = nullptr) {
   LbrElement package = lbr_parse("<package>" + std::string(children) + "</package>");
   Json own_changes = Json::array();
   try {
-    lbr_edit_graphics(package, *parse_json(graphics), kFileLayers, changes ? *changes : own_changes);
+    lbr_edit_graphics(package, *parse_json(graphics), lbr_parse(kFileLayers), changes ? *changes : own_changes);
   } catch (const LbrError& error) {
     return error.what();
   }

@@ -13,7 +13,7 @@ namespace {
 std::string pad_or_problem(const char* pad) {
   try {
     std::string out;
-    lbr_write_element(new_pad(*parse_json(pad), "3"), out, true);
+    lbr_write_element(new_pad(*parse_json(pad), "3", "16"), out, true);
     return out;
   } catch (const LbrError& error) {
     return error.what();

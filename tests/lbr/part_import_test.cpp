@@ -130,6 +130,8 @@ TEST(lbr_import_part, Refuses) {
        "symbol shared is used by another component: import under another name"},
       {{{}, "META|X\nPIN|0|9|SDA|0|0|left|0\nPIN|0|1|A|0|0|left|0\nPIN|0|10|SDA|0|0|left|0", "SOIC8"},
        "pins with no pad of that number on soic8: 9 (SDA), 10 (SDA@2)"},
+      {{{}, "META|X\nPIN|0|1|A|0|0|left|0\nPIN|0|1|B|0|0|left|0", "SOIC8"},
+       "pad 1 would be on two pins, G$1.A and G$1.B: give each pin a pad of its own"},
       {{"META|X", {}, {}}, "footprint spec X: no PAD lines"},
       {{"META|SOIC8\nPAD|2|0|0|1|1|rect|0|top", {}, {}},
        "component OLD needs pad 1 of the old footprint SOIC8: import under another name"},

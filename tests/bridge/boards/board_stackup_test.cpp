@@ -32,6 +32,15 @@ TEST(stackup_of_board, ReadsTheDesignRules) {
        param("layerSetup", "(1*16)") + param("mtCopper", "0.07mm 2 3 4 5 6 7 8 9 10 11 12 13 14 15 0.07mm"),
        R"j({"layerSetup":"(1*16)","copperLayers":["1","16"],"copperCount":2,)j"
        R"j("copperThickness_mm":[0.07,0.07],"dielectricBonds":["core"],"dielectricThickness_raw":[]})j"},
+      {"Fusion's stack, beside rules that keep their defaults",
+       param("layerSetup", "(1*64)") + param("mtCopper", "0.035mm 0.035mm") + param("mtIsolate", "1.6mm") +
+           R"(<layerstackup><layerdef type="Solder Mask"><material thickness="0.02mm"/></layerdef>
+           <layerdef type="Signal" layer="1"><material thickness="0.07mm"/></layerdef>
+           <layerdef type="Prepreg" layer="1"><material thickness="0.061mm"/></layerdef>
+           <layerdef type="Core" layer="2"><material thickness="10mil"/></layerdef>
+           <layerdef type="Signal" layer="304"><material thickness="0.018mm"/></layerdef></layerstackup>)",
+       R"j({"layerSetup":"(1*64)","copperLayers":["1","304"],"copperCount":2,)j"
+       R"j("copperThickness_mm":[0.07,0.018],"dielectricBonds":["core"],"dielectricThickness_raw":["0.315mm"]})j"},
       {"no thicknesses", param("layerSetup", "(1*16)"),
        R"j({"layerSetup":"(1*16)","copperLayers":["1","16"],"copperCount":2,)j"
        R"j("copperThickness_mm":null,"dielectricBonds":["core"],"dielectricThickness_raw":[]})j"},

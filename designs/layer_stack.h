@@ -1,0 +1,21 @@
+// The stack that Fusion keeps in a board's `layerstackup`.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace designs {
+
+/// A copper layer. A thickness that can't be read is absent.
+struct StackLayer {
+  std::string number;  // the board's own: the bottom may be 304
+  std::optional<double> copper_mm;
+  std::optional<double> dielectric_mm;  // of all that lies between it and the next copper
+};
+
+/// From top to bottom; empty for a board without such a stack, as EAGLE writes them.
+std::vector<StackLayer> layer_stack(std::string_view board_text);
+
+}  // namespace designs
