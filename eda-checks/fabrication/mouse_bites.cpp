@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
+#include <optional>
 
+#include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/panel.h"
 
 namespace eda {
@@ -11,6 +14,8 @@ namespace {
 constexpr double kHalfTab = 2.5;
 constexpr double kHolePitch = 1, kHoleOffset = 0.1;  // a third of each hole lies in the board
 constexpr double kOneTabSide = 6, kTwoTabsSide = 15, kTabDistance = 55;
+constexpr double kOnBox = 0.05;     // as near as an edge has to be to the box around the board
+constexpr double kBetweenTabs = 2;  // room for the router
 constexpr double kMostTabs = 40;  // of one side: longer boards than 2 m come from broken data
 
 struct Interval {
@@ -40,17 +45,6 @@ int tabs_on(double length) {
   return static_cast<int>(std::clamp(std::ceil(length / kTabDistance), 2.0, kMostTabs));
 }
 
-std::vector<Interval> tab_intervals(const Edge& edge) {
-  std::vector<Interval> tabs;
-  const double length = edge.to - edge.from;
-  const int count = tabs_on(length);
-  for (int i = 0; i < count; ++i) {
-    const double centre = edge.from + (i + 0.5) * length / count;
-    tabs.push_back({centre - kHalfTab, centre + kHalfTab});
-  }
-  return tabs;
-}
-
 /// The pieces of a segment outside every gap, in increasing order.
 std::vector<Interval> segment_minus_gaps(Interval segment, std::vector<Interval> gaps) {
   std::stable_sort(gaps.begin(), gaps.end(), [](Interval a, Interval b) { return a.from < b.from; });
@@ -64,30 +58,120 @@ std::vector<Interval> segment_minus_gaps(Interval segment, std::vector<Interval>
   return pieces;
 }
 
+/// By side, from the lower-left corner of the board's box: where the board has a straight edge on the box.
+using StraightEdges = std::array<std::vector<Interval>, 4>;
+
+StraightEdges straight_edges(const BoardModel& board) {
+  const Box box = board.outline_box.value_or(Box());
+  StraightEdges edges;
+  const auto add = [&](Point a, Point b) {
+    const auto lies_at = [](double one, double other, double at) {
+      return std::abs(one - at) < kOnBox && std::abs(other - at) < kOnBox;
+    };
+    const Interval along_x{std::min(a.x, b.x) - box.x0, std::max(a.x, b.x) - box.x0};
+    const Interval along_y{std::min(a.y, b.y) - box.y0, std::max(a.y, b.y) - box.y0};
+    if (lies_at(a.y, b.y, box.y0)) edges[kBottom].push_back(along_x);
+    if (lies_at(a.y, b.y, box.y1)) edges[kTop].push_back(along_x);
+    if (lies_at(a.x, b.x, box.x0)) edges[kLeft].push_back(along_y);
+    if (lies_at(a.x, b.x, box.x1)) edges[kRight].push_back(along_y);
+  };
+  const Json::Array& drawn = (*board.json)["outlineEdges"].items();
+  for (const Json& edge : drawn)
+    if (edge["kind"].as_text() != "arc") add(json_xy(edge["start"]), json_xy(edge["end"]));
+  for (std::size_t i = 0; drawn.empty() && i < board.outline.size(); ++i)
+    add(board.outline[i], board.outline[(i + 1) % board.outline.size()]);
+
+  // A board without any, as a round one, is cut out as its box.
+  if (std::ranges::all_of(edges, [](const auto& side) { return side.empty(); })) {
+    edges[kBottom] = edges[kTop] = {{0, box.width()}};
+    edges[kLeft] = edges[kRight] = {{0, box.height()}};
+  }
+  return edges;
+}
+
+/// Tabs along a side of that length, evenly spread, each moved the shortest way out of `blocked`.
+std::vector<Interval> tab_intervals(double length, std::vector<Interval> blocked) {
+  std::vector<Interval> tabs;
+  const int count = tabs_on(length);
+  for (int i = 0; i < count; ++i) {
+    const double wanted = (i + 0.5) * length / count;
+    std::optional<double> best;
+    for (const Interval& free : segment_minus_gaps({0, length}, blocked)) {
+      if (free.to - kHalfTab < free.from + kHalfTab) continue;
+      const double centre = std::clamp(wanted, free.from + kHalfTab, free.to - kHalfTab);
+      if (!best || std::abs(centre - wanted) < std::abs(*best - wanted)) best = centre;
+    }
+    if (!best) break;
+    tabs.push_back({*best - kHalfTab, *best + kHalfTab});
+    blocked.push_back({tabs.back().from - kBetweenTabs, tabs.back().to + kBetweenTabs});
+  }
+  std::ranges::sort(tabs, {}, &Interval::from);
+  return tabs;
+}
+
+/// Which pieces of the panel hang together.
+class Pieces {
+ public:
+  explicit Pieces(int count) : groups_(static_cast<std::size_t>(count)) {
+    std::iota(groups_.begin(), groups_.end(), 0);
+  }
+
+  void join(int a, int b) { std::ranges::replace(groups_, group_of(a), group_of(b)); }
+  bool are_one() const { return std::ranges::count(groups_, groups_.front()) == std::ssize(groups_); }
+
+ private:
+  int group_of(int piece) const { return groups_[static_cast<std::size_t>(piece)]; }
+
+  std::vector<int> groups_;
+};
+
 class TabRouter {
  public:
-  TabRouter(const PanelGrid& grid, const PanelPlan& plan) : grid_(grid), plan_(plan) {}
+  TabRouter(const PanelGrid& grid, const PanelPlan& plan, const BoardModel& board)
+      : grid_(grid),
+        plan_(plan),
+        straight_(straight_edges(board)),
+        rails_(grid.rows * grid.cols),
+        pieces_(rails_ + (grid.rail > 0 ? 1 : 0)) {}
 
   TabLayout run() {
     for (int i = 0; i < grid_.rows * grid_.cols; ++i) cut_copy(i / grid_.cols, i % grid_.cols);
     if (grid_.rail > 0) cut_rails();
+    layout_.holds = pieces_.are_one();
     return std::move(layout_);
   }
 
  private:
   void cut_copy(int row, int col) {
-    const auto [x, y] = plan_.boards[static_cast<std::size_t>(row * grid_.cols + col)];
+    const int copy = row * grid_.cols + col;
+    const auto [x, y] = plan_.boards[static_cast<std::size_t>(copy)];
     const double right = x + grid_.board_width, top = y + grid_.board_height;
-    cut_edge({kBottom, y, x, right}, row == 0);
-    cut_edge({kTop, top, x, right}, row == grid_.rows - 1);
-    cut_edge({kLeft, x, y, top}, col == 0);
-    cut_edge({kRight, right, y, top}, col == grid_.cols - 1);
+    cut_edge({kBottom, y, x, right}, copy, row == 0 ? rails_ : copy - grid_.cols);
+    cut_edge({kTop, top, x, right}, copy, row == grid_.rows - 1 ? rails_ : copy + grid_.cols);
+    cut_edge({kLeft, x, y, top}, copy, col == 0 ? rails_ : copy - 1);
+    cut_edge({kRight, right, y, top}, copy, col == grid_.cols - 1 ? rails_ : copy + 1);
   }
 
-  /// `is_outer`: no other copy lies beyond it.
-  void cut_edge(const Edge& edge, bool is_outer) {
+  /// A tab between two copies needs a straight edge of both.
+  std::vector<Interval> tabs_along(const Edge& edge, bool is_outer) {
+    constexpr Side kFacing[] = {kTop, kBottom, kRight, kLeft};
+    const double length = edge.side == kBottom || edge.side == kTop ? grid_.board_width : grid_.board_height;
+    std::vector<Interval> blocked;
+    for (const Side side : {edge.side, is_outer ? edge.side : kFacing[edge.side]})
+      for (const Interval& gap : segment_minus_gaps({0, length}, straight_[side]))
+        if (gap.to - gap.from > kOnBox) blocked.push_back(gap);
+    std::vector<Interval> tabs = tab_intervals(length, blocked);
+    layout_.left_out += tabs_on(length) - static_cast<int>(tabs.size());
+    for (Interval& tab : tabs) tab = {edge.from + tab.from, edge.from + tab.to};
+    return tabs;
+  }
+
+  /// `beyond`: the piece on the edge's other side.
+  void cut_edge(const Edge& edge, int copy, int beyond) {
+    const bool is_outer = beyond == rails_;
     if (is_outer && !(grid_.rail > 0)) return;  // the panel's own edge
-    const std::vector<Interval> tabs = tab_intervals(edge);
+    const std::vector<Interval> tabs = tabs_along(edge, is_outer);
+    if (!tabs.empty()) pieces_.join(copy, beyond);
     add_pieces(edge, tabs);
     for (const Interval& tab : tabs) {
       // Two copies share a gap; the one before it closes it.
@@ -121,12 +205,17 @@ class TabRouter {
 
   const PanelGrid& grid_;
   const PanelPlan& plan_;
+  const StraightEdges straight_;
+  const int rails_;  // their number among the pieces, behind the copies
+  Pieces pieces_;
   std::array<std::vector<Interval>, 4> rail_tabs_;  // by side
   TabLayout layout_;
 };
 
 }  // namespace
 
-TabLayout lay_out_tabs(const PanelGrid& grid, const PanelPlan& plan) { return TabRouter(grid, plan).run(); }
+TabLayout lay_out_tabs(const PanelGrid& grid, const PanelPlan& plan, const BoardModel& board) {
+  return TabRouter(grid, plan, board).run();
+}
 
 }  // namespace eda

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "eda-checks/base/board_model.h"
 #include "eda-checks/base/geometry.h"
 
 namespace eda {
@@ -30,10 +31,12 @@ struct TabLayout {
   std::vector<PanelLine> lines;  // where the router cuts
   std::vector<Point> holes;      // mouse bites, five for each tab and copy
   int tabs = 0;                  // one between two copies counts for both
+  int left_out = 0;              // for which the board's outline has no straight piece
+  bool holds = false;            // no copy falls out of the panel
 };
 
 /// Cuts the copies free but for tabs along their sides. The rails stand one gap
-/// away from the copies.
-TabLayout lay_out_tabs(const PanelGrid& grid, const PanelPlan& plan);
+/// away from the copies. A tab stands only where the board reaches its box.
+TabLayout lay_out_tabs(const PanelGrid& grid, const PanelPlan& plan, const BoardModel& board);
 
 }  // namespace eda

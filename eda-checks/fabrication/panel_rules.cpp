@@ -66,6 +66,20 @@ void add_rails(double rail, std::optional<double> thickness, Json& rules) {
            fill("{} mm, {} mm needed", {plain_number_text(rail), plain_number_text(needed)}));
 }
 
+void add_tab_count(const TabLayout& tabs, Json& rules) {
+  constexpr const char* kRule = "at least 2 sets an edge, one every 50 to 60 mm";
+  if (!tabs.holds) {
+    add_rule(rules, kRule, false,
+             "the tabs don't hold every board: one needs an edge of 6 mm or more, straight for 5 mm. Use V-cuts");
+  } else if (tabs.left_out > 0) {
+    add_rule(rules, kRule, nullptr,
+             fill("{} tab(s) left out where the outline has no straight 5 mm for them; the others hold every board",
+                  {std::to_string(tabs.left_out)}));
+  } else {
+    add_rule(rules, kRule, true, "2 tabs on edges of 15 mm and longer, one more each 55 mm; 1 on shorter edges");
+  }
+}
+
 }  // namespace
 
 EdgeCopper edge_copper(const BoardModel& board, const Json::Array& pours) {
@@ -119,16 +133,14 @@ Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<do
   return rules_answer(rules);
 }
 
-Json tab_rules(const PanelGrid& grid, const PanelPlan& plan, const EdgeCopper& copper) {
+Json tab_rules(const PanelGrid& grid, const PanelPlan& plan, const TabLayout& tabs, const EdgeCopper& copper) {
   const double longest = std::max(plan.width, plan.height);
   Json rules = Json::array();
   add_rule(rules, "gap between boards 1.2 mm or more (1.6 or 2.0 typical)", grid.gap >= 1.2,
            plain_number_text(grid.gap) + " mm");
-  // The next three are how the tabs are always laid out.
   add_rule(rules, "0.6 mm holes, 5 to a set, 0.35 to 0.4 mm apart", true,
            "five 0.6 mm holes at 1.0 mm pitch (0.4 mm between them), centred a third of a hole into the board");
-  add_rule(rules, "at least 2 sets an edge, one every 50 to 60 mm", true,
-           "2 tabs on edges of 15 mm and longer, one more each 55 mm; 1 on shorter edges");
+  add_tab_count(tabs, rules);
   add_rule(rules, "no mouse bites on the rail side", true, "holes on the board side only");
   add_rule(rules, "longest panel side under 250 mm (recommended)", longest < 250, mm_text(longest) + " mm");
   if (copper.clearance) {

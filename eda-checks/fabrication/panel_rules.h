@@ -21,6 +21,6 @@ EdgeCopper edge_copper(const BoardModel& board, const Json::Array& pours);
 Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<double> thickness,
                   const EdgeCopper& copper, std::size_t vertical_cuts, std::size_t horizontal_cuts,
                   bool outline_has_arcs);
-Json tab_rules(const PanelGrid& grid, const PanelPlan& plan, const EdgeCopper& copper);
+Json tab_rules(const PanelGrid& grid, const PanelPlan& plan, const TabLayout& tabs, const EdgeCopper& copper);
 
 }  // namespace eda

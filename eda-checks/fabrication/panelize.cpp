@@ -175,7 +175,7 @@ Cuts plan_cuts(const Request& request, const PanelPlan& plan, const EdgeCopper& 
     cuts.rules = vscore_rules(grid, plan, thickness, copper, cuts_x.size(), cuts_y.size(), has_arcs);
   }
   if (request.separation == "tabs") {
-    const TabLayout tabs = lay_out_tabs(grid, plan);
+    const TabLayout tabs = lay_out_tabs(grid, plan, *engine_board(input));
     for (const PanelLine& line : tabs.lines) {
       cuts.outline_layer.member("lines").push_back(line_json(line.from, line.to));
     }
@@ -183,7 +183,7 @@ Cuts plan_cuts(const Request& request, const PanelPlan& plan, const EdgeCopper& 
       cuts.holes.push_back(Json::object({{"x", hole.x}, {"y", hole.y}, {"drill", kBiteDrill}, {"plated", false}}));
     }
     cuts.separation.set("tabs", tabs.tabs);
-    cuts.rules = tab_rules(grid, plan, copper);
+    cuts.rules = tab_rules(grid, plan, tabs, copper);
   }
   return cuts;
 }

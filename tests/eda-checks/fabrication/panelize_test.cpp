@@ -44,6 +44,33 @@ TEST(panelize, DrawsVCuts) {
   EXPECT_EQ(plain(bare["outlineLayer"]["texts"][1]), "{text:V-CUT,x:40.4,y:31.0,size:1.0,rotation:0}");
 }
 
+TEST(panelize, PutsTabsOnlyWhereTheyHold) {
+  struct Case {
+    const char *name, *outline;
+    const char* tab_middles;  // along the slot between two copies
+    const char* ok;
+  };
+  const Case cases[] = {
+      {"too small for a tab", "[0, 0], [5, 0], [5, 5], [0, 5]", "[]", "false"},
+      {"a notch on the right", "[0, 0], [20, 0], [20, 6], [15, 6], [15, 12], [20, 12], [20, 30], [0, 30]", "[3.5,22.5]",
+       "true"},
+      {"the neighbour's notch", "[0, 0], [20, 0], [20, 30], [0, 30], [0, 28], [5, 28], [5, 8], [0, 8]", "[5.5]",
+       "null"},
+      {"a point on the right", "[0, 0], [20, 15], [0, 30]", "[]", "false"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Json answer = run(
+        "panelize", json(fill("{'board': {'outline': [{}], 'pads': []}, 'args': {'separation': 'tabs', 'railMm': 0}}",
+                              {c.outline})));
+    Json middles = Json::array();
+    for (std::size_t i = 2; i < answer["holes"].size() / 2; i += 5) middles.push_back(answer["holes"][i]["y"]);
+    EXPECT_EQ(plain(middles), c.tab_middles);
+    EXPECT_TRUE(rule(answer, 2).starts_with(c.ok)) << rule(answer, 2);
+    EXPECT_EQ(answer["jlcpcb"]["fits"].is_false(), middles.empty());
+  }
+}
+
 TEST(panelize, RoutesSlotsWithTabs) {
   // Two copies without rails share one slot; each side of 30 mm has two tabs.
   const Json answer = panelize("{'separation': 'tabs', 'railMm': 0}");
