@@ -65,6 +65,7 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   const Json answer =
       context.addin("execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + file}}));
   LocalDesign design;
+  design.file_stem = name;
   design.accepted = answer["success"].is_true();
   design.error = answer["error"].as_text();
   design.opened = design.accepted && confirm == Confirm::when_refused;

@@ -27,8 +27,10 @@ constexpr std::size_t kLongestName = 64;
 constexpr const char* kCreatedHint =
     "An empty schematic and board, open in Fusion as a new design. Save it to the cloud with fusion_save_to_cloud "
     "{name, projectName, folderPath}; the EAGLE files stay in project as the source.";
+constexpr const char* kRenamedHint = " In Fusion the design is called {}: that is its name in expectDocument.";
 
 struct NewProject {
+  std::string name;
   std::string folder;
   std::string schematic;
   std::string board;
@@ -51,7 +53,7 @@ NewProject project_arg(const Json& args) {
   parent.erase(parent.find_last_not_of('/') + 1);
   const std::string folder = parent + "/" + name;
   const std::string stem = folder + "/" + name;
-  return {folder, stem + ".sch", stem + ".brd", layers, layer_setup_arg(args)};
+  return {name, folder, stem + ".sch", stem + ".brd", layers, layer_setup_arg(args)};
 }
 
 std::string attribute(std::string_view name, std::string_view value) {
@@ -83,18 +85,24 @@ void write_project(const NewProject& project, const Json& args) {
   if (!problem.empty()) refuse("write_failed", problem);
 }
 
-/// The steps, one for each document.
-Json open_project(const NewProject& project, const Json& plan, HandlerContext& context) {
-  Json steps = Json::array();
+struct OpenedProject {
+  Json steps = Json::array();  // one for each document
+  std::string name;            // in Fusion
+};
+
+OpenedProject open_project(const NewProject& project, const Json& plan, HandlerContext& context) {
+  OpenedProject opened;
+  Json& steps = opened.steps;
   for (const auto& [kind, path] : {std::pair("board", project.board), std::pair("schematic", project.schematic)}) {
     const LocalDesign design = open_local_design(context, path, Confirm::when_refused, kPolls, Whose::users);
     steps.push_back(fill("{}: {}", {kind, design.opened ? "opened" : "not opened"}));
     if (!design.opened)
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},
                             {{"plan", plan}, {"steps", steps}})};
+    opened.name = design.document.empty() ? design.file_stem : design.document;
     sleep_secs(kBetweenDocuments);
   }
-  return steps;
+  return opened;
 }
 
 /// Recorded for the caller, not applied: the rules of a fab are for a board with something on it.
@@ -112,12 +120,13 @@ Json handle_project_create(const Json& args, HandlerContext& context) {
                                   {"layerSetup", project.layer_setup}});
   if (args["dryRun"].is_true()) return success({{"mutated", false}, {"plan", plan}});
   write_project(project, args);
-  const Json steps = open_project(project, plan, context);
+  const OpenedProject opened = open_project(project, plan, context);
   Json reply = success({{"mutated", true}});
   reply.merge(plan);
-  reply.set("steps", steps);
+  reply.set("steps", opened.steps);
+  reply.set("documentName", opened.name);
   reply.set("fabRules", recorded_fab(args));
-  reply.set("_hint", kCreatedHint);
+  reply.set("_hint", kCreatedHint + (opened.name == project.name ? "" : fill(kRenamedHint, {opened.name})));
   return reply;
 }
 

@@ -12,7 +12,7 @@ Json with_addin_error(Json reply, const Json& error) {
 }
 
 Json not_a_library_reply(const FrontDocument& front) {
-  const std::string_view workspace = front.workspace.empty() ? "unknown" : front.workspace;
+  const std::string workspace = front.workspace.empty() ? "unknown" : front.workspace;
   return with_addin_error(
       failure("not_a_library",
               fill("The document in front is {} in the {} workspace, not a library.",

@@ -110,8 +110,9 @@ Json not_selected(const ManagedRun& run, const Json& picker, const std::string& 
                  "Call fusion_managed_library_link again.", {{"steps", run.steps}});
 }
 
-std::string link_hint(bool closed, const std::optional<Json>& prompt) {
+std::string link_hint(bool closed, bool alerted, const std::optional<Json>& prompt) {
   if (!closed) return "The Select Managed Library picker is still open: nothing is linked. Answer or close it.";
+  if (alerted) return "Fusion raised an alert - read alerts[] and treat the library as NOT linked.";
   return fill(kLinkedHint, {py_str_literal(prompt ? (*prompt)["choice"].as_text() : "not shown")});
 }
 
@@ -132,16 +133,17 @@ Json link_to(ManagedRun& run, const Json& picker, const Json& row, const std::st
   const bool closed = wait_window_gone(run.context, kPicker, 15);
   const std::optional<Json> prompt = answer_library_update_prompt(run, on_update_prompt);
   if (prompt) run.steps.push_back(*prompt);
-  return Json::object({{"success", closed},
+  const std::vector<Json> alerts = run.alerts();
+  return Json::object({{"success", closed && alerts.empty()},
                        {"linkedTo", row["name"]},
                        {"library", run.library.name},
                        {"managedFolder", row["managedFolder"]},
                        {"version", row["version"]},
                        {"steps", run.steps},
-                       {"alerts", managed_alerts_after(run.context, run.last_alert)},
+                       {"alerts", alerts},
                        {"dialogClosed", closed},
                        {"updatePrompt", prompt},
-                       {"_hint", link_hint(closed, prompt)}});
+                       {"_hint", link_hint(closed, !alerts.empty(), prompt)}});
 }
 
 Json handle_managed_library_link(const Json& args, HandlerContext& context) {

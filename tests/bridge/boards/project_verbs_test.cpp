@@ -73,6 +73,8 @@ TEST(project_create, OpensSchematicAndBoard) {
   EXPECT_EQ(json_text(reply["steps"]), R"(["board: opened","schematic: opened"])") << reply;
   EXPECT_EQ(reply["fabRules"]["recorded"], Json("jlc"));
   EXPECT_EQ(open_documents(program), before + 2);
+  EXPECT_EQ(reply["documentName"], program.run("get_app_state")["data"]["activeDocument"]);
+  EXPECT_NE(reply["_hint"].as_text().find("is called My_Hub"), std::string::npos);
   const std::string schematic = read_file(reply["files"][0].as_text()).text;
   EXPECT_NE(schematic.find(R"(name="TITLE" value="a &quot;b&quot;&#10;c"/><attribute name="REV" value="2"/>)"),
             std::string::npos);

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <future>
+
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "lbr/new_library.h"
@@ -84,6 +87,17 @@ TEST_F(ManagedLibraryTest, LinksToOneThatThePickerLists) {
   EXPECT_EQ(manager["tab"].as_text(), "Hub Libraries");
   EXPECT_EQ(json_text(manager["libraries"]), "[]") << manager;
   EXPECT_TRUE(manager["steps"][2]["ok"].is_true());
+}
+
+TEST_F(ManagedLibraryTest, IsNotCalledLinkedAfterAnAlert) {
+  open_saved_library();
+  fusion.control("managed_library", library_file("other"));
+  auto link = std::async(std::launch::async, [&] { return run("managed_library_link", R"({"name":"other"})"); });
+  while (link.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
+    fusion.control("alert", Json::object({{"text", "The library could not be linked."}}));
+  const Json answer = link.get();
+  EXPECT_TRUE(answer["dialogClosed"].is_true() && answer["success"].is_false()) << answer;
+  EXPECT_TRUE(contains(answer["_hint"].as_text(), "NOT linked"));
 }
 
 TEST_F(ManagedLibraryTest, IsCreatedAfterAnAttemptThatFusionRefused) {
