@@ -29,6 +29,13 @@ namespace {
 constexpr std::string_view kHint =
     "Gerbers and drill are the zip under gerber/; assembly/ has pick and place (and JLCPCB's CPL); bom/ has the order "
     "files. silkPrep:false leaves the silkscreen as drawn.";
+constexpr std::string_view kNoBoardHint =
+    "The board could not be read, so nothing was cleaned away: files may list an earlier set. Open the board and name "
+    "it "
+    "in expectDocument.";
+
+/// A line of the bill has one of each, so a part that should have another would be ordered wrongly.
+constexpr std::string_view kOrderNumbers[] = {"lcsc", "mouser", "digikey"};
 
 /// The files of a set: where they lie and how their names end.
 struct SetFile {
@@ -97,7 +104,8 @@ class ManufacturingSet {
     const Json answer = context_.addin("export_gerbers", request);
     const Json& data = answer["data"].is_object() ? answer["data"] : answer;
     if (data["zipPath"].is_null())
-      add_issue("export_gerbers", text_arg(data, "error", text_arg(answer, "error", "the CAM job wrote no zip")));
+      add_issue("export_gerbers", text_arg(data, "error", text_arg(answer, "error", "the CAM job wrote no zip")),
+                answer["_hint"]);
     steps.set("gerbers", Json::object({{"zip", data["zipPath"]}, {"files", data["fileCount"]}}));
   }
 
@@ -113,12 +121,17 @@ class ManufacturingSet {
     const Json answer = handle_bom(context_, request_for("bom"));
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
     if (answer.contains("warning")) add_issue("bom", answer["warning"]);
+    for (const Json& mixed : answer["checks"]["inconsistent"].items())
+      if (std::ranges::count(kOrderNumbers, mixed["field"].as_text()) > 0)
+        add_issue("bom", fill("{} are one line of the bill, by their part number, but differ in {}: {}",
+                              {join(arg_str_list(mixed, "designators"), ", "), mixed["field"].as_text(),
+                               join(arg_str_list(mixed, "values"), ", ")}));
     steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
   }
 
   void write_format(const std::string& format) {
     const Json answer = export_format(format);
-    if (answer["success"].is_false()) add_issue("export_" + format, answer["error"]);
+    if (answer["success"].is_false()) add_issue("export_" + format, answer["error"], answer["_hint"]);
     Json& record = steps.set(format, Json::object({{"path", answer["path"]}}));
     if (answer.contains("warning")) record.set("warning", answer["warning"]);
   }
@@ -132,7 +145,12 @@ class ManufacturingSet {
   }
 
   Json export_format(const std::string& format) {
-    if (format == "ipc2581") return handle_board_writer_export(context_, "export_ipc2581", request_for(format));
+    if (format == "ipc2581") {
+      // The writer takes the pours as they are, and they may be older than the last via.
+      const Json poured = live_module_call(context_, "pour_for_export", Json::object({{"expectDocument", document_}}));
+      if (!poured["success"].is_true()) return poured;
+      return handle_board_writer_export(context_, "export_ipc2581", request_for(format));
+    }
     if (format != "odb")
       return Json::object({{"success", false}, {"error", fill("{} is not a format here: odb or ipc2581", {format})}});
     Json request = request_for(format);
@@ -140,8 +158,8 @@ class ManufacturingSet {
     return live_module_call(context_, "export_odb", request);
   }
 
-  void add_issue(std::string_view from, const Json& what) {
-    issues.push_back(Json::object({{"from", from}, {"what", what}}));
+  void add_issue(std::string_view from, const Json& what, const Json& hint = {}) {
+    issues.push_back(order_issue(from, what, hint));
   }
 
   HandlerContext& context_;
@@ -155,7 +173,10 @@ Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
       args["expectDocument"].as_text();  // without a name, all boards' sets would be cleaned away
   const std::string folder = export_output_dir(
       context, args, "zurn-manufacturing/" + (board.empty() ? "board" : not_a_device(file_word(board))));
-  if (!args["clean"].is_false()) clean(folder, arg_path(args, "outputDir").has_value());
+  // An earlier set goes only when there is a board to make the new one of.
+  const Json named = Json::object({{"expectDocument", args["expectDocument"]}});
+  const bool has_board = live_module_call(context, "layer_stack", named)["success"].is_true();
+  if (has_board && !args["clean"].is_false()) clean(folder, arg_path(args, "outputDir").has_value());
   std::error_code error;
   fs::create_directories(folder, error);
   if (error) return write_failed(folder, error.message());
@@ -177,7 +198,7 @@ Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
                        {"dialogs", Json::array()},
                        {"elapsedSec", round_to(now_secs() - start, 1)},
                        {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},
-                       {"_hint", kHint}});
+                       {"_hint", has_board ? kHint : kNoBoardHint}});
 }
 
 Json export_pos(const Json& args, HandlerContext& context) { return handle_export_pos(context, args); }

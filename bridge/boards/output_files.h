@@ -14,3 +14,6 @@ std::string sanitize_file_stem(std::string_view document);
 std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder);
 /// The answer of a verb whose file didn't reach the disk.
 Json write_failed(const std::string& path, const std::string& problem);
+
+/// What is wrong with the files for a fab: the step that found it, what it is, and a way out when one is known.
+Json order_issue(std::string_view from, const Json& what, const Json& hint);

@@ -72,7 +72,9 @@ std::optional<Json> make_order_folder(const std::string& folder, bool callers_ow
 struct Issues {
   Json list = Json::array();
 
-  void add(std::string_view from, const Json& what) { list.push_back(Json::object({{"from", from}, {"what", what}})); }
+  void add(std::string_view from, const Json& what, const Json& hint = {}) {
+    list.push_back(order_issue(from, what, hint));
+  }
 };
 
 /// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
@@ -115,7 +117,8 @@ Json export_of_board(HandlerContext& context, const std::string& command, const 
 
 Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
   const Json answer = export_of_board(context, "export_gerbers", args, Json::object({{"outputDir", folder}}));
-  if (answer["zipPath"].is_null()) issues.add("export_gerbers", text_arg(answer, "error", "the CAM job wrote no zip"));
+  if (answer["zipPath"].is_null())
+    issues.add("export_gerbers", text_arg(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
   return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
 }
 

@@ -22,6 +22,7 @@ _ATTRIBUTES = {
     "lcsc": "LCSC Part #; LCSC; LCSC Part; LCSC_PN; JLCPCB Part #; JLC Part #; JLCPCB",
 }
 _ATTRIBUTES = {field: [name.strip().upper() for name in names.split(";")] for field, names in _ATTRIBUTES.items()}
+_ORDER_NUMBERS = ("lcsc", "mouser", "digikey")
 
 _FILES = {
     "bom.csv": {
@@ -73,23 +74,46 @@ def _is_soldered(board, element):
 
 def _lines(elements):
     """One for each part number, or for each value and package where parts have no number."""
-    grouped = {}
+    kinds = {}
     for element in elements:
-        attributes = {one.get("name", "").upper(): one.get("value", "").strip() for one in element.findall("attribute")}
-        numbers = {
-            field: next((attributes[name] for name in names if attributes.get(name)), "")
-            for field, names in _ATTRIBUTES.items()
-        }
-        part = {"value": element.get("value", ""), "package": element.get("package", ""), **numbers}
-        key = (part["mpn"] and (part["mpn"], part["manufacturer"])) or ("", part["value"], part["package"])
-        if not part["mpn"]:  # two "10uF" of one size may be for 6 V and for 50 V: their order numbers tell
-            key += (part["lcsc"], part["mouser"], part["digikey"])
-        grouped.setdefault(tuple(text.upper() for text in key), (part, []))[1].append(element.get("name"))
-    lines = [
-        {"quantity": len(names), "designators": sorted(names, key=_in_reading_order), **part}
-        for part, names in grouped.values()
-    ]
+        part = _part(element)
+        key = (part["mpn"], part["manufacturer"]) if part["mpn"] else ("", part["value"], part["package"])
+        lines = kinds.setdefault(tuple(text.upper() for text in key), [])
+        line = next((line for line in lines if _is_ordered_alike(line, part)), None)
+        if line is None:
+            line = {"quantity": 0, "designators": [], **part}
+            lines.append(line)
+        line.update({field: line[field] or part[field] for field in _ORDER_NUMBERS})
+        line["quantity"] += 1
+        line["designators"].append(element.get("name"))
+    lines = [line for lines in kinds.values() for line in lines]
+    for line in lines:
+        line["designators"].sort(key=_in_reading_order)
     return sorted(lines, key=lambda line: _in_reading_order(line["designators"][0]))
+
+
+def _part(element):
+    attributes = {one.get("name", "").upper(): one.get("value", "").strip() for one in element.findall("attribute")}
+    numbers = {
+        field: next((attributes[name] for name in names if attributes.get(name)), "")
+        for field, names in _ATTRIBUTES.items()
+    }
+    return {"value": element.get("value", ""), "package": element.get("package", ""), **numbers}
+
+
+def _is_ordered_alike(line, part):
+    """A part number may be a whole series', and two "10uF" of one size may be for 6 V and for 50 V.
+
+    Only a part of the same number, value and package may go without the order number that its line has.
+    """
+    if any(line[field].upper() != part[field].upper() for field in ("value", "package")):
+        return any(part[field] for field in _ORDER_NUMBERS) and _same_order_numbers(line, part, _ORDER_NUMBERS)
+    known = [field for field in _ORDER_NUMBERS if not part["mpn"] or (line[field] and part[field])]
+    return _same_order_numbers(line, part, known)
+
+
+def _same_order_numbers(line, part, fields):
+    return all(line[field].upper() == part[field].upper() for field in fields)
 
 
 def _in_reading_order(designator):

@@ -1,15 +1,19 @@
 """Exports the board as ODB++, which a CAM job of Fusion writes.
 
-    export_odb  outputDir, compression "tgz" -> path, format, compression, layers, files, nets, camJob
+    export_odb       outputDir, compression "tgz" -> path, format, compression, layers, files, nets, camJob
+    pour_for_export  pours anew, as before a CAM job, for files that are written from the board's copy
 """
 
-import json
 import os
 import re
 import tarfile
 import tempfile
+import zipfile
+from functools import partial
+from pathlib import Path
 
 from board_arguments import bad_args
+from cam_job import BY_HAND, POUR, run_cam_job
 from editor_lines import quoted, type_line
 from open_board import OpenBoard, find_board
 from open_design import Refused
@@ -20,7 +24,7 @@ _JOB = {
     "units": "metric",
     "description": {"EN": "The whole board as ODB++"},
     "output_type": "directory",
-    "outputs": [{"output_type": "odb"}],
+    "outputs": [{"output_type": "odb", "filename_prefix": "CAMOutputs/ODBFiles"}],
 }
 _JOB_NAME = "odb.cam"
 
@@ -32,13 +36,11 @@ def export_odb(app, args):
         raise bad_args("outputDir is the folder to write into")
     if args.get("compression") not in (None, "tgz"):
         raise bad_args("compression is tgz")
-    if not all(zone["filled"] for zone in board.zones):
-        type_line(app, "RATSNEST;")  # a pour that wasn't poured would be missing
     folder = folder.replace("\\", "/")
     name = re.sub(r"[^A-Za-z0-9_.-]", "_", board.document.name)
     path = f"{folder}/{name}.odb.tgz"
     with tempfile.TemporaryDirectory(prefix="zurn-odb-", ignore_cleanup_errors=True) as work:
-        tree = _write_tree(app, work.replace("\\", "/"))
+        tree = _write_tree(app, work)
         layers = _layers(tree)
         try:
             os.makedirs(folder, exist_ok=True)
@@ -62,19 +64,28 @@ def export_odb(app, args):
     }
 
 
+def pour_for_export(app, args):
+    find_board(app, args)
+    try:
+        type_line(app, POUR)
+    except RuntimeError as error:
+        raise Refused("export_failed", f"Fusion did not pour the board: {error}") from None
+    return {"success": True, "mutated": False}
+
+
 def _write_tree(app, work):
-    """The folder of the tree, which Fusion may put into one of its own."""
-    with open(f"{work}/{_JOB_NAME}", "w", encoding="utf-8") as file:
-        json.dump(_JOB, file)
+    """The folder of the tree, which Fusion may put into one of its own, or into a zip."""
     problem = "its CAM job wrote no ODB++ tree"
     try:
-        type_line(app, f"CAM {quoted(f'{work}/{_JOB_NAME}')} {quoted(f'{work}/out')};")
-    except RuntimeError as error:
+        for path in run_cam_job(_JOB, work, partial(type_line, app), quoted):
+            if path.lower().endswith(".zip"):
+                with zipfile.ZipFile(path) as archive:
+                    archive.extractall(os.path.join(work, "unpacked"))
+    except (RuntimeError, zipfile.BadZipFile) as error:
         problem = str(error)
-    for folder, _, files in os.walk(f"{work}/out"):
-        if os.path.basename(folder) == "matrix" and "matrix" in files:
-            return os.path.dirname(folder)
-    raise Refused("export_failed", f"Fusion did not export the board: {problem}")
+    for matrix in Path(work).rglob("matrix/matrix"):
+        return str(matrix.parent.parent)
+    raise Refused("export_failed", f"Fusion did not export the board: {problem}", _hint=BY_HAND)
 
 
 def _layers(tree):

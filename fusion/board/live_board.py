@@ -10,7 +10,7 @@ Each module with actions lists them at its top.
 from board_bill import read_bill
 from board_dxf import write_dxf
 from board_edit import BoardEdit
-from board_odb import export_odb
+from board_odb import export_odb, pour_for_export
 from board_reads import READS
 from check_actions import CHECKS
 from class_actions import CLASS_ACTIONS
@@ -34,7 +34,7 @@ _CHANGES = {
     "route_net": route_net,
 }
 # What Fusion itself does with the board, between two readings.
-_JOBS = {**CHECKS, "export_odb": export_odb}
+_JOBS = {**CHECKS, "export_odb": export_odb, "pour_for_export": pour_for_export}
 
 
 def handle(app, args, action):

@@ -4,7 +4,6 @@ import os
 import sys
 import unittest
 import unittest.mock
-import zipfile
 from pathlib import Path
 from unittest import mock
 
@@ -17,7 +16,6 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 import hub_designs
 from zurn_bridge import as_opened, commands, png
-from zurn_bridge.commands import board
 from zurn_bridge.replies import AnswerFirst
 
 # R1 lies on top, R2 at the bottom, J1 is not populated, LOGO has nothing to solder. Four copper layers.
@@ -344,17 +342,6 @@ class Sources(CommandsTest):
         silk = self.ask("take_silkscreen_screenshot", outputPath=f"{self.home}/silk.png", layer="bottom")
         self.assertTrue(Path(silk["path"]).exists())
         self.assertEqual(self.app.activeProduct.productType, "DesignProductType")
-
-    def test_gerbers_hold_the_boards_own_inner_layers(self):
-        self.open("amp.brd", BOARD_FILE)
-        answer = self.ask("export_gerbers", outputDir=f"{self.home}/fab")
-        self.assertEqual((Path(answer["zipPath"]).name, answer["camJob"]), ("amp-gerbers.zip", "jlcpcb-4layers.cam"))
-        self.assertEqual((answer["fileCount"], answer["files"][0]), (len(answer["files"]), "amp.G1"))
-        with zipfile.ZipFile(answer["zipPath"]) as archive:
-            self.assertEqual(archive.namelist(), answer["files"])
-        job = board.cam_job(board.bundled([1, 2, 3, 16], "cam"), [1, 2, 3, 16])
-        copper = [output["layers"][0] for output in job["outputs"][0]["outputs"][:4]]
-        self.assertEqual(copper, [1, 2, 3, 16])
 
     def test_design_rules_are_loaded(self):
         self.open("amp.brd", BOARD_FILE)

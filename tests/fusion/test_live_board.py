@@ -98,6 +98,19 @@ class BillOfMaterials(BoardTest):
         lines = self.read("board_bom", expectDocument="two")["lines"]
         self.assertEqual([(line["designators"], line["lcsc"]) for line in lines[1:3]], [(["R1"], "C1"), (["R2"], "C2")])
 
+    def test_one_part_number_does_not_hide_what_tells_parts_apart(self):
+        lcsc = '"MPN" value="RC10K"/><attribute name="LCSC" value="{}"'.format
+        for i, (first, second, value, lines) in enumerate([
+            ("C1", "C2", "10k", [(["R1"], "C1"), (["R2"], "C2")]),
+            ("C1", "", "100R", [(["R1"], "C1"), (["R2"], "")]),
+            ("", "C2", "10k", [(["R1", "R2"], "C2")]),
+        ]):
+            with self.subTest(first=first, second=second, value=value):
+                board = BOARD.replace('"MPN" value="RC10K"', lcsc(first)).replace('"mpn" value="RC10K"', lcsc(second))
+                self.open(f"b{i}.brd", board.replace('value="10k"', f'value="{value}"', 1))
+                bill = self.read("board_bom", expectDocument=f"b{i}")["lines"]
+                self.assertEqual([(line["designators"], line["lcsc"]) for line in bill if line["mpn"]], lines)
+
     def test_files(self):
         files = self.read("board_bom", outputDir=str(self.home / "made" / "bom"))["files"]
         self.assertEqual(list(files), ["bom.csv", "bom-jlcpcb.csv"])

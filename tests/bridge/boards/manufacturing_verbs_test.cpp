@@ -45,6 +45,43 @@ TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   EXPECT_EQ(failed["files"], set["files"]);
 }
 
+TEST_F(Manufacturing, PoursAnewForEveryFormat) {
+  const std::string plane = R"(<signal name="GND"><polygon width="0.2" layer="1"><vertex x="1" y="1"/>
+<vertex x="39" y="1"/><vertex x="39" y="29"/><vertex x="1" y="29"/></polygon>)";
+  open("plane.brd", replace_all(design_board(), R"(<signal name="GND">)", plane));
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_gerbers", "kind": "error",
+      "answer": {"success": false, "error": "CAM is busy", "_hint": "by hand"}})"));
+  const Json set = program.run(
+      "export_manufacturing", *parse_json(R"({"expectDocument": "plane", "silkPrep": false, "formats": ["ipc2581"]})"));
+  EXPECT_TRUE(set["steps"]["ipc2581"]["path"].is_text()) << set;
+  EXPECT_FALSE(set["steps"]["ipc2581"].contains("warning")) << "of a pour without copper";
+  EXPECT_EQ(set["issues"][0]["_hint"], Json("by hand"));
+}
+
+TEST_F(Manufacturing, ARefusedSetLeavesTheEarlierOne) {
+  ASSERT_EQ(write_file(folder / "gerber/amp-gerbers.zip", "an earlier set"), "");
+  const Json refused =
+      program.run("export_manufacturing", Json::object({{"expectDocument", "anp"}, {"outputDir", path_text(folder)}}));
+  EXPECT_TRUE(refused["success"].is_false());
+  EXPECT_EQ(text("gerber/amp-gerbers.zip"), "an earlier set");
+}
+
+TEST_F(Manufacturing, ASetIsIncompleteWhenALineOfItsBillMixesOrderNumbers) {
+  std::string schematic = design_schematic();
+  for (const auto& [value, lcsc] : {std::pair("100n", "C1"), std::pair("1k", "C2")})
+    schematic =
+        replace_all(schematic, fill(R"(value="{}"/>)", {value}),
+                    fill(R"(value="{}"><attribute name="MPN" value="X"/><attribute name="LCSC" value="{}"/></part>)",
+                         {value, lcsc}));
+  open("mixed.sch", schematic);
+  open("mixed.brd", design_board());
+  const Json set =
+      program.run("export_manufacturing", Json::object({{"expectDocument", "mixed"}, {"silkPrep", false}}));
+  EXPECT_EQ(json_text(set["issues"]),
+            R"([{"from":"bom","what":"C1, R1 are one line of the bill, by their part number, )"
+            R"(but differ in lcsc: C1, C2"}])");
+}
+
 TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
   // C1 and R1 have a mark each, and R1's value needs quoting.
   const std::string board =

@@ -4,6 +4,7 @@ import os
 import re
 import tempfile
 import zipfile
+from collections import Counter, defaultdict
 
 from . import documents, eagle_form
 from .host_files import plain_temp_folder
@@ -64,14 +65,56 @@ class Board:
         """{number: "F.Cu" ...}"""
         return eagle_form.copper_names(self._board)
 
-    def packages_with_pads(self):
-        """(library, package) of every package that has something to solder."""
+    def track_ends(self):
+        """{copper layer: the points at which its tracks begin and end}"""
+        ends = defaultdict(set)
+        for wire in self._board.findall("signals/signal/wire"):
+            layer = int(wire.get("layer"))
+            if eagle_form.is_copper(layer):
+                ends[layer] |= {(float(wire.get(f"x{end}")), float(wire.get(f"y{end}"))) for end in "12"}
+        return ends
+
+    def poured_rings(self):
+        """{copper layer: how many outlines and holes its poured copper has}"""
+        pours = self._board.findall("signals/signal/polygon")
+        return Counter(int(pour.get("layer")) for pour in pours for _ in pour.findall("fill/*"))
+
+    def has_pours(self):
+        shapes = self._board.findall("signals/signal/polygon")
+        return any(shape.get("fixed") != "yes" and shape.get("pour") != "cutout" for shape in shapes)
+
+    def has_pads_on(self, layer):
+        """Of an outer layer: on inner ones, pads may go without a ring."""
+        top, *_, bottom = self.copper_layers()
+        sides = set()
+        for shape, mirrored in self._placed_shapes():
+            if shape.tag == "pad":
+                sides |= {top, bottom}
+            elif shape.tag == "smd":
+                sides.add(top if (shape.get("layer") == str(top)) != mirrored else bottom)
+        return layer in sides
+
+    def hole_count(self):
+        in_parts = sum(shape.tag in ("pad", "hole") for shape, _ in self._placed_shapes())
+        return in_parts + len(self._board.findall("signals/signal/via")) + len(self._board.findall("plain/hole"))
+
+    def _placed_shapes(self):
+        """What the parts' packages hold, and whether the part is mirrored."""
+        packages = self._packages()
+        for part in self.parts():
+            for shape in packages.get((part.library, part.package), ()):
+                yield shape, part.side == "bottom"
+
+    def _packages(self):
         return {
-            (library.get("name"), package.get("name"))
+            (library.get("name"), package.get("name")): package
             for library in self._board.findall("libraries/library")
             for package in library.findall("packages/package")
-            if package.find("pad") is not None or package.find("smd") is not None
         }
+
+    def packages_with_pads(self):
+        """(library, package) of every package that has something to solder."""
+        return {key for key, package in self._packages().items() if any(one.tag in ("pad", "smd") for one in package)}
 
 
 class Part:

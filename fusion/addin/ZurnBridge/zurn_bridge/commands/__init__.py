@@ -7,7 +7,19 @@ Each module's description lists its commands with what they take and what their 
 import traceback
 
 from ..replies import CommandFailed, raised
-from . import application, banner, board, cloud_files, electronics, mechanical, models, opening, scripts, sources
+from . import (
+    application,
+    banner,
+    board,
+    cloud_files,
+    electronics,
+    gerbers,
+    mechanical,
+    models,
+    opening,
+    scripts,
+    sources,
+)
 
 COMMANDS = {
     **application.COMMANDS,
@@ -15,6 +27,7 @@ COMMANDS = {
     **board.COMMANDS,
     **cloud_files.COMMANDS,
     **electronics.COMMANDS,
+    **gerbers.COMMANDS,
     **mechanical.COMMANDS,
     **models.COMMANDS,
     **opening.COMMANDS,

@@ -14,17 +14,13 @@
                    listPresets true -> presets {name: layers}
     take_silkscreen_screenshot
                    outputPath, layer "top" or "bottom" -> path, dpi: in black and white
-    export_gerbers outputDir -> zipPath, fileCount, files [name], camJob
     export_cpl     outputPath, side "all", "top" or "bottom" -> path, topCount, bottomCount
 """
 
-import json
 import os
 import re
-import tempfile
-import zipfile
 
-from .. import arguments, designs, documents, eagle, eagle_form, editor, folders, png, rule_files
+from .. import arguments, designs, documents, eagle, eagle_form, editor, png, rule_files
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -162,44 +158,6 @@ def take_silkscreen_screenshot(app, args):
     return export_layers(app, args, PRESETS[f"silkscreen_{side}"], monochrome=True)
 
 
-def export_gerbers(app, args):
-    folder = arguments.output_folder(args)
-    document, board = read(app, args)
-    layers = board.copper_layers()
-    name = bundled(layers, "cam")
-    zip_path = f"{folder}/{re.sub(r'[^A-Za-z0-9_.-]+', '_', document.name)}-gerbers.zip"
-    with tempfile.TemporaryDirectory(prefix="zurn-cam-", ignore_cleanup_errors=True) as work:
-        written = folders.make(f"{work}/out".replace("\\", "/"))
-        job = f"{work}/{os.path.basename(name)}".replace("\\", "/")
-        folders.write_json(job, cam_job(name, layers))
-        with documents.in_front(app, document):
-            editor.run(app, f"CAM {editor.word(job)} {editor.word(written)};")
-        files = pack(written, zip_path)
-    return success({"zipPath": zip_path, "fileCount": len(files), "files": files, "camJob": os.path.basename(name)})
-
-
-def cam_job(path, layers):
-    """The CAM job with the board's own inner layers: a four-layer board may have them on any numbers."""
-    with open(path, encoding="utf-8") as file:
-        job = json.load(file)
-    gerbers = job["outputs"][0]["outputs"]
-    inner = [output for output in gerbers if output["name"].startswith("Inner Copper")]
-    for output, layer in zip(inner, layers[1:]):
-        output["layers"][0] = layer
-    return job
-
-
-def pack(folder, zip_path):
-    """Packs the folder's files; returns their names."""
-    files = sorted(os.listdir(folder))
-    if not files:
-        raise CommandFailed("The CAM job wrote no files.", "export_failed")
-    with zipfile.ZipFile(zip_path, "w", zipfile.ZIP_DEFLATED) as archive:
-        for name in files:
-            archive.write(os.path.join(folder, name), name)
-    return files
-
-
 def export_cpl(app, args):
     side = arguments.text(args, "side", default="all")
     if side not in ("all", "top", "bottom"):
@@ -223,6 +181,5 @@ COMMANDS = {
     "set_design_rules": set_design_rules,
     "export_board_image": export_board_image,
     "take_silkscreen_screenshot": take_silkscreen_screenshot,
-    "export_gerbers": export_gerbers,
     "export_cpl": export_cpl,
 }

@@ -1,0 +1,31 @@
+"""Has Fusion's CAM processor carry out a job on the board in front.
+
+No documented command runs a chosen job, so the one below is a guess, and callers look at what was written.
+The modules that are sent to Fusion bring this file along, so it imports nothing of the add-in.
+"""
+
+import json
+import os
+
+POUR = "RATSNEST;"
+
+BY_HAND = (
+    "By hand, in Fusion's board editor: type RATSNEST; to pour the planes, then MANUFACTURING EXPORT; for a zip of "
+    "Gerber and drill files, or MANUFACTURING CAM; to choose the outputs. Look at every layer before ordering."
+)
+
+
+def run_cam_job(job, work, type_line, quoted):
+    """The paths of the files written. `work` is an empty folder; raises RuntimeError when Fusion refuses.
+
+    `type_line` types into the editor, and `quoted` makes one word of a text for it.
+    """
+    work = work.replace("\\", "/")
+    job_path, output = f"{work}/job.cam", f"{work}/out"
+    os.mkdir(output)
+    with open(job_path, "w", encoding="utf-8") as file:
+        json.dump(job, file)
+    # A board just opened has no planes, and a via placed since the last pour is shorted into them.
+    type_line(POUR)
+    type_line(f"CAM {quoted(job_path)} {quoted(output)};")
+    return sorted(os.path.join(folder, name) for folder, _, names in os.walk(output) for name in names)

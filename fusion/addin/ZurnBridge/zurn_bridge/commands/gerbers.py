@@ -1,0 +1,141 @@
+"""Gerber and drill files of the board in front, or of the one that documentName or expectDocument names.
+
+    export_gerbers  outputDir -> zipPath, fileCount, files [name], camJob
+                    There is no zip unless the files hold the board's copper, its outline and its holes.
+"""
+
+import json
+import os
+import re
+import tempfile
+import zipfile
+from functools import partial
+from pathlib import Path
+
+from .. import arguments, documents, editor
+from ..cam_job import BY_HAND, run_cam_job
+from ..host_files import move_over
+from ..replies import CommandFailed, success
+from .board import bundled, read
+
+_DECIMALS = re.compile(rb"%FSLAX\d(\d)")
+_OPERATION = re.compile(rb"(?:X([-+]?\d+))?(?:Y([-+]?\d+))?(?:[IJ][-+]?\d+)*D0?([123])\*")
+_HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
+
+
+def export_gerbers(app, args):
+    document, board = read(app, args)
+    job_path = bundled(board.copper_layers(), "cam")
+    zip_path = f"{arguments.output_folder(args)}/{re.sub(r'[^A-Za-z0-9_.-]+', '_', document.name)}-gerbers.zip"
+    job = job_for(job_path, board.copper_layers())
+    with documents.in_front(app, document):
+        files = written_files(app, job)
+        poured = read(app, args)[1]
+    missing = [*missing_copper(poured, job, files), *missing_cuts(poured, job, files)]
+    if missing:
+        raise CommandFailed(f"Not all that a fab needs was written: {'; '.join(missing)}.", "export_failed", BY_HAND)
+    pack(files, zip_path)
+    names = sorted(files)
+    return success({"zipPath": zip_path, "fileCount": len(names), "files": names, "camJob": Path(job_path).name})
+
+
+def job_for(path, layers):
+    """The job with the board's own copper layers, whose numbers differ from board to board."""
+    job = json.loads(Path(path).read_text("utf-8"))
+    for spare in outputs_of(job, "Copper")[len(layers) - 1 : -1]:
+        job["outputs"][0]["outputs"].remove(spare)
+    for position, (output, layer) in enumerate(zip(outputs_of(job, "Copper"), layers), 1):
+        output["layers"][0] = layer
+        output["config"]["layer"] = position
+    return job
+
+
+def outputs_of(job, function):
+    return [output for output in job["outputs"][0]["outputs"] if output["config"]["file_function"] == function]
+
+
+def written_files(app, job):
+    """{name: content}, out of Fusion's subfolders."""
+    with tempfile.TemporaryDirectory(prefix="zurn-cam-", ignore_cleanup_errors=True) as work:
+        try:
+            paths = run_cam_job(job, work, partial(editor.run, app), editor.word)
+        except RuntimeError as error:
+            raise CommandFailed(f"Fusion did not run the CAM job: {error}", "export_failed", BY_HAND) from None
+        if not paths:
+            raise CommandFailed("The CAM job wrote no files.", "export_failed", BY_HAND)
+        return {Path(path).name: Path(path).read_bytes() for path in paths}
+
+
+def content(files, extension):
+    return b"\n".join(data for name, data in files.items() if name.upper().endswith(extension))
+
+
+class Plot:
+    """What the Gerber file of one of the job's outputs draws; nothing when there is no such file."""
+
+    def __init__(self, files, output):
+        gerber = content(files, Path(output["filename_format"]).suffix)
+        decimals = _DECIMALS.search(gerber)
+        unit = (25.4 if b"%MOIN" in gerber else 1) / 10 ** (int(decimals[1]) if decimals else 4)
+        self.strokes, self.flashes, self._corners = 0, 0, set()
+        at = (0, 0)
+        for *point, operation in _OPERATION.findall(gerber):
+            at = tuple(int(new) * unit if new else old for new, old in zip(point, at))
+            self.strokes += operation == b"1"
+            self.flashes += operation == b"3"
+            if operation != b"3":
+                self._corners.add(self._cell(at))
+
+    def has_line_to(self, point):
+        x, y = self._cell(point)
+        return any((x + dx, y + dy) in self._corners for dx in (-1, 0, 1) for dy in (-1, 0, 1))
+
+    @staticmethod
+    def _cell(point):
+        return round(point[0] * 100), round(point[1] * 100)
+
+
+def is_short_of(found, expected):
+    """Fusion may write as one what the board has twice, so only half or less is too little."""
+    return expected > 0 and 2 * found <= expected
+
+
+def missing_copper(board, job, files):
+    """Pads and vias get into a file whatever layer it was made of, so tracks and pours are looked for themselves."""
+    ends, rings, names = board.track_ends(), board.poured_rings(), board.copper_names()
+    for layer in sorted({*ends, *rings} - names.keys()):
+        yield f"layer {layer} has copper but is not in the board's layer stack"
+    if board.has_pours() and not rings:
+        yield "none of the board's pours has copper"
+    for output, (layer, name) in zip(outputs_of(job, "Copper"), names.items()):
+        plot = Plot(files, output)
+        if (
+            is_short_of(sum(map(plot.has_line_to, ends[layer])), len(ends[layer]))
+            or plot.strokes < rings[layer]
+            or (not plot.strokes + plot.flashes and board.has_pads_on(layer))
+        ):
+            yield f"the copper of {name} is missing"
+
+
+def missing_cuts(board, job, files):
+    if not any(Plot(files, output).strokes for output in outputs_of(job, "Profile")):
+        yield "the outline is missing"
+    drilled, holes = len(_HOLE.findall(content(files, ".XLN"))), board.hole_count()
+    if is_short_of(drilled, holes):
+        yield f"the drill files have {drilled} of {holes} holes"
+
+
+def pack(files, zip_path):
+    unfinished = f"{zip_path}.tmp"
+    try:
+        with zipfile.ZipFile(unfinished, "w", zipfile.ZIP_DEFLATED) as archive:
+            for name in sorted(files):
+                archive.writestr(name, files[name])
+        move_over(unfinished, zip_path)
+    except OSError as error:
+        if os.path.exists(unfinished):
+            os.remove(unfinished)
+        raise CommandFailed(f"Could not write {zip_path}: {error.strerror}", "write_failed") from None
+
+
+COMMANDS = {"export_gerbers": export_gerbers}

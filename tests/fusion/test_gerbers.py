@@ -1,0 +1,98 @@
+"""The files for a fab: made of the board as it is, and looked at before they are called done."""
+
+import json
+import re
+import unittest
+import unittest.mock
+import zipfile
+from pathlib import Path
+
+import test_addin_commands
+from zurn_bridge.commands import board, gerbers
+
+OUTLINE = "".join(
+    f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
+    for x1, y1, x2, y2 in ((0, 0, 20, 0), (20, 0, 20, 10), (20, 10, 0, 10), (0, 10, 0, 0))
+)
+
+# Four layers, of which the lower two are 303 and 304. The plane on layer 2 was never poured.
+BOARD = f"""<eagle version="9.7.0"><drawing><settings><setting extendedlayers="yes"/></settings>
+<layers><layer number="1" name="Top" fill="1"/></layers><board><plain>{OUTLINE}</plain>
+<libraries><library name="parts"><packages><package name="PIN"><pad name="1" x="0" y="0" drill="1"/></package>
+</packages></library></libraries>
+<designrules name="mine"><param name="layerSetup" value="(1+2*63+64)"/></designrules>
+<elements><element name="J1" library="parts" package="PIN" value="" x="3" y="3"/></elements>
+<signals><signal name="GND"><contactref element="J1" pad="1"/>
+<polygonpour layer="2" width="0.2" rank="1"><polygonoutlineobjects><vertex x="1" y="1"/><vertex x="19" y="1"/>
+<vertex x="19" y="9"/><vertex x="1" y="9"/></polygonoutlineobjects></polygonpour></signal>
+<signal name="SIG"><via x="10" y="5" extent="1-64" drill="0.3"/>
+<wire x1="10" y1="5" x2="13" y2="5" width="0.2" layer="303"/><wire x1="10" y1="5" x2="17" y2="5" width="0.2" layer="304"/>
+</signal></signals></board></drawing></eagle>
+"""
+
+
+class Gerbers(test_addin_commands.CommandsTest):
+    def export(self):
+        return self.run_command("export_gerbers", outputDir=f"{self.home}/fab")
+
+    def spoil_the_job(self, spoil):
+        """Fusion understands the job otherwise than it was meant."""
+        run = type(self.app).executeTextCommand
+
+        def run_spoiled(line):
+            if found := re.search(r"run CAM '([^']*)'", line):
+                job = json.loads(Path(found[1]).read_text("utf-8"))
+                spoil(job["outputs"])
+                Path(found[1]).write_text(json.dumps(job), "utf-8")
+            return run(self.app, line)
+
+        self.app.executeTextCommand = run_spoiled
+        self.addCleanup(self.app.__dict__.pop, "executeTextCommand", None)
+
+    def test_each_layer_has_its_copper(self):
+        self.open("amp.brd", BOARD)
+        answer = self.export()["data"]
+        self.assertEqual((Path(answer["zipPath"]).name, answer["camJob"]), ("amp-gerbers.zip", "jlcpcb-4layers.cam"))
+        with zipfile.ZipFile(answer["zipPath"]) as archive:
+            self.assertEqual((archive.namelist(), len(answer["files"])), (answer["files"], answer["fileCount"]))
+            self.assertIn(b"G36*", archive.read("amp.G1"))
+            self.assertIn(b"X130000Y50000D01*", archive.read("amp.G2"))
+            self.assertIn(b"X170000Y50000D01*", archive.read("amp.GBL"))
+            self.assertEqual(json.loads(archive.read("gerber_job.gbrjob"))["Overall"]["LayerNumber"], 4)
+
+    def test_the_job_has_the_boards_layers(self):
+        for layers in ([1, 304], [1, 2, 16], [1, 2, 3, 16]):
+            copper = gerbers.outputs_of(gerbers.job_for(board.bundled(layers, "cam"), layers), "Copper")
+            self.assertEqual([output["layers"][0] for output in copper], layers)
+            self.assertEqual(copper[-1]["name"], "Bottom Copper")
+
+    def test_what_is_missing_is_refused(self):
+        self.open("amp.brd", BOARD)
+        for spoil, error in (
+            (lambda groups: groups[0]["outputs"][3].update(layers=[16, 17, 18]), "the copper of B.Cu is missing"),
+            (lambda groups: groups[0]["outputs"][1].update(layers=[17, 18]), "the copper of In1.Cu is missing"),
+            (lambda groups: groups[0]["outputs"].pop(0), "the copper of F.Cu is missing"),
+            (lambda groups: groups[0]["outputs"].pop(), "the outline is missing"),
+            (lambda groups: groups.pop(), "the drill files have 0 of 2 holes"),
+            (lambda groups: groups.clear(), "wrote no files"),
+            (lambda groups: groups.append({"output_type": "gerber", "outputs": [{}]}), "did not run the CAM job"),
+        ):
+            with self.subTest(error):
+                self.spoil_the_job(spoil)
+                answer = self.export()
+                self.assertIn(error, answer["error"])
+                self.assertIn("MANUFACTURING EXPORT", answer["_hint"])
+                self.assertEqual(list(Path(self.home, "fab").iterdir()), [])
+
+    def test_a_board_that_fusion_did_not_pour_is_refused(self):
+        self.open("amp.brd", BOARD)
+        with unittest.mock.patch("zurn_bridge.cam_job.POUR", "WINDOW FIT;"):
+            self.assertIn("none of the board's pours has copper", self.export()["error"])
+
+    def test_copper_outside_the_stack_is_refused(self):
+        self.open("amp.brd", BOARD.replace('layer="303"', 'layer="16"'))
+        self.assertIn("layer 16 has copper", self.export()["error"])
+
+
+if __name__ == "__main__":
+    unittest.main()
