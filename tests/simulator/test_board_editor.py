@@ -318,7 +318,7 @@ class FusionsOwnBoard(BoardTest):
                 self.run_line("UNDO")
 
     def test_a_stitch_loses_its_unused_rings_where_the_rules_say_so(self):
-        self.run_line("LAYER 303; LINE 'X' 0.2 (15.45 7) (15.45 9); DRC;")
+        self.run_line("LAYER 303; LINE 'X' 0.2 (15.45 7) (15.45 8.5); DRC;")
         self.assertEqual(self.found(), ["Overlap"])
         (self.home / "a.dru").write_text("removeAnnularRing = 1")
         self.run_line(f"DRC MERGE '{self.home}/a.dru'; DRC;")
