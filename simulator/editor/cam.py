@@ -25,9 +25,6 @@ def run(editor, job_path, folder):
     files = {}
     try:
         for group in json.loads(Path(job_path).read_text("utf-8"))["outputs"]:
-            if "filename_prefix" not in group:
-                files |= {Path(folder, name): data for name, data in _flat_files(editor, group)}
-                continue
             subfolder, make = _GROUPS[group["output_type"]]
             files |= {Path(folder, "CAMOutputs", subfolder, name): data for name, data in make(editor, group)}
     except (OSError, ValueError, KeyError, TypeError):
@@ -35,14 +32,6 @@ def run(editor, job_path, folder):
     for path, data in files.items():
         path.parent.mkdir(parents=True, exist_ok=True)
         path.write_bytes(data)
-
-
-def _flat_files(editor, group):
-    if group["output_type"] == "odb":
-        yield from ((name, text.encode()) for name, text in odb.files(editor).items())
-    for output in group.get("outputs", []):
-        data = _gerber(Plots(editor).of(output["layers"])) if "layers" in output else None
-        yield _name(editor, output["filename_format"]), data or _excellon(drills(editor.drawing.content))
 
 
 def _name(editor, pattern):
