@@ -11,6 +11,7 @@ import threading
 import time
 
 import clock
+from installation import reserve_port
 
 _BACKLOG = 512
 
@@ -18,14 +19,14 @@ _BACKLOG = 512
 def stand_before_addin(link):
     """To be called before the add-ins start, since it changes the port that they are told."""
     public_port = int(os.environ.get("ZURN_ADDIN_PORT") or 8774)
-    with socket.create_server(("127.0.0.1", 0)) as free:
-        inner_port = free.getsockname()[1]
-    os.environ["ZURN_ADDIN_PORT"] = str(inner_port)
-    threading.Thread(target=_serve, args=(link, public_port, inner_port), name="addin-port", daemon=True).start()
+    reserved = reserve_port()
+    os.environ["ZURN_ADDIN_PORT"] = str(reserved.getsockname()[1])
+    threading.Thread(target=_serve, args=(link, public_port, reserved), name="addin-port", daemon=True).start()
 
 
-def _serve(link, public_port, inner_port):
+def _serve(link, public_port, reserved):
     """Nobody listens on the public port while the add-in doesn't."""
+    inner_port = reserved.getsockname()[1]
     while True:
         while not _connect(inner_port, then_close=True):
             time.sleep(0.02)

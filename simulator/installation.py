@@ -41,7 +41,7 @@ class Installation:
         self.temp = self._local / "Temp"
         self.fusion = self._local / "Autodesk/webdeploy/production" / _VERSION_FOLDER / "Fusion360.exe"
         self._powershell = self.home / "WindowsPowerShell/powershell"
-        self._ports = [_reserve_port(), _reserve_port()]
+        self._ports = [reserve_port(), reserve_port()]
         addin, mcp = (str(port.getsockname()[1]) for port in self._ports)
         self.environment = {
             "USERPROFILE": str(self.home),
@@ -116,7 +116,7 @@ def install_ngspice(build):
     return [program]
 
 
-def _reserve_port():
+def reserve_port():
     """Bound but not listening, so that nobody else gets the port; Fusion can still listen there (SO_REUSEADDR)."""
     port = socket.socket()
     port.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)

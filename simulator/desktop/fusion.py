@@ -31,7 +31,10 @@ class Fusion:
             variables["ZURN_SIM_FUSION_START_SECONDS"] = str(start_seconds)
         if self._signed_out:
             variables["ZURN_SIM_FUSION_SIGNED_OUT"] = "1"
-        return self._starter.start([str(self._installation.fusion)], variables, self.log)
+        pid = self._starter.start([str(self._installation.fusion)], variables, self.log)
+        # For a moment the new process has neither its name nor its environment, and would pass for one that has ended.
+        wait_for_state(pid, lambda state: state == "Z" or pid in self.main_pids())
+        return pid
 
     def launch(self, launcher):
         """What the launcher does, with the dialogs that the real one shows. `launcher` is its path."""
