@@ -42,6 +42,18 @@ void add_drawn(const Polygon& polygon, std::vector<RouteObstacle>& obstacles) {
   }
 }
 
+/// Where the rules make a ring on an inner layer wider than `outer_size`.
+void add_inner_rings(const BoardModel& board, RouteObstacle ring, Point center, double outer_size,
+                     std::vector<RouteObstacle>& obstacles) {
+  for (const auto& [layer, size] : (*ring.record->json)["innerSizes"].members()) {
+    if (!(size.as_double() > outer_size)) continue;
+    // A layer that nothing is drawn on yet has no number.
+    ring.layer = board.layers.find(layer) > 0 ? board.layers.find(layer) : kEveryLayer;
+    ring.shape = CopperShape::disc(center, size.as_double() / 2);
+    obstacles.push_back(ring);
+  }
+}
+
 /// A hatched pour comes as lines on the empty net; what somebody drew says that it is copper.
 bool is_hatching(const BoardRecord& line) { return (*line.json)["net"] == Json("") && line.text("kind") != "copper"; }
 
@@ -51,6 +63,7 @@ void add_kind(const BoardModel& board, RouteObstacle::Kind kind, std::vector<Rou
       for (const Pad& pad : board.pads) {
         const NameId layer = is_through_pad(pad) ? kEveryLayer : pad.layer;
         obstacles.push_back({kind, &pad, pad.net, layer, pad_obstacle_shape(pad)});
+        add_inner_rings(board, obstacles.back(), hole_center(pad), min_number(pad.size_x, pad.size_y), obstacles);
       }
       for (const Pad& hole : board.part_holes) {
         obstacles.push_back({kind, &hole, hole.net, kEveryLayer, pad_obstacle_shape(hole)});
@@ -71,6 +84,7 @@ void add_kind(const BoardModel& board, RouteObstacle::Kind kind, std::vector<Rou
     case RouteObstacle::kVia:
       for (const Via& via : board.vias) {
         obstacles.push_back({kind, &via, via.net, kEveryLayer, CopperShape::disc(via.at, via.size / 2)});
+        add_inner_rings(board, obstacles.back(), via.at, via.size, obstacles);
       }
       break;
     case RouteObstacle::kDrawn:

@@ -37,6 +37,11 @@ const TeardropCase kTeardrops[] = {
     {"both ends", "{}",
      "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) ", " VIA("A", 2, 0.6, 0) "]}",
      "via 0.0 0.3 0.6 0.1, via 2.0 -0.3 1.4 -0.1", ""},
+    {"a via whose ring is wider on an inner layer", "{}",
+     "{'tracks': [" TRACK("A", "In1.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA(
+         "A", 0, 0.6, 0) ", "
+                         "{'net': 'B', 'position': {'x': 0.5, 'y': 0.7}, 'size': 0.4, 'innerSizes': {'In1.Cu': 0.8}}]}",
+     "", "no room: it would come within 0.2 mm of B"},
     {"where nothing is poured", "{}",
      "{'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA(
          "A", 0, 0.6, 0) "], "
