@@ -27,6 +27,9 @@ constexpr std::string_view kHint =
     "Fix what issues lists and run it again; when ready, upload the zip, then the BOM and CPL for assembly and check "
     "the rotations in JLCPCB's preview. Fusion has no Silkscreen Preparation: silk goes out as drawn "
     "(fusion_apply_silkscreen tidies it).";
+constexpr std::string_view kUnknownStack =
+    "the board's rules give no thickness or copper weight: set them with fusion_set_design_rules {druText}, for two "
+    "layers of 1 oz and 1.6 mm the lines 'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
 constexpr double kOunceUm = 35;
 
 // The folder
@@ -201,6 +204,7 @@ Json handle_jlcpcb_order(HandlerContext& context, const Json& args) {
   const Json files = write_assembly_files(context, args, folder, issues);
   const Json assembly = check_assembly(context, args, issues);
   const Json stack = live_module_call(context, "layer_stack", args);
+  if (stack["success"].is_true() && !stack["totalUm"].is_number()) issues.add("layer_stack", kUnknownStack);
 
   const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
   const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && issues.list.empty();

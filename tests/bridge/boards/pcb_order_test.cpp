@@ -58,6 +58,20 @@ TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
   EXPECT_EQ(answer["bomFiles"].size(), 3u);
 }
 
+TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {
+  open("bare.brd", replace_all(design_board(), R"(<param name="mt)", R"(<param name="no)"));
+  const Json args = *parse_json(R"({"expectDocument": "bare", "lcscMissing": []})");
+  const Json unknown = program.run("jlcpcb_order", args);
+  EXPECT_TRUE(unknown["orderForm"]["outerCopperOz"].is_null() && unknown["ready"].is_false()) << unknown;
+  ASSERT_EQ(unknown["issues"].size(), 1u);
+  EXPECT_TRUE(contains(unknown["issues"][0]["what"].as_text(), "fusion_set_design_rules"));
+
+  program.run("set_design_rules", Json::object({{"druText", "mtCopper = 0.035mm 0.035mm\nmtIsolate = 1.53mm"}}));
+  const Json known = program.run("jlcpcb_order", args);
+  EXPECT_EQ(known["orderForm"]["outerCopperOz"], Json(1.0)) << known;
+  EXPECT_TRUE(known["ready"].is_true());
+}
+
 TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
   HandlerContext context = program.context();
   context.send_addin_commands_with([&](std::string_view command, const Json& args) {

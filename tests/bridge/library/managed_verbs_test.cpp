@@ -36,6 +36,7 @@ class ManagedLibraryTest : public testing::Test {
 
 TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
   EXPECT_EQ(run("managed_library_pull")["errorCode"].as_text(), "not_a_library");
+  EXPECT_TRUE(contains(run("managed_library_push")["error"].as_text(), " in the Design workspace"));
   fusion.control("open_document", library_file("parts"));
   const Json unsaved = run("managed_library_create");
   EXPECT_EQ(unsaved["errorCode"].as_text(), "not_in_hub");
