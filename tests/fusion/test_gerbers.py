@@ -26,7 +26,8 @@ BOARD = f"""<eagle version="9.7.0"><drawing><settings><setting extendedlayers="y
 <polygonpour layer="2" width="0.2" rank="1"><polygonoutlineobjects><vertex x="1" y="1"/><vertex x="19" y="1"/>
 <vertex x="19" y="9"/><vertex x="1" y="9"/></polygonoutlineobjects></polygonpour></signal>
 <signal name="SIG"><via x="10" y="5" extent="1-64" drill="0.3"/>
-<wire x1="10" y1="5" x2="13" y2="5" width="0.2" layer="303"/><wire x1="10" y1="5" x2="17" y2="5" width="0.2" layer="304"/>
+<wire x1="10" y1="5" x2="13" y2="5" width="0.2" layer="303"/>
+<wire x1="10" y1="5" x2="17" y2="5" width="0.2" layer="304"/>
 </signal></signals></board></drawing></eagle>
 """
 

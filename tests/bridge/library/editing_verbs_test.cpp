@@ -11,8 +11,10 @@ constexpr std::string_view kLibrary = R"xml(<eagle version="9.6.2"><drawing><lay
 <package name="SPST"><smd name="C" x="0" y="0" dx="1" dy="1" layer="1"/><hole x="3" y="0" drill="2"/></package>
 <package name="EMPTY"/></packages>
 <symbols><symbol name="SWITCH"><pin name="P1" x="-7.62" y="0"/><pin name="P2" x="7.62" y="0"/>
-<wire x1="-5" y1="-5" x2="5" y2="-5" width="0.254" layer="94"/><wire x1="5" y1="-5" x2="5" y2="5" width="0.254" layer="94"/>
-<wire x1="5" y1="5" x2="-5" y2="5" width="0.254" layer="94"/><wire x1="-5" y1="5" x2="-5" y2="-5" width="0.254" layer="94"/>
+<wire x1="-5" y1="-5" x2="5" y2="-5" width="0.254" layer="94"/>
+<wire x1="5" y1="-5" x2="5" y2="5" width="0.254" layer="94"/>
+<wire x1="5" y1="5" x2="-5" y2="5" width="0.254" layer="94"/>
+<wire x1="-5" y1="5" x2="-5" y2="-5" width="0.254" layer="94"/>
 </symbol></symbols>
 <devicesets><deviceset name="SWITCH"><gates><gate name="G" symbol="SWITCH" x="0" y="0"/></gates><devices>
 <device name="" package="DPST"><connects><connect gate="G" pin="P1" pad="C@1"/><connect gate="G" pin="P2" pad="C@2"/>
