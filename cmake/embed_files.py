@@ -13,7 +13,7 @@ PIECE = 15000  # some compilers take no longer literals
 
 
 def literal(text):
-    pieces = [text[i : i + PIECE] for i in range(0, len(text), PIECE)] or [""]
+    pieces = [text[i:i + PIECE] for i in range(0, len(text), PIECE)] or [""]
     return "\n".join(f'R"~zurn~({piece})~zurn~"' for piece in pieces)
 
 

@@ -42,7 +42,7 @@ class Place:
 
     def key(self):
         """The part of the cloud's ids that tells this place from others; it doesn't change from run to run."""
-        steps = self.path.parts[-self.depth() :]
+        steps = self.path.parts[-self.depth():]
         return hashlib.sha1("/".join(steps).encode()).hexdigest()[:22]
 
     def depth(self):

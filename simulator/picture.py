@@ -29,7 +29,7 @@ class Canvas:
         row = bytes([self._index(colour)]) * (right - left)
         for y in range(max(int(top), 0), min(int(top + height), self.height)):
             start = y * self.width + left
-            self._pixels[start : start + len(row)] = row
+            self._pixels[start:start + len(row)] = row
 
     def frame(self, left, top, width, height, colour):
         """The outline of a rectangle, one pixel wide."""
@@ -116,7 +116,7 @@ class Canvas:
         for y in range(max(-top, 0), min(other.height, self.height - top)):
             source = y * other.width + skipped
             target = (top + y) * self.width + max(left, 0)
-            self._pixels[target : target + count] = pixels[source : source + count]
+            self._pixels[target:target + count] = pixels[source:source + count]
 
     def scaled(self, factor):
         """A copy of another size."""
@@ -125,8 +125,8 @@ class Canvas:
         columns = [int(x / factor) for x in range(copy.width)]
         for y in range(copy.height):
             start = int(y / factor) * self.width
-            row = self._pixels[start : start + self.width]
-            copy._pixels[y * copy.width : (y + 1) * copy.width] = bytes(map(row.__getitem__, columns))
+            row = self._pixels[start:start + self.width]
+            copy._pixels[y * copy.width:(y + 1) * copy.width] = bytes(map(row.__getitem__, columns))
         return copy
 
     def png(self, transparent=False):
@@ -142,7 +142,7 @@ class Canvas:
         for number, values in enumerate(channels):
             samples[number::depth] = self._pixels.translate(values)
         stride = depth * self.width
-        rows = b"".join(b"\0" + samples[y * stride : (y + 1) * stride] for y in range(self.height))
+        rows = b"".join(b"\0" + samples[y * stride:(y + 1) * stride] for y in range(self.height))
         header = struct.pack(">IIBBBBB", self.width, self.height, 8, 6 if transparent else 2, 0, 0, 0)
         chunks = [(b"IHDR", header), (b"IDAT", zlib.compress(rows, 1)), (b"IEND", b"")]
         return b"\x89PNG\r\n\x1a\n" + b"".join(_chunk(kind, data) for kind, data in chunks)

@@ -86,7 +86,7 @@ class _Reader:
         """The origin, the z axis and the x axis."""
         origin, *given = self._references(placement)
         directions = [tuple(self._numbers(number)) for number in given]
-        return self._point(origin), *directions, *[(0, 0, 1), (1, 0, 0)][len(directions) :]
+        return self._point(origin), *directions, *[(0, 0, 1), (1, 0, 0)][len(directions):]
 
     # The assembly
 

@@ -152,7 +152,7 @@ def via_copper(via, copper_layers):
     """A via lies on the layers from its first to its last."""
     first, last = sorted(copper_layers.index(layer) for layer in via["layers"])
     center = (via["position"]["x"], via["position"]["y"])
-    return Copper("via", via["net"], frozenset(copper_layers[first : last + 1]), [center], via["size"] / 2)
+    return Copper("via", via["net"], frozenset(copper_layers[first:last + 1]), [center], via["size"] / 2)
 
 
 def fixed_copper(model):

@@ -138,7 +138,7 @@ def neighbouring_tabs(app, document):
         first -= 1
     while last + 1 < len(tabs) and kind_of(tabs[last + 1]) != "project":
         last += 1
-    return tabs[first : last + 1]
+    return tabs[first:last + 1]
 
 
 def show_tab(app, document):

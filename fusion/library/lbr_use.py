@@ -48,7 +48,7 @@ def normalize_lbr(data, removed=None):
     text = decoded(data)
     written, end, model, dropping = [], 0, -1, False
     for markup in MARKUP.finditer(text):
-        between, tag = text[end : markup.start()], markup[0]
+        between, tag = text[end:markup.start()], markup[0]
         end = markup.end()
         if re.match(r"<package3d[\s/>]", tag):  # not <package3dinstance>
             model += 1

@@ -75,7 +75,7 @@ def place(model, translation_mm, rotation_deg):
             "scale": 1,
             "order": "rotate about X, then Y, then Z (extrinsic, about the origin), then translate",
         },
-        "appliedMatrix": [cells[row : row + 4] for row in range(0, 16, 4)],
+        "appliedMatrix": [cells[row:row + 4] for row in range(0, 16, 4)],
         "matrixUnits": "row-major 4x4; rotation part unitless, translation column in mm",
         "verification": "verified" if all(abs(a - b) <= 1e-6 for a, b in zip(wanted, applied)) else "mismatch",
         "heuristics": {"orient": False, "centering": False, "pin1": "skipped"},

@@ -17,7 +17,7 @@ def find_pin(sheet, name):
     # A pin's name can hold dots as well, such as 3.3V.
     dots = [at for at in range(len(name) - 1, 0, -1) if name[at] == "."] or [0]
     dot = next((at for at in dots if name[:at] in refs), dots[0])
-    return pin_of(sheet, name[:dot], name[dot + 1 :])
+    return pin_of(sheet, name[:dot], name[dot + 1:])
 
 
 def pin_of(sheet, ref, pin):

@@ -153,7 +153,7 @@ class Matrix3D(Base):
         return tuple(cell for row in self.rows for cell in row)
 
     def setWithArray(self, cells):
-        self.rows = tuple(tuple(cells[row : row + 4]) for row in (0, 4, 8, 12))
+        self.rows = tuple(tuple(cells[row:row + 4]) for row in (0, 4, 8, 12))
         return True
 
     def isEqualTo(self, matrix):

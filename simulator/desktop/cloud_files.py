@@ -84,7 +84,7 @@ class Files:
         """The index: the latest version of every file below the folder, page by page. It learns of new names late."""
         known = [file for file in _files_below(folder) if _display_name(file) not in settings["cloud_not_indexed"]]
         page = int(request.query.get("page[number]", 0))
-        shown = [_version(file, file.version, settings) for file in known[page * _PAGE : (page + 1) * _PAGE]]
+        shown = [_version(file, file.version, settings) for file in known[page * _PAGE:(page + 1) * _PAGE]]
         links = {}
         if len(known) > (page + 1) * _PAGE:
             links["next"] = {"href": f"{request.origin}{request.path}?page[number]={page + 1}"}

@@ -37,7 +37,7 @@ def through(board):
 def span(extent):
     """The layers that a via of that extent goes through."""
     first, last = sorted(int(place) for place in extent.split("-"))
-    return frozenset(_BY_PLACE[first - 1 : last])
+    return frozenset(_BY_PLACE[first - 1:last])
 
 
 def other_side(layer, bottom_layer):

@@ -173,7 +173,7 @@ class MirrorPng(unittest.TestCase):
             png.mirror(path)
             with open(path, "rb") as file:
                 chunks = dict(png.read_chunks(file.read()))
-        turned = [b"".join(row[at : at + pixel] for at in range(width * pixel - pixel, -1, -pixel)) for row in rows]
+        turned = [b"".join(row[at:at + pixel] for at in range(width * pixel - pixel, -1, -pixel)) for row in rows]
         self.assertEqual(zlib.decompress(chunks[b"IDAT"]), b"".join(b"\0" + row for row in turned))
 
 

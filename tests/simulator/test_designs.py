@@ -89,7 +89,7 @@ class Designs(FusionTest):
         data = path.read_bytes()
         width, height, _, colour_type = struct.unpack(">IIBB", data[16:26])
         self.assertEqual(colour_type, 6)
-        rows = zlib.decompress(data[data.index(b"IDAT") + 4 : -16])
+        rows = zlib.decompress(data[data.index(b"IDAT") + 4:-16])
         return rows[4], rows[(height // 2) * (4 * width + 1) + 4 * (width // 2) + 4]
 
     def test_pictures_can_do_without_a_background(self):

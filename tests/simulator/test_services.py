@@ -76,7 +76,7 @@ class Conversion(SimulationTest):
         glb = self.get(f"{job}/result")
         magic, version, size, text_size = struct.unpack("<4sIII", glb[:16])
         self.assertEqual((magic, version, size), (b"glTF", 2, len(glb)))
-        [points] = json.loads(glb[20 : 20 + text_size])["accessors"]
+        [points] = json.loads(glb[20:20 + text_size])["accessors"]
         self.assertEqual([round(1000 * metres, 3) for metres in points["max"]], [5, 2, 2])
         self.assertEqual(len(glb), 28 + text_size + 12 * points["count"])
 

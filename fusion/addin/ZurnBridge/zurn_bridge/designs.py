@@ -54,7 +54,7 @@ def unsaved_group(app, document):
         first -= 1
     while last + 1 < len(tabs) and documents.product_type(tabs[last + 1]) != PROJECT:
         last += 1
-    return tabs[first : last + 1]
+    return tabs[first:last + 1]
 
 
 def view(app, args, kind):

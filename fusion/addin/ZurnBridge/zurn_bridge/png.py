@@ -28,8 +28,8 @@ def mirror(path):
 def read_chunks(data):
     chunks, at = [], len(SIGNATURE)
     while at < len(data):
-        length, kind = struct.unpack(">I4s", data[at : at + 8])
-        chunks.append((kind, data[at + 8 : at + 8 + length]))
+        length, kind = struct.unpack(">I4s", data[at:at + 8])
+        chunks.append((kind, data[at + 8:at + 8 + length]))
         at += length + 12
     return chunks
 
@@ -50,7 +50,7 @@ def lines(packed, length, height, pixel):
     above = bytearray(length)
     for row in range(height):
         start = row * (length + 1)
-        line = bytearray(packed[start + 1 : start + 1 + length])
+        line = bytearray(packed[start + 1:start + 1 + length])
         undo_filter(packed[start], line, above, pixel)
         yield line
         above = line
