@@ -4,9 +4,6 @@ import os
 import signal
 import sys
 import threading
-from pathlib import Path
-
-sys.path.insert(0, str(Path(__file__).resolve().parent))
 
 import addins
 import clock

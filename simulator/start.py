@@ -17,9 +17,8 @@ def main():
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(0))
     port = sys.argv[sys.argv.index("--port") + 1] if "--port" in sys.argv[:-1] else "8773"
     simulator = start_simulator()
-    program = subprocess.Popen(
-        [ROOT / "build/bin/zurn-velquin", *sys.argv[1:]], env={**os.environ, **json.loads(simulator.stdout.readline())["env"]}
-    )
+    env = {**os.environ, **json.loads(simulator.stdout.readline())["env"]}
+    program = subprocess.Popen([ROOT / "build/bin/zurn-velquin", *sys.argv[1:]], env=env)
     try:
         show_a_verb(f"http://127.0.0.1:{port}", program)
         program.wait()

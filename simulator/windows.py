@@ -48,7 +48,8 @@ class Windows:
         """A dialog beside which Fusion goes on working; on_input(kind, detail) hears what is done to it."""
         if not self._link:
             return None
-        hwnd = self._link.open_window(title, class_name, "dialog", controls, rect=(40, 40, *size), owner=self.main, **more)
+        rect = (40, 40, *size)
+        hwnd = self._link.open_window(title, class_name, "dialog", controls, rect=rect, owner=self.main, **more)
         self._listeners[hwnd] = on_input
         return hwnd
 

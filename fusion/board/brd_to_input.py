@@ -8,10 +8,11 @@ import json
 import sys
 from pathlib import Path
 
+# The reader of Fusion's form lives in the add-in.
 sys.path.append(str(Path(__file__).resolve().parents[1] / "addin/ZurnBridge/zurn_bridge"))
 
-from board_companions import check_inputs
-from eagle_form import parse
+from board_companions import check_inputs  # noqa: E402
+from eagle_form import parse  # noqa: E402
 
 
 def main(arguments):

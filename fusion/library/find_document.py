@@ -1,6 +1,7 @@
 """Tells whether an open document is kept in a Fusion hub.
 
-handle(app, {"name", "withOpen"?}, action) -> {"name", "matched", "inHub", "open"?}: `open` are the first open documents.
+handle(app, {"name", "withOpen"?}, action) -> {"name", "matched", "inHub", "open"?}
+`open` are the first open documents.
 """
 
 from open_design import open_tabs

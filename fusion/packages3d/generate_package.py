@@ -26,7 +26,8 @@ _ADDIN = ("Autodesk", "webdeploy", "production", "*", "Api", "InternalAddins", "
 _REFRESH = (
     "To re-mark (e.g. add a variant on line 2): call fusion_generate_package again with the SAME type+paramsCm "
     "(unitsCm:true) and the new multi-line etch text (join lines with a newline). The generator is deterministic, so "
-    "geometry and placement reproduce exactly; this manifest carries the boxes/height the last run chose for comparison."
+    "geometry and placement reproduce exactly; this manifest carries the boxes/height the last run chose "
+    "for comparison."
 )
 
 

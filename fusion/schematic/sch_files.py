@@ -12,7 +12,7 @@ def safe_name(name):
 
 
 def export_file(app, command, path, code, problem):
-    """Lets the editor in front write a file; `command` has {} where its path goes. Without a file it ends with `code`."""
+    """Lets the editor in front write a file; `command` has {} where its path goes. Without one it ends in `code`."""
     try:
         with written_whole(path) as written:
             type_line(app, confirmed("YES", command.format(quoted(written))))

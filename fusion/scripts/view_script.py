@@ -1,6 +1,9 @@
 """Camera moves in the active design. The program puts a move, which leaves its answer in `out`, near the end."""
 
-import adsk.core, adsk.fusion, math
+import math
+
+import adsk.core
+import adsk.fusion
 
 app = adsk.core.Application.get()
 d = adsk.fusion.Design.cast(app.activeProduct)

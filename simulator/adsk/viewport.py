@@ -3,7 +3,7 @@
 import math
 from pathlib import Path
 
-from adsk.base import Base, session
+from adsk.base import Base
 from adsk.geometry import Point3D, Vector3D
 
 import scene

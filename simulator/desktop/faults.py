@@ -1,4 +1,4 @@
-"""What a test wants to go wrong, and what was asked of everybody: the agent, the add-in, Fusion's MCP server, the cloud."""
+"""What a test wants to go wrong, and what was asked of the agent, the add-in, Fusion's MCP server, the cloud."""
 
 import collections
 from dataclasses import dataclass

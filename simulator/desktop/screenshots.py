@@ -92,4 +92,3 @@ def _draw(desktop, window, width, height, inside=None):
     canvas.text(10, 8, window.title, _WHITE, TEXT_SCALE)
     canvas.frame(0, 0, width, height, _BORDER)
     return canvas
-

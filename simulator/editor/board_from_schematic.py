@@ -27,7 +27,8 @@ _LAYERS = [
 ]
 _EMPTY = """<eagle version="9.6.2"><drawing>
 <settings><setting alwaysvectorfont="no"/><setting verticaltext="up"/></settings>
-<grid distance="{grid}" unitdist="{unit}" unit="{unit}" style="lines" multiple="1" display="no" altdistance="0.01" altunitdist="inch" altunit="inch"/>
+<grid distance="{grid}" unitdist="{unit}" unit="{unit}" style="lines" multiple="1" display="no"
+ altdistance="0.01" altunitdist="inch" altunit="inch"/>
 <layers>{layers}</layers>
 {content}
 </drawing></eagle>"""

@@ -22,7 +22,7 @@ _STYLE = {
 
 
 class Editor:
-    """`ask(text, title, buttons)` shows a dialog and answers the pressed button; `changed()` is told of every change."""
+    """`ask(text, title, buttons)` shows a dialog and answers the pressed button; `changed()` hears of every change."""
 
     def __init__(self, name, drawing, libraries, ask, changed=lambda: None):
         self.name = name

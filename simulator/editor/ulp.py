@@ -13,7 +13,8 @@ from editor.geometry import UNITS_PER_MM, Turn, at, units
 from editor.shapes import extent
 
 _TOKEN = re.compile(
-    r"""\s*(?:(?://[^\n]*|/\*.*?\*/|\#[^\n]*)|(?P<number>\d+\.?\d*)|"(?P<string>(?:[^"\\]|\\.)*)"|'(?P<char>[^'\\]|\\.)'"""
+    r"""\s*(?:(?://[^\n]*|/\*.*?\*/|\#[^\n]*)|(?P<number>\d+\.?\d*)|"(?P<string>(?:[^"\\]|\\.)*)"|"""
+    r"""'(?P<char>[^'\\]|\\.)'"""
     r"""|(?P<name>[A-Za-z_]\w*)|(?P<sign>==|!=|<=|>=|&&|\|\||[-+*/%<>=!(){},;.?:\[\]]))""",
     re.S,
 )

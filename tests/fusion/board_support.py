@@ -1,11 +1,6 @@
 """A small board, open in a simulated Fusion, and the live board module run on it as the program runs it."""
 
-import sys
-from pathlib import Path
-
 from test_addin_commands import CommandsTest
-
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion"))
 
 from bundle import bundle
 

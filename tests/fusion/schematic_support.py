@@ -1,16 +1,11 @@
 """A small schematic, open in a simulated Fusion, with the schematic module to read and edit it.
 
-Sheet 1: R1 and R2 side by side, joined by MID; U1, whose output is on OUT and whose ground pin is on GND; two parts of the
-dual amplifier U2; a bus D[0..3] with an entry for D0. Sheet 2, "Power": R3 alone, and a module instance.
+Sheet 1: R1 and R2 side by side, joined by MID; U1, whose output is on OUT and whose ground pin is on GND; two parts of
+the dual amplifier U2; a bus D[0..3] with an entry for D0. Sheet 2, "Power": R3 alone, and a module instance.
 """
-
-import sys
-from pathlib import Path
 
 from test_addin_commands import CommandsTest
 from support import LIBRARY
-
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion"))
 
 from bundle import bundle
 
@@ -30,9 +25,11 @@ CHIPS = """<library name="chips">
 <devicesets>
 <deviceset name="LMV321" prefix="U"><description>One amplifier</description>
 <gates><gate name="A" symbol="AMP" x="0" y="0"/><gate name="P" symbol="POWER" x="20.32" y="0"/></gates>
-<devices><device name="" package="SOT23-5"><connects><connect gate="A" pin="IN" pad="3"/><connect gate="A" pin="OUT" pad="4"/>
+<devices><device name="" package="SOT23-5"><connects><connect gate="A" pin="IN" pad="3"/>
+<connect gate="A" pin="OUT" pad="4"/>
 <connect gate="P" pin="V+" pad="5"/><connect gate="P" pin="GND@1" pad="1 2"/></connects>
-<technologies><technology name=""><attribute name="MPN" value="LMV321"/><attribute name="ZURN_PINMAP" value="1"/></technology>
+<technologies><technology name=""><attribute name="MPN" value="LMV321"/><attribute name="ZURN_PINMAP" value="1"/>
+</technology>
 </technologies></device></devices></deviceset>
 <deviceset name="SHEET_LETTER" prefix="FRAME"><gates><gate name="G$1" symbol="LETTER" x="0" y="0"/></gates>
 <devices><device name=""><technologies><technology name=""/></technologies></device></devices></deviceset>
@@ -41,7 +38,8 @@ CHIPS = """<library name="chips">
 SCHEMATIC = f"""<?xml version="1.0" encoding="utf-8"?>
 <!DOCTYPE eagle SYSTEM "eagle.dtd">
 <eagle version="9.6.2"><drawing>
-<grid distance="0.1" unitdist="inch" unit="inch" style="lines" multiple="1" display="no" altdistance="0.01" altunitdist="inch" altunit="inch"/>
+<grid distance="0.1" unitdist="inch" unit="inch" style="lines" multiple="1" display="no"
+ altdistance="0.01" altunitdist="inch" altunit="inch"/>
 <layers><layer number="91" name="Nets" color="2" fill="1" visible="yes" active="yes"/>
 <layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/></layers>
 <schematic><libraries>{LIBRARY}{CHIPS}</libraries>
@@ -49,7 +47,8 @@ SCHEMATIC = f"""<?xml version="1.0" encoding="utf-8"?>
 <variantdefs><variantdef name="lite" current="yes"/></variantdefs>
 <classes><class number="0" name="default" width="0" drill="0"/></classes>
 <modules><module name="SUPPLY" dx="30.48" dy="20.32"><ports><port name="VIN" side="left" coord="2.54" direction="in"/>
-<port name="VOUT" side="right" coord="0" direction="out"/></ports><parts/><sheets><sheet><plain/><instances/><busses/><nets/></sheet></sheets>
+<port name="VOUT" side="right" coord="0" direction="out"/></ports><parts/><sheets><sheet><plain/><instances/><busses/>
+<nets/></sheet></sheets>
 </module></modules>
 <parts>
 <part name="R1" library="parts" deviceset="R" device="-0603" value="10k"><attribute name="MPN" value="RC0603"/>
@@ -70,12 +69,14 @@ SCHEMATIC = f"""<?xml version="1.0" encoding="utf-8"?>
 <instance part="GND1" gate="1" x="88.9" y="60.96"/>
 <instance part="FRAME1" gate="G$1" x="0" y="0"/>
 </instances>
-<busses><bus name="D[0..3]"><segment><wire x1="10.16" y1="20.32" x2="101.6" y2="20.32" width="0.762" layer="92"/></segment></bus></busses>
+<busses><bus name="D[0..3]"><segment><wire x1="10.16" y1="20.32" x2="101.6" y2="20.32" width="0.762" layer="92"/>
+</segment></bus></busses>
 <nets>
 <net name="MID" class="0"><segment><pinref part="R1" gate="G$1" pin="2"/><pinref part="R2" gate="G$1" pin="1"/>
 <wire x1="25.4" y1="50.8" x2="35.56" y2="50.8" width="0.1524" layer="91"/></segment></net>
 <net name="OUT" class="0"><segment><pinref part="U1" gate="A" pin="OUT"/>
-<wire x1="71.12" y1="76.2" x2="78.74" y2="76.2" width="0.1524" layer="91"/><label x="78.74" y="76.2" size="1.778" layer="95" xref="yes"/></segment></net>
+<wire x1="71.12" y1="76.2" x2="78.74" y2="76.2" width="0.1524" layer="91"/>
+<label x="78.74" y="76.2" size="1.778" layer="95" xref="yes"/></segment></net>
 <net name="GND" class="0"><segment><pinref part="U1" gate="P" pin="GND@1"/><pinref part="GND1" gate="1" pin="GND"/>
 <wire x1="88.9" y1="68.58" x2="88.9" y2="63.5" width="0.1524" layer="91"/></segment></net>
 <net name="D0" class="0"><segment><wire x1="30.48" y1="20.32" x2="27.94" y2="22.86" width="0.1524" layer="91"/>

@@ -1,17 +1,11 @@
 """The add-in's commands, carried out in a simulated Fusion within the test's own process."""
 
-import os
-import sys
 import unittest
 import unittest.mock
 from pathlib import Path
 from unittest import mock
 
-TOP = Path(__file__).resolve().parents[2]
-sys.path.insert(0, str(TOP / "tests/simulator"))
-sys.path.insert(0, str(TOP / "fusion/addin/ZurnBridge"))
-os.environ["ZURN_CLOCK_SPEED"] = "50"
-
+import surroundings  # noqa: F401
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 import hub_designs

@@ -2,10 +2,8 @@
 
 import http.client
 import json
-import os
 import queue
 import struct
-import sys
 import tempfile
 import threading
 import time
@@ -13,13 +11,13 @@ import unittest
 import zlib
 from pathlib import Path
 
-os.environ["ZURN_CLOCK_SPEED"] = "10"
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion/addin/ZurnBridge"))
-
-from zurn_bridge import png
+import surroundings  # noqa: F401
+from zurn_bridge import clock, png
 from zurn_bridge.main_thread import MainThread
 from zurn_bridge.replies import AnswerFirst, CommandFailed, to_json
 from zurn_bridge.server import Server
+
+clock.SPEED = 10
 
 
 class AddinServer(unittest.TestCase):

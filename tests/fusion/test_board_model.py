@@ -1,12 +1,9 @@
 """The check engine's input, made from EAGLE boards of a few lines."""
 
 import math
-import sys
 import unittest
-from pathlib import Path
 
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion/board"))
-
+import surroundings  # noqa: F401
 from brd_to_input import check_inputs, parse
 
 SQUARE = "".join(
@@ -20,8 +17,8 @@ def board(package="", element="", signals="", plain=SQUARE, rules="", classes=""
     return check_inputs(
         parse(
             f"""<eagle><drawing><layers><layer number="1" name="Top"/></layers><board><plain>{plain}</plain>
-            <libraries><library name="L"><packages><package name="P">{package}</package></packages></library></libraries>
-            <classes>{classes}</classes>
+            <libraries><library name="L"><packages><package name="P">{package}</package></packages></library>
+            </libraries><classes>{classes}</classes>
             <designrules><param name="layerSetup" value="(1+2*15+16)"/>{rules}</designrules>
             <elements><element name="U1" library="L" package="P" value="V" {element}/></elements>
             <signals>{signals}</signals></board></drawing></eagle>"""
@@ -69,7 +66,8 @@ class Pads(unittest.TestCase):
         def drawn(half):
             corners = ((-half, -half), (half, -half), (half, half), (-half, half))
             vertices = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in corners)
-            return f'<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/><polygon width="0" layer="1">{vertices}</polygon>'
+            polygon = f'<polygon width="0" layer="1">{vertices}</polygon>'
+            return '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>' + polygon
 
         signal = '<signal name="A"><contactref element="U1" pad="1"/></signal>'
         larger = board(package=drawn(2), signals=signal)["board"]
@@ -138,7 +136,8 @@ class Outline(unittest.TestCase):
         arc = '<wire x1="20" y1="10" x2="0" y2="10" width="0" layer="20" curve="{}"/>'
         straight = SQUARE.replace('x1="20" y1="10" x2="0" y2="10"', 'x1="0" y1="0" x2="0" y2="0"')
         for curve, top in ((180, 20), (-180, 0)):
-            edge = next(e for e in board(plain=straight + arc.format(curve))["board"]["outlineEdges"] if e["kind"] == "arc")
+            edges = board(plain=straight + arc.format(curve))["board"]["outlineEdges"]
+            edge = next(e for e in edges if e["kind"] == "arc")
             middle = math.radians(edge["angle1"] + (edge["angle2"] - edge["angle1"]) % 360 / 2)
             self.assertAlmostEqual(edge["center"][1] + edge["radius"] * math.sin(middle), top)
 
@@ -167,7 +166,8 @@ class Companions(unittest.TestCase):
         self.assertEqual([layer.get("dielectricUm") for layer in layers], [100, 1200, 100, None])
 
     def test_texts_in_copper_take_room(self):
-        texts = '<text x="9" y="2" size="1" layer="16" rot="MR0">v17</text><text x="1" y="1" size="1" layer="21">A</text>'
+        texts = '<text x="9" y="2" size="1" layer="16" rot="MR0">v17</text>'
+        texts += '<text x="1" y="1" size="1" layer="21">A</text>'
         self.assertEqual(
             board(plain=SQUARE + texts)["board"]["copperTexts"],
             [{"layer": "B.Cu", "points": [[9, 2], [6, 2], [6, 3], [9, 3]]}],

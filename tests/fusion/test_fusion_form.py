@@ -1,12 +1,8 @@
 """Designs as Fusion itself writes them, read and changed."""
 
-import sys
 import unittest
-from pathlib import Path
 
 from board_support import BoardTest
-
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion/board"))
 
 from brd_to_input import check_inputs, parse
 

@@ -1,15 +1,12 @@
 """What the Python side does about the ways of Windows' files, with those ways played by stand-ins."""
 
 import os
-import sys
 import tempfile
 import unittest
-from pathlib import Path
 from unittest import mock
 
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion/addin/ZurnBridge/zurn_bridge"))
-
-import host_files
+import surroundings  # noqa: F401
+from zurn_bridge import host_files
 
 HELD = PermissionError(13, "Access is denied")
 

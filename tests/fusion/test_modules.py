@@ -1,13 +1,10 @@
 """The Python modules that the program sends to Fusion, run there as it runs them: bundled, with a line at the end."""
 
-import sys
 import unittest
 from pathlib import Path
 
 from test_addin_commands import BOARD_FILE, CommandsTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
-
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "fusion"))
 
 import hub_designs
 from bundle import bundle

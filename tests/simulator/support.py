@@ -1,13 +1,11 @@
 """A simulated Fusion inside the test's own process, with small EAGLE files to open."""
 
 import os
-import sys
 import tempfile
 import unittest
 from pathlib import Path
 
-sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "simulator"))
-
+import import_paths  # noqa: F401
 import adsk.core
 from adsk.base import use_session
 from main_thread import MainThread
@@ -20,7 +18,8 @@ LIBRARY = """<library name="parts">
 </packages>
 <symbols>
 <symbol name="R"><wire x1="-2.54" y1="0" x2="2.54" y2="0" width="0.254" layer="94"/>
-<text x="-2.54" y="1.27" size="1.778" layer="95">&gt;NAME</text><text x="-2.54" y="-2.54" size="1.778" layer="96">&gt;VALUE</text>
+<text x="-2.54" y="1.27" size="1.778" layer="95">&gt;NAME</text>
+<text x="-2.54" y="-2.54" size="1.778" layer="96">&gt;VALUE</text>
 <pin name="1" x="-5.08" y="0" visible="off" length="short" direction="pas"/>
 <pin name="2" x="5.08" y="0" visible="off" length="short" direction="pas" rot="R180"/></symbol>
 <symbol name="GND"><pin name="GND" x="0" y="2.54" visible="off" length="short" direction="sup" rot="R270"/></symbol>
@@ -28,7 +27,8 @@ LIBRARY = """<library name="parts">
 <devicesets>
 <deviceset name="R" prefix="R" uservalue="yes"><gates><gate name="G$1" symbol="R" x="0" y="0"/></gates>
 <devices><device name="-0603" package="0603"><connects><connect gate="G$1" pin="1" pad="1"/>
-<connect gate="G$1" pin="2" pad="2"/></connects><technologies><technology name=""/></technologies></device></devices></deviceset>
+<connect gate="G$1" pin="2" pad="2"/></connects><technologies><technology name=""/>
+</technologies></device></devices></deviceset>
 <deviceset name="GND" prefix="GND"><gates><gate name="1" symbol="GND" x="0" y="0"/></gates>
 <devices><device name=""><technologies><technology name=""/></technologies></device></devices></deviceset>
 </devicesets>
@@ -37,8 +37,11 @@ LIBRARY = """<library name="parts">
 _FILE = """<?xml version="1.0" encoding="utf-8"?>
 <!DOCTYPE eagle SYSTEM "eagle.dtd">
 <eagle version="9.6.2"><drawing>
-<grid distance="0.1" unitdist="inch" unit="inch" style="lines" multiple="1" display="no" altdistance="0.01" altunitdist="inch" altunit="inch"/>
-<layers><layer number="91" name="Nets" color="2" fill="1" visible="yes" active="yes"/><layer number="94" name="Symbols" color="4" fill="1" visible="yes" active="yes"/><layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/></layers>
+<grid distance="0.1" unitdist="inch" unit="inch" style="lines" multiple="1" display="no"
+ altdistance="0.01" altunitdist="inch" altunit="inch"/>
+<layers><layer number="91" name="Nets" color="2" fill="1" visible="yes" active="yes"/>
+<layer number="94" name="Symbols" color="4" fill="1" visible="yes" active="yes"/>
+<layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/></layers>
 {}
 </drawing></eagle>
 """

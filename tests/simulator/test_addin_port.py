@@ -9,7 +9,7 @@ import time
 import unittest
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
-import support  # noqa: F401, finds the simulator
+import import_paths  # noqa: F401
 from addin_port import stand_before_addin
 
 

@@ -13,7 +13,8 @@ BOARD_FILE = """<eagle version="9.6.2"><drawing><grid unit="inch"/><layers>
 <layer number="25" name="tNames" color="7" fill="1" visible="yes" active="yes"/></layers><board><plain>
 <wire x1="0" y1="0" x2="20" y2="0" width="0" layer="20"/></plain>
 <libraries><library name="parts"><packages><package name="TWO">
-<text x="0" y="2" size="1" layer="25">&gt;NAME</text><pad name="1" x="-1" y="0" drill="0.8"/><smd name="2" x="1" y="0" dx="1" dy="2" layer="1"/></package></packages></library></libraries>
+<text x="0" y="2" size="1" layer="25">&gt;NAME</text><pad name="1" x="-1" y="0" drill="0.8"/>
+<smd name="2" x="1" y="0" dx="1" dy="2" layer="1"/></package></packages></library></libraries>
 <designrules name="old"><param name="msWidth" value="1mm"/><param name="mdDrill" value="2mm"/></designrules>
 <elements><element name="J1" library="parts" package="TWO" value="" x="10" y="5" rot="MR0"/></elements>
 <signals><signal name="GND"><contactref element="J1" pad="1"/><wire x1="0" y1="1" x2="5" y2="1" width="0.25" layer="1"/>

@@ -55,7 +55,8 @@ class Exports(FusionTest):
                 // Each sheet with its right edge.
                 string path = "REPORT"; int count = 0;
                 output(path, "wt") { schematic(S) { S.sheets(SH) { count = count + 1;
-                  if (SH.number > 1 && SH.area.x1 != 0) printf("%d of %s: %.2f\\n", SH.number, S.name, u2mm(SH.area.x1));
+                  if (SH.number > 1 && SH.area.x1 != 0)
+                    printf("%d of %s: %.2f\\n", SH.number, S.name, u2mm(SH.area.x1));
                   else printf("one\\n"); } } printf("%d", count); }""",
                 "one\n2 of amp: 10.00\n2",
             ),

@@ -196,7 +196,6 @@ def _move_group(editor, by):
         """Wires hold on to the pins of parts that stay, also inside the group."""
         return _on_one(taken, point) or chosen(point) and not _on_one(kept, point)
 
-
     moves = []
     for kind in ("net", "bus"):
         for _, segment in wiring.lines(kind):
