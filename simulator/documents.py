@@ -30,7 +30,6 @@ class OpenDocument:
         self.modified = False
         self.visible = True  # False: open without a tab, as what another design refers to is
         self.model = solids.Component(name) if product_type == "DesignProductType" else None
-        self.creation_id = solids.new_token()
         self.history = History()  # of the model; a file keeps only what has come of it
         self.camera = scene.CameraState()
         self.board = None  # of a 3D board: the document of the board that it shows

@@ -14,7 +14,7 @@ import signal
 import socket
 import threading
 
-from desktop.dialogs import DIALOGS, FUSION_CLASS
+from desktop.dialogs import FUSION_CLASS
 
 
 class DesktopLink:
@@ -75,19 +75,6 @@ class DesktopLink:
     def ask(self, title, texts, buttons, class_name=FUSION_CLASS, owner=None, rect=None):
         """Shows a modal dialog and waits; returns the pressed button, or None when the dialog was closed."""
         controls = [{"name": name, "role": "Button"} for name in buttons]
-        pressed, _ = self._ask(title, class_name, controls, texts, rect, owner)
-        return pressed
-
-    def ask_file(self, owner=None):
-        """Shows Windows' own Open dialog and waits; returns the path that was entered, or None."""
-        dialog = DIALOGS["file_dialog"]
-        controls = [dict(control) for control in dialog.controls]
-        controls += [{"name": name, "role": "Button"} for name in dialog.buttons]
-        pressed, values = self._ask(dialog.title, dialog.class_name, controls, [], None, owner)
-        return values["File name:"] if pressed == "Open" else None
-
-    def _ask(self, title, class_name, controls, texts, rect, owner):
-        """(pressed button, {name: value} of the fields)"""
         answered = queue.Queue()
         with self._asking:  # A click that comes at once waits until the dialog is registered.
             hwnd = self.open_window(title, class_name, "dialog", controls, texts, rect, owner, blocks_fusion=True)
@@ -195,7 +182,7 @@ class DesktopLink:
             return {}
         answered = kind == "close" or (kind == "click" and args["button"])
         if answered:
-            question.put((detail if kind == "click" else None, args["values"]))
+            question.put(detail if kind == "click" else None)
         return {"closing": answered}
 
 

@@ -53,7 +53,6 @@ _SIGNIN_URL = (
 class UserInfo:
     user_name: str = "alex.sample"
     display_name: str = "Alex Sample"
-    email: str = "alex.sample@example.com"
     user_id: str = "SIM0ALEX0001"
 
 
@@ -66,7 +65,6 @@ class Session:
         self.user = user
         self._signed_in = threading.Event()
         self._signin_requests = itertools.count(1)
-        self.process_id = os.getpid()
         self.started = False
         self.offline = False
         self.documents = []
@@ -131,11 +129,6 @@ class Session:
         path = folder / f"{file.name}.{file.extension}"
         path.write_bytes(file.read())
         return path
-
-    def upload(self, path, folder):
-        self.reach_cloud()
-        path = Path(path)
-        return folder.save(path.stem, path.suffix[1:], path.read_bytes())
 
     # Documents: their order is that of Fusion's tabs
 

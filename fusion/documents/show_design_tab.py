@@ -6,7 +6,7 @@
 Answers whether it switched to a tab, and the name of the document in front.
 """
 
-from open_design import open_tabs, show_tab
+from open_design import open_tabs, product_type, show_tab
 
 VIEWS = ("SchematicProductType", "BoardProductType", "DesignProductType")
 
@@ -30,11 +30,3 @@ def handle(app, args, action):
 
 def matches(document, name, kind):
     return document.name.lower() == name and product_type(document) == kind
-
-
-def product_type(document):
-    """"" for a document that Fusion still opens."""
-    try:
-        return document.products.item(0).productType
-    except Exception:
-        return ""

@@ -1,6 +1,6 @@
-"""adsk.core.Application and the user it belongs to."""
+"""adsk.core.Application."""
 
-from adsk.base import Base, session, wrap
+from adsk.base import Base, member, session, wrap
 from adsk.data import Data
 from adsk.documents import Document, Documents, Product
 from adsk.events import CustomEvent, CustomEventArgs, DocumentEventArgs, Event
@@ -13,26 +13,11 @@ from adsk.viewport import Viewport
 import textcommands
 
 
-class User(Base):
-    @property
-    def userName(self):
-        return self._entity.user_name
-
-    @property
-    def userId(self):
-        return self._entity.user_id
-
-    @property
-    def displayName(self):
-        return self._entity.display_name
-
-    @property
-    def email(self):
-        return self._entity.email
-
-
 class Application(Base):
     _only = None
+
+    version = member("version")
+    isOffLine = member("offline", settable=True)
 
     def __init__(self, entity):
         super().__init__(entity)
@@ -42,7 +27,6 @@ class Application(Base):
         self.documentActivated = Event("documentActivated", self)
         self.documentSaved = Event("documentSaved", self)
         self.documentClosed = Event("documentClosed", self)
-        self._last_error = ""
         entity.listeners.append(self._tell_of_document)
 
     @staticmethod
@@ -50,26 +34,6 @@ class Application(Base):
         if Application._only is None or Application._only._entity is not session():
             Application._only = wrap(Application, session())
         return Application._only
-
-    @property
-    def version(self):
-        return self._entity.version
-
-    @property
-    def processId(self):
-        return self._entity.process_id
-
-    @property
-    def isStartupComplete(self):
-        return self._entity.started
-
-    @property
-    def isOffLine(self):
-        return self._entity.offline
-
-    @isOffLine.setter
-    def isOffLine(self, offline):
-        self._entity.offline = offline
 
     @property
     def hasActiveJobs(self):
@@ -112,10 +76,6 @@ class Application(Base):
         return MeasureManager(self._entity)
 
     @property
-    def currentUser(self):
-        return wrap(User, self._entity.user)
-
-    @property
     def userName(self):
         return self._entity.user.user_name if self._entity.user else ""
 
@@ -123,17 +83,11 @@ class Application(Base):
     def userId(self):
         return self._entity.user.user_id if self._entity.user else ""
 
-    def getLastError(self):
-        """The text and a number, as Fusion answers them; an empty text when nothing went wrong."""
-        return (self._last_error, 0 if not self._last_error else 1)
-
     def executeTextCommand(self, command):
         """What the command prints. Raises RuntimeError for a command that fails or that Fusion doesn't know."""
         try:
-            self._last_error = ""
             return textcommands.run(self._entity, command)
         except textcommands.CommandError as error:
-            self._last_error = str(error)
             raise RuntimeError(f"3 : {error}") from None
 
     def log(self, message, level=0, type=1):

@@ -20,6 +20,15 @@ def changed():
     _session.mark_modified(_session.active)
 
 
+def member(attribute, settable=False):
+    """A property that shows an attribute of the object's entity."""
+
+    def put(self, value):
+        setattr(self._entity, attribute, value)
+
+    return property(lambda self: getattr(self._entity, attribute), put if settable else None)
+
+
 class Base:
     """An object that stands for `entity`, something of the session."""
 
@@ -54,9 +63,7 @@ class Base:
 class Entity(Base):
     """Something of a design that can be found again."""
 
-    @property
-    def entityToken(self):
-        return self._entity.token
+    entityToken = member("token")
 
 
 class Collection(Base):
@@ -76,6 +83,10 @@ class Collection(Base):
 
     def asArray(self):
         return self._items()
+
+    def _find(self, key, value):
+        """The first item whose `key` has that value, or None. Which itemBy... a collection has is its own matter."""
+        return next((item for item in self if getattr(item, key) == value), None)
 
     def __len__(self):
         return self.count

@@ -1,6 +1,6 @@
 """adsk.fusion: bodies, their faces and their edges. One that was reached through an occurrence lies where that does."""
 
-from adsk.base import Base, Collection, Entity, changed, session
+from adsk.base import Base, Collection, Entity, changed, member, session
 from adsk.geometry import BoundingBox3D, Circle3D, Line3D, Matrix3D, Plane, Point3D, Vector3D
 
 import matrices
@@ -14,19 +14,16 @@ def bounding_box(bodies):
 
 
 class BRepBody(Entity):
+    isLightBulbOn = member("shown", settable=True)
+    isVisible = member("shown")
+    volume = member("volume")
+
     def __init__(self, entity, matrix=matrices.IDENTITY):
         super().__init__(entity)
         self._matrix = matrix
 
     def corners(self):
         return [matrices.apply(self._matrix, corner) for corner in self._entity.corners()]
-
-    def createForAssemblyContext(self, occurrence):
-        return BRepBody(self._entity, occurrence.transform2.rows)
-
-    @property
-    def nativeObject(self):
-        return BRepBody(self._entity)
 
     @property
     def parentComponent(self):
@@ -49,24 +46,8 @@ class BRepBody(Entity):
         return True
 
     @property
-    def isLightBulbOn(self):
-        return self._entity.shown
-
-    @isLightBulbOn.setter
-    def isLightBulbOn(self, shown):
-        self._entity.shown = shown
-
-    @property
-    def isVisible(self):
-        return self._entity.shown
-
-    @property
     def boundingBox(self):
         return bounding_box([(self._entity, self._matrix, True)])
-
-    @property
-    def volume(self):
-        return self._entity.volume
 
     @property
     def area(self):
@@ -92,7 +73,7 @@ class BRepBodies(Collection):
         return [BRepBody(body, self._matrix) for body in self._entity.bodies]
 
     def itemByName(self, name):
-        return next((body for body in self if body.name == name), None)
+        return self._find("name", name)
 
 
 class BRepFaces(Collection):

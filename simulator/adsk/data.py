@@ -1,6 +1,6 @@
 """adsk.core.Data: the hubs, projects, folders and files of the user's cloud."""
 
-from adsk.base import Base, Collection, session, wrap
+from adsk.base import Base, Collection, member, session, wrap
 
 NAME_TAKEN = "3 : CB_NAE: Another object with the same name already exists in this container"
 
@@ -8,33 +8,20 @@ NAME_TAKEN = "3 : CB_NAE: Another object with the same name already exists in th
 class _Placed(Base):
     """A hub, a project or a folder."""
 
+    id = member("id")
+    name = member("name")
+
     def __eq__(self, other):
         return type(self) is type(other) and self._entity == other._entity
 
     def __hash__(self):
         return hash(self._entity)
 
-    @property
-    def id(self):
-        return self._entity.id
-
-    @property
-    def name(self):
-        return self._entity.name
-
 
 class DataHub(_Placed):
     @property
-    def hubType(self):
-        return HubTypes.PersonalHubType
-
-    @property
     def dataProjects(self):
         return DataProjects(self._entity)
-
-
-class HubTypes:
-    PersonalHubType, TeamHubType = 0, 1
 
 
 class DataProject(_Placed):
@@ -42,17 +29,11 @@ class DataProject(_Placed):
     def rootFolder(self):
         return DataFolder(self._entity)
 
-    @property
-    def parentHub(self):
-        return DataHub(self._entity.parent)
-
 
 class DataFolder(_Placed):
     """A project's root folder is the project itself on disk."""
 
-    @property
-    def id(self):
-        return self._entity.folder_id
+    id = member("folder_id")
 
     @property
     def isRoot(self):
@@ -74,28 +55,14 @@ class DataFolder(_Placed):
     def dataFolders(self):
         return DataFolders(self._entity)
 
-    def uploadFile(self, filename):
-        return DataFileFuture(session().upload(filename, self._entity))
-
-
-class DataFileFuture(Base):
-    """The simulated cloud takes a file at once."""
-
-    @property
-    def dataFile(self):
-        return DataFile(self._entity)
-
-    @property
-    def uploadState(self):
-        return UploadStates.UploadFinished
-
-
-class UploadStates:
-    UploadProcessing, UploadFinished, UploadFailed = range(3)
-
 
 class DataFile(Base):
     """A file at one of its versions: the latest, or the one that `number` tells."""
+
+    id = member("id")
+    name = member("name")
+    fileExtension = member("extension")
+    latestVersionNumber = member("version")
 
     def __init__(self, entity, number=None):
         super().__init__(entity)
@@ -108,20 +75,8 @@ class DataFile(Base):
         return hash((self.id, self._number))
 
     @property
-    def id(self):
-        return self._entity.id
-
-    @property
     def versionId(self):
         return self._entity.version_id(self._number)
-
-    @property
-    def name(self):
-        return self._entity.name
-
-    @property
-    def fileExtension(self):
-        return self._entity.extension
 
     @property
     def description(self):
@@ -130,14 +85,6 @@ class DataFile(Base):
     @property
     def versionNumber(self):
         return self._number
-
-    @property
-    def latestVersionNumber(self):
-        return self._entity.version
-
-    @property
-    def latestVersion(self):
-        return DataFile(self._entity)
 
     @property
     def versions(self):
@@ -202,14 +149,14 @@ class _Places(Collection):
         return [self.kind(place) for place in self._entity.places()]
 
     def itemById(self, id):
-        return next((item for item in self if item.id == id), None)
+        return self._find("id", id)
 
 
 class DataFolders(_Places):
     kind = DataFolder
 
     def itemByName(self, name):
-        return next((item for item in self if item.name == name), None)
+        return self._find("name", name)
 
     def add(self, name):
         """Raises when the name is taken, as Fusion does."""

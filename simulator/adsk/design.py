@@ -2,7 +2,7 @@
 
 import hashlib
 
-from adsk.base import Collection, Entity, changed, session
+from adsk.base import Collection, Entity, changed, member, session
 from adsk.bodies import BRepBodies, bounding_box
 from adsk.documents import Product
 from adsk.exports import ExportManager
@@ -67,10 +67,6 @@ class Design(Product):
         return Component(self._entity.model)
 
     @property
-    def activeComponent(self):
-        return self.rootComponent
-
-    @property
     def allComponents(self):
         return Components(self._entity.model)
 
@@ -102,20 +98,19 @@ class Snapshots(Collection):
         return None
 
 
-def _text(member):
+def _text(attribute):
+    """A member whose setting changes the design."""
+
     def put(self, text):
-        setattr(self._entity, member, text)
+        setattr(self._entity, attribute, text)
         changed()
 
-    return property(lambda self: getattr(self._entity, member), put)
+    return property(lambda self: getattr(self._entity, attribute), put)
 
 
 class Component(Entity):
     name, partNumber, description = _text("name"), _text("part_number"), _text("description")
-
-    @property
-    def id(self):
-        return self._entity.token
+    id = member("token")
 
     @property
     def revisionId(self):
@@ -165,6 +160,9 @@ class Components(Collection):
 class Occurrence(Entity):
     """Seen from the root: `_outer` are the occurrences that hold this one, outermost first."""
 
+    name = member("name")
+    isLightBulbOn = member("shown", settable=True)
+
     def __init__(self, entity, outer=()):
         super().__init__(entity)
         self._outer = outer
@@ -178,10 +176,6 @@ class Occurrence(Entity):
     def corners(self):
         bodies = self._entity.component.walk(self._matrix())
         return [matrices.apply(matrix, corner) for body, matrix, _ in bodies for corner in body.corners()]
-
-    @property
-    def name(self):
-        return self._entity.name
 
     @property
     def fullPathName(self):
@@ -216,14 +210,6 @@ class Occurrence(Entity):
         changed()
 
     @property
-    def isLightBulbOn(self):
-        return self._entity.shown
-
-    @isLightBulbOn.setter
-    def isLightBulbOn(self, shown):
-        self._entity.shown = shown
-
-    @property
     def isVisible(self):
         return all(occurrence.shown for occurrence in (*self._outer, self._entity))
 
@@ -236,7 +222,7 @@ class Occurrences(Collection):
         return [Occurrence(one, outer) for one in component.occurrences]
 
     def itemByName(self, name):
-        return next((occurrence for occurrence in self if occurrence.name == name), None)
+        return self._find("name", name)
 
     def addNewComponent(self, transform):
         component, outer = self._entity

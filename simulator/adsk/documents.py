@@ -1,6 +1,6 @@
 """Documents and the products in them."""
 
-from adsk.base import Base, Collection, session, wrap
+from adsk.base import Base, Collection, member, session, wrap
 from adsk.data import NAME_TAKEN, DataFile, UploadingDataFile
 
 
@@ -13,13 +13,11 @@ class Product(Base):
 
     kinds = {}  # the classes for products that can do more, by their type
 
+    productType = member("product_type")
+
     @staticmethod
     def of(document):
         return wrap(Product.kinds.get(document and document.product_type, Product), document)
-
-    @property
-    def productType(self):
-        return self._entity.product_type
 
     @property
     def parentDocument(self):
@@ -31,10 +29,13 @@ class Products(Collection):
         return [Product.of(self._entity)]
 
     def itemByProductType(self, productType):
-        return next((product for product in self if product.productType == productType), None)
+        return self._find("productType", productType)
 
 
 class Document(Base):
+    isModified = member("modified")
+    isVisible = member("visible")
+
     @property
     def isValid(self):
         return self._entity in session().documents
@@ -51,24 +52,12 @@ class Document(Base):
         session().show_title()
 
     @property
-    def creationId(self):
-        return self._entity.creation_id
-
-    @property
     def isActive(self):
         return self._entity is session().active
 
     @property
-    def isModified(self):
-        return self._entity.modified
-
-    @property
     def isSaved(self):
         return self._entity.cloud_file is not None
-
-    @property
-    def isVisible(self):
-        return self._entity.visible
 
     @property
     def products(self):

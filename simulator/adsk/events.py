@@ -13,39 +13,11 @@ class EventHandler(Base):
         raise NotImplementedError("an event handler has its own notify()")
 
 
-class ApplicationEventHandler(EventHandler):
-    pass
-
-
 class CustomEventHandler(EventHandler):
     pass
 
 
-class DocumentEventHandler(EventHandler):
-    pass
-
-
 class HTMLEventHandler(EventHandler):
-    pass
-
-
-class UserInterfaceGeneralEventHandler(EventHandler):
-    pass
-
-
-class WorkspaceEventHandler(EventHandler):
-    pass
-
-
-class ApplicationCommandEventHandler(EventHandler):
-    pass
-
-
-class CommandCreatedEventHandler(EventHandler):
-    pass
-
-
-class CommandEventHandler(EventHandler):
     pass
 
 

@@ -91,9 +91,6 @@ class Vector3D(_Triple):
         (a, b, c), (x, y, z) = self.asArray(), vector.asArray()
         return Vector3D(b * z - c * y, c * x - a * z, a * y - b * x)
 
-    def angleTo(self, vector):
-        return math.acos(max(min(self.dotProduct(vector) / (self.length * vector.length), 1), -1))
-
     def transformBy(self, matrix):
         """Turns only: a vector has no place."""
         shift = [row[3] for row in matrix.rows[:3]]
@@ -114,10 +111,6 @@ class Matrix3D(Base):
 
     def copy(self):
         return Matrix3D(self.rows)
-
-    def setToIdentity(self):
-        self.rows = matrices.IDENTITY
-        return True
 
     def setToRotation(self, angle, axis, origin):
         self.rows = matrices.rotation(angle, axis.asArray(), origin.asArray())
@@ -144,17 +137,8 @@ class Matrix3D(Base):
     def getCell(self, row, column):
         return self.rows[row][column]
 
-    def setCell(self, row, column, value):
-        cells = list(self.asArray())
-        cells[4 * row + column] = float(value)
-        return self.setWithArray(cells)
-
     def asArray(self):
         return tuple(cell for row in self.rows for cell in row)
-
-    def setWithArray(self, cells):
-        self.rows = tuple(tuple(cells[row:row + 4]) for row in (0, 4, 8, 12))
-        return True
 
     def isEqualTo(self, matrix):
         return all(abs(a - b) < 1e-9 for a, b in zip(self.asArray(), matrix.asArray()))

@@ -1,6 +1,6 @@
 """Fusion's user interface: workspaces, message boxes, palettes."""
 
-from adsk.base import Base, Collection, session, wrap
+from adsk.base import Base, Collection, member, session, wrap
 from adsk.palettes import Palettes
 
 import fusion_commands
@@ -14,10 +14,6 @@ class MessageBoxButtonTypes:
     OKButtonType, OKCancelButtonType, RetryCancelButtonType, YesNoButtonType, YesNoCancelButtonType = range(5)
 
 
-class MessageBoxIconTypes:
-    NoIconIconType, QuestionIconType, InformationIconType, WarningIconType, CriticalIconType = range(5)
-
-
 _BUTTONS = {0: ["OK"], 1: ["OK", "Cancel"], 2: ["Retry", "Cancel"], 3: ["Yes", "No"], 4: ["Yes", "No", "Cancel"]}
 _RESULTS = {
     "OK": DialogResults.DialogOK,
@@ -29,17 +25,9 @@ _RESULTS = {
 
 
 class Workspace(Base):
-    @property
-    def id(self):
-        return self._entity.id
-
-    @property
-    def name(self):
-        return self._entity.name
-
-    @property
-    def productType(self):
-        return self._entity.product_type
+    id = member("id")
+    name = member("name")
+    productType = member("product_type")
 
     @property
     def isActive(self):
@@ -54,7 +42,7 @@ class Workspaces(Collection):
         return [Workspace(workspace) for workspace in self._entity.workspaces]
 
     def itemById(self, id):
-        return next((workspace for workspace in self if workspace.id == id), None)
+        return self._find("id", id)
 
 
 class CommandDefinition(Base):
@@ -83,11 +71,13 @@ class CommandDefinitions(Collection):
         return [CommandDefinition(id) for id in fusion_commands.COMMANDS]
 
     def itemById(self, id):
-        return next((definition for definition in self if definition.id == id), None)
+        return self._find("id", id)
 
 
 class UserInterface(Base):
     _only = None
+
+    activeCommand = member("active_command")
 
     @staticmethod
     def of(entity):
@@ -98,10 +88,6 @@ class UserInterface(Base):
     @property
     def activeWorkspace(self):
         return wrap(Workspace, self._entity.workspace)
-
-    @property
-    def activeCommand(self):
-        return self._entity.active_command
 
     @property
     def workspaces(self):

@@ -2,7 +2,7 @@
 
 import contextlib
 
-from adsk.base import Base, Collection, Entity, session
+from adsk.base import Base, Collection, Entity, member, session
 
 import parameters
 
@@ -31,21 +31,12 @@ class FeatureHealthStates:
 class Healthy(Base):
     """What stands for a step of the history."""
 
-    @property
-    def name(self):
-        return self._entity.name
-
-    @name.setter
-    def name(self, name):
-        self._entity.name = name
+    name = member("name", settable=True)
+    errorOrWarningMessage = member("error")
 
     @property
     def isSuppressed(self):
         return False
-
-    @property
-    def errorOrWarningMessage(self):
-        return self._entity.error
 
     @property
     def healthState(self):
@@ -56,25 +47,22 @@ class Healthy(Base):
 class TimelineObject(Healthy):
     isGroup = isRolledBack = False
 
+    entity = member("made")
+
     def __init__(self, entity, index):
         super().__init__(entity)
         self.index = index
-
-    @property
-    def entity(self):
-        return self._entity.made
 
 
 class Timeline(Collection):
     def _items(self):
         return [TimelineObject(step, index) for index, step in enumerate(self._entity.history.steps)]
 
-    @property
-    def markerPosition(self):
-        return self.count
-
 
 class Parameter(Entity):
+    name = member("name")
+    unit = member("unit")
+
     def __init__(self, entity, document):
         super().__init__(entity)
         self._document = document
@@ -83,14 +71,6 @@ class Parameter(Entity):
     @property
     def isValid(self):
         return self._entity in self._document.history.parameters.all
-
-    @property
-    def name(self):
-        return self._entity.name
-
-    @property
-    def unit(self):
-        return self._entity.unit
 
     @property
     def value(self):
@@ -127,9 +107,7 @@ class UserParameter(Parameter):
 
 
 class ModelParameter(Parameter):
-    @property
-    def createdBy(self):
-        return self._entity.owner.made
+    pass
 
 
 class ParameterList(Collection):
@@ -138,7 +116,7 @@ class ParameterList(Collection):
         return [(ModelParameter if one.owner else UserParameter)(one, self._entity) for one in found]
 
     def itemByName(self, name):
-        return next((parameter for parameter in self if parameter.name == name), None)
+        return self._find("name", name)
 
 
 class UserParameters(ParameterList):
@@ -156,10 +134,6 @@ class UserParameters(ParameterList):
 class FusionUnitsManager(Base):
     defaultLengthUnits = "mm"
     internalUnits = "cm"
-
-    def evaluateExpression(self, expression, units=defaultLengthUnits):
-        with refusing_bad_expressions():
-            return self._entity.history.parameters.evaluate(expression, units)
 
     def convert(self, valueInInputUnits, inputUnits, outputUnits):
         return valueInInputUnits * parameters.UNITS[inputUnits].value / parameters.UNITS[outputUnits].value

@@ -3,7 +3,7 @@
 import math
 from pathlib import Path
 
-from adsk.base import Base
+from adsk.base import Base, member
 from adsk.geometry import Point3D, Vector3D
 
 import scene
@@ -92,6 +92,8 @@ class SaveImageFileOptions(Base):
 class Viewport(Base):
     width, height = 1280, 800
 
+    visualStyle = member("visual_style", settable=True)
+
     @property
     def camera(self):
         return Camera(self._entity.active.camera)
@@ -101,14 +103,6 @@ class Viewport(Base):
         self._entity.active.camera = camera.state()
         if camera.isFitView:
             self.fit()
-
-    @property
-    def visualStyle(self):
-        return self._entity.visual_style
-
-    @visualStyle.setter
-    def visualStyle(self, style):
-        self._entity.visual_style = style
 
     def fit(self):
         self._entity.active.fit_view()

@@ -86,8 +86,7 @@ def touch(desktop, window, by, detail):
 
 def _tell_fusion(desktop, window, kind, detail, button=False):
     """The process decides what happens. A question that has got its answer is gone when this returns."""
-    values = {control["name"]: control["value"] for control in window.controls if "value" in control}
-    args = {"hwnd": window.hwnd, "kind": kind, "detail": detail, "values": values, "button": button}
+    args = {"hwnd": window.hwnd, "kind": kind, "detail": detail, "button": button}
     answer = desktop.fusion.deliver(window.pid, "input", args)
     if answer and answer.get("closing"):
         desktop.wait_window_gone(window.hwnd, 2)

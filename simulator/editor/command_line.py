@@ -64,6 +64,15 @@ def length(word, unit):
     return float(match[1]) * MM_PER_UNIT[(match[2] or unit).lower()]
 
 
+def turn_and_target(words):
+    """Of ROTATE: its angle, R90 without one, and the name or click of what is turned."""
+    turn = next((word for word in words if isinstance(word, str) and not word.quoted), "R90")
+    target = next((word for word in words if isinstance(word, tuple) or word is not turn), None)
+    if target is None:
+        raise CommandError("The command waits for a click")
+    return turn, target
+
+
 def _read_point(word, unit):
     match = _POINT.fullmatch(word)
     if not match or match[1].upper() not in ("", "C", "S"):

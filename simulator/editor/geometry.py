@@ -79,6 +79,10 @@ def same(a, b):
     return abs(a[0] - b[0]) <= NEAR and abs(a[1] - b[1]) <= NEAR
 
 
+def shifted(point, by):
+    return point[0] + by[0], point[1] + by[1]
+
+
 def distance(a, b):
     return math.hypot(a[0] - b[0], a[1] - b[1])
 

@@ -4,8 +4,8 @@ Wires follow the pins of what moves. A pin that lands on a wire is connected wit
 two nets.
 """
 
-from editor.command_line import CommandError
-from editor.geometry import Turn, at, ends, inside, on_wire, put, same, set_turn
+from editor.command_line import CommandError, turn_and_target
+from editor.geometry import Turn, at, ends, inside, on_wire, put, same, set_turn, shifted
 from editor.picking import items, pick, pick_to_delete
 from editor.wiring import Wiring
 
@@ -36,19 +36,16 @@ def move(editor, words):
     item = pick(editor, start, ["label", "attribute", "text", "wire", "junction", "instance"])
     editor.change()
     if item.kind == "instance":
-        _place(editor, item.element, _shifted(at(item.element), by))
+        _place(editor, item.element, shifted(at(item.element), by))
     elif item.kind == "wire":
         _move_wire(editor, item, start, by)
     else:
-        put(item.element, _shifted(at(item.element), by))
+        put(item.element, shifted(at(item.element), by))
 
 
 def rotate(editor, words):
     """ROTATE R90 turns by that much, ROTATE =R90 to that angle; what is turned is named or clicked."""
-    turn = next((word for word in words if isinstance(word, str) and not word.quoted), "R90")
-    target = next((word for word in words if isinstance(word, tuple) or word is not turn), None)
-    if target is None:
-        raise CommandError("The command waits for a click")
+    turn, target = turn_and_target(words)
     if isinstance(target, str):
         kind, element = "instance", _instance_named(editor, target)
     else:
@@ -107,7 +104,7 @@ def _place(editor, instance, position, turn=None):
     by = (position[0] - at(instance)[0], position[1] - at(instance)[1])
     for attribute in instance.iterfind("attribute"):
         if attribute.get("x"):
-            put(attribute, _shifted(at(attribute), by))
+            put(attribute, shifted(at(attribute), by))
     put(instance, position)
     if turn:
         set_turn(instance, turn)
@@ -157,7 +154,7 @@ def _move_wire(editor, item, start, by):
     """By its end when the click is there, with all that meets at that point; else the whole wire."""
     wiring = Wiring(editor.drawing.content, editor.sheet, editor.yes)
     taken = [end for end in ends(item.element) if same(end, start)] or list(ends(item.element))
-    targets = [_shifted(end, by) for end in taken]
+    targets = [shifted(end, by) for end in taken]
     wiring.drag([(item.owner, end, target) for end, target in zip(taken, targets)])
     for segment in wiring.tidy(item.owner):
         if item.element in list(segment):
@@ -201,11 +198,11 @@ def _move_group(editor, by):
         for _, segment in wiring.lines(kind):
             points = {end for wire in segment.iterfind("wire") for end in ends(wire)}
             points |= {at(junction) for junction in segment.iterfind("junction")}
-            moves += [(segment, point, _shifted(point, by)) for point in points if moves_along(point)]
+            moves += [(segment, point, shifted(point, by)) for point in points if moves_along(point)]
     loose = [element for kind, element, *_ in items(editor) if _moves_alone(kind, element) and chosen(at(element))]
     loose += [text for one in instances for text in one.iterfind("attribute") if text.get("x")]
     for element in {id(element): element for element in instances + loose}.values():
-        put(element, _shifted(at(element), by))
+        put(element, shifted(at(element), by))
     wiring.drag(moves)
 
     for segment, _, point in moves:
@@ -238,10 +235,6 @@ def _delete_group(editor):
                 segment.remove(wire)
             if doomed:
                 wiring.tidy(segment)
-
-
-def _shifted(point, by):
-    return point[0] + by[0], point[1] + by[1]
 
 
 COMMANDS = {"DELETE": delete, "GROUP": group, "MOVE": move, "ROTATE": rotate}

@@ -3,9 +3,9 @@
 from editor import polygons
 from editor.board_from_schematic import part_names
 from editor.board_parts import place, smash
-from editor.command_line import CommandError
+from editor.command_line import CommandError, turn_and_target
 from editor.commands.copper import remove_if_empty
-from editor.geometry import Turn, at, distance, ends, put, same, set_turn
+from editor.geometry import Turn, at, distance, ends, put, same, set_turn, shifted
 from editor.picking import pick
 
 
@@ -24,15 +24,15 @@ def move(editor, words):
     element = pick(editor, start, ["attribute", "text", "via", "track", "drawing", "polygon", "element"]).element
     editor.change()
     if element.tag == "element":
-        _place(editor, element, _shifted(at(element), by))
+        _place(editor, element, shifted(at(element), by))
     elif element.tag in ("wire", "rectangle"):
         _move_line(element, start, by)
     elif element.tag in polygons.TAGS:
         for vertex in polygons.vertices(element):
-            put(vertex, _shifted(at(vertex), by))
+            put(vertex, shifted(at(vertex), by))
         polygons.corners_changed(element)
     else:
-        put(element, _shifted(at(element), by))
+        put(element, shifted(at(element), by))
 
 
 def _place(editor, element, position):
@@ -44,15 +44,12 @@ def _move_line(wire, start, by):
     corners = list(zip(ends(wire), (("x1", "y1"), ("x2", "y2"))))
     taken = [corner for corner in corners if same(corner[0], start)] or corners
     for end, (x, y) in taken:
-        put(wire, _shifted(end, by), x, y)
+        put(wire, shifted(end, by), x, y)
 
 
 def rotate(editor, words):
     """ROTATE R90 turns by that much, ROTATE =MR90 to that angle and side; what is turned is named or clicked."""
-    turn = next((word for word in words if isinstance(word, str) and not word.quoted), "R90")
-    target = next((word for word in words if isinstance(word, tuple) or word is not turn), None)
-    if target is None:
-        raise CommandError("The command waits for a click")
+    turn, target = turn_and_target(words)
     kind, element = _taken(editor, target)
     editor.change()
     new, old = Turn.read(turn.lstrip("=").upper()), Turn.read(element.get("rot"))
@@ -130,10 +127,6 @@ def _named(editor, name):
         if element.get("name").upper() == name.upper():
             return element
     raise CommandError(f"Unknown part: {name}")
-
-
-def _shifted(point, by):
-    return point[0] + by[0], point[1] + by[1]
 
 
 COMMANDS = {

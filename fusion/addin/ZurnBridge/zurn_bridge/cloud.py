@@ -78,16 +78,6 @@ def file_by_id(app, urn):
     return file
 
 
-def file_path(file):
-    """As "folder/sub/name.ext" within its project."""
-    parts = [f"{file.name}.{file.fileExtension}"]
-    place = file.parentFolder
-    while place and not place.isRoot:
-        parts.insert(0, place.name)
-        place = place.parentFolder
-    return "/".join(parts)
-
-
 def row(file):
     return {
         "name": file.name,

@@ -42,7 +42,7 @@ def export_gerbers(app, args):
 def job_for(path, layers):
     """The job with the board's own copper layers, whose numbers differ from board to board."""
     job = json.loads(Path(path).read_text("utf-8"))
-    for spare in outputs_of(job, "Copper")[len(layers) - 1 : -1]:
+    for spare in outputs_of(job, "Copper")[len(layers) - 1:-1]:
         job["outputs"][0]["outputs"].remove(spare)
     for position, (output, layer) in enumerate(zip(outputs_of(job, "Copper"), layers), 1):
         output["layers"][0] = layer
