@@ -13,6 +13,7 @@
 #include "bridge/views/open_library.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "core/desktop/document_closing.h"
 #include "core/system/clock.h"
 
 namespace {
@@ -128,10 +129,12 @@ void show_minted_chip(TourRun& run, Beat& beat, const std::string& document_befo
 
 void show_step_alone(TourRun& run, Beat& beat, const std::string& document_before, const std::string& why) {
   tour_caption(run.tour, fill("3D chip from the STEP alone ({})", {why}), kSecondLineMs);
+  const std::optional<Json::Array> before = list_open_documents(run.context.addin_call());
   const Json imported = run.context.addin("import_step", Json::object({{"filePath", run.sample.step}}));
   beat.step.set("fallback",
                 Json::object({{"importStep", imported["success"]}, {"error", imported["error"]}, {"why", why}}));
   if (!imported["success"].is_true()) return;
+  if (before) note_as_opened(run.context, *before, "DesignProductType", Whose::scratch);
   // Fusion may call the design after its file, and then it bears the name of the library that was in front.
   const bool in_front = imported["data"]["productType"] == Json("DesignProductType");
   if (!comes_to_front(run, doc_changed(in_front ? "" : document_before), 60)) return;

@@ -142,6 +142,13 @@ class Scratch(CommandsTest):
         self.ask("close_document", save=False)
         self.ask("close_document", documentId=board)
 
+    def test_the_views_that_fusion_makes_of_scratch_are_scratch(self):
+        self.open_scratch("amp.sch", SCHEMATIC_FILE)
+        for view in ("2d_board", "3d_board", "3d_board"):
+            self.ask(f"show_{view}")
+            self.session.mark_modified(self.session.active)
+        self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], [])
+
     def test_of_two_new_documents_none_is_noted(self):
         for name in ("ours.lbr", "his.lbr"):
             self.open(name, LIBRARY_FILE)

@@ -92,7 +92,7 @@ class WholeTour : public testing::Test {
 TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
   open_changed_document(fusion, "Untitled parts");
   open_changed_document(fusion, "charger notes");
-  open_changed_document(fusion, "ZURN-TEST-old");
+  open_scratch_document(fusion, program, "ZURN-TEST-old");
   fusion.control("open_window", Json::object({{"title", "Zurn"}, {"image", "explorer.exe"}}));
   const Json bounds = main_window()["rect"];
 

@@ -60,6 +60,18 @@ def own_step(app, document):
 
 
 @contextlib.contextmanager
+def showing_view(app, document, kind):
+    """Around showing a view of the document's design: what Fusion makes or renews to show scratch is scratch."""
+    existing = designs.member(app, document, kind)
+    is_renewed = existing and kind == documents.MODEL and is_noted(existing)
+    with own_step(app, existing) if is_renewed else contextlib.nullcontext():
+        yield
+    if not existing and is_made(document) and is_noted(document):
+        with contextlib.suppress(Exception):
+            note(app, designs.member(app, document, kind), is_scratch=True)
+
+
+@contextlib.contextmanager
 def being_discarded(app, document):
     """Around closing a document that holds no work. Should Fusion ask all the same, its prompt tells only a name."""
     global discarding

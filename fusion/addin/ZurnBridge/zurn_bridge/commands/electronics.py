@@ -7,7 +7,7 @@
     electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14) -> frames
 """
 
-from .. import arguments, clock, designs, documents, editor
+from .. import arguments, as_opened, clock, designs, documents, editor
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
@@ -27,7 +27,8 @@ def show_3d_board(app, args):
 
 
 def show(app, args, kind):
-    up_to_date = designs.show(app, args, kind)
+    with as_opened.showing_view(app, designs.anchor(app, args), kind):
+        up_to_date = designs.show(app, args, kind)
     return success(documents.state(app), **({} if up_to_date else {"_hint": NOT_RENEWED}))
 
 
