@@ -42,10 +42,11 @@ class Request(socketserver.StreamRequestHandler):
         for deck in (Path(word) for word in command if word.endswith(".cir")):
             for file in deck.parent.glob("*"):  # ngspice runs in the netlist's folder, where no link leads to the drive
                 file.write_bytes(file.read_bytes().replace(b"Z:/", b"/"))
+        variables = {name: linux_path(value) for name, value in environment.items()}
         process = subprocess.Popen(
             command,
             cwd=linux_path(folder) if folder else drives(),
-            env={**os.environ, **{name: linux_path(value) for name, value in environment.items()}, MARK: "1"},
+            env={**os.environ, **variables, "PYTHONPATH": str(HERE), MARK: "1"},
             stdin=subprocess.PIPE,
             stdout=self.connection,
             stderr=subprocess.STDOUT if folder else None,
