@@ -123,7 +123,7 @@ TEST_F(Package, LaunchesDrivesAndEndsFusion) {
   const Json opened = post(program, "fusion_open_lbr", Json::object({{"filePath", library}}));
   EXPECT_TRUE(opened["success"].is_true()) << opened;
   const Json documents = post(program, "fusion_document_info");
-  EXPECT_TRUE(contains(json_text(documents), "Bibliothek µ😀")) << documents;
+  EXPECT_TRUE(documents["data"]["activeDocument"].as_text().ends_with("µ😀")) << documents;
 
   const Json killed = post(program, "fusion_kill");
   EXPECT_TRUE(killed["success"].is_true()) << killed;

@@ -12,7 +12,8 @@ class PcbOrder : public OpenDesign {
  protected:
   std::set<std::string> files() const {
     std::set<std::string> names;
-    for (const auto& entry : std::filesystem::directory_iterator(folder)) names.insert(entry.path().filename());
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+      names.insert(entry.path().filename().string());
     return names;
   }
   Json order(std::string_view more = "{}") const {

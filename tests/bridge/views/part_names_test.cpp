@@ -56,13 +56,13 @@ TEST(resolve_library_name, TellsWhatThereIs) {
   EXPECT_EQ(refusal["error"], Json("No footprint named \"R'06\" in that library, so the EDIT was NOT issued."));
   EXPECT_EQ(refusal["available"], Json::array({"R0603", "R0805", "SOT23-5", "r1"}));
 
-  EXPECT_EQ(resolve_library_name("LM324", "sym", folder.path() / "parts.lbr").refusal["closestMatches"],
+  EXPECT_EQ(resolve_library_name("LM324", "sym", path_text(folder.path() / "parts.lbr")).refusal["closestMatches"],
             Json::array({"OPAMP", "PWR"}));
 
   std::string many;
   for (int i = 0; i < 55; ++i) many += fill("<symbol name=\"S{}\"/>", {std::to_string(i)});
   const std::string path =
-      folder.write("many.lbr", "<eagle><library><symbols>" + many + "</symbols></library></eagle>");
+      path_text(folder.write("many.lbr", "<eagle><library><symbols>" + many + "</symbols></library></eagle>"));
   EXPECT_EQ(resolve_library_name("Q", "sym", path).refusal["available"].size(), 40u);
   for (const char* view : {"pac", "3d"})
     EXPECT_EQ(resolve_library_name("Q", view, path).refusal["errorCode"], Json("library_unreadable")) << view;
