@@ -74,13 +74,12 @@ void heal(HandlerContext& context, ReadinessFacts& facts) {
   facts.crash_reports_cleared = static_cast<std::size_t>(std::max<std::int64_t>(answer["count"].as_int(), 0));
 }
 
-/// Whether Fusion has ended. Without its add-in it may hold the user's work all the
-/// same, so only what is known to be no loss is killed.
+/// Whether Fusion has ended. Without its add-in nobody can tell scratch from the user's
+/// work, the sidecar neither, so it is killed only where the policy gives work up.
 bool end_through_sidecar(HandlerContext& context, bool may_kill) {
-  const Json stopped = ask_sidecar(context, "stop");
-  if (!stopped["success"].is_false()) return true;
-  const bool no_loss = stopped["bridgeDocsOnly"].is_true() || restart_policy(context.settings_dir()) == "force";
-  return may_kill && no_loss && ask_sidecar(context, "kill")["success"].is_true();
+  if (!ask_sidecar(context, "stop")["success"].is_false()) return true;
+  return may_kill && restart_policy(context.settings_dir()) == "force" &&
+         ask_sidecar(context, "kill")["success"].is_true();
 }
 
 void restart_through_sidecar(HandlerContext& context, int attempt) {
