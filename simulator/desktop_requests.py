@@ -77,25 +77,6 @@ class DesktopRequests:
 
         self._on_main_thread(open_it)
 
-    def _do_open_invisibly(self, name, modified=False):
-        """A 3D design without a tab."""
-
-        def open_it():
-            document = self._session.new_design(visible=False)
-            document.name, document.modified = name, modified
-
-        self._on_main_thread(open_it)
-
-    def _do_user_command(self, start=None):
-        """The user starts the command with that id, and stays in it; without one, only how things stand."""
-        session = self._session
-        if start:
-            session.active_command, session.changed_under_command = start, False
-        return {"activeCommand": session.active_command, "changedUnderCommand": session.changed_under_command}
-
-    def _do_failing_renders(self, fail=True):
-        self._session.renders_fail = fail
-
     def _do_user_edits(self, name):
         """The user rewrites the description of a library, schematic or board."""
 

@@ -10,11 +10,3 @@ from adsk.base import session
 def doEvents():
     """Lets Fusion's main thread handle what waits, in the middle of a script."""
     session().main_thread.run_pending()
-
-
-def autoTerminate(enabled):
-    """Only matters for scripts, which end with their run(); the simulator runs add-ins."""
-
-
-def terminate():
-    """See `autoTerminate`."""

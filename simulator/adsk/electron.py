@@ -7,16 +7,10 @@ from adsk.base import Base, Collection, session
 from adsk.documents import Product
 
 import electronics_design
-from editor.geometry import UNITS_PER_MM, units
+from editor.geometry import units
 
 _ERROR_TYPES = {"warning": 0, "error": 1, "airwire": 3}
 _ACTIVE, _APPROVED = 0, 2
-
-
-class Units:
-    @staticmethod
-    def u2mm(length):
-        return length / UNITS_PER_MM
 
 
 class Error(Base):
