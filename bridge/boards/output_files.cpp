@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "os-win/os_host.h"
 
 std::string sanitize_file_stem(std::string_view document) {
@@ -18,7 +19,9 @@ std::string sanitize_file_stem(std::string_view document) {
 }
 
 std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder) {
-  if (const auto folder = arg_path(args, "outputDir")) return *folder;
+  // Fusion writes some of the files, and has another working folder.
+  if (const auto folder = arg_path(args, "outputDir"))
+    return is_absolute_path(*folder) ? *folder : path_text(absolute_path(*folder));
   return path_text(context.host().temp_dir() / default_folder);
 }
 

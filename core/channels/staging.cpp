@@ -38,11 +38,12 @@ StagedPath stage_for_fusion(const fs::path& settings_dir, const fs::path& file) 
   const std::string path = path_text(file);
   std::error_code error;
   if (!fs::exists(file, error)) return {{}, path + " does not exist, so it cannot be staged for Fusion"};
-  if (!has_blank(path)) return {path, {}};
+  const std::string whole_path = path_text(absolute_path(file));  // Fusion has another working folder
+  if (!has_blank(whole_path)) return {whole_path, {}};
   const StagedPath dir = stage_dir(settings_dir);
   if (!dir) return {{}, fill("cannot stage {} for Fusion: {}", {path, dir.problem})};
   // Files of one name from two folders must not replace each other while Fusion has one open.
-  const fs::path folder = fs::path(dir.path) / sha256_hex(path_text(absolute_path(file))).substr(0, 8);
+  const fs::path folder = fs::path(dir.path) / sha256_hex(whole_path).substr(0, 8);
   const fs::path copy = folder / replace_all(file.filename().string(), " ", "_");
   fs::create_directories(folder, error);
   if (error) return {{}, fill("cannot create stage folder {}: {}", {path_text(folder), error.message()})};
