@@ -105,6 +105,28 @@ class Documents(CommandsTest):
         self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], 2)
         self.assertIn("scratch", self.names())
 
+    def test_what_fusion_only_says_it_saved_stays_open(self):
+        self.open("kept.sch", SCHEMATIC_FILE)
+        self.ask("save_to_cloud", name="kept")
+        self.session.mark_modified(self.session.active)
+        self.desk.faults["save"] = {"kind": "silent"}
+        self.refused("close_document", name="kept", save=True)
+        self.refused("close_all_documents", save=True)
+        self.assertIn("kept", self.names())
+
+    def test_a_design_is_not_tidied_away_around_its_changed_board(self):
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+        self.ask("show_schematic")
+        self.ask("show_2d_board")
+        self.session.mark_modified(self.session.active)
+        design = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "charger"]
+        self.assertEqual([row["isModified"] for row in design].count(False), 2)
+        for row in design:
+            self.refused("close_document", documentId=row["documentId"])
+        self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], ["charger"])
+        self.assertEqual(self.names().count("charger"), 3)
+        self.assertEqual(self.ask("close_all_documents", save=True)["closed"].count("charger"), 3)
+
 
 class Scratch(CommandsTest):
     POUR = '<polygonpour><polygonoutlineobjects><vertex x="{}" y="0"/></polygonoutlineobjects>{}</polygonpour>'

@@ -46,6 +46,14 @@ def holds_work(app, document):
     return document.isModified and (_other_half_differs(app, document) or _differs(app, document))
 
 
+def serves_work(app, document):
+    """Whether another document of its electronics design holds work, which can't do without this one."""
+    if documents.product_type(document) not in documents.ELECTRONICS:
+        return False
+    others = [designs.member(app, document, kind) for kind in documents.ELECTRONICS]
+    return any(other and other != document and holds_work(app, other) for other in others)
+
+
 @contextlib.contextmanager
 def own_step(app, document):
     """What the block does to a document is the program's own, unless somebody has worked in it before."""

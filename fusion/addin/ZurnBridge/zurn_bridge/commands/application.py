@@ -22,10 +22,13 @@ closes, or stays, as that question is answered. With documentId the program is t
 asked.
 """
 
+import contextlib
+
 from .. import arguments, as_opened, documents
 from ..replies import AnswerFirst, CommandFailed, success
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
+SAVE_SECONDS = 10
 
 
 def rows(app, args):
@@ -67,7 +70,10 @@ def activate_document(app, args):
 
 def close_document(app, args):
     if "documentId" in args:
-        return close_unless_work(app, documents.identified(app, args["documentId"]))
+        document = documents.identified(app, args["documentId"])
+        if as_opened.serves_work(app, document):
+            raise CommandFailed(f"The design of '{document.name}' has unsaved changes.", "unsaved_changes")
+        return close_unless_work(app, document)
     name = arguments.text(args, "name", default=None)
     document = documents.find(app, name) if name else documents.active(app)
     if args.get("save") is True:
@@ -117,7 +123,8 @@ def save_in_place(document):
             "not_saved_yet",
             "fusion_save_to_cloud gives it a name and a folder.",
         )
-    if not document.save(SAVED_BEFORE_CLOSE):
+    # Fusion can say yes and save nothing: then closing would lose the changes.
+    if not (document.save(SAVED_BEFORE_CLOSE) and documents.wait_until(lambda: not document.isModified, SAVE_SECONDS)):
         raise CommandFailed(f"Fusion did not save '{document.name}'.", "save_failed")
 
 
@@ -127,21 +134,33 @@ def prompt_shown(document):
     ).answer
 
 
+@contextlib.contextmanager
+def noting_failure(failed, name):
+    try:
+        yield
+    except (CommandFailed, RuntimeError) as error:
+        failed.append(f"{name}: {error}")
+
+
 def close_all_documents(app, args):
-    closed, saved, would_prompt, failed = [], [], [], []
-    for document in documents.tabs(app):
-        name = document.name
+    to_close, closed, saved, would_prompt, failed = [], [], [], [], []
+    # All is saved before anything closes, which may take other documents of its design along.
+    for document, name in [(document, document.name) for document in documents.tabs(app)]:
         changed = as_opened.holds_work(app, document)
         if changed and not (args.get("save") is True and document.isSaved):
             would_prompt.append(name)
             continue
-        try:
+        with noting_failure(failed, name):
             if changed:
                 save_in_place(document)
                 saved.append(name)
-            closed.append(discard(app, document))
-        except (CommandFailed, RuntimeError) as error:
-            failed.append(f"{name}: {error}")
+            to_close.append((document, name))
+    for document, name in to_close:
+        with noting_failure(failed, name):
+            if document.isValid and not as_opened.serves_work(app, document):
+                close_unless_work(app, document)
+            if not document.isValid:
+                closed.append(name)
     data = {"closed": closed, "saved": saved, "wouldPrompt": would_prompt}
     if failed:
         raise CommandFailed("; ".join(failed), "close_failed", data=data)
