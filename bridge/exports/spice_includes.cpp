@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "bridge/exports/spice_netlist.h"
 #include "bridge/refusal.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
@@ -34,7 +35,7 @@ class Includer {
 
   void add(const std::vector<std::string>& lines, const fs::path& folder, int depth) {
     for (const std::string& line : lines) {
-      const Mention mention = mention_in(std::string(trim(line)));
+      const Mention mention = mention_in(line);
       if (mention.command == ".inc" || mention.command == ".lib")
         add_file(find(mention.name, folder), mention.command == ".lib" ? mention.section : "", depth + 1);
       else
@@ -59,7 +60,7 @@ class Includer {
     if (depth > kMostDepth || bytes_read_ > kMostBytes)
       fail(path, "the netlist's files include each other without end");
     // Vendors' remarks are often Latin-1.
-    const std::vector<std::string> lines = split_lines(to_utf8(without_byte_order_mark(file.text)));
+    const std::vector<std::string> lines = netlist_lines(to_utf8(without_byte_order_mark(file.text)));
     add(section.empty() ? lines : section_of(lines, section, path), path.parent_path(), depth);
   }
 
@@ -67,7 +68,7 @@ class Includer {
                                              const fs::path& path) {
     auto first = lines.end();
     for (auto line = lines.begin(); line != lines.end(); ++line) {
-      const Mention mention = mention_in(std::string(trim(*line)));
+      const Mention mention = mention_in(*line);
       if (mention.command == ".endl" && first != lines.end()) return {first + 1, line};
       if (mention.command == ".lib" && mention.section.empty() && ascii_iequals(mention.name, section)) first = line;
     }
@@ -86,7 +87,7 @@ class Includer {
 
 std::string with_included_files(std::string_view netlist, const fs::path& folder) {
   Includer includer(folder);
-  includer.add(split_lines(netlist), folder, 0);
+  includer.add(netlist_lines(netlist), folder, 0);
   return std::move(includer.text);
 }
 

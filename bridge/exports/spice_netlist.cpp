@@ -4,6 +4,7 @@
 #include <array>
 #include <cctype>
 
+#include "bridge/refusal.h"
 #include "core/base/text.h"
 
 namespace {
@@ -14,22 +15,19 @@ bool is_one_of(std::string_view text, std::initializer_list<std::string_view> wo
 
 bool is_element(std::string_view line) { return !line.empty() && !contains(".*+_", line.substr(0, 1)); }
 
-/// ngspice runs what follows "*#", and "shell" is one of its commands. A sign that can't begin a line it reads as "*".
-bool is_command_in_remark(std::string_view line) {
-  return line.size() > 1 && line[1] == '#' && !std::isalpha(static_cast<unsigned char>(line[0]));
-}
-
-std::vector<std::string> trimmed_lines(std::string_view text) {
-  std::vector<std::string> lines = split_lines(text);
-  for (std::string& line : lines) line = trim(line);
-  return lines;
+/// ngspice runs what follows "*#", and "shell" is one of its commands. It writes a "*" itself over the beginning of a
+/// line that it can't read, doesn't need or has rewritten, after it has taken blanks out and made a "u" of "µ".
+bool may_become_a_command(std::string_view line) {
+  const std::size_t sign = line.find('#');
+  const auto stays = [](unsigned char c) { return c < 0x80 && std::isalnum(c); };
+  return sign != std::string_view::npos && std::ranges::count_if(line.substr(0, sign), stays) < 2;
 }
 
 /// A line that begins with "+" goes on with the one before it, remarks in between or not.
 std::vector<std::string> joined_lines(std::string_view text) {
   std::vector<std::string> joined;
   std::size_t last = 0;  // behind the last that is no remark
-  for (const std::string& line : trimmed_lines(text)) {
+  for (const std::string& line : netlist_lines(text)) {
     if (line.starts_with('+')) {
       if (last > 0) joined[last - 1] += " " + line.substr(1);
       continue;
@@ -115,6 +113,12 @@ std::vector<std::string> nets_of(const std::vector<std::string>& elements) {
 
 }  // namespace
 
+std::vector<std::string> netlist_lines(std::string_view text) {
+  std::vector<std::string> lines = split_lines(replace_all(replace_all(text, "\r\n", "\n"), "\r", "\n"));
+  for (std::string& line : lines) line = trim(line);
+  return lines;
+}
+
 NetlistScan scan_netlist(std::string_view text) {
   std::vector<std::string> lines = joined_lines(text);
   if (begins_with_title(lines)) lines[0].insert(0, "* ");
@@ -126,8 +130,12 @@ NetlistScan scan_netlist(std::string_view text) {
     // ngspice knows these by how they begin.
     if (in_control || command.starts_with(".control") || command.starts_with(".endc")) {
       in_control = !command.starts_with(".endc");
-    } else if (command == ".end" || brings_in_commands(command) || is_command_in_remark(line)) {
+    } else if (command == ".end" || brings_in_commands(command)) {
       continue;
+    } else if (may_become_a_command(line)) {
+      if (std::isalpha(static_cast<unsigned char>(line[0])))  // without an element it is another circuit
+        refuse("netlist_unreadable", fill("ngspice might run this line as a command: {}", {first_chars(line, 80)}),
+               "Name the element without the #.");
     } else if (line.starts_with('_')) {  // so EAGLE writes a part without a mapping
       scan.unmapped.push_back(split_words(line)[0].substr(1));
     } else if (is_one_of(command, {".op", ".tran", ".ac", ".dc", ".noise"})) {

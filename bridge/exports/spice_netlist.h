@@ -15,8 +15,11 @@ struct NetlistScan {
   std::vector<std::string> nets;      // in lower case, without ground
 };
 
+/// Trimmed. A carriage return ends a line too: ngspice would skip it, and see a word where there were two.
+std::vector<std::string> netlist_lines(std::string_view text);
+
 /// Lines that continue another are joined to it. Nothing is kept by which ngspice would run a command or read a file
-/// of lines: see `with_included_files`.
+/// of lines: see `with_included_files`. Throws Refusal.
 NetlistScan scan_netlist(std::string_view text);
 
 /// The line of a part: R4 is found as R4 and as R_R4.

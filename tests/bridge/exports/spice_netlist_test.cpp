@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bridge/refusal.h"
 #include "core/base/text.h"
 
 TEST(scan_netlist, TellsTheCircuitFromTheRest) {
@@ -51,6 +52,15 @@ TEST(scan_netlist, TakesTheFirstLineAsTheTitleUnlessItIsConnected) {
 
 TEST(scan_netlist, LetsNoCommandIntoTheDeck) {
   for (const std::string commands :
-       {" *# shell calc", ";#shell calc", ".controlled\nshell calc\n.endcontrol", ".CONTROL;\nshell calc\n.endc"})
+       {" *# shell calc", ";#shell calc", "µ#shell calc", ".controlled\nshell calc\n.endcontrol", ".CONTROL;\nshell calc\n.endc"})
     EXPECT_EQ(join(scan_netlist("* title\n" + commands + "\nR1 a 0 1k").body, "\n"), "* title\nR1 a 0 1k") << commands;
+}
+
+TEST(scan_netlist, SeesTheWordsThatNgspiceWillSee) {
+  // ngspice skips a carriage return within a line.
+  EXPECT_EQ(join(scan_netlist("* title\n.con\rtrol\n*\r#shell calc").body, "|"), "* title|.con|trol|*");
+  // Both end up as "*#shell": an element of an unused subcircuit, and a source that is rewritten.
+  for (const std::string element : {".subckt unused a b\nR#shell calc\n.ends", "E#shell calc 0 value={1}"})
+    EXPECT_THROW(scan_netlist("* title\n" + element), Refusal) << element;
+  EXPECT_EQ(join(scan_netlist("* title\nR1 RESET# 0 1k").nets, " "), "reset#");
 }
