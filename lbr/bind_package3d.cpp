@@ -200,6 +200,42 @@ void for_each_link(std::string_view text, const std::set<std::string>& urns, con
   });
 }
 
+std::set<std::string> footprints_of(std::string_view text) {
+  std::set<std::string> footprints;
+  for_each_markup(text, "package",
+                  [&](const MarkupElement& package) { footprints.insert(markup_attr(package.start_tag, "name")); });
+  return footprints;
+}
+
+struct Bindings {
+  std::vector<Package3dBinding> of_footprints;
+  std::set<std::string> of_components;  // their URNs
+};
+
+Bindings bindings_in(std::string_view text, const std::set<std::string>& footprints) {
+  Bindings bindings;
+  UrnsByFootprint unused;
+  for (const Package3d& package3d : read_packages3d(text, unused)) {
+    const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
+    const std::string urn = markup_attr(tag, "wip_urn");
+    if (urn.empty()) continue;
+    if (footprints.contains(package3d.name) && is_made_for(package3d, package3d.name))
+      bindings.of_footprints.push_back({package3d.name, urn});
+    else if (markup_attr(tag, "urn").empty())
+      bindings.of_components.insert(urn);
+  }
+  return bindings;
+}
+
+/// `library` with the links that the components of `earlier` have to these URNs.
+CarriedBindings with_links_of(std::string_view earlier, const std::set<std::string>& urns, CarriedBindings library) {
+  for_each_link(earlier, urns, [&](const std::string& component, const Package3dBinding& binding) {
+    if (std::optional<std::string> bound = lbr_bind_component_text(library.text, component, binding))
+      library = {std::move(*bound), library.count + 1};
+  });
+  return library;
+}
+
 }  // namespace
 
 std::optional<std::string> lbr_bind_component_text(std::string_view text, std::string_view component,
@@ -254,29 +290,16 @@ std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Pac
   return edited(text, std::move(edits));
 }
 
-CarriedBindings lbr_carry_bindings_text(std::string_view earlier, std::string_view fresh) {
-  std::set<std::string> footprints, of_components;
-  for_each_markup(fresh, "package",
-                  [&](const MarkupElement& package) { footprints.insert(markup_attr(package.start_tag, "name")); });
-  UrnsByFootprint unused;
-  std::vector<Package3dBinding> of_footprints;
-  for (const Package3d& package3d : read_packages3d(earlier, unused)) {
-    const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
-    const std::string urn = markup_attr(tag, "wip_urn");
-    if (urn.empty()) continue;
-    if (footprints.contains(package3d.name) && is_made_for(package3d, package3d.name))
-      of_footprints.push_back({package3d.name, urn});
-    else if (markup_attr(tag, "urn").empty() && !contains(fresh, lbr_escape_attr(urn)))  // not the bundle's own
-      of_components.insert(urn);
-  }
+std::string lbr_rebind_footprints_text(std::string_view text, const std::vector<Package3dBinding>& bindings) {
+  const std::set<std::string> own = bindings_in(text, footprints_of(text)).of_components;
+  return with_links_of(text, own, {lbr_bind_package3d_text(text, bindings)}).text;
+}
 
-  CarriedBindings carried{of_footprints.empty() ? std::string(fresh) : lbr_bind_package3d_text(fresh, of_footprints),
-                          of_footprints.size()};
-  for_each_link(earlier, of_components, [&](const std::string& component, const Package3dBinding& binding) {
-    if (std::optional<std::string> bound = lbr_bind_component_text(carried.text, component, binding))
-      carried = {std::move(*bound), carried.count + 1};
-  });
-  return carried;
+CarriedBindings lbr_carry_bindings_text(std::string_view earlier, std::string_view fresh) {
+  auto [of_footprints, of_components] = bindings_in(earlier, footprints_of(fresh));
+  std::erase_if(of_components, [&](const std::string& urn) { return contains(fresh, lbr_escape_attr(urn)); });
+  std::string text = of_footprints.empty() ? std::string(fresh) : lbr_bind_package3d_text(fresh, of_footprints);
+  return with_links_of(earlier, of_components, {std::move(text), of_footprints.size()});
 }
 
 }  // namespace lbr

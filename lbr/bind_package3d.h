@@ -25,6 +25,9 @@ std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Pac
 std::optional<std::string> lbr_bind_component_text(std::string_view text, std::string_view component,
                                                    const Package3dBinding& binding);
 
+/// As `lbr_bind_package3d_text`, but a component that was bound by itself keeps its own body.
+std::string lbr_rebind_footprints_text(std::string_view text, const std::vector<Package3dBinding>& bindings);
+
 struct CarriedBindings {
   std::string text;
   std::size_t count = 0;

@@ -56,6 +56,7 @@ Json build(ChainRunContext& run, const Json& parts) {
                                   {"parts", parts},
                                   {"outLbrPath", run.library_path},
                                   {"async", false},
+                                  {"_keepOwnBodies", run.args["_keepOwnBodies"].is_true()},
                                   {"_cancelKey", run.run_id}});
   for (int attempt = 1;; ++attempt) {
     Json answer = run.host.run_step("build_library_3d", args, 3600);

@@ -153,6 +153,7 @@ Json chain_arguments(const Install& install, const Json& args, bool prove) {
                        {"prove", prove},
                        {"allowRestart", args["allowRestart"]},
                        {"restartReason", args["restartReason"]},
+                       {"_keepOwnBodies", true},
                        {"_cleanupAfterBind", Json::array({install.parts_folder})},
                        {"_publishToCloud", Json::object({{"name", install.library_name},
                                                          {"folder", "Zurn Libraries"},

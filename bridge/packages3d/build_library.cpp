@@ -136,7 +136,8 @@ class LibraryBuild {
     const FileLock lock(target_);
     const FileText file = read_file(source());
     if (!file) return read_problem(file);
-    const std::string bound = lbr::lbr_bind_package3d_text(file.text, bindings_);
+    const std::string bound = args_["_keepOwnBodies"].is_true() ? lbr::lbr_rebind_footprints_text(file.text, bindings_)
+                                                                : lbr::lbr_bind_package3d_text(file.text, bindings_);
     return contains(bound, bindings_.back().wip_urn) ? write_file(target_, bound) : source() + " holds no footprints";
   }
 

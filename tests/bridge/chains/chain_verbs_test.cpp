@@ -7,6 +7,7 @@
 #include "core/lifecycle/addin_gates.h"
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
+#include "lbr/bind_package3d.h"
 #include "lbr/listing.h"
 #include "tests/bridge/chains/chain_fixtures.h"
 #include "tests/support/fusion_documents.h"
@@ -94,6 +95,20 @@ TEST(chain_verbs, ABundleIsBoundProvenAndPublishedBesideTheUsersWork) {
   const Names open = open_documents(desk.fusion);
   EXPECT_EQ(open.size(), 2u) << Json(open);
   EXPECT_EQ(std::ranges::count(open, "Mine"), 1) << Json(open);
+}
+
+TEST(chain_verbs, ABundleThatIsBoundAgainLeavesAComponentItsOwnBody) {
+  const Desk desk;
+  const Json placed =
+      desk.post("fusion_install_library_bundle", desk.bundle().merge(Json::object({{"capture", false}})));
+  const std::string path = placed["libraryPath"].as_text();
+  ASSERT_EQ(write_file(path, lbr::lbr_bind_component_text(read_file(path).text, "RC", {"R0603", "urn:own"}).value()),
+            "");
+  const Json args = desk.bundle().merge(Json::object({{"prove", false}}));
+  const Json run = desk.last_record(desk.post("fusion_install_library_bundle", args));
+  EXPECT_EQ(run["verdict"], Json("bound_not_proven")) << run["error"];
+  EXPECT_EQ(bound_footprints(run).size(), 3u);
+  EXPECT_TRUE(contains(read_file(path).text, R"(package3d_urn="urn:own")"));
 }
 
 TEST(chain_verbs, ABindThatMeetsABusyMainThreadIsTriedAgain) {
