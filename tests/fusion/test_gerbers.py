@@ -8,6 +8,7 @@ import zipfile
 from pathlib import Path
 
 import test_addin_commands
+from zurn_bridge import eagle
 from zurn_bridge.commands import board, gerbers
 
 OUTLINE = "".join(
@@ -84,6 +85,15 @@ class Gerbers(test_addin_commands.CommandsTest):
                 self.assertIn(error, answer["error"])
                 self.assertIn("MANUFACTURING EXPORT", answer["_hint"])
                 self.assertEqual(list(Path(self.home, "fab").iterdir()), [])
+
+    def test_every_place_is_drilled_once_at_least(self):
+        # One via stands in the pad of J1.
+        vias = "".join(f'<via x="{x}" y="3" extent="1-64" drill="0.3"/>' for x in (3, 6, 8))
+        drawn = eagle.Board(BOARD.replace('<signal name="SIG">', f'<signal name="SIG">{vias}').encode())
+        job = gerbers.job_for(board.bundled(drawn.copper_layers(), "cam"), drawn.copper_layers())
+        for drilled, refused in ((5, False), (4, False), (3, True)):
+            missing = gerbers.missing_cuts(drawn, job, {"a.xln": b"X1Y1\n" * drilled})
+            self.assertEqual(f"the drill files have {drilled} of 4 holes" in missing, refused)
 
     def test_a_board_that_fusion_did_not_pour_is_refused(self):
         self.open("amp.brd", BOARD)

@@ -1,5 +1,7 @@
 """What is in an open schematic, board or library, read from a fresh copy that Fusion writes."""
 
+import cmath
+import math
 import os
 import re
 import tempfile
@@ -40,6 +42,10 @@ def unpacked(path, extension):
         if len(names) != 1:
             raise CommandFailed(f"Expected one .{extension} in the copy, found {len(names)}.", "export_failed")
         return archive.read(names[0])
+
+
+def _place(element):
+    return complex(float(element.get("x")), float(element.get("y")))
 
 
 class Board:
@@ -87,23 +93,25 @@ class Board:
         """Of an outer layer: on inner ones, pads may go without a ring."""
         top, *_, bottom = self.copper_layers()
         sides = set()
-        for shape, mirrored in self._placed_shapes():
+        for shape, part in self._placed_shapes():
             if shape.tag == "pad":
                 sides |= {top, bottom}
             elif shape.tag == "smd":
-                sides.add(top if (shape.get("layer") == str(top)) != mirrored else bottom)
+                sides.add(top if (shape.get("layer") == str(top)) == (part.side == "top") else bottom)
         return layer in sides
 
     def hole_count(self):
-        in_parts = sum(shape.tag in ("pad", "hole") for shape, _ in self._placed_shapes())
-        return in_parts + len(self._board.findall("signals/signal/via")) + len(self._board.findall("plain/hole"))
+        """Of places: what the board has twice, Fusion may drill once."""
+        places = [_place(hole) for path in ("signals/signal/via", "plain/hole") for hole in self._board.findall(path)]
+        places += [part.placed(_place(shape)) for shape, part in self._placed_shapes() if shape.tag in ("pad", "hole")]
+        return len({(round(place.real, 2), round(place.imag, 2)) for place in places})
 
     def _placed_shapes(self):
-        """What the parts' packages hold, and whether the part is mirrored."""
+        """What the parts' packages hold, each with its part."""
         packages = self._packages()
         for part in self.parts():
             for shape in packages.get((part.library, part.package), ()):
-                yield shape, part.side == "bottom"
+                yield shape, part
 
     def _packages(self):
         return {
@@ -135,6 +143,11 @@ class Part:
             and attribute.get("value", "").lower() in ("yes", "true", "1")
             for attribute in element.findall("attribute")
         )
+
+    def placed(self, point):
+        """Where a point of its package lies on the board; points are complex numbers."""
+        turned = point * cmath.rect(1, math.radians(self.rotation))
+        return complex(self.x, self.y) + (turned if self.side == "top" else -turned.conjugate())
 
     def row(self):
         names = ("name", "value", "package", "x", "y", "rotation", "side")

@@ -121,7 +121,7 @@ def missing_cuts(board, job, files):
     if not any(Plot(files, output).strokes for output in outputs_of(job, "Profile")):
         yield "the outline is missing"
     drilled, holes = len(_HOLE.findall(content(files, ".XLN"))), board.hole_count()
-    if is_short_of(drilled, holes):
+    if drilled < holes:
         yield f"the drill files have {drilled} of {holes} holes"
 
 
