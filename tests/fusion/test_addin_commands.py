@@ -137,6 +137,11 @@ class Scratch(CommandsTest):
         kind = self.session.active.product_type
         return self.ask("note_as_opened", before=before, productType=kind, scratch=True)["noted"]["documentId"]
 
+    def test_renamed_scratch_stays(self):
+        scratch = self.open_scratch("amp.brd", BOARD_FILE)
+        self.app.activeDocument.name = "Keeper"
+        self.assertEqual(self.refused("close_document", documentId=scratch)["errorCode"], "unsaved_changes")
+
     def test_what_fusion_computes_is_no_work(self):
         def copy_with(copper):
             text = BOARD_FILE.replace('<signal name="GND"/>', f'<signal name="GND">{copper}</signal>')

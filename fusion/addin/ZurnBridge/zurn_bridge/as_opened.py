@@ -110,6 +110,11 @@ def _differs(app, document):
 
 
 def _digest(app, document):
+    """Whoever gives a document another name means to keep it."""
+    return document.name, _content(app, document)
+
+
+def _content(app, document):
     if documents.product_type(document) == documents.MODEL:
         design = adsk.fusion.Design.cast(document.products.item(0))
         return DesignContents(design).revision(), [product.productType for product in document.products]
