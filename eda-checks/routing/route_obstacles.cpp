@@ -122,7 +122,7 @@ std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vect
 
 bool is_teardrop(const BoardModel& board, const Ring& ring) {
   constexpr double kRoundingMm = 0.01;
-  if (ring.size() != 4) return false;
+  if (ring.size() != 3 && ring.size() != 4) return false;  // on the thinnest track, the tip is a single corner
   const Point middle = segment_box(ring.front(), ring.back()).center();
   const double wide_end = distance(ring.front(), ring.back());
   const auto is_joint = [&](Point at, double size) {

@@ -79,6 +79,8 @@ TEST(teardrops, CountTheLineTheyAreDrawnWithAndEachOther) {
   EXPECT_EQ(plain(first["points"]), "[[0.0,0.25],[0.6,0.05],[0.6,-0.05],[0.0,-0.25]]");
   EXPECT_EQ(first["width"], Json(0.1));
   EXPECT_EQ(plan(one + ", 'polygons': [" + json_text(first) + "]")["count"], Json(0)) << "it is there already";
+  const std::string pointed = "{'net': 'A', 'layer': 'F.Cu', 'points': [[0, 0.25], [0.6, 0], [0, -0.25]]}";
+  EXPECT_EQ(plan(one + ", 'polygons': [" + pointed + "]")["count"], Json(0));
 
   // The corners are 0.26 mm from another net's teardrop, the copper of the two only 0.16 mm.
   const std::string narrow = "'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "], "
