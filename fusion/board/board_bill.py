@@ -78,6 +78,8 @@ def _lines(elements):
     for element in elements:
         part = _part(element)
         key = (part["mpn"], part["manufacturer"]) if part["mpn"] else ("", part["value"], part["package"])
+        if not part["mpn"] and not part["value"]:  # D1 and Q1 may share a package, and nothing else tells them apart
+            key += _in_reading_order(element.get("name"))[:1]
         lines = kinds.setdefault(tuple(text.upper() for text in key), [])
         line = next((line for line in lines if _is_ordered_alike(line, part)), None)
         if line is None:

@@ -111,6 +111,15 @@ class BillOfMaterials(BoardTest):
                 bill = self.read("board_bom", expectDocument=f"b{i}")["lines"]
                 self.assertEqual([(line["designators"], line["lcsc"]) for line in bill if line["mpn"]], lines)
 
+    def test_parts_without_value_or_number_are_one_line_only_with_their_own_kind(self):
+        parts = "".join(
+            f'<element name="{name}" library="parts" package="0603" value="" x="{x}" y="2"/>'
+            for x, name in enumerate(("D1", "Q1", "D2"))
+        )
+        self.open("bare.brd", BOARD.replace("<elements>", f"<elements>{parts}"))
+        lines = [line["designators"] for line in self.read("board_bom", expectDocument="bare")["lines"]]
+        self.assertEqual([line for line in lines if line[0][0] in "DQ"], [["D1", "D2"], ["Q1"]])
+
     def test_files(self):
         files = self.read("board_bom", outputDir=str(self.home / "made" / "bom"))["files"]
         self.assertEqual(list(files), ["bom.csv", "bom-jlcpcb.csv"])
