@@ -112,9 +112,9 @@ TEST(server, AnswersHugeAndUnknownRequests) {
   const TemporaryProgram program;
   const RunningServer server(program);
   EXPECT_EQ(server.ask("/nothing", {}).body, R"({"error":"not found"})");
-  const HttpAnswer huge = server.post(std::string(std::size_t{70} << 20, ' '));
-  EXPECT_TRUE(huge.status == 413 || huge.status == 0)
-      << huge.status;  // the connection may close while the body is on its way
+  // Not with curl, which under Wine isn't told that a full socket has room again, and waits a second each time.
+  EXPECT_EQ(statuses_for(server.port(), request_with("POST /command", "", std::string(std::size_t{70} << 20, ' '))),
+            "413");
   EXPECT_EQ(server.ask("/health", {}).status, 200);
 }
 

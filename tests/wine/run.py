@@ -20,6 +20,7 @@ import threading
 import time
 from contextlib import suppress
 from pathlib import Path
+from random import randint
 
 HERE = Path(__file__).resolve().parent
 DRIVE = re.compile(r"^[Zz]:(?=[/\\])")  # Wine's letter for Linux's root
@@ -138,6 +139,7 @@ def main():
     folder = tempfile.mkdtemp(prefix="zurn-wine-")
     try:
         told = {"ZURN_LINUX_SIDE": str(server.server_address[1]), "ZURN_TEST_FOLDER": f"Z:{folder}"}
+        told["WINEPREFIX"] = f"{os.environ['ZURN_WINE']}/prefix-{randint(1, int(os.environ['ZURN_WINE_SERVERS']))}"
         return run_under_wine(sys.argv[1:], {**os.environ, **told})
     finally:
         end_all(lambda process: True)
