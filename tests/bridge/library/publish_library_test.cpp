@@ -46,7 +46,7 @@ TEST_F(PublishLibrary, SavesTheLibraryAndKeepsOlderOnes) {
 
 TEST_F(PublishLibrary, PublishesTheFileAndNotTheUsersDraftOfThatName) {
   open_changed_document(fusion, "parts");
-  const Json reply = publish({{"libraryPath", library("", "parts.LBR")}, {"name", "Custom"}});
+  const Json reply = publish({{"libraryPath", library("", "elsewhere/parts.LBR")}, {"name", "Custom"}});
   EXPECT_TRUE(reply["reopened"].is_true() && reply["savedClean"].is_true()) << reply;
   const Json documents = run("get_app_state")["data"]["documents"];
   EXPECT_TRUE(documents.items().back()["name"].as_text().starts_with("Custom")) << documents;
