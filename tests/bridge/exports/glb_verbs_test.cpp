@@ -44,9 +44,11 @@ std::string values(const Json& list, std::string_view key) {
 }  // namespace
 
 TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
-  const Json reply = export_glb(R"({"pin": "a&b", "compress": "none"})", "Amp \"2\".GLB");
+  const bool names_take_quotes = write_file(fusion.home() / "\"", "").empty();  // not on Windows
+  const std::string name = names_take_quotes ? "Amp \"2\"" : "Amp '2'";
+  const Json reply = export_glb(R"({"pin": "a&b", "compress": "none"})", name + ".GLB");
   ASSERT_EQ(reply["status"], Json("complete")) << reply;
-  const std::string stem = folder + "Amp \"2\"";
+  const std::string stem = folder + name;
   EXPECT_EQ(reply["glbPath"], Json(stem + ".GLB"));
   EXPECT_TRUE(read_file(stem + ".GLB").text.starts_with("glTF"));
   EXPECT_EQ(reply["footprintPath"], Json(stem + "_footprint.json"));
