@@ -7,6 +7,7 @@ a pad has up to four spokes along its axes, texts keep no copper away, and a hat
 
 import math
 from collections import Counter
+from itertools import islice
 from typing import NamedTuple
 
 from editor import layers, polygons, regions
@@ -83,10 +84,15 @@ class _Pouring:
 
         covered = [regions.grown(ring, pen, False) for ring in middle]
         allowed, grid = regions.Region(middle), Grid(others, reach)
-        for spoke in (spoke for pad in relieved for spoke in _spokes(pad, relief, pour)):
+        pad_of = {spoke: pad for pad in relieved for spoke in self._clear_spokes(pad, relief, pour, grid, before)}
+        around = Grid(pad_of, 0)
+        for spoke, pad in pad_of.items():
             tip = spoke.points[1:3]
-            arrives = allowed.reaches(tip, 0.95 * pen) and all(inside(outline, corner) for corner in tip)
-            if arrives and self._is_clear(pour, spoke, grid, before):
+            # Between close pads nothing is poured, and their spokes meet.
+            arrives = allowed.reaches(tip, 0.95 * pen) or any(
+                pad_of[other] is not pad and spoke.gap(other) <= 0 for other in around.near(spoke)
+            )
+            if arrives and all(inside(outline, corner) for corner in tip):
                 covered.append(spoke.points)
         found = [island for island in regions.islands(regions.combined(covered)) if self._stays(pour, island, own)]
         rings = [ring for island in found for ring in island]
@@ -111,6 +117,12 @@ class _Pouring:
         kinds = ("pad", "smd", "via") if self._rules.text("slThermalsForVias") == "1" else ("pad", "smd")
         return item.kind in kinds and "no" not in (pour.element.get("thermals"), item.element.get("thermals"))
 
+    def _clear_spokes(self, pad, relief, pour, grid, before):
+        """Where a spoke has no room, a narrower one may. A guess: finished boards have pads that need it here."""
+        widths = (pour.mm("thermalwidth") / part for part in (1, 2, 4))
+        for choices in zip(*(_spokes(pad, relief, pour, width) for width in widths)):
+            yield from islice((spoke for spoke in choices if self._is_clear(pour, spoke, grid, before)), 1)
+
     def _is_clear(self, pour, spoke, grid, before):
         return all(spoke.gap(item) >= self._gap(pour, item) for item in grid.near(spoke)) and not any(
             region.reaches(spoke.points, spoke.radius + self._gap(pour, other)) for other, _, region in before
@@ -134,10 +146,10 @@ def _kept_free(board):
             yield from (Copper("free", None, one, on) for one in drawn(element, frame) if not isinstance(one, Label))
 
 
-def _spokes(pad, relief, pour):
+def _spokes(pad, relief, pour, width):
     """Bars from the pad's middle to just beyond the gap round it; their second and third corners are at the tip."""
     x, y = pad.middle
-    half = max(pour.mm("thermalwidth"), _THINNEST) / 2
+    half = max(width, _THINNEST) / 2
     start, end = max(sides(pad.points), key=lambda side: math.dist(*side))
     along = math.degrees(math.atan2(end[1] - start[1], end[0] - start[0]))
     for turn in (Turn(along + angle) for angle in (0, 90, 180, 270)):

@@ -296,6 +296,10 @@ class FusionsOwnBoard(BoardTest):
         for corner in ((7.5, 5.5), (7.5, 4.5)):
             self.assertAlmostEqual(min(distance_to_line(corner, *edge) for edge in edges), 0.2, 5)
 
+    def test_a_spoke_narrows_beside_another_signal(self):
+        self.run_line("LAYER 304; LINE 'X' 0.1 (5.33 5.8) (5.33 7); RATSNEST")
+        self.assertEqual([self.is_poured((x, 5.6)) for x in (5, 5.08)], [True, False])
+
     def test_a_lower_rank_keeps_another_pour_away(self):
         self.run_line("CHANGE RANK 2; CHANGE ORPHANS ON; LAYER 304; POLYGON 'X' 0.2 (5 2) (25 2) (25 4) (5 4) (5 2)")
         self.run_line("RATSNEST")
