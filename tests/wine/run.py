@@ -136,6 +136,7 @@ def main():
     socketserver.ThreadingTCPServer.request_queue_size = socket.SOMAXCONN
     server = socketserver.ThreadingTCPServer(("127.0.0.1", 0), Request)
     threading.Thread(target=server.serve_forever, daemon=True).start()
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit(1))
     folder = tempfile.mkdtemp(prefix="zurn-wine-")
     try:
         told = {"ZURN_LINUX_SIDE": str(server.server_address[1]), "ZURN_TEST_FOLDER": f"Z:{folder}"}
