@@ -95,7 +95,8 @@ class BoardMaker {
 
   void add_chip(int i) {
     const std::string ref = "U" + std::to_string(i + 1);
-    const double x = 12 + 15 * (i % 10), y = 10 + 14 * (i / 10);
+    const int column = i % 10, row = i / 10;
+    const double x = 12 + 15 * column, y = 10 + 14 * row;
     add_part(ref, x, y, false, 4.5, 6.5);
     for (int pad = 0; pad < 50; ++pad) {
       const int row = pad % 25;

@@ -208,11 +208,12 @@ struct Server::Listeners {
     server.Get("/health", [](const httplib::Request&, httplib::Response& response) {
       response.set_content(json_text(Json::object({{"status", "ok"}, {"version", kVersion}})), kJson);
     });
-    server.set_exception_handler([](const httplib::Request& request, httplib::Response& response, std::exception_ptr) {
-      log_line("a handler panicked on " + request.path);
-      response.status = 500;
-      response.set_content(R"({"success":false,"errorCode":"internal_error","error":"the handler failed"})", kJson);
-    });
+    server.set_exception_handler(
+        [](const httplib::Request& request, httplib::Response& response, const std::exception_ptr&) {
+          log_line("a handler panicked on " + request.path);
+          response.status = 500;
+          response.set_content(R"({"success":false,"errorCode":"internal_error","error":"the handler failed"})", kJson);
+        });
     server.set_error_handler([](const httplib::Request&, httplib::Response& response) {
       if (response.body.empty()) response.set_content(error_body(response.status), kJson);
     });

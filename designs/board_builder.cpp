@@ -31,11 +31,15 @@ Json box_json(const LbrBox& box) { return Json::array({box.low().x, box.low().y,
 
 /// Whether two packages have the same pads and drawing.
 bool same_footprint(const LbrElement& a, const LbrElement& b) {
-  const auto is_drawn = [](const LbrElement& child) { return child.tag != "description"; };
-  return std::ranges::equal(a.children | std::views::filter(is_drawn), b.children | std::views::filter(is_drawn),
-                            [](const LbrElement& x, const LbrElement& y) {
-                              return x.tag == y.tag && x.attributes == y.attributes && trim(x.text) == trim(y.text);
-                            });
+  const auto drawn = [](const LbrElement& package) {
+    std::vector<const LbrElement*> children;
+    for (const LbrElement& child : package.children)
+      if (child.tag != "description") children.push_back(&child);
+    return children;
+  };
+  return std::ranges::equal(drawn(a), drawn(b), [](const LbrElement* x, const LbrElement* y) {
+    return x->tag == y->tag && x->attributes == y->attributes && trim(x->text) == trim(y->text);
+  });
 }
 
 /// The library's 3D package for `package` that has an address.

@@ -4,8 +4,8 @@
 // Lengths in attributes are millimetres, keys and tags compare byte for byte.
 #pragma once
 
+#include <functional>
 #include <list>
-#include <ranges>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -57,8 +57,11 @@ LbrElement* lbr_find_child(LbrElements& elements, std::string_view tag);
 bool lbr_has_child(const LbrElements& elements, std::string_view tag);
 /// The children with that tag: for (LbrElement& pin : lbr_children(symbol, "pin")).
 template <typename Element>
-auto lbr_children(Element& parent, std::string_view tag) {
-  return parent.children | std::views::filter([tag](const LbrElement& child) { return child.tag == tag; });
+std::vector<std::reference_wrapper<Element>> lbr_children(Element& parent, std::string_view tag) {
+  std::vector<std::reference_wrapper<Element>> children;
+  for (Element& child : parent.children)
+    if (child.tag == tag) children.emplace_back(child);
+  return children;
 }
 /// What the first child with that tag holds, such as a component's "gates"; nothing when it is missing.
 const LbrElements& lbr_contents(const LbrElement& parent, std::string_view tag);

@@ -65,12 +65,12 @@ void join_connects(LbrElement& device, const std::vector<JoinedPad>& joined) {
   const std::string& footprint = lbr_attr_text(device.attributes, "package");
   for (LbrElement& connect : connects->children) {
     std::vector<std::string> pads = split_words(lbr_attr_text(connect.attributes, "pad"));
-    const std::size_t old_count = pads.size();
+    const std::ptrdiff_t old_count = std::ssize(pads);
     for (const JoinedPad& each : joined)
       if (each.footprint == footprint &&
           std::find(pads.begin(), pads.begin() + old_count, each.land) != pads.begin() + old_count)
         pads.push_back(each.pad);
-    if (pads.size() > old_count) lbr_element_set(connect, "pad", join(pads, " "));
+    if (std::ssize(pads) > old_count) lbr_element_set(connect, "pad", join(pads, " "));
   }
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "bridge/boards/check_run.h"
+#include "core/base/json_copy.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 
@@ -51,11 +52,6 @@ constexpr std::string_view kClassedAlready = "its nets are in classes with rules
 constexpr std::string_view kPairsNote =
     "Fusion pairs nets by their names (NAME_P/NAME_N): the proposed pairs are already pairs there (fusion_diff_pairs "
     "lists them)";
-
-void copy_known(const Json& from, std::initializer_list<std::string_view> keys, Json& to) {
-  for (const std::string_view key : keys)
-    if (!from[key].is_null()) to.set(key, from[key]);
-}
 
 /// Calls that follow each other get no revision: each takes that of the call before.
 void address_plan(const CheckRun& run, Json& plan) {

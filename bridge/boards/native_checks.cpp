@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "bridge/boards/check_run.h"
+#include "core/base/json_copy.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
 #include "eda-checks/engine.h"
@@ -71,8 +72,7 @@ void address_result(const Json& live, Json& result) {
     Json* plan = result.find(member);
     if (plan && (*plan)["verb"].is_text()) plan->set("verb", "fusion_" + (*plan)["verb"].as_text());
   }
-  for (const std::string_view member : {"boardId", "documentName", "revision", "copperWarning"})
-    if (!live[member].is_null()) result.set(member, live[member]);
+  copy_known(live, {"boardId", "documentName", "revision", "copperWarning"}, result);
 }
 
 }  // namespace

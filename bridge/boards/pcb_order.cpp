@@ -110,7 +110,7 @@ Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
 
 // The files
 
-Json addin_data_or_reply(Json answer) { return answer["data"].is_object() ? answer["data"] : answer; }
+Json addin_data_or_reply(const Json& answer) { return answer["data"].is_object() ? answer["data"] : answer; }
 
 /// The board is named: the user may have brought another one to the front since the order began.
 Json export_of_board(HandlerContext& context, const std::string& command, const Json& args, Json request) {

@@ -1,6 +1,7 @@
 #include "bridge/cloud/signin_browser.h"
 
 #include "bridge/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/system/clock.h"
@@ -25,8 +26,7 @@ std::optional<Json> signin_browser_read(const std::filesystem::path& folder) {
 
 bool signin_browser_write(const std::filesystem::path& folder, const Json& browser) {
   Json record = Json::object();
-  for (const char* key : {"name", "exe", "profileDir", "newWindow", "how"})
-    if (!browser[key].is_null()) record.set(key, browser[key]);
+  copy_known(browser, {"name", "exe", "profileDir", "newWindow", "how"}, record);
   record.set("updatedAt", local_time_text(now_secs(), "%Y-%m-%dT%H:%M:%S"));
   return aps_write_json(folder, kFile, record).empty();
 }

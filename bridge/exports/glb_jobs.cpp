@@ -8,6 +8,7 @@
 
 #include "bridge/exports/optimized_glb.h"
 #include "bridge/reply.h"
+#include "core/base/json_copy.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -78,11 +79,6 @@ GlbJobTable& jobs() {
   return *table;
 }
 
-void copy_values(const Json& from, const auto& keys, Json& to) {
-  for (const char* key : keys)
-    if (!from[key].is_null()) to.set(key, from[key]);
-}
-
 /// Fetches until the conversion that `exported` left pending has ended.
 Json finish_conversion(HandlerContext& context, const Json& exported) {
   const Json request = Json::object({{"jobId", exported["jobId"]},
@@ -104,7 +100,7 @@ Json run_export(HandlerContext context, const std::string& id, const Json& args)
   });
   if (!exported["pending"].is_true()) return exported;
   Json fetched = finish_conversion(context, exported);
-  copy_values(exported, kExportKeys, fetched);
+  copy_known(exported, kExportKeys, fetched);
   return fetched;
 }
 
@@ -149,6 +145,6 @@ Json glb_job_status(const std::string& export_id) {
   // The service may give its reason as an object.
   const Json& error = job->result["error"];
   if (failed) reply.set("error", first_chars(error.is_text() ? error.as_text() : py_literal(error), 200));
-  copy_values(job->result, kResultKeys, reply);
+  copy_known(job->result, kResultKeys, reply);
   return reply;
 }

@@ -15,6 +15,7 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/open_library.h"
 #include "core/base/hashes.h"
+#include "core/base/json_copy.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -220,8 +221,7 @@ class Mint {
 
   Json no_project(const Json& result) const {
     Json errors = Json::object();
-    for (const char* key : {"projErr", "projErr2", "createErr"})
-      if (!result[key].is_null()) errors.set(key, result[key]);
+    copy_known(result, {"projErr", "projErr2", "createErr"}, errors);
     const std::string detail = errors.empty() ? "(no per-step detail)" : py_literal(errors);
     return with_pictures(failure("no_cloud_project", fill(text("no_project"), {detail})), "no_project_hint");
   }

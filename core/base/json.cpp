@@ -219,7 +219,8 @@ bool Json::erase(std::string_view key) {
 }
 
 Json& Json::merge(const Json& other) {
-  const Json source = other;  // `other` may be this object or a part of it
+  // NOLINTNEXTLINE(performance-unnecessary-copy-initialization): `other` may be this object or a part of it
+  const Json source = other;
   make_object();
   for (const Member& member : source.members()) set(member.first, member.second);
   return *this;

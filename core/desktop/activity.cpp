@@ -73,7 +73,7 @@ bool waits_for_fusion(const HandlerContext& context) {
   return !state.in_flight.empty();
 }
 
-void indicate(HandlerContext context, double began_at, std::stop_token stop) {
+void indicate(HandlerContext context, double began_at, const std::stop_token& stop) {
   bool shown = false;
   while (lasts_another(kBetweenUpdates, stop)) {
     if (!waits_for_fusion(context) || !shows_taskbar_progress(context.settings_dir())) continue;

@@ -63,9 +63,9 @@ Verdict check_bounds(double number, const Json& schema, const std::string& path)
   const auto bound = [&](const char* keyword, double without) {
     return schema.contains(keyword) ? schema[keyword].as_double(NAN) : without;
   };
-  if (!(number > bound("exclusiveMinimum", -INFINITY) && number >= bound("minimum", -INFINITY)))
+  if (!(number > bound("exclusiveMinimum", -HUGE_VAL) && number >= bound("minimum", -HUGE_VAL)))
     return invalid("{} is too small", {path});
-  if (!(number <= bound("maximum", INFINITY))) return invalid("{} is too large", {path});
+  if (!(number <= bound("maximum", HUGE_VAL))) return invalid("{} is too large", {path});
   return std::nullopt;
 }
 

@@ -55,9 +55,11 @@ NativeFile::NativeFile(const fs::path& path, FileUse use, const FileAccess& acce
   const std::optional<mode_t> mode = use == FileUse::create ? mode_for(access) : std::nullopt;
   const int file = ::open(path.c_str(), flags_for(use) | O_CLOEXEC, mode.value_or(0666));
   handle_ = file;
-  if (file < 0 || (mode && ::fchmod(file, *mode) != 0))  // the umask has taken its share
+  if (file < 0 || (mode && ::fchmod(file, *mode) != 0)) {  // the umask has taken its share
     error_ = last_error();
-  else if (use == FileUse::read)
+    return;
+  }
+  if (use == FileUse::read)
     error_ = measure(file, size_);
   else if (use == FileUse::lock && uninterrupted([&] { return ::flock(file, LOCK_EX); }) != 0)
     error_ = last_error();

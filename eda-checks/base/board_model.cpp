@@ -244,8 +244,8 @@ std::vector<MountingHole> mounting_holes(const BoardModel& board) {
 std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names) {
   std::vector<char> named(static_cast<std::size_t>(board.nets.size()));
   for (int net = 1; net < board.nets.size(); ++net) {
-    named[static_cast<std::size_t>(net)] = std::any_of(
-        names.begin(), names.end(), [&](const std::string& name) { return ascii_iequals(name, board.nets.text(net)); });
+    const auto is_this_net = [&](const std::string& name) { return ascii_iequals(name, board.nets.text(net)); };
+    if (std::any_of(names.begin(), names.end(), is_this_net)) named[static_cast<std::size_t>(net)] = 1;
   }
   return named;
 }

@@ -26,7 +26,7 @@ SilkParts read_silk_parts(const Json& silk, const BoardModel& board) {
     }
     part.label_shown = !record["name"]["shown"].is_false();
     part.label = silk_box(record["name"]["box"]);
-    silk_parts.parts.push_back(std::move(part));
+    silk_parts.parts.push_back(part);
   }
   return silk_parts;
 }

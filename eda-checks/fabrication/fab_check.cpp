@@ -137,7 +137,8 @@ void check_most_limits(const Json& limits, const Json& measured, Json& outside) 
 void check_board_size(const Json& limits, const Json& measured, Json& outside) {
   const Json& size = measured["boardSize"]["mm"];
   if (size.is_null()) return;
-  const auto [short_side, long_side] = std::minmax({size[0].as_double(), size[1].as_double()});
+  const double width = size[0].as_double(), height = size[1].as_double();
+  const double short_side = std::min(width, height), long_side = std::max(width, height);
   // A side that the limit leaves out is free.
   const auto check = [&](const char* limit, double missing, auto is_outside) {
     if (!limits[limit].is_array()) return;

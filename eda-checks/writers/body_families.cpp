@@ -188,7 +188,8 @@ Solids header(const Json& d) {
   Solids solids{
       body_box(-pitch / 2, pitch / 2 - a_row * pitch, 0, rows * pitch - pitch / 2, pitch / 2, height, kPlastic)};
   for (int i = 0; i < pins; ++i) {
-    const double x = i / a_row * pitch, y = -(i % a_row) * pitch;
+    const int row = i / a_row, place = i % a_row;
+    const double x = row * pitch, y = -place * pitch;
     solids.push_back(body_box(x - half, y - half, -dim(d, "L"), x + half, y + half, height + dim(d, "L1"), kMetal));
   }
   return solids;

@@ -72,7 +72,7 @@ TEST(lbr_add_models, CopiesMissingFootprintsAndSkipsAttachedOnes) {
 }
 
 TEST(lbr_add_models, Refuses) {
-  const auto add = [](const char* component, std::vector<LbrModel> models) {
+  const auto add = [](const char* component, const std::vector<LbrModel>& models) {
     return refusal(kLibrary, [=](LbrElement& root) { lbr_add_models(root, component, models, {}); });
   };
   EXPECT_EQ(add("LM358", {}), "models [{name, pcblib?}] is required");

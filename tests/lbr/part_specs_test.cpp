@@ -37,7 +37,7 @@ TEST(parse_footprint_spec, NamesTheLineAtFault) {
       {"PAD|1|0|0|1|1|rect|0|top", "footprint spec: no META|name line"},
       {"META|A", "footprint spec A: no PAD lines"},
   };
-  for (const auto& [text, error] : cases) EXPECT_EQ(refusal([&] { parse_footprint_spec(text); }), error);
+  for (const auto& [text, error] : cases) EXPECT_EQ(refusal([&text = text] { parse_footprint_spec(text); }), error);
 }
 
 struct PinCase {
@@ -92,7 +92,7 @@ TEST(parse_symbol_spec, NamesTheLineAtFault) {
       {"PIN|0|1|A|0|0|left|0", "symbol spec: no META|libref line"},
       {"META|X\nPIN|1|1|A|0|0|left|0", "symbol spec X: no PIN lines in mode 0"},
   };
-  for (const auto& [text, error] : cases) EXPECT_EQ(refusal([&] { parse_symbol_spec(text, "0"); }), error);
+  for (const auto& [text, error] : cases) EXPECT_EQ(refusal([&text = text] { parse_symbol_spec(text, "0"); }), error);
 }
 
 }  // namespace

@@ -37,7 +37,8 @@ TEST(lbr_rename_footprint, Refuses) {
       {"SOIC8", "", "to is required (the footprint's new name)"},
   };
   for (const auto& [from, to, problem] : cases)
-    EXPECT_EQ(refusal(kLibrary, [&](LbrElement& root) { lbr_rename_footprint(root, from, to); }), problem);
+    EXPECT_EQ(refusal(kLibrary, [&from = from, &to = to](LbrElement& root) { lbr_rename_footprint(root, from, to); }),
+              problem);
 }
 
 TEST(lbr_remove_footprint, KeepsWhatComponentsUse) {

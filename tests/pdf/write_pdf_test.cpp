@@ -16,7 +16,8 @@ class WritePdf : public testing::Test {
  protected:
   /// A picture of one colour.
   PdfPage page(const std::string& name, std::uint32_t width, std::uint32_t height, double dpi) const {
-    return {folder.write(name, write_png({width, height, std::vector<std::uint8_t>(width * height * 3, 77)})), dpi};
+    const Picture picture{width, height, std::vector<std::uint8_t>(std::size_t{width} * height * 3, 77)};
+    return {folder.write(name, write_png(picture)), dpi};
   }
 
   std::string written(const std::vector<PdfPage>& pages) const {

@@ -14,7 +14,7 @@ using namespace std::string_literals;
 
 /// A black canvas with a single dot on it.
 std::string png(std::uint32_t width, std::uint32_t height) {
-  Picture picture{width, height, std::vector<std::uint8_t>(width * height * 3)};
+  Picture picture{width, height, std::vector<std::uint8_t>(std::size_t{width} * height * 3)};
   *picture.pixel(201, 151) = 255;
   return write_png(picture);
 }

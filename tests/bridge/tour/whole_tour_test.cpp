@@ -44,7 +44,7 @@ class WholeTour : public testing::Test {
   }
 
   /// Runs `then` on the tour's thread before every add-in command from now on.
-  void before_each_command(std::function<void(const std::string& command)> then) const {
+  void before_each_command(const std::function<void(const std::string& command)>& then) const {
     program.program()->gates.before = [then](HandlerContext& context, const std::string& command, const Json& args) {
       then(command);
       return addin_gates().before(context, command, args);

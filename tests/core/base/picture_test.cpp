@@ -16,7 +16,7 @@ TEST(picture, SurvivesAsPng) {
 
 TEST(picture, WhatIsNoPngIsSaid) {
   EXPECT_THROW(read_png("GIF89a"), std::runtime_error);
-  const std::string png = write_png(Picture{64, 64, std::vector<std::uint8_t>(64 * 64 * 3, 200)});
+  const std::string png = write_png(Picture{64, 64, std::vector<std::uint8_t>(std::size_t{64} * 64 * 3, 200)});
   EXPECT_THROW(read_png(png.substr(0, png.size() / 2)), std::runtime_error);
 }
 

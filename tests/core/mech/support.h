@@ -30,11 +30,13 @@ inline Json part_of(const Json& whole, const Json& wanted) {
   return part;
 }
 
-#define EXPECT_HAS(actual, members)                          \
-  do {                                                       \
-    const Json whole = (actual), wanted = value_of(members); \
-    EXPECT_EQ(part_of(whole, wanted), wanted) << whole;      \
-  } while (false)
+inline testing::AssertionResult has_members(const Json& whole, const Json& wanted) {
+  const Json part = part_of(whole, wanted);
+  if (part == wanted) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << "found " << part << "\nwanted " << wanted << "\nin " << whole;
+}
+
+#define EXPECT_HAS(actual, members) EXPECT_TRUE(has_members((actual), value_of(members)))
 
 /// For as long as it lives, SQLite refuses to write a record in that phase into the journal of that folder.
 class RefusedPhase {

@@ -26,7 +26,7 @@ TEST(write_file, SucceedsBesideReadersWhoSeeTheOldTextOrTheNew) {
   const fs::path file = folder.write("my.lbr", texts[0]);
   std::vector<std::jthread> readers;
   for (int i = 0; i < 4; ++i)
-    readers.emplace_back([&](std::stop_token stop) {
+    readers.emplace_back([&](const std::stop_token& stop) {
       while (!stop.stop_requested()) {
         const FileText read = read_file(file);
         ASSERT_TRUE(read.text == texts[0] || read.text == texts[1]) << read_problem(read);

@@ -25,7 +25,8 @@ Json board_of(const Json& pads, std::string_view args) {
 Json ball_grid(int side, double pitch, double ball, std::string_view args) {
   Json pads = Json::array();
   for (int i = 0; i < side * side; ++i) {
-    const double x = (i % side - (side - 1) / 2.0) * pitch, y = (i / side - (side - 1) / 2.0) * pitch;
+    const int column = i % side, row = i / side;
+    const double x = (column - (side - 1) / 2.0) * pitch, y = (row - (side - 1) / 2.0) * pitch;
     pads.push_back(pad(i + 1, x, y, ball, ball, "N" + std::to_string(i + 1)));
     pads.mutable_items().back().set("shape", "round");
   }
