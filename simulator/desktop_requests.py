@@ -41,6 +41,9 @@ class DesktopRequests:
     def _on_main_thread(self, task):
         return self._session.main_thread.call(task, _PATIENCE)
 
+    def _do_started(self):
+        return {"started": self._session.started}
+
     def _do_documents(self):
         session = self._session
         rows = [

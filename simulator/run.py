@@ -13,6 +13,7 @@ import signal
 import sys
 import threading
 import time
+from pathlib import Path
 
 import clock
 import hub_designs
@@ -23,10 +24,13 @@ from desktop.http_server import Server
 from desktop.links import LinkServer
 from installation import Installation
 
+MOST_SLOWING = 4  # A test that waits for a quarter of an hour must still end in time.
+
 
 def main():
     arguments = parse_arguments()
-    clock.SPEED, clock.START = arguments.speed, time.time()
+    clock.SPEED = max(arguments.speed / crowding(), 1) if arguments.slower_when_busy else arguments.speed
+    clock.START = time.time()
     installation = Installation(arguments.home)
     desktop = Desktop(installation)
     token = secrets.token_urlsafe(24)
@@ -68,9 +72,22 @@ def parse_arguments():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("--home", required=True, help="folder that takes the place of the user's home")
     parser.add_argument("--speed", type=float, default=1, help="how many times faster than real time everybody waits")
+    parser.add_argument("--slower-when-busy", action="store_true", help="lower the speed as other work slows this down")
     parser.add_argument("--start-fusion", action="store_true", help="have Fusion running from the beginning")
     parser.add_argument("--sample-design", action="store_true", help="have two boards lying in the user's hub")
     return parser.parse_args()
+
+
+def crowding():
+    """How many times longer this process has taken to start than it would have with a processor to itself.
+
+    Real work takes that much longer too, and would overrun time limits that a fast clock has already shortened.
+    """
+    try:
+        running, waiting = map(int, Path("/proc/self/schedstat").read_text().split()[:2])
+    except OSError:
+        return 1  # This kernel doesn't count.
+    return min(1 + waiting / max(running, 1), MOST_SLOWING)
 
 
 def wait_for_the_end():

@@ -92,6 +92,12 @@ def start_fusion(desktop, start_seconds=None, signed_out=False, environment=None
 
 
 @action
+def fusion_started(desktop):
+    """Whether Fusion has come up, and runs whatever add-ins it found."""
+    return {"started": desktop.fusion.request("started", {}).get("started", False)}
+
+
+@action
 def launch(desktop, launcher):
     """What the launcher in the simulated installation asks for."""
     return desktop.fusion.launch(launcher)

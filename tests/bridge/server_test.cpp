@@ -4,12 +4,14 @@
 #include <httplib.h>
 #include <zlib.h>
 
+#include <atomic>
 #include <thread>
 
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"
+#include "tests/support/eventually.h"
 #include "tests/support/running_server.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -132,26 +134,30 @@ TEST(server, TakesLongRequestsFromCurl) {
 }
 
 TEST(server, StaysQuickWhileManyVerbsWaitForFusion) {
-  constexpr int kVerbs = 300;
-  const Simulator fusion;
+  constexpr std::size_t kVerbs = 300;
+  const Simulator fusion(Simulator::Fusion::running, 1);  // the first verb must still wait when the last has arrived
   const TemporaryProgram program(fusion);
   const RunningServer server(program);
   fusion.is_silent_on("get_app_state");
-  std::vector<std::thread> callers;
-  for (int i = 0; i < kVerbs; ++i) callers.emplace_back([&] { server.post(R"({"command":"fusion_get_app_state"})"); });
-
-  const auto waiting = [&] {
-    const std::lock_guard lock(program.program()->addin->mutex);
-    return program.program()->addin->in_flight.size();
+  std::atomic<bool> one_gave_up = false;
+  std::vector<std::jthread> callers;
+  for (std::size_t i = 0; i < kVerbs; ++i)
+    callers.emplace_back([&] {
+      server.post(R"({"command":"fusion_get_app_state"})");
+      one_gave_up = true;
+    });
+  const auto while_they_wait = [&](const std::function<bool()>& condition) {
+    return eventually([&] { return condition() || one_gave_up; }) && !one_gave_up;
   };
-  std::size_t most = 0;
-  for (int i = 0; i < 200 && most < kVerbs; ++i) {
-    most = std::max(most, waiting());
-    sleep_secs(0.2);
-  }
-  const double asked = now_secs();
-  EXPECT_EQ(server.ask("/health", {}).status, 200);
-  EXPECT_LT(real_seconds(now_secs() - asked), 0.25);
-  EXPECT_EQ(most, std::size_t{kVerbs}) << "some verbs had to wait for others";
-  for (std::thread& caller : callers) caller.join();
+
+  EXPECT_TRUE(while_they_wait([&] {
+    const std::lock_guard lock(program.program()->addin->mutex);
+    return program.program()->addin->in_flight.size() == kVerbs;
+  })) << "some verbs had to wait for others";
+  // A busy machine holds up one answer or another; a server that is taken up by the verbs holds up all.
+  EXPECT_TRUE(while_they_wait([&] {
+    const double asked = now_secs();
+    return server.ask("/health", {}).status == 200 && now_secs() - asked < 0.25;
+  }));
+  fusion.control("kill_fusion");  // which ends the waiting
 }

@@ -31,7 +31,7 @@ http.server.HTTPServer(("127.0.0.1", int(sys.argv[sys.argv.index("--port") + 1])
 """
 
 
-def comes_true(condition):
+def eventually(condition):
     deadline = time.monotonic() + 120
     while not condition() and time.monotonic() < deadline:
         time.sleep(0.05)
@@ -76,22 +76,22 @@ class Sidecar(unittest.TestCase):
 
     def test_it_serves_unknown_verbs_and_ends_with_the_program(self):
         self.start(ZURN_FUSION_SIDECAR="1")
-        self.assertTrue(comes_true(lambda: self.post("fusion_novelty")["success"]))
+        self.assertTrue(eventually(lambda: self.post("fusion_novelty")["success"]))
         answer = self.post("fusion_novelty", size=3)
         self.assertEqual(answer["request"], {"command": "fusion_novelty", "args": {"size": 3}})
         self.assertEqual(answer["thread"], "thread-7")
         self.assertNotIn("request", self.post("fusion_show_schematic"))
         self.assertIn("at your service", (self.settings / "sidecar.log").read_text())
         self.program.kill()
-        self.assertTrue(comes_true(lambda: not listens(answer["port"])))
+        self.assertTrue(eventually(lambda: not listens(answer["port"])))
 
     def test_a_preference_hands_verbs_to_it_and_its_end_is_told(self):
         (self.settings / "prefs.json").write_text('{"addinOwner": "sidecar"}')
         self.start()
-        self.assertTrue(comes_true(lambda: self.post("show_schematic")["success"]))
+        self.assertTrue(eventually(lambda: self.post("show_schematic")["success"]))
         self.assertEqual(self.post("show_schematic")["request"]["command"], "fusion_show_schematic")
         self.assertEqual(self.post("end")["errorCode"], "sidecar_unreachable")
-        self.assertTrue(comes_true(lambda: self.post("show_schematic")["errorCode"] == "sidecar_exited"))
+        self.assertTrue(eventually(lambda: self.post("show_schematic")["errorCode"] == "sidecar_exited"))
 
 
 if __name__ == "__main__":

@@ -108,7 +108,7 @@ TEST_F(Package, LaunchesDrivesAndEndsFusion) {
   const fs::path local = environment("LOCALAPPDATA");
   const fs::path build = install_stand_in(local);
   const ProgramProcess program(exe);
-  EXPECT_TRUE(contains(program.log(), "a setting for tests is in force: ZURN_CLOCK_SPEED=5")) << program.log();
+  EXPECT_TRUE(contains(program.log(), "a setting for tests is in force: ZURN_CLOCK_SPEED=")) << program.log();
   EXPECT_TRUE(post(program, "fusion_readiness")["running"].is_false());
 
   auto starting = std::async(std::launch::async, [&] { return post(program, "fusion_start"); });

@@ -17,7 +17,7 @@ SPEED = 50
 class Simulation:
     def __init__(self, home):
         self.home = Path(home)
-        command = [sys.executable, RUN, "--home", home, "--speed", str(SPEED)]
+        command = [sys.executable, RUN, "--home", home, "--speed", str(SPEED), "--slower-when-busy"]
         self.process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         ready = json.loads(self.process.stdout.readline())
         self.env, self._control = ready["env"], ready["control"]

@@ -12,15 +12,18 @@
 #include "core/system/clock.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
+#include "tests/support/eventually.h"
 
 namespace {
 
 constexpr const char* kProgram = SOURCE_FOLDER "/simulator/run.py";
+constexpr double kRealSecondsToStart = 120;
 
 }  // namespace
 
 Simulator::Simulator(Fusion fusion, double speed)
-    : process_({"python3", kProgram, "--home", home_.path().string(), "--speed", std::to_string(speed)}) {
+    : process_({"python3", kProgram, "--home", home_.path().string(), "--speed", std::to_string(speed),
+                "--slower-when-busy"}) {
   const auto ready = parse_json(process_.read_line());
   if (!ready) throw std::runtime_error("the simulator did not start");
 
@@ -32,11 +35,13 @@ Simulator::Simulator(Fusion fusion, double speed)
       variables_.set(name, text.starts_with('/') ? path_from_linux(text) : text);
   }
   for (const Json& program : (*ready)["programs"].items()) make_startable(path_from_linux(program.as_text()));
-  run_clock_at(speed, std::atof((*ready)["env"]["ZURN_CLOCK_START"].as_text().c_str()));
+  const auto number = [&](const char* name) { return std::atof((*ready)["env"][name].as_text().c_str()); };
+  run_clock_at(number("ZURN_CLOCK_SPEED"), number("ZURN_CLOCK_START"));
   control_url_ = (*ready)["control"].as_text();
   if (fusion == Fusion::running) {
     sync_addin(*os_host_new());  // as the program does at its start: Fusion loads add-ins only when it starts
-    const Json started = control("start_fusion", Json::object({{"start_seconds", 1}, {"wait", 600}}));
+    const Json started =
+        control("start_fusion", Json::object({{"start_seconds", 1}, {"wait", kRealSecondsToStart * speed}}));
     if (!started["ready"].is_true()) throw std::runtime_error("the simulated Fusion's add-in did not answer");
   }
 }
@@ -48,6 +53,11 @@ Json Simulator::control(std::string_view what, const Json& args) const {
   const Json reply = parse_json(answer.body).value_or(Json());
   EXPECT_TRUE(reply["success"].is_true()) << what << ": " << answer.problem << answer.body;
   return reply;
+}
+
+void Simulator::starts_fusion_without_addin() const {
+  control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
+  EXPECT_TRUE(eventually([&] { return control("fusion_started")["started"].is_true(); }));
 }
 
 void Simulator::fault(std::string_view kind, std::string_view command, std::string_view where, const Json& more) const {

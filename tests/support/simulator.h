@@ -22,12 +22,15 @@ class Simulator {
  public:
   enum class Fusion { running, closed };
 
-  /// With Fusion running, its add-in answers when the constructor is done.
+  /// With Fusion running, its add-in answers when the constructor is done. A busy machine gets less than `speed`.
   explicit Simulator(Fusion fusion = Fusion::running, double speed = 20);
 
   /// Asks the control route to do something (simulator/desktop/control.py lists
   /// what it can); fails the test when it refuses.
   Json control(std::string_view what, const Json& args = Json::object()) const;
+
+  /// Fusion as it runs when the add-in was installed after it had started.
+  void starts_fusion_without_addin() const;
 
   // What goes wrong with an add-in command, or with an agent's verb.
   void drops_the_connection_on(std::string_view command, std::string_view where = "addin") const;

@@ -14,7 +14,7 @@ TEST_F(chain_banner, RepeatsTheLastToastAndHidesItAtTheEnd) {
   {
     ChainBanner banner(*host, "a");
     banner.toast({.action = "show", .title = "Amp: starting", .eta_seconds = -5});
-    ASSERT_TRUE(comes_true([&] { return host->asked("activity_banner").size() >= 3; }));
+    ASSERT_TRUE(eventually([&] { return host->asked("activity_banner").size() >= 3; }));
     banner.hide_later();
   }
   const Json sent = host->asked("activity_banner");
@@ -26,7 +26,7 @@ TEST_F(chain_banner, RepeatsTheLastToastAndHidesItAtTheEnd) {
 
 TEST_F(chain_banner, ASlowFusionHoldsNobodyUpAndGetsTheNewestToast) {
   std::atomic<bool> free = false;
-  host->steps["activity_banner"] = [&](const Json&) { return Json(comes_true([&] { return free.load(); })); };
+  host->steps["activity_banner"] = [&](const Json&) { return Json(eventually([&] { return free.load(); })); };
   {
     ChainBanner banner(*host, "a");
     banner.toast({.action = "show", .title = "first"});

@@ -17,6 +17,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "tests/support/eventually.h"
 #include "tests/support/own_folders.h"
 
 /// A library of two-pin components, each given with its footprint.
@@ -70,12 +71,6 @@ inline std::string zip_of(const std::vector<Zipped>& files) {
   }
   return zip + directory + "PK\5\6" + number(0, 4) + number(files.size(), 2) + number(files.size(), 2) +
          number(directory.size(), 4) + number(zip.size(), 4) + number(0, 2);
-}
-
-/// In real time, and long enough for a busy machine.
-inline bool comes_true(const std::function<bool()>& condition) {
-  for (int look = 0; look < 30000 && !condition(); ++look) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  return condition();
 }
 
 /// Answers as a Fusion in which everything works, until a test says otherwise.
@@ -148,7 +143,7 @@ class ChainTest : public testing::Test {
   }
 
   void wait_for_chains() const {
-    ASSERT_TRUE(comes_true([&] { return host.use_count() == 1; }));
+    ASSERT_TRUE(eventually([&] { return host.use_count() == 1; }));
   }
   std::string staged(const std::string& name, std::string_view bytes) const {
     const std::filesystem::path path = folders.home() / "staged" / name;

@@ -73,7 +73,7 @@ class Desk {
  private:
   /// Every thread in the background holds the program.
   void wait_for_background_work() const {
-    EXPECT_TRUE(comes_true([&] { return program.program().use_count() <= holders_; }));
+    EXPECT_TRUE(eventually([&] { return program.program().use_count() <= holders_; }));
   }
 
   const RunningServer server_{program};
@@ -167,7 +167,7 @@ TEST(chain_verbs, WithoutThatTheUserIsAskedAndTheRunGoesOnAfterTheRestart) {
   const Desk desk(Simulator::Fusion::closed);
   desk.start_fusion_before_the_addin_is_installed();
   const Json started = desk.post("fusion_create_library", desk.one_part().merge(Json::object({{"prove", false}})));
-  ASSERT_TRUE(comes_true([&] { return desk.record(started)["errorCode"] == Json("addin_restart_required"); }));
+  ASSERT_TRUE(eventually([&] { return desk.record(started)["errorCode"] == Json("addin_restart_required"); }));
   desk.fusion.control("answer_notice",
                       Json::object({{"id", desk.record(started)["notificationId"]}, {"button", "Save and restart"}}));
   const Json run = desk.last_record(started);
@@ -178,7 +178,7 @@ TEST(chain_verbs, WithoutThatTheUserIsAskedAndTheRunGoesOnAfterTheRestart) {
 TEST(chain_verbs, ACancelledRunStopsBetweenTwoParts) {
   const Desk desk;
   const Json started = desk.post("fusion_install_library_bundle", desk.bundle());
-  ASSERT_TRUE(comes_true([&] { return !desk.fusion.asked("addin", "run_modeling_script").empty(); }));
+  ASSERT_TRUE(eventually([&] { return !desk.fusion.asked("addin", "run_modeling_script").empty(); }));
   EXPECT_EQ(desk.post("fusion_cancel_run", Json::object({{"by", "Ada"}}))["runId"], started["runId"]);
   const Json run = desk.last_record(started);
   EXPECT_EQ(run["verdict"], Json("cancelled")) << run["error"] << run["provedParts"];

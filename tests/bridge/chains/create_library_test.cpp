@@ -299,7 +299,7 @@ TEST_F(create_library, FramesReachTheRecordWhileTheProofGoesOn) {
     // The second frame is only half written when the chain looks.
     const std::string sink = args["_frameSink"].as_text();
     ASSERT_EQ(write_file_copy(sink, "{\"step\": \"symbol\"}\n{\"step\": "), "");
-    ASSERT_TRUE(comes_true([&] { return record()["evidenceCount"] == Json(1); }));
+    ASSERT_TRUE(eventually([&] { return record()["evidenceCount"] == Json(1); }));
     EXPECT_EQ(record()["stageLabel"], Json("part 1 of 1: captured symbol (frame 1 of 4)"));
     ASSERT_EQ(append_line(sink, "\"ganged\"}"), "");
   });

@@ -75,7 +75,7 @@ TEST(addin_gates, LeaveAFusionAloneThatIsStartingOrSignedOut) {
 TEST(addin_gates, RestartAFusionThatLacksTheAddin) {
   const Simulator desktop(Simulator::Fusion::closed, 60);
   const StartedProgram program(desktop);
-  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
+  desktop.starts_fusion_without_addin();
   sleep_secs(200);
   const Json restarting = program.ask();
   EXPECT_EQ(restarting["errorCode"], Json("addin_restarting")) << restarting;
@@ -155,7 +155,7 @@ TEST(addin_command_gate, TellsWhyTheAddinIsSilent) {
 
   desktop.control("fault", *parse_json(R"({"where": "addin", "command": "/health", "kind": "refuse"})"));
   desktop.control("kill_fusion");
-  desktop.control("start_fusion", Json::object({{"start_seconds", 0}, {"wait", 60}}));
+  desktop.control("start_fusion", Json::object({{"start_seconds", 0}, {"wait", 6000}}));
   EXPECT_TRUE(diagnose()["addinLoaded"].is_true());
   desktop.control("fault", *parse_json(R"({"where": "addin", "command": "/status", "kind": "error", "times": 1,
       "answer": {"success": true, "busy": true, "busyCommand": "open_board", "elapsedSeconds": 70}})"));

@@ -68,8 +68,7 @@ TEST(handle_readiness, RestartsAFusionWhoseAddinNeverCame) {
 TEST(handle_readiness, KeepsUnsavedWorkHoweverOftenItTries) {
   const Simulator desktop(Simulator::Fusion::closed);
   const WithSidecar with(desktop);
-  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
-  sleep_secs(20);
+  desktop.starts_fusion_without_addin();
   open_changed_document(desktop, "preamp");
   ASSERT_EQ(prefs_merge(with.program.settings_dir(),
                         Json::object({{"launchStartedAt", now_secs() - 200}, {"launchHealAttempts", 2}})),

@@ -19,12 +19,6 @@ namespace {
 /// Slower than usual: these tests expect answers within a time.
 constexpr double kPunctual = 8;
 
-/// Fusion as it runs when the add-in was installed after it had started.
-void start_without_addin(const Simulator& desktop) {
-  desktop.control("start_fusion", Json::object({{"addin", false}, {"start_seconds", 1}}));
-  sleep_secs(0.75 / real_seconds(1));  // until it has looked for add-ins, whatever the clock
-}
-
 bool runs(const TemporaryProgram& program) { return !program.program()->host->fusion_pids().empty(); }
 
 /// Nothing of another program was clicked, moved or closed.
@@ -71,7 +65,7 @@ TEST(fusion_start, KeepsAFusionThatIsOnlySilent) {
 TEST(fusion_start, KeepsAFusionWhoseWindowsTheAgentDoesNotSee) {
   const Simulator desktop(Simulator::Fusion::closed, 60);
   const TemporaryProgram program(desktop);
-  start_without_addin(desktop);
+  desktop.starts_fusion_without_addin();
   open_changed_document(desktop, "preamp");
   sleep_secs(200);  // it isn't starting any more
   for (const char* verb : {"desktop_enum_windows", "desktop_list_windows"}) {
@@ -183,7 +177,7 @@ TEST(fusion_restart_for_addin, KeepsWhatTheUserChangedMeanwhile) {
 TEST(fusion_restart_for_addin, LoadsTheAddin) {
   const Simulator desktop(Simulator::Fusion::closed, kPunctual);
   const TemporaryProgram program(desktop);
-  start_without_addin(desktop);
+  desktop.starts_fusion_without_addin();
   EXPECT_EQ(program.run("fusion_addin_status")["errorCode"], Json("addin_not_answering"));
   const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
   EXPECT_TRUE(restarted["addinReady"].is_true()) << restarted;
@@ -194,7 +188,7 @@ TEST(fusion_restart_for_addin, LoadsTheAddin) {
 TEST(fusion_restart_for_addin, KeepsUnsavedWork) {
   const Simulator desktop(Simulator::Fusion::closed, 60);
   const TemporaryProgram program(desktop);
-  start_without_addin(desktop);
+  desktop.starts_fusion_without_addin();
   open_changed_document(desktop, "preamp");
 
   // Its add-in may still be loading.

@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/busy.h"
 #include "core/system/clock.h"
+#include "tests/support/eventually.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -83,16 +84,16 @@ TEST(addin_client, KnowsWhatHoldsFusionUp) {
     const LongOperation operation("fusion_bind_library_3d");
     EXPECT_EQ(addin_busy_command(context)->command, "fusion_bind_library_3d");
   }
-  fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 60}}));
-  std::thread waiting([&] {
+  fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 6000}}));
+  const std::jthread waiting([&] {
     HandlerContext own = program.context();
-    addin_post(own, "get_app_state", kNoArgs, 100);
+    addin_post(own, "get_app_state", kNoArgs, 6000);
   });
-  sleep_secs(10);
-  const auto busy = addin_busy_command(context);
-  ASSERT_TRUE(busy);
-  EXPECT_EQ(busy->command, "get_app_state");
-  waiting.join();
+  EXPECT_TRUE(eventually([&] {
+    const auto busy = addin_busy_command(context);
+    return busy && busy->command == "get_app_state";
+  }));
+  fusion.control("resume_fusion");
 }
 
 TEST(addin_client, HasEvidenceOfLifeOnlyFromTheFusionThatRuns) {
