@@ -25,6 +25,7 @@ VerbTable all_verbs() {
            design_rules_verbs(),
            desktop_verbs(),
            document_verbs(),
+           export_verbs(),
            footprint_verbs(),
            glb_verbs(),
            installation_verbs(),

@@ -19,6 +19,7 @@ VerbTable component_verbs();
 VerbTable design_rules_verbs();
 VerbTable desktop_verbs();
 VerbTable document_verbs();
+VerbTable export_verbs();
 VerbTable footprint_verbs();
 VerbTable glb_verbs();
 VerbTable installation_verbs();

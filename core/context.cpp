@@ -5,6 +5,7 @@
 #include "core/channels/sidecar.h"
 #include "core/cloud/state.h"
 #include "core/desktop/desktop_state.h"
+#include "core/lifecycle/addin_call.h"
 #include "core/lifecycle/state.h"
 #include "core/system/environment.h"
 #include "os-win/os_host.h"

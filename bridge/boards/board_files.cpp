@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
-#include "bridge/boards/local_designs.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
+#include "bridge/opening/local_designs.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"

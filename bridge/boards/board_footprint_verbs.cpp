@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "bridge/arguments.h"
 #include "bridge/boards/board_files.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"

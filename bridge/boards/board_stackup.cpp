@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <vector>
 
+#include "bridge/common/editor_turn.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
-#include "bridge/views/editor_turn.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"

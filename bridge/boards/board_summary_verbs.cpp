@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "bridge/arguments.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"

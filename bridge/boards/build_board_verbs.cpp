@@ -6,9 +6,9 @@
 #include <unordered_set>
 #include <vector>
 
-#include "bridge/arguments.h"
 #include "bridge/boards/board_files.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "designs/board_builder.h"

@@ -6,9 +6,9 @@
 #include <optional>
 #include <set>
 
-#include "bridge/arguments.h"
-#include "bridge/boards/rule_packs.h"
-#include "bridge/refusal.h"
+#include "bridge/checks/rule_packs.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/hashes.h"
 #include "core/base/numbers.h"

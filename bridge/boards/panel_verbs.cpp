@@ -1,10 +1,10 @@
 // panelize: a manufacturing panel from the board that is open in Fusion. The check engine
 // plans it; here it becomes a board of its own, and the open one stays as it is.
 
-#include "bridge/arguments.h"
 #include "bridge/boards/board_files.h"
-#include "bridge/boards/native_checks.h"
-#include "bridge/refusal.h"
+#include "bridge/checks/native_checks.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/names.h"
 #include "core/base/text.h"

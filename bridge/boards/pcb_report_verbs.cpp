@@ -8,8 +8,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "bridge/arguments.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"

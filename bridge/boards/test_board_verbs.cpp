@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
 #include "bridge/boards/board_files.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"

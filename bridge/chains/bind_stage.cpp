@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
 #include "bridge/chains/chain_stages.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/library_edit.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/paths.h"

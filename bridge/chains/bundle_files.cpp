@@ -4,9 +4,9 @@
 
 #include <set>
 
-#include "bridge/arguments.h"
 #include "bridge/chains/bundle_unpack.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "core/base/hashes.h"
 #include "core/base/names.h"
 #include "core/base/text.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "bridge/chains/document_steps.h"
-#include "bridge/library/publish_library.h"
+#include "bridge/managed_libraries/publish_library.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/make_package.h"
 #include "bridge/proving/prove_library.h"

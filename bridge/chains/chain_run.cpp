@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/records/run_registry.h"

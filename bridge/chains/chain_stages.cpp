@@ -1,6 +1,6 @@
 #include "bridge/chains/chain_stages.h"
 
-#include "bridge/library/metadata_coverage.h"
+#include "bridge/common/metadata_coverage.h"
 #include "core/base/text.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "bridge/chains/create_library.h"
 #include "bridge/chains/install_bundle.h"
-#include "bridge/refusal.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/records/run_not_recorded.h"
 #include "bridge/reply.h"
 #include "core/base/numbers.h"

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/front_document.h"
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/reply.h"
-#include "bridge/views/editor_turn.h"
-#include "bridge/views/front_document.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"

@@ -1,7 +1,7 @@
 // The first stage of a chain, when the add-in is silent.
 
-#include "bridge/arguments.h"
 #include "bridge/chains/chain_stages.h"
+#include "bridge/common/arguments.h"
 #include "core/base/text.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/system/clock.h"

@@ -1,6 +1,6 @@
 #include "bridge/chains/library_names.h"
 
-#include "bridge/library/library_edit.h"
+#include "bridge/common/library_edit.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "lbr/error.h"

@@ -5,7 +5,7 @@
 
 #include "bridge/chains/chain_stages.h"
 #include "bridge/chains/prove_part.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/library_edit.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 

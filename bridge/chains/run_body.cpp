@@ -4,10 +4,10 @@
 #include <mutex>
 #include <set>
 
-#include "bridge/arguments.h"
 #include "bridge/chains/chain_stages.h"
 #include "bridge/chains/create_library.h"
-#include "bridge/views/document_names.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/document_names.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/busy.h"

@@ -1,9 +1,9 @@
 // The cloud one level at a time: hubs with their projects, a project's top folders,
 // a folder's contents.
 
-#include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "core/base/text.h"
 #include "core/cloud/client.h"
 #include "core/cloud/hubs.h"

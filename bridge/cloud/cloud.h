@@ -11,8 +11,6 @@ class HandlerContext;
 
 // The state of the account
 Json handle_aps_status(const Json& args, HandlerContext& context);
-/// Opens the consent page in a browser and answers at once; fusion_aps_status tells when the user has approved.
-Json handle_aps_signin(const Json& args, HandlerContext& context);
 
 // Finding files
 Json handle_aps_browse(const Json& args, HandlerContext& context);
@@ -28,7 +26,7 @@ Json handle_aps_upload(const Json& args, HandlerContext& context);
 
 /// The answer of a cloud verb while nobody is signed in.
 Json reply_aps_not_signed_in(const HandlerContext& context);
-/// Ends the verb with that answer unless a token is there (see bridge/refusal.h).
+/// Ends the verb with that answer unless a token is there (see bridge/common/refusal.h).
 void require_cloud_sign_in(const HandlerContext& context);
 
 /// A text of hints.json, or one of its lists.

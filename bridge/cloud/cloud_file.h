@@ -15,5 +15,5 @@ struct CloudFile {
 };
 
 /// From args {projectId, urn}, else the newest file that `query` finds; ends the verb
-/// when there is none (see bridge/refusal.h).
+/// when there is none (see bridge/common/refusal.h).
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args);

@@ -1,8 +1,7 @@
 // Verbs on Autodesk's cloud: the table, and the small ones.
 
-#include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
-#include "bridge/cloud/signin_browser.h"
+#include "bridge/common/arguments.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
@@ -70,14 +69,10 @@ VerbTable cloud_verbs() {
       {.name = "aps_create_folder", .handler = handle_aps_create_folder},
       {.name = "aps_download", .handler = handle_aps_download},
       {.name = "aps_file_info", .handler = handle_aps_file_info},
-      {.name = "aps_forget_browser", .handler = handle_aps_forget_browser, .timed = false},
       {.name = "aps_get", .handler = handle_aps_get},
-      {.name = "aps_get_browser", .handler = handle_aps_get_browser, .timed = false},
       {.name = "aps_recent", .handler = handle_aps_recent},
       {.name = "aps_search", .handler = handle_aps_search},
-      {.name = "aps_set_browser", .handler = handle_aps_set_browser, .timed = false},
       {.name = "aps_set_client_id", .handler = handle_aps_set_client_id, .timed = false},
-      {.name = "aps_signin", .handler = handle_aps_signin},
       {.name = "aps_status", .handler = handle_aps_status},
       {.name = "aps_upload", .handler = handle_aps_upload},
       {.name = "aps_versions", .handler = handle_aps_versions},

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
 #include "bridge/cloud/cloud_file.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"

@@ -6,9 +6,9 @@
 #include <map>
 #include <thread>
 
-#include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/reply.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"

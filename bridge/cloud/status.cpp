@@ -2,7 +2,7 @@
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/cloud/embedded_hints.h"
-#include "bridge/refusal.h"
+#include "bridge/common/refusal.h"
 #include "core/base/hashes.h"
 #include "core/base/text.h"
 #include "core/channels/sidecar.h"

@@ -1,8 +1,8 @@
 // A local file as a new cloud file, and new folders to put files into.
 
-#include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"

@@ -1,8 +1,8 @@
 #include "bridge/demo/demo_documents.h"
 
+#include "bridge/common/front_document.h"
 #include "bridge/demo/demo_run.h"
 #include "bridge/packages3d/scratch_documents.h"
-#include "bridge/views/front_document.h"
 #include "core/desktop/own_documents.h"
 #include "os-win/os_host.h"
 

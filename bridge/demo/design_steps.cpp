@@ -1,11 +1,11 @@
 // The tour's steps on a design: getting one, its three views, and exports. None ends the tour.
 
-#include "bridge/boards/test_project.h"
+#include "bridge/common/design_views.h"
+#include "bridge/common/document_names.h"
+#include "bridge/common/front_document.h"
 #include "bridge/demo/steps.h"
+#include "bridge/documents/test_project.h"
 #include "bridge/opening/cloud_files.h"
-#include "bridge/views/design_views.h"
-#include "bridge/views/document_names.h"
-#include "bridge/views/front_document.h"
 #include "core/base/names.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"

@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "bridge/common/document_names.h"
+#include "bridge/common/front_document.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/demo/shots.h"
 #include "bridge/demo/steps.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/show/sample_files.h"
-#include "bridge/views/document_names.h"
-#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
-#include "bridge/views/open_library.h"
 #include "core/base/text.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/document_closing.h"

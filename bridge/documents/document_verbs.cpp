@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <optional>
 
+#include "bridge/common/design_views.h"
+#include "bridge/common/editor_turn.h"
 #include "bridge/documents/documents.h"
 #include "bridge/reply.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
-#include "bridge/views/design_views.h"
-#include "bridge/views/editor_turn.h"
 #include "core/base/numbers.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
@@ -155,10 +155,8 @@ VerbTable document_verbs() {
       {.name = "close_all_documents", .handler = close_all_documents},
       {.name = "document_info", .handler = document_info},
       {.name = "electronics_query", .handler = handle_electronics_query},
-      {.name = "export_pdf", .handler = export_pdf},
       {.name = "project_info", .handler = project_info},
       {.name = "project_rename", .handler = project_rename},
-      {.name = "project_snapshot", .handler = project_snapshot},
       {.name = "render_board_3d", .handler = render_board_3d},
       {.name = "save_document", .handler = handle_save_document},
   };

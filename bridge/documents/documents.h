@@ -16,6 +16,4 @@ Json open_design_files(HandlerContext& context, Json args, std::string_view othe
 /// The row of the design's open document of that kind ("schematic", "board"), or null.
 Json open_document_of_kind(const Json& design, std::string_view kind);
 
-Json export_pdf(const Json& args, HandlerContext& context);
 Json project_rename(const Json& args, HandlerContext& context);
-Json project_snapshot(const Json& args, HandlerContext& context);

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/documents/documents.h"
 #include "bridge/reply.h"
 #include "core/base/names.h"

@@ -1,7 +1,7 @@
 // Verbs that create, copy, rename, remove and edit the footprints of a library.
 
-#include "bridge/arguments.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"

@@ -4,8 +4,8 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/arguments.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"

@@ -1,9 +1,9 @@
 // The verb that brings a whole part into a library: footprint, symbol, component and 3D body.
 
-#include "bridge/arguments.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/library_edit.h"
+#include "bridge/common/refusal.h"
 #include "bridge/packages3d/bind_library.h"
-#include "bridge/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "core/busy.h"

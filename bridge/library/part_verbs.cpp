@@ -5,9 +5,9 @@
 #include <map>
 #include <system_error>
 
-#include "bridge/arguments.h"
-#include "bridge/library/library_edit.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/library_edit.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "lbr/error.h"

@@ -1,7 +1,7 @@
 // Verbs that change what a component's symbols draw.
 
-#include "bridge/arguments.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
 #include "lbr/error.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <thread>
 
-#include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
+#include "bridge/common/arguments.h"
 #include "bridge/reply.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"

@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "bridge/arguments.h"
-#include "bridge/refusal.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"

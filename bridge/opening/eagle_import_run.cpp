@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <mutex>
 
+#include "bridge/common/refusal.h"
 #include "bridge/opening/eagle_import.h"
 #include "bridge/opening/import_dialogs.h"
 #include "bridge/opening/open_dialog_step.h"
-#include "bridge/refusal.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"

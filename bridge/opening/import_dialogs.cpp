@@ -4,7 +4,7 @@
 #include <atomic>
 #include <thread>
 
-#include "bridge/refusal.h"
+#include "bridge/common/refusal.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "bridge/common/refusal.h"
 #include "bridge/opening/import_dialogs.h"
-#include "bridge/refusal.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"

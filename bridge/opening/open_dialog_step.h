@@ -31,7 +31,7 @@ struct OpenDialogStep {
   bool may_be_missing = false;
 };
 
-/// Ends the import with its reply (see bridge/refusal.h) when the dialog doesn't appear or
+/// Ends the import with its reply (see bridge/common/refusal.h) when the dialog doesn't appear or
 /// doesn't take the file. None of the import's dialogs is left on the screen then.
 void drive_open_dialog_step(ImportRun& run, const OpenDialogStep& step);
 

@@ -1,15 +1,23 @@
-// Verbs that open designs: from the cloud, from EAGLE files, and new ones.
+// Verbs that open libraries, and designs: from the cloud, from EAGLE files, and new ones.
 
 #include "bridge/opening/cloud_files.h"
 #include "bridge/opening/eagle_import.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/opening/schematic_of_design.h"
 #include "bridge/verbs.h"
+
+namespace {
+
+Json open_lbr(const Json& args, HandlerContext& context) { return handle_open_lbr(context, args); }
+
+}  // namespace
 
 VerbTable opening_verbs() {
   return {
       {.name = "aps_open", .handler = handle_aps_open, .owner = "addinOwner"},
       {.name = "new_electronics_from_eagle", .handler = handle_new_electronics_from_eagle},
       {.name = "open_cloud_file", .handler = handle_open_cloud_file, .owner = "addinOwner"},
+      {.name = "open_lbr", .handler = open_lbr, .dialogs = DialogCheck::errors, .estimate = "open_lbr"},
       {.name = "schematic", .handler = handle_schematic, .owner = "addinOwner"},
   };
 }

@@ -3,10 +3,10 @@
 #include <filesystem>
 
 #include "bridge/cloud/cloud.h"
+#include "bridge/common/design_views.h"
 #include "bridge/opening/cloud_files.h"
 #include "bridge/opening/eagle_import.h"
 #include "bridge/reply.h"
-#include "bridge/views/design_views.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"

@@ -3,15 +3,15 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/refusal.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/packages3d/make_package.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/packages3d/texts.h"
-#include "bridge/refusal.h"
-#include "bridge/views/editor_turn.h"
 #include "bridge/views/library_in_front.h"
-#include "bridge/views/open_library.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/names.h"
 #include "core/base/text.h"

@@ -4,18 +4,18 @@
 #include <system_error>
 #include <vector>
 
-#include "bridge/arguments.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/library_edit.h"
+#include "bridge/common/refusal.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/packages3d/make_package.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/scratch_documents.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
-#include "bridge/refusal.h"
-#include "bridge/views/editor_turn.h"
 #include "bridge/views/library_in_front.h"
-#include "bridge/views/open_library.h"
 #include "core/base/text.h"
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"

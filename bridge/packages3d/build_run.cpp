@@ -5,7 +5,7 @@
 #include <exception>
 #include <thread>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/step_stories.h"
@@ -166,9 +166,7 @@ class BuildInFlight {
 
 }  // namespace
 
-void forget_builds_in_flight(const std::filesystem::path& settings_dir) {
-  remove_entry(settings_dir / kBuildsFile);
-}
+void forget_builds_in_flight(const std::filesystem::path& settings_dir) { remove_entry(settings_dir / kBuildsFile); }
 
 Json handle_build_library_3d_start(HandlerContext& context, const Json& args) {
   if (args["async"].is_false() || args["parts"].items().empty()) return build_now(context, args);

@@ -1,8 +1,8 @@
 #include "bridge/packages3d/generate_body.h"
 
-#include "bridge/arguments.h"
-#include "bridge/boards/native_checks.h"
-#include "bridge/boards/output_files.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "bridge/common/run_engine.h"
 #include "bridge/reply.h"
 #include "core/base/names.h"
 #include "core/base/text.h"

@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
-#include "bridge/library/library_edit.h"
+#include "bridge/common/document_names.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/front_document.h"
+#include "bridge/common/library_edit.h"
+#include "bridge/common/refusal.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/packages3d/mint_request.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/package_upload.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
-#include "bridge/refusal.h"
-#include "bridge/views/document_names.h"
-#include "bridge/views/editor_turn.h"
-#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
-#include "bridge/views/open_library.h"
 #include "core/base/hashes.h"
 #include "core/base/json_copy.h"
 #include "core/base/numbers.h"
@@ -242,8 +242,8 @@ class Mint {
   const MintRequest request_;
   WorkFolder work_folder_;
   Json source_;
-  std::string generator_;  // the name of its design; empty when Fusion doesn't tell
-  Json design_;            // that design as it was noted; null when it isn't known to be the program's
+  std::string generator_;      // the name of its design; empty when Fusion doesn't tell
+  Json design_;                // that design as it was noted; null when it isn't known to be the program's
   bool name_is_free_ = false;  // no open document has the requested name
   Json before_, after_;
 };

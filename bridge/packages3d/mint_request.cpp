@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
-#include "bridge/refusal.h"
 #include "core/base/text.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <set>
 
-#include "bridge/library/library_edit.h"
-#include "bridge/refusal.h"
-#include "bridge/views/front_document.h"
+#include "bridge/common/front_document.h"
+#include "bridge/common/library_edit.h"
+#include "bridge/common/refusal.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "bridge/cloud/cloud.h"
+#include "bridge/common/refusal.h"
 #include "bridge/packages3d/package_environment.h"
-#include "bridge/refusal.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/cloud/hubs.h"

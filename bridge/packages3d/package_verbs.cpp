@@ -1,12 +1,12 @@
 // Verbs that make 3D packages, bind them into libraries and show them.
 
+#include "bridge/common/view_manners.h"
 #include "bridge/packages3d/attach_package.h"
 #include "bridge/packages3d/bind_library.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/make_package.h"
 #include "bridge/packages3d/show_package.h"
 #include "bridge/verbs.h"
-#include "bridge/views/view_manners.h"
 
 namespace {
 

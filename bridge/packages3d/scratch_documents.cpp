@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "bridge/views/document_names.h"
+#include "bridge/common/document_names.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "bridge/arguments.h"
 #include "bridge/cloud/cloud.h"
+#include "bridge/common/arguments.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/environment.h"

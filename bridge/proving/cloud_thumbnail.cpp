@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
-#include "bridge/library/library_edit.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/packages3d/work_folder.h"
 #include "bridge/reply.h"
 #include "bridge/views/part_in_3d.h"

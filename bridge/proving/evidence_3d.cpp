@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <vector>
 
+#include "bridge/common/front_document.h"
 #include "bridge/packages3d/bind_library.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/proving/evidence_frame.h"
 #include "bridge/views/body_count.h"
-#include "bridge/views/front_document.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "bridge/fusion/blank_captures.h"
+#include "bridge/addin/blank_captures.h"
 #include "core/base/hashes.h"
 #include "core/base/picture.h"
 #include "core/base/quoting.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/library/library_edit.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"

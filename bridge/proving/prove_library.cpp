@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/document_names.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/front_document.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/proving/cloud_thumbnail.h"
 #include "bridge/proving/evidence_3d.h"
 #include "bridge/proving/evidence_frame.h"
 #include "bridge/proving/part_to_prove.h"
 #include "bridge/reply.h"
-#include "bridge/views/document_names.h"
-#include "bridge/views/editor_turn.h"
-#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
-#include "bridge/views/open_library.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"

@@ -4,7 +4,7 @@
 
 #include <stdexcept>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/reply.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 

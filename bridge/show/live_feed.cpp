@@ -4,7 +4,7 @@
 #include <mutex>
 #include <thread>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/reply.h"
 #include "bridge/show/feed_buffer.h"
 #include "core/base/text.h"

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/reply.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"

@@ -5,6 +5,7 @@
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/reply.h"
+#include "bridge/signin/signin.h"
 #include "bridge/signin/signin_page.h"
 #include "bridge/signin/signin_profile.h"
 #include "bridge/signin/signin_run.h"

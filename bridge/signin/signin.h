@@ -13,3 +13,6 @@ Json handle_signin(const Json& args, HandlerContext& context);
 Json handle_web_signin(const Json& args, HandlerContext& context);
 /// Answers fusion_signin_2fa: types an e-mailed code into the page that waits for it.
 Json handle_signin_2fa(const Json& args, HandlerContext& context);
+
+/// Opens the consent page in a browser and answers at once; fusion_aps_status tells when the user has approved.
+Json handle_aps_signin(const Json& args, HandlerContext& context);

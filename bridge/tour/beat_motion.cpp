@@ -1,5 +1,6 @@
 // After a beat's work: Fusion is put in front, the view is proven on screen, and then it moves.
 
+#include "bridge/common/document_names.h"
 #include "bridge/show/choreography.h"
 #include "bridge/show/editors.h"
 #include "bridge/tour/gestures.h"
@@ -7,7 +8,6 @@
 #include "bridge/tour/tour_addin.h"
 #include "bridge/tour/tour_run.h"
 #include "bridge/tour/voice.h"
-#include "bridge/views/document_names.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 

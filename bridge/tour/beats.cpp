@@ -1,7 +1,8 @@
 // What each beat shows: the road from a library part to a real board in the user's cloud.
 
-#include "bridge/boards/test_project.h"
 #include "bridge/cloud/cloud.h"
+#include "bridge/documents/test_project.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/show/view.h"
 #include "bridge/tour/captions.h"
@@ -10,7 +11,6 @@
 #include "bridge/tour/voice.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/library_view.h"
-#include "bridge/views/open_library.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/desktop/document_closing.h"

@@ -1,6 +1,6 @@
 #include "bridge/tour/gestures.h"
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/show/view.h"
 #include "bridge/show/window_staging.h"
 #include "bridge/tour/transport.h"

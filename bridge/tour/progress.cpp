@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/demo/demo_registry.h"
 #include "bridge/reply.h"
 #include "bridge/show/tour_snapshots.h"

@@ -1,7 +1,7 @@
 #include "bridge/tour/tour_addin.h"
 
+#include "bridge/common/front_document.h"
 #include "bridge/tour/tour.h"
-#include "bridge/views/front_document.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <functional>
 
+#include "bridge/common/document_names.h"
 #include "bridge/packages3d/scratch_documents.h"
-#include "bridge/views/document_names.h"
 #include "bridge/views/library_in_front.h"
 #include "core/context.h"
 #include "core/desktop/own_documents.h"

@@ -3,7 +3,7 @@
 #include <exception>
 #include <thread>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour_addin.h"
 #include "bridge/tour/voice.h"

@@ -6,13 +6,13 @@
 #include <future>
 #include <optional>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/part_names.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/reply.h"
-#include "bridge/views/editor_turn.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
-#include "bridge/views/open_library.h"
-#include "bridge/views/part_names.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"

@@ -5,17 +5,17 @@
 #include <map>
 #include <set>
 
-#include "bridge/arguments.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/document_names.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/front_document.h"
+#include "bridge/common/part_names.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "bridge/views/attributes.h"
-#include "bridge/views/document_names.h"
-#include "bridge/views/editor_turn.h"
-#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/part_in_3d.h"
-#include "bridge/views/part_names.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshot_files.h"

@@ -2,7 +2,7 @@
 
 #include <cctype>
 
-#include "bridge/views/open_library.h"
+#include "bridge/opening/open_library.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/records/settings.h"

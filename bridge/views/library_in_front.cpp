@@ -1,9 +1,9 @@
 #include "bridge/views/library_in_front.h"
 
+#include "bridge/common/document_names.h"
+#include "bridge/common/front_document.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/reply.h"
-#include "bridge/views/document_names.h"
-#include "bridge/views/front_document.h"
-#include "bridge/views/open_library.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "bridge/views/document_names.h"
-#include "bridge/views/editor_turn.h"
+#include "bridge/common/document_names.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/part_names.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
-#include "bridge/views/open_library.h"
-#include "bridge/views/part_names.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"

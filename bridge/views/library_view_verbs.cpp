@@ -1,17 +1,17 @@
-// Verbs that open a library in Fusion and show a part of it.
+// Verbs that show a library, or a part of it, in Fusion's editor.
 
 #include <optional>
 
+#include "bridge/common/document_names.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/front_document.h"
+#include "bridge/common/view_manners.h"
+#include "bridge/opening/open_library.h"
 #include "bridge/reply.h"
 #include "bridge/verbs.h"
-#include "bridge/views/document_names.h"
-#include "bridge/views/editor_turn.h"
 #include "bridge/views/fragments.h"
-#include "bridge/views/front_document.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
-#include "bridge/views/open_library.h"
-#include "bridge/views/view_manners.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshots.h"
@@ -158,15 +158,12 @@ Json show_library(const Json& args, HandlerContext& context) {
   return reply;
 }
 
-Json open_lbr(const Json& args, HandlerContext& context) { return handle_open_lbr(context, args); }
-
 }  // namespace
 
 VerbTable library_view_verbs() {
   // A library with errors opens an Error dialog, and the command reports success all the same.
   constexpr DialogCheck errors = DialogCheck::errors;
   return {
-      {.name = "open_lbr", .handler = open_lbr, .dialogs = errors, .estimate = "open_lbr"},
       {.name = "show_footprint",
        .handler = as_a_view<show_footprint>,
        .dialogs = errors,

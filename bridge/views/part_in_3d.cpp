@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "bridge/library/library_edit.h"
+#include "bridge/common/library_edit.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/library_in_front.h"
 #include "core/base/text.h"

@@ -4,10 +4,7 @@
 #include <array>
 
 #include "core/base/text.h"
-#include "core/channels/addin_files.h"
 #include "core/context.h"
-#include "core/desktop/activity.h"
-#include "core/desktop/assertions.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
@@ -74,20 +71,6 @@ std::optional<Json> get(HandlerContext& context, const char* path, double timeou
   return parsed;
 }
 
-/// An add-in older than the program refuses commands that it doesn't know: say so.
-void explain_unknown_command(HandlerContext& context, Json& answer) {
-  const std::string error = lower(text_arg(answer, "error"));
-  const std::array phrases = {"unknown command", "no such command", "not supported", "unsupported command"};
-  if (std::none_of(phrases.begin(), phrases.end(), [&](const char* phrase) { return contains(error, phrase); })) return;
-  const std::optional<Json> status = addin_status_get(context, 3);
-  const Json* version = status ? status->find("version") : nullptr;
-  const Json record = addin_status(version && version->is_text() ? std::optional(version->as_text()) : std::nullopt);
-  if (!record["addinStale"].is_true()) return;
-  answer.set("errorCode", "addin_stale");
-  answer.set("_hint", record["_staleHint"]);
-  for (const char* key : {"addinVersion", "expectedAddinVersion", "addinStale"}) answer.set(key, record[key]);
-}
-
 }  // namespace
 
 double addin_timeout(std::string_view command) {
@@ -121,37 +104,6 @@ bool addin_health(HandlerContext& context, double timeout_seconds) {
   const bool healthy = http_get(context.addresses().addin + "/health", timeout_seconds).ok();
   if (healthy) addin_answered_in_this_fusion(context);
   return healthy;
-}
-
-Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
-  Json answer;
-  {
-    // The request leaves the in-flight list before its diagnosis runs, which would
-    // otherwise take the command's own silence for a busy Fusion.
-    const DialogWatch watch(context, command, timeout_seconds);
-    answer = addin_post(context, command, args, timeout_seconds);
-  }
-  if (addin_timed_out(answer) && context.program().gates.on_timeout)
-    return context.program().gates.on_timeout(context, std::string(command));
-  if (!answer["success"].is_true()) explain_unknown_command(context, answer);
-  return answer;
-}
-
-Json addin_call_compat(HandlerContext& context, std::string_view command, const Json& args) {
-  const AddinGates& gates = context.program().gates;
-  const std::string name(command);
-  const auto send = [&] {
-    const double arrived = now_secs();
-    std::optional<Json> refusal = gates.before ? gates.before(context, name, args) : std::nullopt;
-    const double sent = now_secs();
-    context.addin_timing.before += sent - arrived;
-    if (refusal) return *std::move(refusal);
-    const std::optional<ActivityBanner> banner = command_banner(context, command, args);
-    Json answer = addin_call(context, command, args, addin_timeout(command));
-    context.addin_timing.addin += now_secs() - sent;
-    return answer;
-  };
-  return gates.around ? gates.around(context, name, args, send) : send();
 }
 
 void addin_answered_in_this_fusion(HandlerContext& context) {

@@ -1,8 +1,7 @@
 // The client of the add-in inside Fusion.
 //
-// Three ways to send a command: `addin_post` is the bare request; `addin_call`
-// adds the command's own time-out, evidence of life and the gates; verbs use
-// `context.addin(...)`, which is `addin_call_compat`.
+// These are the bare requests. Verbs use `context.addin(...)`, which adds the
+// command's own time-out and the gates (core/lifecycle/addin_call.h).
 #pragma once
 
 #include <cstdint>
@@ -32,12 +31,6 @@ bool addin_health(HandlerContext& context, double timeout_seconds);
 double addin_timeout(std::string_view command);
 /// Whether an answer is the client's report that time ran out.
 bool addin_timed_out(const Json& answer);
-
-/// The whole call: gates before, the post, a diagnosis when it timed out, a
-/// note when the add-in is too old for the command.
-Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds);
-/// What verbs use: the command's own time-out and fallbacks for older add-ins.
-Json addin_call_compat(HandlerContext& context, std::string_view command, const Json& args);
 
 /// Notes that the add-in answered in the Fusion now running ("addin-answered.json").
 void addin_answered_in_this_fusion(HandlerContext& context);

@@ -12,10 +12,10 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/copper_maps.h"
 #include "eda-checks/copper/gap_runs.h"
-#include "eda-checks/routing/route_obstacles.h"
 
 namespace eda {
 namespace {

@@ -7,10 +7,10 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/impedance_solver.h"
 #include "eda-checks/routing/polyline.h"
-#include "eda-checks/routing/route_obstacles.h"
 
 namespace eda {
 namespace {

@@ -5,7 +5,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/routing/route_obstacles.h"
+#include "eda-checks/base/route_obstacles.h"
 
 namespace eda {
 namespace {

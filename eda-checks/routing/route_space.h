@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "eda-checks/base/board_area.h"
-#include "eda-checks/routing/route_obstacles.h"
+#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/routing/route_pours.h"
 #include "eda-checks/routing/route_request.h"
 

@@ -7,8 +7,8 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
-#include "eda-checks/routing/route_obstacles.h"
 
 namespace eda {
 namespace {
@@ -18,7 +18,7 @@ constexpr const char* kHint =
     "it has one), with expectedRevision: revision, then repour. Each keeps clearanceMm from other nets' copper; "
     "skipped names the joints with no room.";
 
-constexpr double kJointReach = 0.01;  // mm from a track's end to the centre of its joint
+constexpr double kJointReach = 0.01;                             // mm from a track's end to the centre of its joint
 constexpr double kThinnestLine = 0.05, kLeastHalfWidth = 0.001;  // mm
 
 /// A via or pad that a track can end on.

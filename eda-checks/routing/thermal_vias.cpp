@@ -5,8 +5,8 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
-#include "eda-checks/routing/route_obstacles.h"
 #include "eda-checks/routing/via_plan.h"
 
 namespace eda {

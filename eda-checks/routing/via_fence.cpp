@@ -7,9 +7,9 @@
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/polyline.h"
-#include "eda-checks/routing/route_obstacles.h"
 #include "eda-checks/routing/via_plan.h"
 
 namespace eda {

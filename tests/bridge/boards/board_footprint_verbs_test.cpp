@@ -1,5 +1,5 @@
 #include "core/system/files.h"
-#include "tests/bridge/boards/open_design.h"
+#include "tests/bridge/open_design.h"
 
 namespace {
 

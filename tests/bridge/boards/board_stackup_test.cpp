@@ -1,7 +1,7 @@
 #include "bridge/boards/board_stackup.h"
 
 #include "core/base/text.h"
-#include "tests/bridge/boards/open_design.h"
+#include "tests/bridge/open_design.h"
 
 namespace {
 

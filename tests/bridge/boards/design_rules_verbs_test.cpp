@@ -1,6 +1,6 @@
 #include "core/base/hashes.h"
 #include "core/base/text.h"
-#include "tests/bridge/boards/open_design.h"
+#include "tests/bridge/open_design.h"
 
 namespace {
 

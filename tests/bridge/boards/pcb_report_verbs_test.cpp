@@ -1,6 +1,6 @@
 #include "core/base/text.h"
 #include "core/system/files.h"
-#include "tests/bridge/boards/open_design.h"
+#include "tests/bridge/open_design.h"
 #include "tests/support/temporary_folder.h"
 
 TEST(pcb_report, MeasuresTheFootprintsOfALibrary) {

@@ -1,6 +1,6 @@
 #include "bridge/chains/install_bundle.h"
 
-#include "bridge/refusal.h"
+#include "bridge/common/refusal.h"
 #include "core/records/run_registry.h"
 #include "lbr/bind_package3d.h"
 #include "lbr/listing.h"

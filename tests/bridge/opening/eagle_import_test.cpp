@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "bridge/common/refusal.h"
 #include "bridge/opening/import_dialogs.h"
 #include "bridge/opening/open_dialog_step.h"
-#include "bridge/refusal.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

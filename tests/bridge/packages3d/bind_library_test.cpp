@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "bridge/common/editor_turn.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/step_stories.h"
-#include "bridge/views/editor_turn.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"

@@ -2,7 +2,7 @@
 
 #include "bridge/packages3d/bodies.h"
 
-#include "tests/bridge/boards/open_design.h"
+#include "tests/bridge/open_design.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/bridge/boards/open_design.h"
+#include "tests/bridge/open_design.h"
 
 using ShowEditors = OpenDesign;
 

@@ -6,7 +6,7 @@
 
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
-#include "tests/bridge/boards/open_design.h"
+#include "tests/bridge/open_design.h"
 
 namespace {
 

@@ -1,0 +1,121 @@
+// Verbs that are add-in commands of the same name.
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/design_views.h"
+#include "bridge/reply.h"
+#include "bridge/verbs.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/channels/staging.h"
+#include "core/desktop/banner.h"
+#include "core/desktop/screenshot_files.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr const char* kTimingScope =
+    "one exe pass-through of this verb only: excludes the relay hop, kelo's queue, and any earlier "
+    "pass-through a composite verb (routing, tour) made before this one, so the caller's wall clock can "
+    "be longer";
+
+/// Three numbers; anything but an array of exactly three elements is [0, 0, 0].
+Json arg_vec3(const Json& args, std::string_view key) {
+  const Json& value = args[key];
+  Json::Array numbers;
+  for (std::size_t i = 0; i < 3; ++i) numbers.push_back(value.size() == 3 && value[i].is_number() ? value[i] : Json(0));
+  return numbers;
+}
+
+/// The verb's reply: the add-in's answer, with where its time went.
+Json with_timing(Json answer, const HandlerContext& context) {
+  const AddinTiming& timing = context.addin_timing;
+  const auto seconds = [](double value) { return Json(round_to(value, 3)); };
+  answer.set("_timing",
+             Json::object({{"totalSec", seconds(timing.before + timing.addin + timing.dialogs + timing.after)},
+                           {"preSec", seconds(timing.before)},
+                           {"addinSec", seconds(timing.addin)},
+                           {"dialogsSec", seconds(timing.dialogs)},
+                           {"postSec", seconds(timing.after)},
+                           {"scope", kTimingScope}}));
+  return answer;
+}
+
+Json send(const Json& args, HandlerContext& context) { return with_timing(context.addin(context.verb, args), context); }
+
+Json show_design(const Json& args, HandlerContext& context) {
+  const ActivityBanner banner(context, "Switching the design's view", "fusion_" + context.verb);
+  return with_timing(activate_electronics_design(context, context.verb, args), context);
+}
+
+Json take_screenshot(const Json& args, HandlerContext& context) {
+  if (!trim(args["outputPath"].as_text()).empty()) return send(args, context);
+  const std::string name = fill("viewport-{}.png", {std::to_string(static_cast<long long>(now_secs() * 1000))});
+  Json placed = args;
+  placed.set("outputPath", path_text(shots_dir(context) / name));
+  return send(placed, context);
+}
+
+Json import_step(const Json& args, HandlerContext& context) {
+  Json placed = args;
+  for (const char* key : {"at", "rotation"})
+    if (args.contains(key)) placed.set(key, arg_vec3(args, key));
+  return send(placed, context);
+}
+
+/// Fusion can't open a path with a blank in it.
+Json open_local_file(const Json& args, HandlerContext& context) {
+  const auto path = arg_path(args, "filePath");
+  if (!path) return send(args, context);
+  const StagedPath staged = stage_for_fusion(context.settings_dir(), *path);
+  if (!staged) return failure("stage_failed", staged.problem);
+  Json reachable = args;
+  reachable.set("filePath", staged.path);
+  return send(reachable, context);
+}
+
+}  // namespace
+
+VerbTable addin_verbs() {
+  return {
+      {.name = "activate_document", .handler = send},
+      {.name = "board_info", .handler = send},
+      {.name = "cleanup_cloud_files", .handler = send},
+      {.name = "close_document", .handler = send},
+      {.name = "create_cloud_folder", .handler = send},
+      {.name = "detect_layers", .handler = send},
+      {.name = "electron_run", .handler = send},
+      {.name = "electron_select", .handler = send},
+      {.name = "electron_zoom", .handler = send},
+      {.name = "execute_text_command", .handler = send},
+      {.name = "export_board_image", .handler = send},
+      {.name = "export_cpl", .handler = send},
+      {.name = "export_dxf", .handler = send},
+      {.name = "export_eagle_source", .handler = send},
+      {.name = "export_gerbers", .handler = send},
+      {.name = "export_lbr", .handler = send},
+      {.name = "export_step", .handler = send},
+      {.name = "export_stl", .handler = send},
+      {.name = "get_app_state", .handler = send},
+      {.name = "import_electronics", .handler = open_local_file},
+      {.name = "import_step", .handler = import_step},
+      {.name = "inspect_bodies", .handler = send},
+      {.name = "list_cloud_files", .handler = send},
+      {.name = "list_cloud_projects", .handler = send},
+      {.name = "list_installed_libraries", .handler = send},
+      {.name = "list_text_commands", .handler = send},
+      {.name = "open_board", .handler = open_local_file},
+      {.name = "open_by_urn", .handler = send},
+      {.name = "open_design", .handler = open_local_file},
+      {.name = "open_schematic", .handler = open_local_file},
+      {.name = "run_modeling_script", .handler = send},
+      {.name = "save_to_cloud", .handler = send},
+      {.name = "search_cloud_files", .handler = send},
+      {.name = "show_2d_board", .handler = show_design, .owner = "addinOwner"},
+      {.name = "show_3d_board", .handler = show_design, .owner = "addinOwner"},
+      {.name = "show_schematic", .handler = show_design, .owner = "addinOwner"},
+      {.name = "take_screenshot", .handler = take_screenshot},
+      {.name = "take_silkscreen_screenshot", .handler = send},
+      {.name = "walk_cloud_tree", .handler = send},
+  };
+}

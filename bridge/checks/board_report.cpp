@@ -1,0 +1,60 @@
+// The board report: what it needs beyond the other checks, and its page as a file.
+
+#include <filesystem>
+
+#include "bridge/checks/check_run.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "bridge/packages3d/bodies.h"
+#include "bridge/reply.h"
+#include "core/base/hashes.h"
+#include "core/channels/scripts.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr std::string_view kFolder = "zurn-board-report";
+
+/// A picture of the board as base64; nothing when Fusion drew none.
+std::optional<std::string> board_picture(HandlerContext& context) {
+  const std::filesystem::path path = context.host().temp_dir() / kFolder / "board.png";
+  const FileLock one_report_at_a_time(path);
+  std::error_code ignored;
+  std::filesystem::create_directories(path.parent_path(), ignored);
+  if (remove_entry(path)) return {};  // an earlier report's board would be taken for this one
+  context.addin("export_board_image", Json::object({{"outputPath", path_text(path)}, {"dpi", 150}, {"preset", "all"}}));
+  const FileText picture = read_file(path);
+  if (!picture) return {};
+  return base64_encode(picture.text);
+}
+
+}  // namespace
+
+std::optional<Json> add_report_companions(CheckRun& run) {
+  add_bodies(run);
+  if (FabRecord fab = fab_record_for(run, text_arg(run.args, "vendor", "jlcpcb")); fab.problem.empty())
+    run.input.set("fab", std::move(fab.record));
+  if (!run.args["drc"].is_false()) {
+    Json drc = live_module_call(run.context, "run_drc", run.args);
+    if (!drc["success"].is_false()) run.input.set("drc", std::move(drc));
+  }
+  if (const auto picture = board_picture(run.context)) run.input.set("picture", *picture);
+  if (run.args["title"].is_null()) run.input.member("args").set("title", run.live["documentName"]);
+  return {};
+}
+
+Json write_report(CheckRun& run, Json result) {
+  if (!result["text"].is_text()) return result;
+  const std::string page = result["text"].as_text();
+  result.erase("text");
+  const std::string path = export_output_dir(run.context, run.args, kFolder) + "/" +
+                           sanitize_file_stem(text_arg(run.live, "documentName", "board")) + "-report.html";
+  if (const std::string problem = write_file(path, page); !problem.empty()) return write_failed(path, problem);
+  result.set("path", path);
+  result.set("sizeBytes", page.size());
+  result.set("drcStoredInBoard", run.input.contains("drc"));
+  return result;
+}

@@ -1,0 +1,110 @@
+// What the checks read beside the board: fabricators' limits, bodies, the bill of
+// materials, the schematic.
+
+#include "bridge/checks/check_run.h"
+#include "bridge/common/arguments.h"
+#include "bridge/packages3d/bodies.h"
+#include "bridge/reply.h"
+#include "bridge/schematic/bom_rows.h"
+#include "bridge/schematic/schematic.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+
+namespace {
+
+constexpr std::int64_t kAllParts = 1'000'000;
+
+Json& engine_args(CheckRun& run) { return run.input.member("args"); }
+
+/// The schematic of the open design; an answer when it can't be read.
+std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
+  Json request = run.args;
+  request.set("params", true);
+  if (with_drawing) request.set("drawing", true);
+  request.set("limit", kAllParts);  // a part that is left out would pass unchecked
+  Json schematic = run_sch_verb(run.context, "schematic_data", request);
+  if (schematic["success"].is_false()) return schematic;
+  run.input.set("sheetParts", components_to_bom_rows(schematic));
+  if (schematic["sheetDrawing"].is_array()) run.input.set("sheetDrawing", schematic["sheetDrawing"]);
+  return {};
+}
+
+}  // namespace
+
+FabRecord fab_record_for(const CheckRun& run, std::string_view vendor) {
+  const std::int64_t copper_layers = run.input["stack"]["copperLayers"].as_int(2);
+  return fab_record_fetch(run.context, vendor, copper_layers, arg_str(run.args, "process"));
+}
+
+std::optional<Json> add_fab_record(CheckRun& run) {
+  if (run.args["fab"].is_object()) {
+    run.input.set("fab", run.args["fab"]);
+    return {};
+  }
+  const std::optional<std::string> vendor = arg_str(run.args, "vendor");
+  if (!vendor) return {};
+  FabRecord found = fab_record_for(run, *vendor);
+  if (!found.problem.empty())
+    return failure("no_fab_record", found.problem,
+                   "Name a vendor zurn/pcb-design-rules has (jlcpcb, pcbway, oshpark ...), or pass the record as fab, "
+                   "or limits:{...} in mm.");
+  run.input.set("fab", std::move(found.record));
+  return {};
+}
+
+std::optional<Json> add_prices(CheckRun& run) {
+  if (run.args["prices"].is_object()) run.input.set("prices", run.args["prices"]);
+  return {};
+}
+
+std::optional<Json> keep_route_limits(CheckRun& run) {
+  for (const std::string_view key : {"clearanceMm", "edgeClearanceMm"}) {
+    const double limit = run.live["routeLimits"][key].as_double();
+    if (limit > 0 && run.args[key].as_double() < limit) engine_args(run).set(key, limit);
+  }
+  return {};
+}
+
+std::optional<Json> add_missing_part_numbers(CheckRun& run) {
+  if (!run.args["lcscMissing"].is_null()) return {};
+  Json request = run.args;
+  request.erase("outputDir");  // this only reads: no files are asked for
+  const Json bill = live_module_call(run.context, "board_bom", request);
+  if (!bill["lines"].is_array()) return {};
+  Json& missing = engine_args(run).set("lcscMissing", Json::array());
+  for (const Json& line : bill["lines"].items()) {
+    if (!trim(line["lcsc"].as_text()).empty()) continue;
+    missing.push_back(Json::object({{"designators", line["designators"]},
+                                    {"value", line["value"]},
+                                    {"package", line["package"]},
+                                    {"mpn", line["mpn"]}}));
+  }
+  return {};
+}
+
+std::optional<Json> add_always_checked(CheckRun& run) {
+  if (run.args["alwaysChecked"].is_null()) engine_args(run).set("alwaysChecked", Json::array({"short circuit"}));
+  return {};
+}
+
+std::optional<Json> add_sheet_parts(CheckRun& run) { return read_sheets(run, false); }
+
+std::optional<Json> add_schematic(CheckRun& run) {
+  if (std::optional<Json> failure = read_sheets(run, true)) return failure;
+  Json netlist = live_module_call(run.context, "netlist", run.args);
+  if (netlist["success"].is_false()) return netlist;
+  run.input.set("netlist", Json::object({{"nets", netlist["nets"]}}));
+  return {};
+}
+
+std::optional<Json> add_bodies(CheckRun& run) {
+  require_bodies(run);
+  return {};
+}
+
+std::optional<Json> require_bodies(CheckRun& run) {
+  Json bodies = handle_bodies(run.context, run.args);
+  if (!bodies["success"].is_true()) return bodies;
+  run.input.set("bodies", std::move(bodies));
+  return {};
+}

@@ -1,0 +1,49 @@
+// One run of a check on the open board, as its steps hand it on: first they gather
+// what the engine reads (check_companions.cpp, board_report.cpp), then they make
+// an answer of what it says (check_plans.cpp, board_report.cpp).
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "bridge/checks/fab_records.h"
+#include "core/base/json.h"
+
+class HandlerContext;
+
+struct CheckRun {
+  HandlerContext& context;
+  std::string_view check;
+  const Json& args;  // the caller's
+  Json live;         // how the board was read: boardId, documentName, revision, routeLimits
+  Json input;        // the engine's: args, board and its companions
+};
+
+/// The vendor's limits for the board's number of copper layers and the caller's `process`.
+FabRecord fab_record_for(const CheckRun& run, std::string_view vendor);
+
+// What a check needs beside the board. An answer ends the run.
+using GatherStep = std::optional<Json> (*)(CheckRun& run);
+
+std::optional<Json> add_fab_record(CheckRun& run);
+std::optional<Json> add_prices(CheckRun& run);
+/// A caller can ask for more clearance than the board's rules do, never for less.
+std::optional<Json> keep_route_limits(CheckRun& run);
+/// The parts that have no number to order them by.
+std::optional<Json> add_missing_part_numbers(CheckRun& run);
+std::optional<Json> add_always_checked(CheckRun& run);
+std::optional<Json> add_sheet_parts(CheckRun& run);
+std::optional<Json> add_schematic(CheckRun& run);
+std::optional<Json> add_bodies(CheckRun& run);
+std::optional<Json> require_bodies(CheckRun& run);
+std::optional<Json> add_report_companions(CheckRun& run);
+
+// What becomes of the engine's result.
+using FinishStep = Json (*)(CheckRun& run, Json result);
+
+Json hand_on_plan(CheckRun& run, Json result);
+Json place_vias(CheckRun& run, Json result);
+Json draw_teardrops(CheckRun& run, Json result);
+Json move_designators(CheckRun& run, Json result);
+Json write_net_classes(CheckRun& run, Json result);
+Json write_report(CheckRun& run, Json result);

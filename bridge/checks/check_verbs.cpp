@@ -1,0 +1,21 @@
+// Verbs that check the open board, and plan what would make it better.
+
+#include "bridge/checks/native_checks.h"
+#include "bridge/checks/silkscreen_prep.h"
+#include "bridge/verbs.h"
+
+namespace {
+
+Json native_check(const Json& args, HandlerContext& context) {
+  return handle_native_check(context, context.verb, args);
+}
+
+Json silkscreen_prep(const Json& args, HandlerContext& context) { return handle_silkscreen_prep(context, args); }
+
+}  // namespace
+
+VerbTable check_verbs() {
+  VerbTable verbs = {{.name = "silkscreen_prep", .handler = silkscreen_prep}};
+  for (const std::string_view name : native_check_verbs()) verbs.push_back({.name = name, .handler = native_check});
+  return verbs;
+}

@@ -1,0 +1,99 @@
+#include "bridge/checks/native_checks.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "bridge/checks/check_run.h"
+#include "bridge/common/run_engine.h"
+#include "core/base/json_copy.h"
+#include "core/channels/scripts.h"
+
+namespace {
+
+/// What a check reads beside the board, and what becomes of its result.
+struct NativeCheck {
+  std::string_view name;
+  std::vector<GatherStep> gather = {};
+  FinishStep finish = hand_on_plan;
+};
+
+const NativeCheck kChecks[] = {
+    {"assembly_check", {add_missing_part_numbers}},
+    {"auto_classes", {}, write_net_classes},
+    {"board_report",
+     {add_missing_part_numbers, add_always_checked, add_report_companions, add_schematic},
+     write_report},
+    {"check_clearance", {add_bodies}},
+    {"check_orientation"},
+    {"copper_balance"},
+    {"current_capacity"},
+    {"estimate_cost", {add_prices}},
+    {"fab_check", {add_fab_record}},
+    {"find_space", {add_bodies}},
+    {"height_check", {require_bodies}},
+    {"impedance"},
+    {"length_tune", {keep_route_limits}},
+    {"net_lengths"},
+    {"pin_pad_check", {add_sheet_parts}},
+    {"place_decoupling", {add_bodies}},
+    {"placement_check", {add_bodies}},
+    {"plan_fanout", {keep_route_limits}},
+    {"plan_route", {keep_route_limits}},
+    {"return_path"},
+    {"review_board", {add_always_checked, add_sheet_parts}},
+    {"route_pair", {keep_route_limits}},
+    {"schematic_review", {add_schematic}},
+    {"silk_designators", {}, move_designators},
+    {"teardrops", {}, draw_teardrops},
+    {"thermal_vias", {}, place_vias},
+    {"via_fence", {keep_route_limits}, place_vias},
+};
+
+/// Another name, such as "panelize", gets the board with its standard companions.
+const NativeCheck& find_check(std::string_view name) {
+  static const NativeCheck kPlain;
+  const auto* found = std::ranges::find(kChecks, name, &NativeCheck::name);
+  return found == std::end(kChecks) ? kPlain : *found;
+}
+
+/// Takes the board and its companions out of the answer that brought them.
+Json engine_input(Json& live, const Json& args) {
+  Json input = Json::object();
+  for (const std::string_view member : {"board", "stack", "pours", "rules", "silk"})
+    input.set(member, std::move(live.member(member)));
+  input.set("args", args);
+  return input;
+}
+
+/// The engine names verbs without their prefix, and knows the board only as it got it.
+void address_result(const Json& live, Json& result) {
+  for (const std::string_view member : {"apply", "plan", "pourPlan"}) {
+    Json* plan = result.find(member);
+    if (plan && (*plan)["verb"].is_text()) plan->set("verb", "fusion_" + (*plan)["verb"].as_text());
+  }
+  copy_known(live, {"boardId", "documentName", "revision", "copperWarning"}, result);
+}
+
+}  // namespace
+
+Json handle_native_check(HandlerContext& context, std::string_view check, const Json& args) {
+  if (!args.is_object()) return handle_native_check(context, check, Json::object());
+  Json live = live_module_call(context, "check_inputs", args);
+  if (!live["success"].is_true()) return live;
+
+  Json input = engine_input(live, args);
+  CheckRun run{context, check, args, std::move(live), std::move(input)};
+  const NativeCheck& steps = find_check(check);
+  for (const GatherStep gather : steps.gather)
+    if (std::optional<Json> failure = gather(run)) return *std::move(failure);
+
+  Json result = run_engine(check, run.input);
+  address_result(run.live, result);
+  return steps.finish(run, std::move(result));
+}
+
+std::vector<std::string_view> native_check_verbs() {
+  std::vector<std::string_view> names;
+  for (const NativeCheck& check : kChecks) names.push_back(check.name);
+  return names;
+}

@@ -1,0 +1,16 @@
+// The check engine's checks and planners, run on the board that is open in Fusion.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Reads the board and what else the check needs, runs it, and carries its plan out
+/// or makes it ready for the next verb. `check` is the engine's name for it.
+Json handle_native_check(HandlerContext& context, std::string_view check, const Json& args);
+
+/// The checks that are verbs of their own, under the engine's names.
+std::vector<std::string_view> native_check_verbs();

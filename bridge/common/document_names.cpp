@@ -1,0 +1,45 @@
+#include "bridge/common/document_names.h"
+
+#include <re2/re2.h>
+
+#include <cctype>
+
+#include "core/base/text.h"
+
+namespace {
+
+/// A library whose path has a blank reaches Fusion as a copy with "_" in its name.
+bool begins_with_name(std::string_view shown, const std::string& library) {
+  return shown.starts_with(library) || shown.starts_with(replace_all(library, " ", "_"));
+}
+
+bool are_marks(std::string_view after_name) {
+  static const RE2 marks(R"((\s*\*|\s+v\d+|\s*\([^()]*\))*)");
+  return RE2::FullMatch(after_name, marks);
+}
+
+/// Windows' short form of the name: "mylibr~1" for "My Library".
+bool is_short_form(std::string_view shown, std::string_view library) {
+  std::string start;
+  for (const char c : library)
+    if (start.size() < 6 && std::isalnum(static_cast<unsigned char>(c))) start += c;
+  start += '~';
+  return shown.starts_with(start) && shown.size() > start.size() &&
+         std::isdigit(static_cast<unsigned char>(shown[start.size()]));
+}
+
+}  // namespace
+
+std::string normalize_path(std::string_view path) {
+  const std::string forward = replace_all(path, "\\", "/");
+  const std::string file = forward.substr(forward.rfind('/') + 1);
+  const std::size_t dot = file.rfind('.');
+  return lower(dot == std::string::npos ? path : std::string_view(file).substr(0, dot));
+}
+
+bool glob_match(std::string_view document_name, std::string_view library_name) {
+  const std::string shown = lower(trim(document_name)), library = lower(trim(library_name));
+  if (shown.empty() || library.empty()) return false;
+  if (begins_with_name(shown, library) && are_marks(std::string_view(shown).substr(library.size()))) return true;
+  return is_short_form(shown, library);
+}

@@ -1,0 +1,126 @@
+#include "bridge/common/library_edit.h"
+
+#include "bridge/common/arguments.h"
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "lbr/error.h"
+#include "lbr/new_library.h"
+#include "lbr/preflight.h"
+#include "lbr/xml.h"
+
+namespace {
+
+constexpr const char* kWrittenHint =
+    "Written and preflighted. A Fusion library is opened with fusion_open_lbr (or fusion_show_footprint / "
+    "fusion_show_symbol to see one item); a library already open in Fusion does not see the change until it is "
+    "reopened.";
+
+Json path_required(const LibraryOptions& options) {
+  return failure("bad_args", fill("{} is required", {options.path_name}));
+}
+
+Json library_unreadable(const std::string& path) {
+  return failure("library_unreadable", fill("cannot read {}", {path}), {}, {{"libraryPath", path}});
+}
+
+Json edit_reply(const LibraryEdit& edit, const std::string& path) {
+  using End = LibraryEdit::End;
+  switch (edit.end) {
+    case End::unreadable: return library_unreadable(path);
+    case End::refused: return failure("edit_refused", edit.problem);
+    case End::not_clean:
+      return failure("lbr_preflight_failed", "the library would not open cleanly in Fusion; nothing was written", {},
+                     {{"preflight", edit.preflight}, {"summary", edit.data}});
+    case End::not_written: return failure("write_failed", edit.problem);
+    case End::dry_run: return success({{"mutated", false}, {"data", edit.data}, {"libraryPath", path}});
+    case End::written: break;
+  }
+  return success({{"mutated", true},
+                  {"data", edit.data},
+                  {"libraryPath", path},
+                  {"backup", edit.backup},
+                  {"shell", kShell},
+                  {"_hint", kWrittenHint}});
+}
+
+}  // namespace
+
+FileText read_text_file(const std::string& path) {
+  FileText file = read_file(path);
+  if (file && !is_utf8(file.text)) return {ReadStatus::unreadable, {}, "stream did not contain valid UTF-8"};
+  return file;
+}
+
+lbr::LbrElement read_library_tree(const std::string& path) {
+  try {
+    return lbr::lbr_parse(to_utf8(read_file(path).text));
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
+lbr::LbrListing list_library_file(const std::string& path) {
+  try {
+    return lbr::lbr_list_library(read_file(path).text);
+  } catch (const lbr::LbrError&) {
+    return {};
+  }
+}
+
+std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
+
+LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
+                              const std::function<Json(LibraryDraft&)>& arm) {
+  using End = LibraryEdit::End;
+  const FileLock lock(path);
+  const FileText old = read_text_file(path);
+  const bool is_new = old.status == ReadStatus::missing;
+  if (!old && !(is_new && may_create)) return {End::unreadable, old.problem, {}, {}, {}};
+
+  LibraryEdit edit;
+  std::string text;
+  try {
+    LibraryDraft draft{path, lbr::lbr_parse(is_new ? lbr::lbr_new_library_xml(lbr::kNewLibraryDescription) : old.text),
+                       is_new};
+    edit.data = arm(draft);
+    text = lbr::lbr_to_xml(draft.root);
+  } catch (const lbr::LbrError& error) {
+    return {End::refused, error.what(), {}, {}, {}};
+  }
+
+  edit.preflight = lbr::lbr_preflight_summary(lbr::lbr_preflight_text(text)).problems;
+  edit.end = !edit.preflight.empty() ? End::not_clean : dry_run ? End::dry_run : End::written;
+  if (edit.end != End::written) return edit;
+
+  if (!is_new) edit.backup = path + ".bak";
+  edit.problem = is_new ? write_file(path, text) : write_file_and_backup(path, text, edit.backup.as_text(), old.text);
+  if (!edit.problem.empty()) edit.end = End::not_written;
+  return edit;
+}
+
+Json edit_library(const Json& args, const LibraryOptions& options, const std::function<LibraryArm>& arm) {
+  const std::optional<std::string> given = arg_str(args, options.path_key);
+  if (!given) return path_required(options);
+  const std::string path = replace_all(*given, "\\", "/");
+  return edit_reply(edit_library_file(path, options.may_create, args["dryRun"].is_true(),
+                                      [&](LibraryDraft& library) { return arm(library, args); }),
+                    path);
+}
+
+Json create_in_library(const Json& args, const std::function<LibraryArm>& arm) {
+  return edit_library(args, {.may_create = true}, [&](LibraryDraft& library, const Json& request) {
+    Json data = arm(library, request);
+    data.set("libraryState", library.state());
+    return data;
+  });
+}
+
+Json read_library(const std::string& path, const Json& args, const std::function<LibraryReader>& reader) {
+  const FileText file = read_text_file(path);
+  return file ? reader({path, file.text}, args) : library_unreadable(path);
+}
+
+Json read_library_verb(const Json& args, const std::function<LibraryReader>& reader) {
+  const std::optional<std::string> path = arg_str(args, "libraryPath");
+  return path ? read_library(replace_all(*path, "\\", "/"), args, reader) : path_required({});
+}

@@ -1,0 +1,36 @@
+#include "bridge/common/output_files.h"
+
+#include "bridge/common/arguments.h"
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
+#include "os-win/os_host.h"
+
+std::string sanitize_file_stem(std::string_view document) {
+  std::string stem;
+  for (const char32_t code : code_points(document)) {
+    const bool kept = (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z') || (code >= '0' && code <= '9') ||
+                      code == '-' || code == '_' || code == '.';
+    stem += kept ? static_cast<char>(code) : '_';
+  }
+  return stem;
+}
+
+std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder) {
+  // Fusion writes some of the files, and has another working folder.
+  if (const auto folder = arg_path(args, "outputDir"))
+    return is_absolute_path(*folder) ? *folder : path_text(absolute_path(*folder));
+  return path_text(context.host().temp_dir() / default_folder);
+}
+
+Json write_failed(const std::string& path, const std::string& problem) {
+  return failure("write_failed", path + ": " + problem);
+}
+
+Json order_issue(std::string_view from, const Json& what, const Json& hint) {
+  Json issue = Json::object({{"from", from}, {"what", what}});
+  if (hint.is_text()) issue.set("_hint", hint);
+  return issue;
+}

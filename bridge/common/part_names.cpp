@@ -1,0 +1,218 @@
+#include "bridge/common/part_names.h"
+
+#include <algorithm>
+#include <cctype>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <set>
+
+#include "bridge/common/front_document.h"
+#include "bridge/common/library_edit.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/log.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
+#include "lbr/error.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr double kSimilarEnough = 0.6;
+constexpr std::size_t kClosestMatches = 5;
+constexpr std::size_t kListedNames = 40;
+constexpr std::size_t kLongestName = 200;  // comparing takes time that grows with the square
+
+constexpr const char* kUnreadable =
+    "Cannot read any {} names from {} - the library is unparseable or empty, so EDIT was NOT issued (it would "
+    "certainly "
+    "raise Fusion's Create-new prompt).";
+constexpr const char* kUnreadableHint =
+    "Validate the .lbr first (fusion_open_lbr now refuses garbage with lbr_invalid + the file size/head). Re-stage the "
+    "file from its source and compare hashes.";
+constexpr const char* kNotThere = "No {} named {} in that library, so the EDIT was NOT issued.";
+constexpr const char* kNotThereHint =
+    "Deliberately refused BEFORE touching Fusion: EDIT on a name that isn't there pops a 'Create new ...?' modal that "
+    "blocks the add-in's main thread. Pick a name from `available` (the symbol, package and deviceset name attributes "
+    "of the .lbr are the source of truth) and re-call. Nothing was opened and no dialog was raised.";
+
+struct View {
+  std::string_view noun;
+  std::vector<std::string> names;
+  lbr::LbrListing::NamesByDeviceset by_component;  // empty for components themselves
+};
+
+View names_in_view(const lbr::LbrListing& library, std::string_view view) {
+  if (view == "sym") return {"symbol", library.symbols, library.gate_symbols};
+  if (view == "pac") return {"footprint", library.packages, library.device_packages};
+  if (view == "dev") return {"device", library.devicesets, {}};
+  return {view, {}, {}};
+}
+
+/// The names that pass, in the library's order; a name that stands there twice counts once.
+std::vector<std::string> names_where(const View& view, const std::function<bool(const std::string&)>& passes) {
+  std::vector<std::string> found;
+  for (const std::string& name : view.names)
+    if (passes(name) && std::ranges::find(found, name) == found.end()) found.push_back(name);
+  return found;
+}
+
+/// LM358 is not LM324, and R0402 is not R0603, however much the names look alike.
+bool may_be_same_part(std::string_view a, std::string_view b) {
+  const auto numbers = [](std::string_view name) {
+    std::string digits;
+    for (const char c : name) digits += std::isdigit(static_cast<unsigned char>(c)) ? c : ' ';
+    const std::vector<std::string> found = split_words(digits);
+    return std::multiset<std::string>(found.begin(), found.end());
+  };
+  const auto of_a = numbers(a), of_b = numbers(b);
+  return std::ranges::includes(of_a, of_b) || std::ranges::includes(of_b, of_a);
+}
+
+/// A component's own parts when it has several, else the names that look alike.
+std::vector<std::string> closest_matches(const View& view, const std::string& wanted) {
+  if (const auto component = view.by_component.find(wanted);
+      component != view.by_component.end() && component->second.size() > 1) {
+    const std::vector<std::string>& own = component->second;
+    return {own.begin(), own.begin() + static_cast<std::ptrdiff_t>(std::min(own.size(), kClosestMatches))};
+  }
+  const std::u32string letters = code_points(wanted);
+  if (letters.size() > kLongestName) return {};
+  std::multimap<double, std::string, std::greater<>> by_similarity;
+  for (const std::string& name : names_where(view, [](const std::string&) { return true; })) {
+    const std::u32string candidate = code_points(name);
+    const double length = static_cast<double>(letters.size() + candidate.size());
+    if (candidate.size() > kLongestName || length == 0) continue;
+    const double similarity = 2 * static_cast<double>(name_similarity(letters, candidate)) / length;
+    if (similarity >= kSimilarEnough) by_similarity.emplace(similarity, name);
+  }
+  std::vector<std::string> closest;
+  for (const auto& [similarity, name] : by_similarity)
+    if (closest.size() < kClosestMatches) closest.push_back(name);
+  return closest;
+}
+
+/// The names that begin as the wanted one does, without its last two letters.
+std::vector<std::string> stem_matches(const View& view, const std::string& wanted) {
+  const std::string last = wanted.substr(wanted.rfind('/') + 1);
+  const std::size_t dot = last.rfind('.');
+  const std::string stem = dot == std::string::npos ? wanted : last.substr(0, dot);
+  const std::size_t length = std::max<std::size_t>(4, stem.size() - std::min<std::size_t>(stem.size(), 2));
+  const std::string prefix = first_chars(lower(stem), length);
+  return names_where(view, [&](const std::string& name) { return lower(name).starts_with(prefix); });
+}
+
+std::optional<std::string> only_one(const std::vector<std::string>& names) {
+  return names.size() == 1 ? std::optional(names.front()) : std::nullopt;
+}
+
+/// The name that `wanted` stands for beyond doubt.
+std::optional<std::string> known_name(const View& view, const std::string& wanted, std::string_view ending) {
+  if (std::ranges::find(view.names, wanted) != view.names.end()) return wanted;
+  const auto component = view.by_component.find(wanted);
+  if (component != view.by_component.end() && component->second.size() == 1 &&
+      std::ranges::find(view.names, component->second.front()) != view.names.end()) {
+    log_line(fill("resolved {}.{} via its deviceset -> {}", {wanted, ending, component->second.front()}));
+    return component->second.front();
+  }
+  return only_one(names_where(view, [&](const std::string& name) { return lower(name) == lower(wanted); }));
+}
+
+/// The name that was probably meant.
+std::optional<std::string> probable_name(const View& view, const std::string& wanted,
+                                         const std::vector<std::string>& closest) {
+  const auto resolved = [&](std::string_view how, const std::vector<std::string>& matches) {
+    const std::optional<std::string> match = only_one(matches);
+    if (!match || !may_be_same_part(wanted, *match)) return std::optional<std::string>();
+    log_line(fill("resolved {} {} -> {} (issue #42)", {how, json_text(wanted), json_text(*match)}));
+    return match;
+  };
+  const std::optional<std::string> near_miss = resolved("near-miss", closest);
+  return near_miss ? near_miss : resolved("by stem", stem_matches(view, wanted));
+}
+
+Json no_names(const View& view, const std::string& library_path) {
+  return Json::object({{"success", false},
+                       {"errorCode", "library_unreadable"},
+                       {"error", fill(kUnreadable, {view.noun, library_path})},
+                       {"_hint", kUnreadableHint}});
+}
+
+Json not_there(const View& view, const std::string& wanted, const std::vector<std::string>& closest) {
+  const Json::Array all(view.names.begin(), view.names.end());
+  return Json::object({{"success", false},
+                       {"error", fill(kNotThere, {view.noun, py_str_literal(wanted)})},
+                       {"errorCode", "artifact_not_in_library"},
+                       {"available", Json::Array(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(
+                                                                                std::min(all.size(), kListedNames)))},
+                       {"closestMatches", closest},
+                       {"_hint", kNotThereHint}});
+}
+
+struct Run {
+  std::size_t in_a = 0, in_b = 0, length = 0;
+};
+
+/// The first of the longest runs that both have.
+Run longest_common_run(std::u32string_view a, std::u32string_view b) {
+  Run best;
+  std::vector<std::size_t> before(b.size() + 1), now(b.size() + 1);  // lengths of the runs that end here
+  for (std::size_t i = 1; i <= a.size(); ++i) {
+    for (std::size_t j = 1; j <= b.size(); ++j) {
+      now[j] = a[i - 1] == b[j - 1] ? before[j - 1] + 1 : 0;
+      if (now[j] > best.length) best = {i - now[j], j - now[j], now[j]};
+    }
+    std::swap(before, now);
+  }
+  return best;
+}
+
+}  // namespace
+
+std::size_t name_similarity(std::u32string_view a, std::u32string_view b) {
+  const Run run = longest_common_run(a, b);
+  if (run.length == 0) return 0;
+  return run.length + name_similarity(a.substr(0, run.in_a), b.substr(0, run.in_b)) +
+         name_similarity(a.substr(run.in_a + run.length), b.substr(run.in_b + run.length));
+}
+
+LibraryNames::LibraryNames(const std::string& path) : path_(path) {
+  const FileText file = read_text_file(path);
+  try {
+    if (file) names_ = lbr::lbr_list_library(file.text);
+  } catch (const lbr::LbrError&) {
+  }
+}
+
+std::optional<LibraryNames> LibraryNames::in_front(HandlerContext& context) {
+  const FrontDocument front = front_document(context);
+  if (front.product_type.empty() || !may_be_library(front.product_type)) return std::nullopt;
+  const std::filesystem::path copy =
+      context.host().temp_dir() / fill("zurn-front-{}.lbr", {std::to_string(static_cast<long long>(now_secs() * 1e6))});
+  const Json written = context.addin("export_eagle_source", Json::object({{"outputPath", path_text(copy)}}));
+  if (!written["success"].is_true()) return std::nullopt;
+  LibraryNames names(path_text(copy));
+  names.path_ = front.name;
+  remove_entry(copy);
+  return names;
+}
+
+ResolvedName LibraryNames::resolve(const std::string& wanted, std::string_view view) const {
+  const View names = names_in_view(names_, view);
+  if (names.names.empty()) return {{}, no_names(names, path_)};
+  if (const auto name = known_name(names, wanted, view)) return {*name, {}};
+  const std::vector<std::string> closest = closest_matches(names, wanted);
+  if (const auto name = probable_name(names, wanted, closest)) return {*name, {}};
+  return {{}, not_there(names, wanted, closest)};
+}
+
+ResolvedName resolve_library_name(const std::string& wanted, std::string_view view, const std::string& library_path) {
+  return LibraryNames(library_path).resolve(wanted, view);
+}
+
+Json edit_command(std::string_view name, std::string_view view) {
+  return Json::object({{"command", "EDIT " + eagle_word(fill("{}.{}", {name, view}))}, {"confirm", "no"}});
+}

@@ -1,0 +1,148 @@
+// New designs that are written as EAGLE files and opened in Fusion: project_create
+// makes an empty one, make_test_project (test_project.cpp) one around a component.
+
+#include <filesystem>
+
+#include "bridge/boards/board_files.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
+#include "bridge/common/view_manners.h"
+#include "bridge/documents/test_project.h"
+#include "bridge/opening/cloud_files.h"
+#include "bridge/opening/local_designs.h"
+#include "bridge/verbs.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "designs/templates.h"
+#include "lbr/xml.h"
+
+namespace {
+
+constexpr int kPolls = 10;
+constexpr double kBetweenDocuments = 2;
+constexpr std::size_t kLongestName = 64;
+constexpr const char* kCreatedHint =
+    "An empty schematic and board, open in Fusion as a new design. Save it to the cloud with fusion_save_to_cloud "
+    "{name, projectName, folderPath}; the EAGLE files stay in project as the source.";
+constexpr const char* kRenamedHint = " In Fusion the design is called {}: that is its name in expectDocument.";
+
+struct NewProject {
+  std::string name;
+  std::string folder;
+  std::string schematic;
+  std::string board;
+  long long layers;
+  std::string layer_setup;
+};
+
+bool is_project_name(std::string_view name) {
+  constexpr std::string_view kAllowed = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 _.-";
+  return name.size() <= kLongestName && name.find_first_not_of(kAllowed) == std::string_view::npos &&
+         is_plain_file_name(name);
+}
+
+NewProject project_arg(const Json& args) {
+  const std::string name(trim(text_arg(args, "name")));
+  std::string parent = arg_path(args, "parentDir").value_or("");
+  if (name.empty() || parent.empty()) refuse("bad_args", "parentDir and name are required");
+  if (!is_project_name(name)) refuse("bad_args", "name: letters, digits, space, _ . - (64 at most)");
+  const long long layers = copper_layers_arg(args);
+  parent.erase(parent.find_last_not_of('/') + 1);
+  const std::string folder = parent + "/" + name;
+  const std::string stem = folder + "/" + name;
+  return {name, folder, stem + ".sch", stem + ".brd", layers, layer_setup_arg(args)};
+}
+
+std::string attribute(std::string_view name, std::string_view value) {
+  return fill(R"(<attribute name="{}" value="{}"/>)", {lbr::lbr_escape_attr(name), lbr::lbr_escape_attr(value)});
+}
+
+std::string global_attributes(const Json& args) {
+  std::string attributes;
+  if (args["title"].is_text()) attributes += attribute("TITLE", args["title"].as_text());
+  for (const auto& [name, value] : args["textVariables"].members())
+    attributes += attribute(upper(name), value.is_text() ? value.as_text() : json_text(value));
+  return attributes;
+}
+
+void refuse_to_replace(const std::string& path) {
+  std::error_code error;
+  if (std::filesystem::exists(path, error)) refuse("exists", path + " exists", "Pass overwrite:true, or another name.");
+}
+
+void write_project(const NewProject& project, const Json& args) {
+  const FileLock lock(project.schematic);
+  if (!args["overwrite"].is_true())
+    for (const std::string& path : {project.schematic, project.board}) refuse_to_replace(path);
+  std::error_code error;
+  std::filesystem::create_directories(project.folder, error);
+  if (error) refuse("write_failed", fill("{}: {}", {project.folder, error.message()}));
+  std::string problem = write_file(project.schematic, designs::empty_schematic(global_attributes(args)));
+  if (problem.empty()) problem = write_file(project.board, designs::empty_board(project.layer_setup));
+  if (!problem.empty()) refuse("write_failed", problem);
+}
+
+struct OpenedProject {
+  Json steps = Json::array();  // one for each document
+  std::string name;            // in Fusion
+};
+
+OpenedProject open_project(const NewProject& project, const Json& plan, HandlerContext& context) {
+  OpenedProject opened;
+  Json& steps = opened.steps;
+  for (const auto& [kind, path] : {std::pair("board", project.board), std::pair("schematic", project.schematic)}) {
+    const LocalDesign design = open_local_design(context, path, Confirm::when_refused, kPolls, Whose::users);
+    steps.push_back(fill("{}: {}", {kind, design.opened ? "opened" : "not opened"}));
+    if (!design.opened)
+      throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},
+                            {{"plan", plan}, {"steps", steps}})};
+    opened.name = design.document.empty() ? design.file_stem : design.document;
+    sleep_secs(kBetweenDocuments);
+  }
+  return opened;
+}
+
+/// Recorded for the caller, not applied: the rules of a fab are for a board with something on it.
+Json recorded_fab(const Json& args) {
+  const std::optional<std::string> fab = arg_str(args, {"fab", "fabRules"});
+  if (!fab) return {};
+  return Json::object({{"recorded", *fab}, {"apply", "fusion_set_design_rules {fab} once the board has content"}});
+}
+
+Json handle_project_create(const Json& args, HandlerContext& context) {
+  const NewProject project = project_arg(args);
+  const Json plan = Json::object({{"project", project.folder},
+                                  {"files", Json::array({project.schematic, project.board})},
+                                  {"layers", project.layers},
+                                  {"layerSetup", project.layer_setup}});
+  if (args["dryRun"].is_true()) return success({{"mutated", false}, {"plan", plan}});
+  write_project(project, args);
+  const OpenedProject opened = open_project(project, plan, context);
+  Json reply = success({{"mutated", true}});
+  reply.merge(plan);
+  reply.set("steps", opened.steps);
+  reply.set("documentName", opened.name);
+  reply.set("fabRules", recorded_fab(args));
+  reply.set("_hint", kCreatedHint + (opened.name == project.name ? "" : fill(kRenamedHint, {opened.name})));
+  return reply;
+}
+
+/// A design in the cloud when one is named, else the test project.
+Json show_project(const Json& args, HandlerContext& context) {
+  const std::string urn(trim(text_arg(args, "urn")));
+  const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
+  return urn.empty() && name.empty() ? show_test_project(context) : show_cloud_design(urn, name, context);
+}
+
+}  // namespace
+
+VerbTable project_verbs() {
+  return {
+      {.name = "make_test_project", .handler = make_test_project, .dialogs = DialogCheck::report},
+      {.name = "project_create", .handler = refuses<handle_project_create>, .dialogs = DialogCheck::report},
+      {.name = "show_project", .handler = as_a_view<show_project>},
+  };
+}

@@ -1,0 +1,212 @@
+#include "bridge/documents/test_project.h"
+
+#include "bridge/boards/board_files.h"
+#include "bridge/common/arguments.h"
+#include "bridge/opening/local_designs.h"
+#include "bridge/reply.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/desktop/banner.h"
+#include "core/desktop/screenshots.h"
+#include "core/records/settings.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "designs/test_project.h"
+#include "lbr/error.h"
+#include "lbr/fusion_form.h"
+#include "os-win/os_host.h"
+#include "os-win/programs.h"
+
+namespace fs = std::filesystem;
+using designs::ProjectPart;
+using lbr::LbrElement;
+
+namespace {
+
+constexpr int kPolls = 10;
+constexpr double kBetweenDocuments = 2;
+constexpr int kReopenPolls = 6;
+constexpr std::size_t kLongestName = 40;
+constexpr std::string_view kEstimate = "make_test_project";
+constexpr std::string_view kSampleResistor = "0603WAF3300T5E";
+constexpr const char* testproject_opened_hint =
+    "Test project opened as TWO documents (board instantiated with placed parts, schematic as its drawn sheet) "
+    "via the dialog-free Document.newDesignFromLocal path. The BOARD document is active: fusion_show_2d_board / "
+    "fusion_show_3d_board work now; for the schematic view activate its document (it opened last... the SCHEMATIC "
+    "document is actually active) - board legs may need the board doc re-activated via "
+    "Document.newDesignFromLocal or open_board. Generated from NOTHING but the component's .lbr - no cloud, no "
+    "sign-in.";
+
+/// This verb's failures bear no code.
+Json refusal(std::string_view error) { return Json::object({{"success", false}, {"error", error}}); }
+
+std::string first_deviceset(const LbrElement& library) {
+  const LbrElement* deviceset = lbr::lbr_find_deep(library, "deviceset");
+  if (!deviceset) throw lbr::LbrError::refused("no deviceset found in the library");
+  return lbr::lbr_name(*deviceset);
+}
+
+/// In a library with one footprint any 3D package is that footprint's, even one that names none.
+std::string urn3d(const LbrElement& library, const designs::DevicesetParts& parts) {
+  const std::string urn = designs::package_wip_urn(library, lbr::lbr_name(*parts.package));
+  if (!urn.empty() || lbr::lbr_find_all_deep(library, "package").size() != 1) return urn;
+  for (const LbrElement* package3d : lbr::lbr_find_all_deep(library, "package3d"))
+    if (const std::string& any = lbr::lbr_attr_text(package3d->attributes, "wip_urn"); !any.empty()) return any;
+  return {};
+}
+
+/// The resistor that lies beside the program.
+std::optional<LbrElement> sample_resistor_library() {
+  const std::string name(kSampleResistor);
+  const FileText file = read_file(program_folder() / "resources" / "samples" / (name + ".lbr"));
+  if (!file) return std::nullopt;
+  try {
+    LbrElement library = lbr::lbr_parse_to_read(to_utf8(file.text));
+    designs::deviceset_parts(library, name);
+    return library;
+  } catch (const lbr::LbrError&) {
+    return std::nullopt;
+  }
+}
+
+ProjectPart series_resistor(const std::optional<LbrElement>& sample, const fs::path& settings_dir) {
+  if (!sample) {
+    const LbrElement& generated = designs::generated_resistor_library();
+    return {designs::deviceset_parts(generated, "ZURNR"), generated, "zurndemo", {}};
+  }
+  const Json urns = read_json_file(settings_dir / "r3d-urn.json").value_or(Json());
+  return {designs::deviceset_parts(*sample, std::string(kSampleResistor)), *sample, "zurn-resistor",
+          text_arg(urns, kSampleResistor)};
+}
+
+ActivityBanner show_banner(const std::string& deviceset, HandlerContext& context) {
+  return ActivityBanner(context, fill("Generating a test project around {}", {deviceset}),
+                        "a schematic and a board from EAGLE source, then Fusion imports both",
+                        timing_eta_known(context.settings_dir(), kEstimate));
+}
+
+struct Generated {
+  std::string deviceset;
+  designs::TestProject documents;
+};
+
+/// Throws LbrError when the library lacks something.
+Generated generate(const std::string& path, const std::string& library_text, const Json& args,
+                   HandlerContext& context) {
+  const LbrElement library = lbr::lbr_parse_to_read(to_utf8(library_text));
+  std::string deviceset = text_arg(args, "deviceset");
+  if (deviceset.empty()) deviceset = first_deviceset(library);
+  const designs::DevicesetParts parts = designs::deviceset_parts(library, deviceset, arg_str(args, "device"));
+  const ProjectPart part{parts, library, project_library_name(path), urn3d(library, parts)};
+  std::optional<LbrElement> sample;
+  std::optional<ProjectPart> resistor;
+  if (args["withResistor"].is_true()) {
+    sample = sample_resistor_library();
+    resistor.emplace(series_resistor(sample, context.settings_dir()));
+  }
+  return {deviceset, designs::test_project_documents(part, resistor, !args["silkLabels"].is_false())};
+}
+
+struct ProjectFiles {
+  std::string name;
+  std::string schematic;
+  std::string board;
+};
+
+ProjectFiles project_files(const std::string& deviceset, HandlerContext& context) {
+  const std::string name = "ZURN-TEST-" + first_chars(file_word(deviceset), kLongestName);
+  const std::string stem = path_text(context.host().temp_dir() / "zurn-fusion-wrap" / name);
+  return {name, stem + ".sch", stem + ".brd"};
+}
+
+std::string add_in_error(const LocalDesign& design, std::size_t length) {
+  return design.error.empty() ? "None" : first_chars(design.error, length);
+}
+
+/// Opens the board, then the schematic; the failure's answer when one doesn't come up.
+std::optional<Json> open_project(const ProjectFiles& files, Json& steps, HandlerContext& context) {
+  for (const auto& [kind, path] : {std::pair("board", files.board), std::pair("schematic", files.schematic)}) {
+    const LocalDesign design = open_local_design(context, path, Confirm::when_refused, kPolls);
+    steps.push_back(fill("{} open: {}", {kind, design.opened ? "ok" : "FAILED: " + add_in_error(design, 80)}));
+    if (!design.opened)
+      return Json::object({{"success", false},
+                           {"schPath", files.schematic},
+                           {"brdPath", files.board},
+                           {"error", fill("{} open failed: {}", {kind, add_in_error(design, 150)})},
+                           {"data", Json::object({{"steps", steps}})}});
+    sleep_secs(kBetweenDocuments);
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+Json make_test_project(const Json& args, HandlerContext& context) {
+  const double started = now_secs();
+  const std::optional<std::string> path = arg_path(args, "libraryPath");
+  if (!path) {
+    Json reply = refusal("libraryPath (.lbr, Windows path) required.");
+    reply.set("_hint", "Stage the component page's .lbr onto the box first (send_files).");
+    return reply;
+  }
+  const FileText file = read_file(*path);
+  if (!file) return refusal(fill("could not read {}: {}", {*path, file.problem}));
+
+  Generated project;
+  try {
+    project = generate(*path, file.text, args, context);
+  } catch (const lbr::LbrError& error) {
+    return refusal(error.what());
+  }
+  const auto& [deviceset, documents] = project;
+  const ActivityBanner banner = show_banner(deviceset, context);
+  const ProjectFiles files = project_files(deviceset, context);
+  std::string problem = write_file(files.schematic, documents.schematic);
+  if (problem.empty()) problem = write_file(files.board, documents.board);
+  if (!problem.empty()) return failure("write_failed", problem);
+  Json steps = Json::array();
+  if (const std::optional<Json> failed = open_project(files, steps, context)) return *failed;
+
+  prefs_set(context.settings_dir(), "testProject",
+            Json::object({{"sch", files.schematic}, {"brd", files.board}, {"docBase", lower(files.name)}}));
+  timing_record(context.settings_dir(), kEstimate, now_secs() - started);
+  return success({{"schPath", files.schematic},
+                  {"brdPath", files.board},
+                  {"deviceset", deviceset},
+                  {"steps", steps},
+                  {"circuit", fill(args["withResistor"].is_true() ? "R1 (330) in series with {}; VCC/GND stubs"
+                                                                  : "JUST {} on a small board (solo demo layout)",
+                                   {deviceset})},
+                  {"_hint", testproject_opened_hint}});
+}
+
+std::optional<Json> testproject_last(const fs::path& settings_dir) {
+  std::optional<Json> project = prefs_get(settings_dir, "testProject");
+  return project && (*project)["brd"].is_text() ? project : std::nullopt;
+}
+
+bool testproject_open(HandlerContext& context) {
+  const std::optional<Json> project = testproject_last(context.settings_dir());
+  if (!project || (*project)["brd"].as_text().empty()) return false;
+  return open_local_design(context, (*project)["brd"].as_text(), Confirm::always, kReopenPolls).opened;
+}
+
+Json show_test_project(HandlerContext& context) {
+  const std::optional<Json> project = testproject_last(context.settings_dir());
+  if (!project) return refusal("query (cloud design name) or urn required - or run fusion_make_test_project first.");
+  const bool opened = testproject_open(context);
+  Json reply = Json::object({{"success", opened},
+                             {"view", "project"},
+                             {"document", (*project)["docBase"]},
+                             {"source", "generated test project"}});
+  if (!opened) {
+    reply.set("error", "could not activate the test project's board document");
+    return reply;
+  }
+  const Json picture = screenshot_fusion(context);
+  const std::optional<std::string> saved = arg_str(picture, {"savedTo", "localSafePath"});
+  if (picture["success"].is_true() && saved) reply.set("screenshot", *saved);
+  return reply;
+}

@@ -1,0 +1,32 @@
+// Verbs that write the open design as files for other tools and for fabs. Gerbers, STEP and STL are
+// Fusion's own work, and so are commands of the add-in (bridge/addin/).
+
+#include "bridge/exports/export_pdf.h"
+#include "bridge/exports/pcb_order.h"
+#include "bridge/exports/project_snapshot.h"
+#include "bridge/exports/writer_exports.h"
+#include "bridge/verbs.h"
+#include "core/channels/scripts.h"
+
+namespace {
+
+Json writer_export(const Json& args, HandlerContext& context) {
+  return handle_board_writer_export(context, context.verb, args);
+}
+
+Json export_bom(const Json& args, HandlerContext& context) { return live_module_call(context, "board_bom", args); }
+
+Json export_odb(const Json& args, HandlerContext& context) { return live_module_call(context, "export_odb", args); }
+
+Json jlcpcb_order(const Json& args, HandlerContext& context) { return handle_jlcpcb_order(context, args); }
+
+}  // namespace
+
+VerbTable export_verbs() {
+  return {
+      {.name = "board_dxf", .handler = writer_export},     {.name = "export_bom", .handler = export_bom},
+      {.name = "export_gencad", .handler = writer_export}, {.name = "export_ipc2581", .handler = writer_export},
+      {.name = "export_odb", .handler = export_odb},       {.name = "export_pdf", .handler = export_pdf},
+      {.name = "jlcpcb_order", .handler = jlcpcb_order},   {.name = "project_snapshot", .handler = project_snapshot},
+  };
+}

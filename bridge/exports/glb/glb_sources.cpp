@@ -1,0 +1,108 @@
+#include "bridge/exports/glb/glb_sources.h"
+
+#include <filesystem>
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/refusal.h"
+#include "bridge/exports/glb/export_record.h"
+#include "core/base/text.h"
+#include "core/base/zip.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view kEnding = ".glb";
+
+std::string reason(const Json& answer) { return arg_str(answer, {"error", "message"}).value_or("None"); }
+
+std::string export_step(HandlerContext& context, const std::string& path) {
+  const Json answer = context.addin("export_step", Json::object({{"outputPath", path}}));
+  if (answer["success"].is_true()) return path;
+  throw Refusal{
+      Json::object({{"success", false},
+                    {"error", "STEP export failed: " + reason(answer)},
+                    {"step", answer},
+                    {"_hint", "The active design must be a 3D Design product (fusion_show_3d_board first)."}})};
+}
+
+void capture_silkscreen(HandlerContext& context, const GlbPath& glb, GlbSources& sources) {
+  const auto capture = [&](std::string_view side) {
+    const std::string path = glb.sibling(fill("_silk_{}.png", {side}));
+    const Json answer =
+        context.addin("take_silkscreen_screenshot", Json::object({{"outputPath", path}, {"layer", side}}));
+    return answer["success"].is_true() ? std::optional(path) : std::nullopt;
+  };
+  sources.silk_top = capture("top");
+  sources.silk_bottom = capture("bottom");
+  if (!sources.silk_top && !sources.silk_bottom)
+    sources.silk_note = "silkscreen capture unavailable on this design; GLB built without a baked silk texture.";
+}
+
+void export_board(HandlerContext& context, const std::string& path, GlbSources& sources) {
+  const Json answer = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
+  std::error_code error;
+  if (answer["success"].is_true() && fs::exists(path, error))
+    sources.board = path;
+  else
+    sources.board_note = "board (.brd) export failed, so no footprint/symbol JSON: " + reason(answer);
+}
+
+/// Nothing when there is a usable zip at `path` afterwards, else why not.
+std::optional<std::string> export_gerbers(HandlerContext& context, const std::string& path, GlbSources& sources) {
+  const fs::path folder =
+      context.host().temp_dir() / fill("zurn-fab-{}", {std::to_string(static_cast<std::int64_t>(now_secs() * 1000))});
+  const Json answer = context.addin("export_gerbers", Json::object({{"outputDir", path_text(folder)}}));
+  const std::string written = text_arg(answer["data"], "zipPath", answer["zipPath"].as_text());
+  if (!answer["success"].is_true() || written.empty()) return "Gerber export failed: " + reason(answer);
+
+  const FileText zip = read_file(written);
+  const std::string problem = zip ? write_file(path, zip.text) : read_problem(zip);
+  if (!problem.empty()) return "could not copy the fab zip: " + problem;
+  remove_entry(written);
+  remove_tree(folder);
+  try {
+    sources.fab_zip = read_fab_zip(path, zip.text);
+  } catch (const ZipError& broken) {
+    return fill("fab zip written but unreadable: read zip {}: {}", {path, broken.what()});
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<GlbPath> GlbPath::from(const Json& args) {
+  std::string path = replace_all(arg_str(args, {"outputPath", "output_path"}).value_or(""), "\\", "/");
+  if (path.empty()) return std::nullopt;
+  if (!ascii_lower(path).ends_with(kEnding)) path += kEnding;
+  return GlbPath(std::move(path));
+}
+
+std::string GlbPath::sibling(std::string_view ending) const {
+  return path_.substr(0, path_.size() - kEnding.size()).append(ending);
+}
+
+std::string GlbPath::design_name() const { return sibling("").substr(path_.rfind('/') + 1); }
+
+GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const Json& args) {
+  // What is in front gets exported, and a library's run or another export would put something else there.
+  const EditorTurn turn;
+
+  GlbSources sources;
+  context.addin("show_3d_board");  // fails for a plain 3D design, which can be exported as it is
+  sources.step = export_step(context, glb.sibling(".step"));
+  if (!args["silkscreen"].is_false()) capture_silkscreen(context, glb, sources);
+
+  const bool wants_board = !args["board"].is_false(), wants_gerbers = !args["gerbers"].is_false();
+  if (wants_board || wants_gerbers) context.addin("show_2d_board");
+  if (wants_board) export_board(context, glb.sibling(".brd"), sources);
+  sources.gerbers_note =
+      wants_gerbers ? export_gerbers(context, glb.sibling("-fab.zip"), sources) : "gerbers:false was passed";
+  if (wants_board || wants_gerbers) context.addin("show_3d_board");
+  return sources;
+}

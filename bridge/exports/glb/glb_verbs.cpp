@@ -1,0 +1,25 @@
+// Verbs that export the board design in front as an optimised GLB model.
+
+#include "bridge/exports/glb/glb_jobs.h"
+#include "bridge/exports/glb/optimized_glb.h"
+#include "bridge/verbs.h"
+
+namespace {
+
+Json export_optimized_glb(const Json& args, HandlerContext& context) {
+  return args["async"].is_true() ? start_glb_job(context, args) : handle_export_optimized_glb(context, args);
+}
+
+Json fetch_optimized_glb(const Json& args, HandlerContext& context) {
+  const Json& export_id = args["exportId"];
+  return export_id.is_text() ? glb_job_status(export_id.as_text()) : handle_fetch_optimized_glb(context, args);
+}
+
+}  // namespace
+
+VerbTable glb_verbs() {
+  return {
+      {.name = "export_optimized_glb", .handler = export_optimized_glb},
+      {.name = "fetch_optimized_glb", .handler = fetch_optimized_glb},
+  };
+}

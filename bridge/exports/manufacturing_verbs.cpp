@@ -1,0 +1,213 @@
+// What a board house needs: placement files, the bill of materials, and both with the
+// Gerbers and more in one folder.
+
+#include <algorithm>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bridge/checks/silkscreen_prep.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "bridge/exports/bill_of_materials.h"
+#include "bridge/exports/placement_files.h"
+#include "bridge/exports/writer_exports.h"
+#include "bridge/verbs.h"
+#include "core/base/names.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kHint =
+    "Gerbers and drill are the zip under gerber/; assembly/ has pick and place (and JLCPCB's CPL); bom/ has the order "
+    "files. silkPrep:false leaves the silkscreen as drawn.";
+constexpr std::string_view kNoBoardHint =
+    "The board could not be read, so nothing was cleaned away: files may list an earlier set. Open the board and name "
+    "it "
+    "in expectDocument.";
+
+/// A line of the bill has one of each, so a part that should have another would be ordered wrongly.
+constexpr std::string_view kOrderNumbers[] = {"lcsc", "mouser", "digikey"};
+
+/// The files of a set: where they lie and how their names end.
+struct SetFile {
+  std::string_view folder, ending;
+};
+constexpr SetFile kSetFiles[] = {
+    {"gerber", "-gerbers.zip"},
+    {"assembly", "-pos-front.csv"},
+    {"assembly", "-pos-back.csv"},
+    {"assembly", "-cpl-jlcpcb.csv"},
+    {"bom", "bom.csv"},
+    {"bom", "bom-jlcpcb.csv"},
+    {"bom", "cpl-jlcpcb.csv"},
+    {"bom", "bom-mouser.csv"},
+    {"bom", "bom-digikey.csv"},
+    {"odb", ".odb.tgz"},
+    {"ipc2581", ".xml"},
+};
+
+/// Takes away what an earlier set left. In a folder of the caller's everything else stays.
+void clean(const fs::path& folder, bool callers_own) {
+  std::error_code ignored;
+  if (!callers_own) {
+    remove_tree(folder);
+    return;
+  }
+  std::vector<fs::path> old;
+  for (const SetFile& file : kSetFiles)
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder / file.folder, ignored))
+      if (entry.is_regular_file(ignored) && path_text(entry.path().filename()).ends_with(file.ending))
+        old.push_back(entry.path());
+  for (const fs::path& path : old) remove_entry(path);
+}
+
+Json files_below(const fs::path& folder) {
+  std::vector<std::string> files;
+  std::error_code error;
+  for (fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error), end;
+       !error && entry != end; entry.increment(error)) {
+    std::error_code ignored;
+    if (!entry->is_directory(ignored)) files.push_back(path_text(entry->path().lexically_relative(folder)));
+  }
+  std::ranges::sort(files);
+  return files;
+}
+
+/// One set of files. Every step runs, whatever became of the one before.
+class ManufacturingSet {
+ public:
+  ManufacturingSet(HandlerContext& context, const Json& expect_document, std::string folder)
+      : context_(context), document_(expect_document), folder_(std::move(folder)) {}
+
+  void tidy_silkscreen() {
+    const Json answer = handle_silkscreen_prep(context_, Json::object({{"expectDocument", document_}}));
+    if (answer["success"].is_false()) add_issue("silkscreen_prep", answer["error"]);
+    Json record = Json::object();
+    for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, answer[key]);
+    steps.set("silkPrep", record);
+    changed_board = answer["moved"].as_int() > 0;
+  }
+
+  void write_gerbers() {
+    Json request = Json::object({{"outputDir", folder_ + "/gerber"}});
+    // Else they would be those of whatever board is in front.
+    if (document_.is_text()) request.set("expectDocument", document_);
+    const Json answer = context_.addin("export_gerbers", request);
+    const Json& data = answer["data"].is_object() ? answer["data"] : answer;
+    if (data["zipPath"].is_null())
+      add_issue("export_gerbers", text_arg(data, "error", text_arg(answer, "error", "the CAM job wrote no zip")),
+                answer["_hint"]);
+    steps.set("gerbers", Json::object({{"zip", data["zipPath"]}, {"files", data["fileCount"]}}));
+  }
+
+  void write_placement() {
+    Json request = request_for("assembly");
+    request.set("fab", "jlcpcb");
+    const Json answer = handle_export_pos(context_, request);
+    if (!answer["success"].is_true()) add_issue("export_pos", answer["error"]);
+    if (answer.contains("warning")) add_issue("export_pos", answer["warning"]);
+  }
+
+  void write_bill() {
+    const Json answer = handle_bom(context_, request_for("bom"));
+    if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
+    if (answer.contains("warning")) add_issue("bom", answer["warning"]);
+    for (const Json& mixed : answer["checks"]["inconsistent"].items())
+      if (std::ranges::count(kOrderNumbers, mixed["field"].as_text()) > 0)
+        add_issue("bom", fill("{} are one line of the bill, by their part number, but differ in {}: {}",
+                              {join(arg_str_list(mixed, "designators"), ", "), mixed["field"].as_text(),
+                               join(arg_str_list(mixed, "values"), ", ")}));
+    steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
+  }
+
+  void write_format(const std::string& format) {
+    const Json answer = export_format(format);
+    if (answer["success"].is_false()) add_issue("export_" + format, answer["error"], answer["_hint"]);
+    Json& record = steps.set(format, Json::object({{"path", answer["path"]}}));
+    if (answer.contains("warning")) record.set("warning", answer["warning"]);
+  }
+
+  Json steps = Json::object(), issues = Json::array();
+  bool changed_board = false;
+
+ private:
+  Json request_for(std::string_view subfolder) const {
+    return Json::object({{"expectDocument", document_}, {"outputDir", fill("{}/{}", {folder_, subfolder})}});
+  }
+
+  Json export_format(const std::string& format) {
+    if (format == "ipc2581") {
+      // The writer takes the pours as they are, and they may be older than the last via.
+      const Json poured = live_module_call(context_, "pour_for_export", Json::object({{"expectDocument", document_}}));
+      if (!poured["success"].is_true()) return poured;
+      return handle_board_writer_export(context_, "export_ipc2581", request_for(format));
+    }
+    if (format != "odb")
+      return Json::object({{"success", false}, {"error", fill("{} is not a format here: odb or ipc2581", {format})}});
+    Json request = request_for(format);
+    request.set("compression", "tgz");
+    return live_module_call(context_, "export_odb", request);
+  }
+
+  void add_issue(std::string_view from, const Json& what, const Json& hint = {}) {
+    issues.push_back(order_issue(from, what, hint));
+  }
+
+  HandlerContext& context_;
+  const Json document_;
+  const std::string folder_;
+};
+
+Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
+  const double start = now_secs();
+  const std::string& board =
+      args["expectDocument"].as_text();  // without a name, all boards' sets would be cleaned away
+  const std::string folder = export_output_dir(
+      context, args, "zurn-manufacturing/" + (board.empty() ? "board" : not_a_device(file_word(board))));
+  // An earlier set goes only when there is a board to make the new one of.
+  const Json named = Json::object({{"expectDocument", args["expectDocument"]}});
+  const bool has_board = live_module_call(context, "layer_stack", named)["success"].is_true();
+  if (has_board && !args["clean"].is_false()) clean(folder, arg_path(args, "outputDir").has_value());
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (error) return write_failed(folder, error.message());
+
+  ManufacturingSet set(context, args["expectDocument"], folder);
+  if (!args["silkPrep"].is_false()) set.tidy_silkscreen();
+  set.write_gerbers();
+  set.write_placement();
+  set.write_bill();
+  for (const std::string& format : arg_str_list(args, "formats")) set.write_format(format);
+
+  const bool complete = set.issues.empty();
+  return Json::object({{"success", complete},
+                       {"mutated", set.changed_board},
+                       {"outputDir", folder},
+                       {"files", files_below(folder)},
+                       {"steps", set.steps},
+                       {"issues", set.issues},
+                       {"dialogs", Json::array()},
+                       {"elapsedSec", round_to(now_secs() - start, 1)},
+                       {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},
+                       {"_hint", has_board ? kHint : kNoBoardHint}});
+}
+
+Json export_pos(const Json& args, HandlerContext& context) { return handle_export_pos(context, args); }
+Json bom(const Json& args, HandlerContext& context) { return handle_bom(context, args); }
+
+}  // namespace
+
+VerbTable manufacturing_verbs() {
+  return {{.name = "bom", .handler = bom},
+          {.name = "export_manufacturing", .handler = handle_export_manufacturing},
+          {.name = "export_pos", .handler = export_pos}};
+}

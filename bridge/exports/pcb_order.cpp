@@ -1,0 +1,224 @@
+#include "bridge/exports/pcb_order.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "bridge/checks/native_checks.h"
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "bridge/reply.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/context.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kHint =
+    "Fix what issues lists and run it again; when ready, upload the zip, then the BOM and CPL for assembly and check "
+    "the rotations in JLCPCB's preview. Fusion has no Silkscreen Preparation: silk goes out as drawn "
+    "(fusion_apply_silkscreen tidies it).";
+constexpr std::string_view kUnknownStack =
+    "the board's rules give no thickness or copper weight: set them with fusion_set_design_rules {druText}, for two "
+    "layers of 1 oz and 1.6 mm the lines 'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
+constexpr double kOunceUm = 35;
+
+// The folder
+
+/// As `sanitize_file_stem`, with the spaces kept.
+std::string folder_stem(const std::string& document) {
+  std::vector<std::string> words;
+  for (const std::string& word : split(document, " ")) words.push_back(sanitize_file_stem(word));
+  return join(words, " ");
+}
+
+bool of_an_earlier_order(const fs::directory_entry& entry) {
+  const std::string name = path_text(entry.path().filename());
+  return entry.is_regular_file() &&
+         (name == "bom.csv" || name == "bom-jlcpcb.csv" || name == "cpl-jlcpcb.csv" || name.ends_with("-gerbers.zip"));
+}
+
+/// Makes the folder, without what an earlier order left there. Other files in a folder of the caller's are never
+/// touched.
+std::optional<Json> make_order_folder(const std::string& folder, bool callers_own) {
+  try {
+    if (const std::error_code error = callers_own ? std::error_code() : remove_tree(folder))
+      return write_failed(folder, problem_text(error));
+    fs::create_directories(folder);
+    std::vector<fs::path> old;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+      if (!of_an_earlier_order(entry))
+        return failure("folder_not_empty",
+                       fill("{} holds {}, which is no file of an order.", {folder, path_text(entry.path().filename())}),
+                       "The order folder is emptied first: give outputDir a folder of its own.");
+      old.push_back(entry.path());
+    }
+    for (const fs::path& path : old)
+      if (const std::error_code error = remove_entry(path)) return write_failed(path_text(path), problem_text(error));
+  } catch (const fs::filesystem_error& error) {
+    return write_failed(folder, error.code().message());
+  }
+  return {};
+}
+
+// What is wrong
+
+struct Issues {
+  Json list = Json::array();
+
+  void add(std::string_view from, const Json& what, const Json& hint = {}) {
+    list.push_back(order_issue(from, what, hint));
+  }
+};
+
+/// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
+std::string limit_text(const Json& finding) {
+  const bool length = finding.contains("boardMm");
+  const std::string limit = text_arg(finding, "limit", "?"), unit = length ? " mm" : "";
+  const Json &board = finding[length ? "boardMm" : "board"], &allowed = finding[length ? "limitMm" : "limit_"];
+  return fill("{} {}{} against JLCPCB's {}{}", {limit, json_text(board), unit, json_text(allowed), unit});
+}
+
+Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
+  Json request = args;
+  request.set("vendor", "jlcpcb");
+  Json fab = handle_native_check(context, "fab_check", request);
+  if (fab["success"].is_false()) issues.add("fab_check", fab["error"]);
+  for (const Json& finding : fab["outsideLimits"].items())
+    issues.list.push_back(Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}}));
+  return fab;
+}
+
+Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
+  Json assembly = handle_native_check(context, "assembly_check", args);
+  if (!assembly["service"].is_null()) return assembly;
+  if (assembly["success"].is_false()) issues.add("assembly_check", assembly["error"]);
+  for (const Json& rule : assembly["economic"]["rules"].items())
+    if (rule["ok"].is_false())
+      issues.add("assembly_check", text_arg(rule, "rule", "?") + ": " + rule["detail"].as_text());
+  return assembly;
+}
+
+// The files
+
+Json addin_data_or_reply(const Json& answer) { return answer["data"].is_object() ? answer["data"] : answer; }
+
+/// The board is named: the user may have brought another one to the front since the order began.
+Json export_of_board(HandlerContext& context, const std::string& command, const Json& args, Json request) {
+  request.set("expectDocument", args["expectDocument"]);
+  return addin_data_or_reply(context.addin(command, request));
+}
+
+Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
+  const Json answer = export_of_board(context, "export_gerbers", args, Json::object({{"outputDir", folder}}));
+  if (answer["zipPath"].is_null())
+    issues.add("export_gerbers", text_arg(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
+  return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
+}
+
+/// The paths of the bill of materials and of the placement file.
+Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
+  Json files = Json::array();
+  const Json bill = live_module_call(context, "board_bom",
+                                     Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}));
+  for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
+  if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
+
+  const std::string placement = folder + "/cpl-jlcpcb.csv";
+  const Json answer =
+      export_of_board(context, "export_cpl", args, Json::object({{"outputPath", placement}, {"side", "all"}}));
+  std::error_code ignored;
+  if (fs::is_regular_file(placement, ignored))
+    files.push_back(placement);
+  else
+    issues.add("export_cpl", text_arg(answer, "error", "no pick-and-place file was written"));
+  return files;
+}
+
+// The order form
+
+Json outline_size(const Json& outline) {
+  std::vector<double> xs, ys;
+  for (const Json& point : outline.items()) {
+    if (!point[0].is_number() || !point[1].is_number()) continue;
+    xs.push_back(point[0].as_double());
+    ys.push_back(point[1].as_double());
+  }
+  if (xs.empty()) return {};
+  const auto length = [](const std::vector<double>& at) {
+    const auto [low, high] = std::ranges::minmax(at);
+    return round_to(high - low, 2);
+  };
+  return Json::array({length(xs), length(ys)});
+}
+
+/// To the half ounce.
+Json outer_copper_oz(const Json& stack) {
+  const Json& um = stack["layers"][0]["copperUm"];
+  return um.is_number() ? Json(std::round(um.as_double() / kOunceUm * 2) / 2) : Json();
+}
+
+/// A number, or nothing when it wasn't measured.
+Json measured_mm(const Json& measured, std::string_view key) {
+  const Json& entry = measured[key];
+  const Json& mm = entry["mm"].is_number() ? entry["mm"] : entry;
+  return mm.is_number() ? mm : Json();
+}
+
+Json smaller(const Json& a, const Json& b) {
+  if (a.is_null() || b.is_null()) return a.is_null() ? b : a;
+  return a.as_double() <= b.as_double() ? a : b;
+}
+
+Json order_form(const Json& board, const Json& stack, const Json& measured) {
+  return Json::object(
+      {{"layers", board["copperLayers"].is_array() ? Json(board["copperLayers"].size()) : Json()},
+       {"dimensionsMm", outline_size(board["outline"])},
+       {"outerCopperOz", outer_copper_oz(stack)},
+       {"minTrackSpaceMm", Json::array({measured_mm(measured, "track"), measured_mm(measured, "clearanceRule")})},
+       {"minHoleMm", smaller(measured_mm(measured, "padHole"), measured_mm(measured, "viaDrill"))},
+       {"_note", "minTrackSpaceMm is the narrowest track and the board's copper clearance rule"}});
+}
+
+}  // namespace
+
+Json handle_jlcpcb_order(HandlerContext& context, const Json& args) {
+  const Json board = live_module_call(context, "routing_state", args);
+  if (!board["success"].is_true()) return board;
+  const std::string document = text_arg(board, "documentName", "board");
+  const std::string folder = export_output_dir(context, args, "JLCPCB order " + folder_stem(document));
+  if (auto failure = make_order_folder(folder, arg_path(args, "outputDir").has_value())) return *failure;
+
+  Issues issues;
+  const Json fab = check_limits(context, args, issues);
+  const Json gerbers = write_gerbers(context, args, folder, issues);
+  const Json files = write_assembly_files(context, args, folder, issues);
+  const Json assembly = check_assembly(context, args, issues);
+  const Json stack = live_module_call(context, "layer_stack", args);
+  if (stack["success"].is_true() && !stack["totalUm"].is_number()) issues.add("layer_stack", kUnknownStack);
+
+  const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
+  const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && issues.list.empty();
+  return success(
+      {{"mutated", false},
+       {"documentName", document},
+       {"folder", folder},
+       {"ready", ready},
+       {"issues", issues.list},
+       {"gerberZip", gerbers},
+       {"bomFiles", files},
+       {"assemblyService", assembly["service"]},
+       {"orderForm", order_form(board, stack, fab["measured"])},
+       {"fab", Json::object({{"ok", fits}, {"record", fab["fab"]["name"]}, {"engine", fab["engine"]}})},
+       {"assembly", Json::object({{"economic", assembly["economic"]["ok"]}, {"standard", assembly["standard"]["ok"]}})},
+       {"_hint", kHint}});
+}

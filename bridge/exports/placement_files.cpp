@@ -1,0 +1,214 @@
+#include "bridge/exports/placement_files.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "bridge/common/refusal.h"
+#include "core/base/names.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/files.h"
+#include "lbr/xml.h"
+
+namespace {
+
+constexpr std::string_view kHint =
+    "Positions are each part's origin in the board frame, the way Fusion places it; JLCPCB checks rotations against "
+    "its own library on upload.";
+
+struct Placement {
+  std::string ref, value, footprint;
+  double x = 0, y = 0, rotation = 0;
+  bool at_bottom = false;
+  bool has_surface_pad = false;
+};
+
+enum class Layout { csv, ascii };
+
+struct Side {
+  std::string_view name;
+  bool at_bottom;
+};
+constexpr Side kFront{"front", false}, kBack{"back", true};
+
+Layout layout_arg(const Json& args) {
+  const std::string format = arg_str(args, "format").value_or("csv");
+  if (format == "gerber") refuse("not_supported", "Fusion writes no Gerber position (X3) file: format csv or ascii");
+  if (format != "csv" && format != "ascii")
+    refuse("bad_args", fill("format is csv, ascii or gerber, not {}", {format}));
+  return format == "csv" ? Layout::csv : Layout::ascii;
+}
+
+std::vector<Side> sides_arg(const Json& args) {
+  const std::string& side = args["side"].as_text();
+  if (side == "front" || side == "top") return {kFront};
+  if (side == "back" || side == "bottom") return {kBack};
+  return {kFront, kBack};
+}
+
+// Parts that are not to be fitted
+
+bool is_yes(const std::string& value) {
+  return ascii_iequals(value, "yes") || ascii_iequals(value, "true") || value == "1";
+}
+
+bool is_marked(const lbr::LbrElement& part) {
+  return std::ranges::any_of(lbr::lbr_children(part, "attribute"), [](const lbr::LbrElement& attribute) {
+    const std::string& name = lbr::lbr_name(attribute);
+    return (name == "DNP" || name == "EXCLUDE_FROM_POS") && is_yes(lbr::lbr_attr_text(attribute.attributes, "value"));
+  });
+}
+
+struct NotFitted {
+  std::vector<std::string> names;
+  std::string problem;  // why nobody knows them
+};
+
+/// What the board's XML says.
+std::vector<std::string> do_not_populate(const std::string& board_source) {
+  const lbr::LbrElement root = lbr::lbr_parse(board_source);
+  const lbr::LbrElement* board = lbr::lbr_find_deep(root, "board");
+  std::vector<std::string> unfitted, marked;
+  if (board)
+    for (const lbr::LbrElement& part : lbr::lbr_contents(*board, "elements")) {
+      if (lbr::lbr_attr_text(part.attributes, "populate") == "no") unfitted.push_back(lbr::lbr_name(part));
+      if (is_marked(part)) marked.push_back(lbr::lbr_name(part));
+    }
+  unfitted.insert(unfitted.end(), marked.begin(), marked.end());
+  return unfitted;
+}
+
+NotFitted read_not_fitted(HandlerContext& context, const Json& args) {
+  const Json board = live_module_call(context, "board_source", args);
+  if (!board["source"].is_text()) return {{}, text_arg(board, "error", "Fusion gave no board source")};
+  try {
+    return {do_not_populate(board["source"].as_text()), {}};
+  } catch (const lbr::LbrError& error) {
+    return {{}, error.what()};
+  }
+}
+
+// Rows
+
+/// The parts that have pads, by name.
+std::vector<Placement> placements(const Json& board) {
+  std::unordered_set<std::string> with_pads, with_surface_pads;
+  for (const Json& pad : board["pads"].items()) {
+    with_pads.insert(pad["ref"].as_text());
+    if (pad["drill"].as_double() == 0) with_surface_pads.insert(pad["ref"].as_text());
+  }
+  std::vector<Placement> rows;
+  for (const Json& part : board["components"].items()) {
+    const std::string& ref = part["ref"].as_text();
+    if (!with_pads.contains(ref)) continue;
+    rows.push_back({ref, part["value"].as_text(), part["pattern"].as_text(), part["x"].as_double(),
+                    part["y"].as_double(), part["rotation"].as_double(), part["side"] == Json("bottom"),
+                    with_surface_pads.contains(ref)});
+  }
+  std::ranges::stable_sort(rows, {}, &Placement::ref);
+  return rows;
+}
+
+// Files
+
+std::string quoted_cell(const std::string& text) { return '"' + replace_all(text, "\"", "\"\"") + '"'; }
+
+std::string padded(std::string text, std::size_t width, bool right = false) {
+  const std::size_t length = char_count(text);
+  if (length < width) text.insert(right ? 0 : text.size(), width - length, ' ');
+  return text;
+}
+
+struct SideFile {
+  Side side;
+  bool inches;
+  std::string_view unit = inches ? "in" : "mm";
+
+  std::string length(double mm) const { return fixed_text(inches ? mm * (1 / 25.4) : mm, 4); }
+  std::string_view side_word() const { return side.at_bottom ? "bottom" : "top"; }
+
+  std::string csv(const std::vector<Placement>& rows) const {
+    std::string text = fill("Ref,Val,Package,PosX({}),PosY({}),Rot,Side\n", {unit, unit});
+    for (const Placement& row : rows)
+      if (row.at_bottom == side.at_bottom)
+        text +=
+            fill("{},{},{},{},{},{},{}\n", {quoted_cell(row.ref), quoted_cell(row.value), quoted_cell(row.footprint),
+                                            length(row.x), length(row.y), fixed_text(row.rotation, 2), side_word()});
+    return text;
+  }
+
+  std::string ascii(const std::vector<Placement>& rows) const {
+    std::string text = fill("### Footprint positions, {}, {}\n", {unit, side.name}) +
+                       "# Ref     Val              Package                PosX       PosY       Rot  Side\n";
+    for (const Placement& row : rows)
+      if (row.at_bottom == side.at_bottom)
+        text += fill("{} {} {} {} {} {}  {}\n", {padded(row.ref, 9), padded(row.value, 16), padded(row.footprint, 22),
+                                                 padded(length(row.x), 10, true), padded(length(row.y), 10, true),
+                                                 padded(fixed_text(row.rotation, 2), 6, true), side_word()});
+    return text + "## End\n";
+  }
+};
+
+/// JLCPCB takes a name with a comma in quotes only.
+std::string plain_cell(const std::string& text) {
+  return text.find_first_of(",\"\n") == std::string::npos ? text : quoted_cell(text);
+}
+
+std::string jlcpcb_list(const std::vector<Placement>& rows) {
+  std::string text = "Designator,Mid X,Mid Y,Layer,Rotation\n";
+  for (const Placement& row : rows)
+    text += fill("{},{}mm,{}mm,{},{}\n", {plain_cell(row.ref), fixed_text(row.x, 4), fixed_text(row.y, 4),
+                                          row.at_bottom ? "Bottom" : "Top", fixed_text(row.rotation, 0)});
+  return text;
+}
+
+void write(const std::string& path, const std::string& text, Json& files) {
+  if (const std::string problem = write_file(path, text); !problem.empty()) throw Refusal{write_failed(path, problem)};
+  files.push_back(path);
+}
+
+Json export_pos(const Json& args, HandlerContext& context) {
+  const Layout layout = layout_arg(args);
+  const Json board = live_module_call(context, "routing_state", args);
+  if (!board["success"].is_true()) return board;
+  const NotFitted left_out = args["excludeDnp"].is_false() ? NotFitted{} : read_not_fitted(context, args);
+
+  std::vector<Placement> rows = placements(board);
+  const std::set<std::string> unfitted(left_out.names.begin(), left_out.names.end());
+  std::erase_if(rows, [&](const Placement& row) {
+    return unfitted.contains(row.ref) || (args["smdOnly"].is_true() && !row.has_surface_pad);
+  });
+
+  const std::string stem =
+      export_output_dir(context, args, "zurn-pos") + "/" + file_word(text_arg(board, "documentName", "board"));
+  const bool inches = args["units"] == Json("in");
+  Json files = Json::array(), parts = Json::object();
+  for (const Side& side : sides_arg(args)) {
+    const SideFile file{side, inches};
+    const bool csv = layout == Layout::csv;
+    write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), csv ? file.csv(rows) : file.ascii(rows), files);
+    parts.set(side.name, std::ranges::count(rows, side.at_bottom, &Placement::at_bottom));
+  }
+  if (ascii_iequals(args["fab"].as_text(), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows), files);
+  Json reply = success({{"mutated", false},
+                        {"files", files},
+                        {"parts", parts},
+                        {"units", inches ? "in" : "mm"},
+                        {"format", layout == Layout::csv ? "csv" : "ascii"},
+                        {"dnpLeftOut", left_out.names}});
+  if (!left_out.problem.empty())
+    reply.set("warning",
+              "Parts that are not to be fitted may be in these files, their marks can't be read: " + left_out.problem);
+  reply.set("_hint", kHint);
+  return reply;
+}
+
+}  // namespace
+
+Json handle_export_pos(HandlerContext& context, const Json& args) { return refuses<export_pos>(args, context); }

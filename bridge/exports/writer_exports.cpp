@@ -1,0 +1,165 @@
+#include "bridge/exports/writer_exports.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "bridge/common/run_engine.h"
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr std::string_view kGencadHint =
+    "Written by the Orvane Standard's shared writer (zurn-eda-checks) from Fusion's board model, in inches; a bottom "
+    "part is MIRRORX FLIP, as KiCad writes it.";
+constexpr std::string_view kDxfHint =
+    "Copper and Edge.Cuts are written by the standard's shared writer from the board model with Fusion's poured "
+    "copper; silkscreen, fab and documentation layers by this bridge's writer, which also draws their texts.";
+
+constexpr std::string_view kUnfilledPours =
+    "{} pour(s) have no poured copper and are not in the file: fusion_repour, then export again.";
+
+std::string document_name(const Json& board) { return text_arg(board, "documentName", "board"); }
+
+Json args_with(const Json& args, std::initializer_list<Json::Member> more) {
+  Json copy = args;
+  for (const auto& [key, value] : more) copy.set(key, value);
+  return copy;
+}
+
+/// Where a writer's one file goes.
+struct OutputFile {
+  std::string_view default_folder, extension;
+};
+
+/// Writes the engine's text. `path` is empty when the engine gave none; `reply` is then its own answer.
+struct WrittenText {
+  std::string path;
+  Json reply;
+};
+
+WrittenText write_text(HandlerContext& context, const Json& args, const std::string& document, const OutputFile& file,
+                       Json result) {
+  if (!result["text"].is_text()) return {{}, std::move(result)};
+  const std::string path = export_output_dir(context, args, file.default_folder) + "/" + sanitize_file_stem(document) +
+                           std::string(file.extension);
+  if (const std::string problem = write_file(path, result["text"].as_text()); !problem.empty())
+    return {{}, write_failed(path, problem)};
+  return {path, std::move(result)};
+}
+
+Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board) {
+  const std::string document = document_name(board);
+  const Json title = args["title"].is_null() ? Json(document) : args["title"];
+  const Json input = Json::object({{"board", board},
+                                   {"stack", live_module_call(context, "layer_stack", args)},
+                                   {"pours", live_module_call(context, "pour_state", args)},
+                                   {"args", args_with(args, {{"title", title}})}});
+  // The writer would go on without them: a board without its planes, of the usual thickness.
+  for (const std::string_view reading : {"stack", "pours"})
+    if (input[reading]["success"].is_false()) return input[reading];
+  const auto [path, result] =
+      write_text(context, args, document, {"zurn-ipc2581", ".xml"}, run_engine("export_ipc2581", input));
+  if (path.empty()) return result;
+  Json reply = success({{"mutated", false}, {"documentName", document}, {"path", path}});
+  for (const std::string_view key : {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"})
+    reply.set(key, result[key]);
+  reply.merge(result["counts"]);
+  const auto unfilled = std::ranges::count_if(input["pours"]["zones"].items(),
+                                              [](const Json& zone) { return zone["filled"].is_false(); });
+  if (unfilled > 0) reply.set("warning", fill(kUnfilledPours, {std::to_string(unfilled)}));
+  return reply;
+}
+
+Json export_gencad(HandlerContext& context, const Json& args, const Json& board) {
+  const std::string document = document_name(board);
+  const auto [path, result] = write_text(context, args, document, {"zurn-gencad", ".cad"},
+                                         run_engine("export_gencad", Json::object({{"board", board}, {"args", args}})));
+  if (path.empty()) return result;
+  const Json& counts = result["counts"];
+  return success({{"mutated", false},
+                  {"documentName", document},
+                  {"path", path},
+                  {"format", "GenCAD 1.4"},
+                  {"units", result["units"]},
+                  {"counts", counts},
+                  {"components", counts["components"]},
+                  {"signals", counts["signals"]},
+                  {"shapes", counts["shapes"]},
+                  {"pads", counts["pads"]},
+                  {"writtenFrom", result["writtenFrom"]},
+                  {"engine", result["engine"]},
+                  {"_hint", kGencadHint}});
+}
+
+/// Copper and the outline come from the engine, what is printed and drawn besides from the board module.
+struct DxfLayers {
+  Json engine = Json::array(), module = Json::array();
+
+  explicit DxfLayers(const Json& args) {
+    for (const std::string& layer : arg_str_list(args, "layers"))
+      (layer == "Edge.Cuts" || layer.ends_with(".Cu") ? engine : module).push_back(layer);
+  }
+};
+
+/// Writes the engine's files into `folder`; an answer when that fails.
+std::optional<Json> write_dxf_files(const std::string& folder, const std::string& document, const Json& result,
+                                    Json& files) {
+  for (const Json& file : result["files"].items()) {
+    const std::string path = folder + "/" + sanitize_file_stem(document + "-" + text_arg(file, "name", "layer.dxf"));
+    if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
+      return write_failed(path, problem);
+    files.push_back(Json::object(
+        {{"layer", file["layer"]}, {"path", path}, {"entities", file["entities"]}, {"writer", "zurn-eda-checks"}}));
+  }
+  return {};
+}
+
+Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
+  const std::string document = document_name(board), folder = export_output_dir(context, args, "zurn-board-dxf");
+  const DxfLayers layers(args);
+  Json files = Json::array(), notes = Json::array(), engine_result;
+  if (!layers.engine.empty()) {
+    const Json pours = live_module_call(context, "pour_state", args);
+    if (pours["success"].is_false()) return pours;  // the writer would go on: copper without its planes
+    engine_result = run_engine(
+        "export_dxf",
+        Json::object({{"board", board}, {"pours", pours}, {"args", args_with(args, {{"layers", layers.engine}})}}));
+    if (engine_result["errorCode"].is_text()) return engine_result;  // layers that it doesn't know are a note only
+    if (auto failure = write_dxf_files(folder, document, engine_result, files)) return *failure;
+    if (!engine_result["unknownLayers"].empty())
+      notes.push_back(Json::object({{"unknownLayers", engine_result["unknownLayers"]}}));
+  }
+  if (!layers.module.empty()) {
+    const Json answer =
+        live_module_call(context, "board_dxf", args_with(args, {{"layers", layers.module}, {"outputDir", folder}}));
+    if (answer["success"].is_false()) return answer;
+    for (const Json& file : answer["files"].items()) files.push_back(args_with(file, {{"writer", "velquin"}}));
+  }
+  return Json::object({{"success", !files.empty()},
+                       {"mutated", false},
+                       {"documentName", document},
+                       {"files", files},
+                       {"poursAsDrawn", engine_result["poursAsDrawn"]},
+                       {"notes", notes},
+                       {"units", args["units"] == Json("in") ? "in" : "mm"},
+                       {"engine", engine_result["engine"]},
+                       {"_hint", kDxfHint}});
+}
+
+}  // namespace
+
+Json handle_board_writer_export(HandlerContext& context, std::string_view verb, const Json& args) {
+  const Json board = live_module_call(context, "routing_state", args);
+  if (!board["success"].is_true()) return board;
+  Json reply = verb == "export_ipc2581"  ? export_ipc2581(context, args, board)
+               : verb == "export_gencad" ? export_gencad(context, args, board)
+                                         : board_dxf(context, args, board);
+  if (board.contains("copperWarning")) reply.set("copperWarning", board["copperWarning"]);
+  return reply;
+}

@@ -1,0 +1,197 @@
+#include "bridge/managed_libraries/publish_library.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/document_names.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/front_document.h"
+#include "bridge/opening/open_library.h"
+#include "bridge/packages3d/work_folder.h"
+#include "core/base/quoting.h"
+#include "core/base/text.h"
+#include "core/context.h"
+#include "core/desktop/own_documents.h"
+#include "core/system/clock.h"
+
+namespace {
+
+constexpr const char* kDefaultFolder = "Zurn Libraries";
+constexpr const char* kDescription = "Imported by Zurn (bound 3D packages)";
+constexpr double kActiveSeconds = 120;
+
+std::string file_stem(const std::string& path) {
+  const std::string file = path.substr(path.rfind('/') + 1);
+  return file.substr(0, file.rfind('.'));
+}
+
+std::string short_error(const Json& answer, std::string_view command) {
+  return first_chars(text_arg(answer, "error", fill("{} failed", {command})), 120);
+}
+
+/// The installation's own project, else "Main", else the first.
+std::optional<std::string> choose_project(const Json& hubs, const std::string& own_id) {
+  std::vector<const Json*> projects;
+  for (const Json& hub : hubs.items())
+    for (const Json& project : hub["projects"].items())
+      if (!project["name"].as_text().empty()) projects.push_back(&project);
+  if (projects.empty()) return std::nullopt;
+  const auto rank = [&](const Json* project) {
+    return std::pair(own_id.empty() || (*project)["id"].as_text() != own_id, (*project)["name"].as_text() != "Main");
+  };
+  return (*std::ranges::min(projects, {}, rank))["name"].as_text();
+}
+
+class Publishing {
+ public:
+  Publishing(HandlerContext& context, const std::string& path, const Json& args)
+      : context_(context),
+        path_(path),
+        stem_(file_stem(path)),
+        name_(trim(args["name"].as_text())),
+        folder_(args["folder"].as_text()) {
+    if (name_.empty()) name_ = stem_;
+    if (folder_.empty()) folder_ = kDefaultFolder;
+    reply_ = Json::object({{"success", true}, {"saved", false}, {"name", name_}, {"folder", folder_}});
+  }
+
+  Json run() {
+    find_project();
+    make_folder();
+    note_older_files();
+    const EditorTurn turn;
+    if (!open_library()) return reply_;
+    const std::optional<std::string> document = activate_library();
+    if (!document) return reply_;
+    if (const Json answer = save(*document); answer["success"].is_true())
+      reply_.set("savedClean", ends_clean());
+    else
+      reply_.set("error", short_error(answer, "save_to_cloud"));
+    return reply_;
+  }
+
+ private:
+  Json in_project(std::string_view command, std::initializer_list<Json::Member> members) {
+    Json args = Json::object(members);
+    if (project_) args.set("projectName", *project_);
+    return context_.addin(command, args);
+  }
+
+  void find_project() {
+    const Json answer = context_.addin("list_cloud_projects");
+    if (!answer["success"].is_true()) reply_.set("projectNote", short_error(answer, "list_cloud_projects"));
+    project_ = choose_project(answer["data"]["hubs"], default_project_id());
+    reply_.set("project", project_);
+  }
+
+  void make_folder() {
+    const Json answer = in_project("create_cloud_folder", {{"folderName", folder_}});
+    if (answer["success"].is_true())
+      reply_.set("folderCreated", !answer["data"]["existed"].is_true());
+    else
+      reply_.set("folderNote", short_error(answer, "create_cloud_folder"));
+  }
+
+  void note_older_files() {
+    const Json answer = in_project("list_cloud_files", {{"folderPath", folder_}});
+    reply_.set("duplicatesBefore", nullptr);
+    if (!answer["success"].is_true()) return;
+    Json ids = Json::array();
+    for (const Json& file : answer["data"]["files"].items())
+      if (lower(file["name"].as_text()) == lower(name_)) ids.push_back(file["id"]);
+    reply_.set("duplicatesBefore", ids.size());
+    reply_.set("olderSameName", ids);
+  }
+
+  /// The open documents that came from a file of that name, the newest last. A design of that
+  /// name is another thing, and so is an earlier edition from the cloud.
+  std::vector<Json> copies_of_file(const Json& state) const {
+    std::vector<Json> copies = documents_named_after(state["documents"].items(), stem_);
+    std::erase_if(copies, [](const Json& document) {
+      return !may_be_library(document["productType"].as_text()) || document["isCloudDocument"].is_true();
+    });
+    return copies;
+  }
+
+  Json app_state() { return context_.addin("get_app_state")["data"]; }
+
+  /// A copy that the user opened or changed is not what the file holds.
+  bool open_library() {
+    const std::vector<Json> copies = copies_of_file(app_state());
+    if (copies.size() == 1 && copies.front()["asOpened"].is_true()) return true;
+    const Json opened = handle_open_lbr(context_, Json::object({{"filePath", path_}}));
+    const bool is_open = opened["success"].is_true();
+    reply_.set("reopened", is_open);
+    if (!is_open)
+      reply_.set("error", "could not reopen the library to save it: " + first_chars(opened["error"].as_text(), 160));
+    return is_open;
+  }
+
+  /// Its name in Fusion, once it is in front.
+  std::optional<std::string> activate_library() {
+    Json state;
+    for (const double deadline = now_secs() + kActiveSeconds; now_secs() < deadline; sleep_secs(2)) {
+      state = app_state();
+      const std::vector<Json> copies = copies_of_file(state);
+      if (copies.empty()) continue;
+      const Json& copy = copies.back();
+      context_.addin("activate_document", Json::object({{"name", copy["name"]}, {"productType", copy["productType"]}}));
+      state = app_state();
+      if (document_name_key(state["activeDocument"].as_text()) == document_name_key(copy["name"].as_text()) &&
+          may_be_library(state["productType"].as_text()))
+        return state["activeDocument"].as_text();
+    }
+    reply_.set("error", fill("library document {} could not be made active (last seen: {}), so it was not saved",
+                             {py_str_literal(stem_), first_chars(json_text(state), 160)}));
+    return std::nullopt;
+  }
+
+  /// By its name, since the user may bring another document to the front at any moment.
+  Json save(const std::string& document) {
+    const Json answer = in_project(
+        "save_to_cloud",
+        {{"name", name_}, {"folderPath", folder_}, {"description", kDescription}, {"documentName", document}});
+    if (!answer["success"].is_true()) return answer;
+    const Json& saved = answer["data"];
+    reply_.set("saved", true);
+    reply_.set("project", saved["project"]);
+    if (!saved["folder"].as_text().empty()) reply_.set("folder", saved["folder"]);
+    for (const char* key : {"fileId", "versionId", "versionNumber"}) reply_.set(key, saved[key]);
+    return answer;
+  }
+
+  /// The library under the name that saving gave it ("Parts v1"), and earlier editions that are still open.
+  std::vector<Json> saved_documents() {
+    std::vector<Json> saved =
+        documents_named_after(context_.addin("document_info")["data"]["openDocuments"].items(), name_);
+    std::erase_if(saved, [](const Json& document) {
+      return !document["isSaved"].is_true() || !may_be_library(document["productType"].as_text());
+    });
+    return saved;
+  }
+
+  /// Fusion can take a moment to drop the mark of unsaved changes. What is changed after that is the user's to save.
+  bool ends_clean() {
+    const auto is_clean = [&] {
+      const std::vector<Json> saved = saved_documents();
+      return !saved.empty() && std::ranges::none_of(saved, has_changes);
+    };
+    if (is_clean()) return true;
+    sleep_secs(2);
+    return is_clean();
+  }
+
+  HandlerContext& context_;
+  std::string path_, stem_, name_, folder_;
+  std::optional<std::string> project_;
+  Json reply_;
+};
+
+}  // namespace
+
+Json publish_library_to_cloud(HandlerContext& context, const Json& args) {
+  const std::optional<std::string> path = arg_path(args, "libraryPath");
+  if (!path) return Json::object({{"success", false}, {"error", "libraryPath required"}});
+  return Publishing(context, *path, args).run();
+}

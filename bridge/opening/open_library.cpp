@@ -1,0 +1,255 @@
+#include "bridge/opening/open_library.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <system_error>
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/document_names.h"
+#include "bridge/common/editor_turn.h"
+#include "bridge/common/front_document.h"
+#include "bridge/common/metadata_coverage.h"
+#include "bridge/common/part_names.h"
+#include "bridge/reply.h"
+#include "core/base/text.h"
+#include "core/channels/staging.h"
+#include "core/context.h"
+#include "core/desktop/banner.h"
+#include "core/desktop/document_closing.h"
+#include "core/desktop/screenshots.h"
+#include "core/records/timings.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "lbr/preflight.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kNoPath =
+    "No library path was given, so nothing was opened. This verb accepts filePath, lbrPath, libraryPath or path - the "
+    "file itself was never examined, so do NOT re-stage it.";
+constexpr const char* kNoPathHint =
+    "Re-call with a Windows-local path, for example fusion_open_lbr {\"lbrPath\": \"C:/libs/parts.lbr\"}.";
+constexpr const char* kInvalid =
+    "{} will not open in Fusion: {} - refusing to hand it over (the only possible outcome is a blocking Error modal "
+    "plus an orphaned empty design).";
+constexpr const char* kInvalidHint =
+    "The file on THIS box is bad. Re-stage it from the source and compare hashes - a transfer that truncates or "
+    "re-encodes is the usual culprit. fusion_preflight_lbr re-runs these checks in isolation. Nothing was opened and "
+    "no dialog was raised.";
+constexpr const char* kNotOpenedHint =
+    "The open did not complete AND the document never became active. On slow/software-rendered machines opens can take "
+    "60s+; this call already waited + verified by state. Check fusion_check_dialogs for a blocking modal, then retry.";
+constexpr const char* kOpenedHint =
+    "ALWAYS VERIFY VIA SCREENSHOT: a .lbr can fail to open with Fusion's \"has errors and cannot be opened\" message "
+    "while the call still returns success, since that error is an OWNED POPUP. Take desktop_screenshot_window of "
+    "Fusion's main window and check ownedPopupCount and the _screenshots[] array (kelo v1.8.177 and later captures "
+    "owned dialogs): ownedPopupCount above 0 means that an error or confirm dialog is up. A zurn-lbr library is 2D "
+    "ONLY (symbol, footprint and a PLACEHOLDER 3D package): fusion_attach_3d_package attaches the real 3D body (it "
+    "runs Fusion's Package3D generator and FINISH, which binds the 3D onto the deviceset).";
+
+/// What Fusion can't open at all. The other checks are advice.
+constexpr std::array<std::string_view, 4> kBlockingChecks = {"file-readable", "size-sane", "xml-parses",
+                                                             "root-is-eagle"};
+constexpr int kCloseSeconds = 30;
+constexpr int kSlowOpenPolls = 20;
+
+struct LibraryFile {
+  std::string path;
+  std::string name;  // as Fusion calls the document; empty for a file without an extension
+
+  explicit LibraryFile(std::string_view given) : path(replace_all(given, "\\", "/")) {
+    const std::string file = file_name();
+    if (const std::size_t dot = file.rfind('.'); dot != std::string::npos) name = file.substr(0, dot);
+  }
+  std::string file_name() const { return path.substr(path.rfind('/') + 1); }
+};
+
+/// "b'\x00A\n'", as Python prints bytes.
+std::string bytes_literal(std::string_view bytes) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  std::string out = "b'";
+  for (const char c : bytes) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (c == '\t') {
+      out += "\\t";
+    } else if (c == '\n') {
+      out += "\\n";
+    } else if (c == '\r') {
+      out += "\\r";
+    } else if (c == '\'' || c == '\\') {
+      out += {'\\', c};
+    } else if (byte >= 0x20 && byte < 0x7F) {
+      out += c;
+    } else {
+      out += {'\\', 'x', kDigits[byte >> 4], kDigits[byte & 15]};
+    }
+  }
+  return out + "'";
+}
+
+Json no_path(const Json& args) {
+  std::vector<std::string> received;
+  for (const auto& [key, value] : args.members()) received.push_back(key);
+  std::ranges::sort(received);
+  return Json::object({{"success", false},
+                       {"errorCode", "no_path_argument"},
+                       {"error", kNoPath},
+                       {"acceptedArgs", Json::array({"filePath", "lbrPath", "libraryPath", "path"})},
+                       {"receivedArgs", received},
+                       {"_hint", kNoPathHint}});
+}
+
+bool blocks_opening(const lbr::LbrPreflightReport& report) {
+  return std::ranges::any_of(report.checks, [](const lbr::LbrCheck& check) {
+    return !check.ok && std::ranges::find(kBlockingChecks, check.check) != kBlockingChecks.end();
+  });
+}
+
+Json invalid_library(const LibraryFile& library, const lbr::LbrPreflightReport& report) {
+  std::error_code error;
+  const std::uintmax_t size = fs::file_size(library.path, error);
+  const std::string head = read_file(library.path).text.substr(0, 32);
+  return Json::object({{"success", false},
+                       {"errorCode", "lbr_invalid"},
+                       {"preflight", preflight_report_to_json(report)},
+                       {"error", fill(kInvalid, {library.path, first_chars(join(report.errors, "; "), 240)})},
+                       {"fileSize", error ? Json() : Json(size)},
+                       {"fileHead", bytes_literal(head)},
+                       {"_hint", kInvalidHint}});
+}
+
+/// A design may have the library's name, and a library may hold somebody's work: neither is a copy to get rid of.
+void close_stale_copies(HandlerContext& context, const std::string& name) {
+  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
+  for (const Json& copy : documents_named_after(open, name))
+    if (may_be_library(copy["productType"].as_text()))
+      close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call());
+}
+
+std::string without_symbol_ending(const std::string& name) {
+  return name.ends_with(".sym") ? name.substr(0, name.size() - 4) : name;
+}
+
+/// What is done in Fusion, step by step.
+struct Opening {
+  HandlerContext& context;
+  const LibraryFile& library;
+  std::size_t left_open;  // documents of the library's name from before
+  Json steps = Json::array();
+
+  bool is_in_front(const FrontDocument& front) const {
+    return glob_match(front.name, library.name) && may_be_library(front.product_type) &&
+           (left_open == 0 || documents_named_after(front.documents, library.name).size() > left_open);
+  }
+
+  /// Fusion reports success for a file that it can't read, too, and shows an empty design instead.
+  bool shows_something_else() const { return !may_be_library(front_document(context).product_type); }
+
+  /// Empty when it is open, else why not.
+  std::string open(const std::string& path) {
+    const Json answer =
+        context.addin("execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + path}}));
+    if (answer["success"].is_true() && !shows_something_else()) {
+      steps.push_back("Document.newDesignFromLocal: ok");
+      return {};
+    }
+    for (int poll = 0; poll < kSlowOpenPolls; ++poll) {
+      sleep_secs(3);
+      if (!is_in_front(front_document(context))) continue;
+      steps.push_back("Document.newDesignFromLocal: ok (verified by app state after slow open)");
+      return {};
+    }
+    return "Document.newDesignFromLocal failed: " + text_arg(answer, "error", "unknown");
+  }
+
+  void show_symbol(const std::string& wanted) {
+    sleep_secs(3);
+    const ResolvedName name = resolve_library_name(without_symbol_ending(wanted), "sym", library.path);
+    const bool shown = name && context.addin("electron_run", edit_command(name.name, "sym"))["success"].is_true();
+    steps.push_back(fill("EDIT {}.sym: success={}", {name ? name.name : wanted, shown ? "True" : "False"}));
+    context.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}));
+    steps.push_back("WINDOW FIT: ok");
+  }
+
+  /// Has Fusion write the library as a script: what it could not read isn't in there.
+  Json verify(const std::string& symbol) {
+    sleep_secs(2);
+    std::string stamp = std::to_string(static_cast<std::uint32_t>(static_cast<std::uint64_t>(now_secs() * 1000)));
+    stamp.insert(0, 8 - std::min<std::size_t>(stamp.size(), 8), '0');
+    const std::string path = path_text(context.host().temp_dir() / fill("_zurn_verify_{}.scr", {stamp}));
+    const Json answer = context.addin("export_lbr", Json::object({{"outputPath", path}}));
+    const bool exported = answer["success"].is_true();
+    steps.push_back(fill("Verification: exported={}", {exported ? "True" : "False"}));
+    if (!exported) return Json::object({{"exported", false}, {"error", text_arg(answer, "error", "unknown")}});
+    const std::string& preview = answer["data"]["preview"].as_text();
+    const std::string name = without_symbol_ending(symbol);
+    const auto has = [&](const std::string& wanted) { return contains(preview, "'" + wanted + ".sym'"); };
+    return Json::object({{"exported", true},
+                         {"fileSize", answer["data"]["fileSize"].as_int()},
+                         {"hasSymbol", !symbol.empty() && (has(upper(name)) || has(name))},
+                         {"preview", first_chars(preview, 500)}});
+  }
+};
+
+/// Opens the library and does what `args` ask for beyond that; notes it in `data`.
+/// Empty on success, else what went wrong.
+std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, const std::string& staged_path,
+                           const Json& args, Json& data) {
+  const ActivityBanner banner(context, "Opening library " + library.name,
+                              "Fusion's Electronics Library editor, in the background",
+                              timing_eta_known(context.settings_dir(), "open_lbr"));
+  if (!library.name.empty()) close_stale_copies(context, library.name);
+  const FrontDocument earlier = front_document(context);
+  Opening opening{context, library, documents_named_after(earlier.documents, library.name).size()};
+  const std::string problem = opening.open(staged_path);
+  if (!problem.empty()) return problem;
+  if (const FrontDocument front = front_document(context); earlier.is_known && opening.is_in_front(front))
+    note_as_opened(context, earlier.documents, front.product_type, Whose::users);
+
+  const std::string symbol = text_arg(args, "symbolName");
+  if (!symbol.empty()) {
+    opening.show_symbol(symbol);
+    data.set("symbolName", symbol);
+  }
+  if (args["verify"].is_true()) data.set("verification", opening.verify(symbol));
+  data.set("results", opening.steps);
+  return {};
+}
+
+/// Captures take the library from here when their caller names none.
+void remember(const HandlerContext& context, const std::string& path) {
+  const Json record = Json::object({{"libraryPath", path}, {"at", now_secs()}});
+  (void)write_file(context.settings_dir() / "open_library.json", json_text(record));
+}
+
+}  // namespace
+
+Json handle_open_lbr(HandlerContext& context, const Json& args) {
+  const LibraryFile library(arg_str(args, {"filePath", "lbrPath", "libraryPath", "path"}).value_or(""));
+  if (trim(library.path).empty()) return no_path(args);
+  const lbr::LbrPreflightReport report = lbr::lbr_preflight(library.path);
+  if (blocks_opening(report)) return invalid_library(library, report);
+  const StagedPath staged = stage_for_fusion(context.settings_dir(), library.path);
+  if (!staged) return failure("stage_failed", staged.problem);
+
+  const EditorTurn turn;
+  Json data = Json::object({{"results", nullptr}, {"filePath", library.path}});
+  const std::string problem = open_in_fusion(context, library, staged.path, args, data);
+  if (!problem.empty())
+    return Json::object({{"success", false},
+                         {"error", problem},
+                         {"_hint", kNotOpenedHint},
+                         {"data", Json::object({{"filePath", library.path}})}});
+  remember(context, library.path);
+  const Json coverage = bom_metadata_coverage(library.path);
+  data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
+  return success({{"output", "Opened library: " + library.file_name()},
+                  {"partMetadata", coverage},
+                  {"data", data},
+                  {"_hint", kOpenedHint}});
+}

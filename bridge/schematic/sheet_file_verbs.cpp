@@ -1,0 +1,154 @@
+// Schematics as they were saved, read without Fusion: parts and pins, and the netlist,
+// which can also come from the open board.
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/refusal.h"
+#include "bridge/verbs.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/clock.h"
+#include "core/system/files.h"
+#include "designs/netlist.h"
+#include "designs/sheet_document.h"
+#include "designs/sheet_parts.h"
+#include "lbr/xml.h"
+
+using designs::NetMap;
+using lbr::LbrElement;
+
+namespace {
+
+constexpr const char* kSheetHint =
+    "The saved file, not the live sheet: unsaved edits in an open Fusion are not in it. Pins carry electrical (input, "
+    "output, io, open_collector, passive, hiz, power, supply, not_connected) for a schematic review; nets come from "
+    "fusion_netlist {schPath}.";
+
+std::string sheet_open_schematic(const std::string& path) {
+  FileText file = read_file(path);
+  if (!file)
+    refuse("file_not_found", fill("cannot read {}: {}", {path, file.problem}),
+           "Pass path: an EAGLE .sch or a Fusion .fsch on this machine (fusion_export_eagle_source writes one from the "
+           "open design).");
+  return or_refuse("unsupported_document", [&] { return designs::sheet_document_text(path, std::move(file.text)); });
+}
+
+/// The two verbs word what is wrong with a document each in its own way: {} is the path, and
+/// what the XML reader said.
+LbrElement parse_document(const std::string& path, std::string_view malformed) {
+  const std::string text = sheet_open_schematic(path);
+  try {
+    return lbr::lbr_parse(text);
+  } catch (const lbr::LbrError& error) {
+    refuse("unsupported_document", fill(malformed, {path, error.detail()}));
+  }
+}
+
+const LbrElement& schematic_in(const LbrElement& document, const std::string& path, std::string_view question = {}) {
+  if (const LbrElement* schematic = lbr::lbr_find_deep(document, "schematic")) return *schematic;
+  refuse("not_a_schematic", fill("{} has no <schematic>{}", {path, question}));
+}
+
+long long milliseconds_since(double started) { return static_cast<long long>((now_secs() - started) * 1000); }
+
+Json handle_read_sheet_file(const Json& args, HandlerContext&) {
+  const double started = now_secs();
+  const std::optional<std::string> path = arg_str(args, {"path", "filePath", "schPath"});
+  if (!path)
+    refuse(
+        "bad_args", "path (an EAGLE .sch or Fusion .fsch) is required",
+        "fusion_export_eagle_source {outputPath:'C:/.../design.sch'} with the schematic in front writes one from the "
+        "open design.");
+  const LbrElement document = parse_document(*path, "{}: not well-formed XML ({})");
+  const LbrElement& schematic = schematic_in(document, *path, ": is it a board (.brd) or a library (.lbr)?");
+  const designs::SheetParts parts =
+      designs::read_sheet_parts(schematic, {.pins = !args["pins"].is_false(), .params = args["params"].is_true()});
+
+  const std::string* version = lbr::lbr_attr(document.attributes, "version");
+  Json reply = success({{"path", *path},
+                        {"components", parts.components},
+                        {"count", parts.components.size()},
+                        {"sheets", parts.sheets},
+                        {"elapsedMs", milliseconds_since(started)},
+                        {"format", version ? fill("EAGLE {} XML", {*version}) : "EAGLE XML"},
+                        {"complete", parts.modules == 0 && parts.unknown_devicesets.empty()},
+                        {"_hint", kSheetHint}});
+  if (parts.modules > 0)
+    reply.set("notes", Json::array({fill("{} hierarchical module(s): their inner parts are not listed yet (module "
+                                         "instances read as their top-level parts only)",
+                                         {std::to_string(parts.modules)})}));
+  if (!parts.unknown_devicesets.empty()) reply.set("unknownDevicesets", parts.unknown_devicesets);
+  return reply;
+}
+
+/// The nets called so; all of them when the caller names none.
+NetMap selected_nets(const NetMap& nets, const Json& name) {
+  if (!name.is_text()) return nets;
+  NetMap selected;
+  for (const auto& net : nets)
+    if (ascii_iequals(net.first, name.as_text())) selected.insert(net);
+  if (selected.empty())
+    throw Refusal{failure("no_such_net", fill("no net named {}", {name.as_text()}), {}, {{"netCount", nets.size()}})};
+  return selected;
+}
+
+/// The answer, whatever the nets come from; `carried` is what their source says besides.
+Json handle_netlist(const NetMap& nets, const Json& args, const Json& carried) {
+  const NetMap selected = selected_nets(nets, args["net"]);
+  Json reply = success({{"mutated", false}, {"nets", designs::nets_json(selected)}, {"netCount", nets.size()}});
+  const bool compares = args["expect"].is_object();
+  if (compares) {
+    const Json mismatches = designs::compare_nets(nets, args["expect"]);
+    reply.set("mismatches", mismatches);
+    reply.set("ok", mismatches.empty());
+  }
+  reply.merge(carried);
+  reply.set("_hint", compares
+                         ? "mismatches lists each net whose pads differ from what you expected (missing, extra) "
+                           "and nets you did not expect."
+                         : "Every net with its pads as Designator.Pad. Pass expect {net:[\"U1.3\",...]} to compare "
+                           "with the circuit you meant.");
+  return reply;
+}
+
+Json file_netlist(const std::string& path, const Json& args) {
+  const double started = now_secs();
+  const LbrElement document = parse_document(path, "{}: {}");
+  const designs::SheetNetlist netlist = designs::sheet_compile_netlist(schematic_in(document, path));
+  const Json::Array without_pad(netlist.pins_without_pad.begin(), netlist.pins_without_pad.end());
+  return handle_netlist(netlist.nets, args,
+                        Json::object({{"source", path + " (the schematic file, by pad)"},
+                                      {"pinsWithoutPad", without_pad},
+                                      {"elapsedMs", milliseconds_since(started)}}));
+}
+
+/// Fusion keeps board and schematic in sync, so the board's nets are the circuit's.
+Json board_netlist(const Json& args, HandlerContext& context) {
+  Json answer = live_module_call(context, "netlist", args);
+  const bool asks_more = args["net"].is_text() || args["expect"].is_object();
+  if (!answer["success"].is_true() || !asks_more) return answer;
+  const NetMap nets = designs::read_nets(answer["nets"]);
+  for (const char* own : {"success", "nets", "netCount", "_hint"}) answer.erase(own);
+  return handle_netlist(nets, args, answer);
+}
+
+Json netlist(const Json& args, HandlerContext& context) {
+  const Json& path = args["schPath"];
+  return path.is_text() ? file_netlist(path.as_text(), args) : board_netlist(args, context);
+}
+
+/// The answers name the program's version, failures too.
+template <VerbHandler verb>
+Json with_version(const Json& args, HandlerContext& context) {
+  Json reply = refuses<verb>(args, context);
+  reply.set("bridgeVersion", kVersion);
+  return reply;
+}
+
+}  // namespace
+
+VerbTable sheet_file_verbs() {
+  return {
+      {.name = "netlist", .handler = with_version<netlist>},
+      {.name = "read_sheet_file", .handler = with_version<handle_read_sheet_file>},
+  };
+}

@@ -1,0 +1,37 @@
+// The one analysis that a simulation runs, and what it reports of it.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bridge/simulation/spice_netlist.h"
+#include "core/base/json.h"
+
+/// The member when it is a number or a text that reads as one.
+std::optional<double> num_arg(const Json& object, std::string_view key);
+
+struct Analysis {
+  std::string line;  // as the deck has it
+  std::string kind;  // "ac", "tran" ...
+
+  bool is_ac() const { return kind == "ac"; }
+  bool is_noise() const { return kind == "noise"; }
+};
+/// From the verb's `analysis`, else the netlist's own first one, else ".op". Throws Refusal.
+Analysis read_analysis(const Json& analysis, const NetlistScan& netlist);
+
+struct ProbeSpec {
+  std::string label;     // V(OUT)
+  std::string vector;    // v(out), as ngspice's commands take it
+  std::string tap = {};  // a line for the circuit that `vector` stands on, if any
+};
+/// From the verb's `probes`, else the first `maxProbes` nets; `missing` gets those that can't be probed.
+std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist, Json& missing);
+/// What wrdata writes of the probes: one column each, for an AC analysis two, dB and radians.
+std::string wrdata_vectors(const std::vector<ProbeSpec>& probes, bool ac);
+
+/// A name in ngspice's command language, where "$" stands before a variable. The deck sets the variable.
+std::string command_name(std::string_view name);
+inline constexpr std::string_view kSetDollar = "set dollar = '$'\n";

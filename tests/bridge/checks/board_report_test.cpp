@@ -1,0 +1,27 @@
+#include <filesystem>
+
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "tests/bridge/open_design.h"
+
+using BoardReport = OpenDesign;
+
+TEST_F(BoardReport, IsOnePageWithAllChecksAndAPicture) {
+  const std::string folder = path_text(fusion.home() / "report");
+  const Json report = run_with(Json::object({{"outputDir", replace_all(folder, "/", "\\")}}), "board_report");
+  ASSERT_EQ(report["path"], Json(folder + "/amp-report.html")) << report;
+  const std::string page = read_file(report["path"].as_text()).text;
+  EXPECT_EQ(report["sizeBytes"], Json(page.size()));
+  EXPECT_TRUE(contains(page, "<h1>amp</h1>") && contains(page, "data:image/png;base64,iVBOR"));
+  EXPECT_TRUE(report["drcStoredInBoard"].is_true());
+  for (const Json& section : report["sections"].items())
+    EXPECT_FALSE(contains(section["summary"].as_text(), "pass ")) << section << " lacks something";
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1) << "only the page was asked for";
+
+  // Without Fusion's help there is no picture, and none of an earlier board.
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_board_image", "kind": "error"})"));
+  const Json plain = run("board_report", R"({"drc": false, "vendor": "nobody", "title": "Amp <2>"})");
+  EXPECT_TRUE(plain["drcStoredInBoard"].is_false());
+  EXPECT_TRUE(plain["picture"].is_false()) << plain;
+  EXPECT_TRUE(contains(read_file(plain["path"].as_text()).text, "<h1>Amp &lt;2&gt;</h1>"));
+}

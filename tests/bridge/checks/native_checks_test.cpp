@@ -1,0 +1,175 @@
+// The check engine's checks on a board that is open in a simulated Fusion: what each is
+// given, and what becomes of its plans.
+
+#include "bridge/checks/native_checks.h"
+
+#include <algorithm>
+
+#include "tests/bridge/open_design.h"
+
+namespace {
+
+struct CheckCase {
+  std::string_view name, args;
+};
+
+constexpr std::string_view kPair = R"({"pos": "D_P", "neg": "D_N", "from": {"pos": "J2.1", "neg": "J2.2"},
+                                       "to": {"pos": "J3.1", "neg": "J3.2"}, "width": 0.2, "gap": 0.2})";
+
+const CheckCase kChecks[] = {
+    {"assembly_check", "{}"},
+    {"auto_classes", "{}"},
+    {"check_clearance", "{}"},
+    {"check_orientation", "{}"},
+    {"copper_balance", "{}"},
+    {"current_capacity", R"({"nets": {"OUT": 1}})"},
+    {"estimate_cost", "{}"},
+    {"fab_check", R"({"vendor": "JLC PCB"})"},
+    {"find_space", R"({"part": "C1", "near": "U1"})"},
+    {"height_check", R"({"maxTopMm": 3})"},
+    {"impedance", "{}"},
+    {"length_tune", R"({"net": "OUT", "targetMm": 17})"},
+    {"net_lengths", "{}"},
+    {"pin_pad_check", "{}"},
+    {"place_decoupling", R"({"ic": "U1"})"},
+    {"placement_check", "{}"},
+    {"plan_fanout", R"({"ref": "U1"})"},
+    {"plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"},
+    {"return_path", "{}"},
+    {"review_board", "{}"},
+    {"route_pair", kPair},
+    {"schematic_review", "{}"},
+};
+
+class NativeChecks : public OpenDesign {};
+
+}  // namespace
+
+TEST_F(NativeChecks, RunOnTheOpenBoardAndLeaveItAlone) {
+  const Json revision = run("routing_state")["revision"];
+  for (const CheckCase& check : kChecks) {
+    SCOPED_TRACE(check.name);
+    const Json answer = run(check.name, check.args);
+    EXPECT_TRUE(answer["success"].is_true()) << answer;
+    EXPECT_EQ(answer["documentName"], Json("amp"));
+    EXPECT_EQ(answer["revision"], revision);
+  }
+  EXPECT_EQ(run("routing_state")["revision"], revision);
+  EXPECT_EQ(program.run("placement_check")["errorCode"], Json("wrong_document"));
+}
+
+TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
+  const Json route = run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})");
+  EXPECT_EQ(route["routeNet"]["expectedRevision"], route["revision"]) << route;
+  const Json routed = run_with(route["routeNet"], "route_net");
+  EXPECT_TRUE(routed["success"].is_true()) << routed;
+  EXPECT_EQ(run("plan_route", R"({"net": "NONE", "from": "R1.2", "to": "J1.1"})")["mutated"], Json());
+
+  Json revision = routed["revision"];
+  for (Json track : run("route_pair", kPair)["routeNet"].items()) {
+    track.set("expectedRevision", revision);
+    const Json drawn = run_with(track, "route_net");
+    EXPECT_TRUE(drawn["success"].is_true()) << drawn;
+    revision = drawn["revision"];
+  }
+
+  const Json capacitors = run("place_decoupling", R"({"ic": "U1"})");
+  const Json moved = run_with(capacitors["moveArgs"], "move_parts");
+  EXPECT_EQ(moved["moved"], Json(1)) << capacitors << moved;
+  EXPECT_TRUE(run("placement_check")["ok"].is_true());
+
+  const Json longer = run("length_tune", R"({"net": "OUT", "targetMm": 17})");
+  const Json removed = run_with(longer["remove"], "remove_items");
+  EXPECT_TRUE(removed["success"].is_true()) << longer << removed;
+  Json serpentine = longer["routeNet"];
+  EXPECT_EQ(run_with(serpentine, "route_net")["errorCode"], Json("stale_board"));
+  serpentine.set("expectedRevision", removed["revision"]);
+  EXPECT_TRUE(run_with(serpentine, "route_net")["success"].is_true());
+  EXPECT_NEAR(run("net_lengths", R"({"nets": ["OUT"]})")["nets"][0]["lengthMm"].as_double(), 17, 0.1);
+}
+
+TEST_F(NativeChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
+  const Json plan = run("teardrops", R"({"targets": ["smd"], "dryRun": true})");
+  EXPECT_TRUE(plan["mutated"].is_false()) << plan;
+  EXPECT_FALSE(plan["teardrops"].empty());
+  const Json stale = run("teardrops", R"({"targets": ["smd"], "expectedRevision": "of another day"})");
+  EXPECT_EQ(stale["errorCode"], Json("stale_board"));
+  EXPECT_EQ(stale["planned"], Json(plan["teardrops"].size()));
+  const Json drawn = run("teardrops", R"({"targets": ["smd"]})");
+  EXPECT_TRUE(drawn["mutated"].is_true()) << drawn;
+  EXPECT_EQ(drawn["applied"], Json(plan["teardrops"].size()));
+  EXPECT_TRUE(run("teardrops", R"({"targets": ["smd"]})")["mutated"].is_false()) << "they are drawn once";
+  EXPECT_EQ(drawn["revision"], run("routing_state")["revision"]);
+
+  const Json labels = run("silk_designators", R"({"refs": ["C1"]})");
+  EXPECT_EQ(labels["applied"], Json(1)) << labels;
+  EXPECT_EQ(labels["onPadsBefore"].size(), 1u);
+  EXPECT_TRUE(run("silk_designators", R"({"refs": ["C1"], "dryRun": true})")["onPadsBefore"].empty());
+}
+
+TEST_F(NativeChecks, PlaceVias) {
+  const Json plan = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3, "dryRun": true})");
+  EXPECT_EQ(plan["apply"]["verb"], Json("fusion_place_vias")) << plan;
+  EXPECT_TRUE(plan["mutated"].is_false());
+  const Json placed = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3})");
+  EXPECT_EQ(placed["applied"], plan["planned"]["vias"]) << placed;
+  EXPECT_FALSE(placed.contains("apply"));
+  EXPECT_EQ(placed["_hint"].as_text().substr(0, 18), "Open vias in a pad");
+  const Json again = run("thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3})");
+  EXPECT_TRUE(again["success"].is_true()) << again;
+  EXPECT_EQ(again["errorCode"], Json("already_has_vias"));
+
+  const Json fence = run("via_fence", R"({"viaNet": "GND", "edge": true, "pitchMm": 10})");
+  EXPECT_TRUE(fence["mutated"].is_true()) << fence;
+  EXPECT_EQ(fence["_hint"].as_text().substr(0, 17), "Then fusion_repou");
+  EXPECT_EQ(run("routing_state")["vias"].size(),
+            static_cast<std::size_t>(placed["applied"].as_int() + fence["applied"].as_int()));
+}
+
+TEST_F(NativeChecks, WriteTheNetClassesThatHoldARule) {
+  EXPECT_FALSE(run("auto_classes").contains("mutated"));
+  const Json written = run("auto_classes", R"({"apply": true, "powerWidthMm": 0.4})");
+  EXPECT_TRUE(written["applied"].is_true()) << written;
+  EXPECT_EQ(written["written"][0]["class"], Json("Power"));
+  EXPECT_EQ(written["skipped"][0]["name"], Json("GND"));
+  EXPECT_EQ(written["revision"], run("routing_state")["revision"]);
+  std::string classes;
+  for (const Json& one : run("net_classes")["classes"].items())
+    classes += one["name"].as_text() + json_text(one["widthMm"]) + json_text(one["nets"]) + " ";
+  EXPECT_NE(classes.find(R"(Power0.4["VCC"])"), std::string::npos) << classes;
+}
+
+TEST_F(NativeChecks, NeverLowerTheDesignersClasses) {
+  const auto class_of_vcc_after = [&](const char* own_class) {
+    EXPECT_TRUE(run("net_classes", own_class)["success"].is_true());
+    EXPECT_TRUE(run("auto_classes", R"({"apply": true})")["success"].is_true());
+    const Json classes = run("net_classes")["classes"];
+    for (const Json& one : classes.items())
+      if (one["nets"] == Json::array({"VCC"})) return one["name"].as_text() + " " + json_text(one["widthMm"]);
+    return json_text(classes);
+  };
+  EXPECT_EQ(class_of_vcc_after(R"({"name": "mains", "width": 3, "nets": ["VCC"]})"), "mains 3.0");
+  EXPECT_EQ(class_of_vcc_after(R"({"name": "power", "width": 2, "nets": ["VCC"]})"), "power 2.0");
+}
+
+TEST_F(NativeChecks, KeepTheBoardsClearancesAndTheCallersRecords) {
+  const auto planner = [&](std::string_view args) {
+    Json request = *parse_json(args);
+    request.merge(*parse_json(R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})"));
+    return run_with(request, "plan_route")["planner"];
+  };
+  EXPECT_EQ(
+      run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1", "layers": ["F.Cu", "In7.Cu"]})")["errorCode"],
+      Json("bad_args"));
+  EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.1})")["edgeClearanceMm"], Json(0.5));
+  EXPECT_EQ(planner(R"({"edgeClearanceMm": 0.9})")["edgeClearanceMm"], Json(0.9));
+
+  const Json own = run("fab_check", R"({"vendor": "nobody", "fab": {"vendor": "Ours", "minTraceWidth": {"mm": 0.5}}})");
+  EXPECT_EQ(own["fab"]["name"], Json("Ours")) << own;
+  EXPECT_EQ(own["outsideLimits"][0]["boardMm"], Json(0.25));
+  EXPECT_EQ(run("fab_check", R"({"vendor": "nobody"})")["errorCode"], Json("no_fab_record"));
+  EXPECT_EQ(run("fab_check", R"({"vendor": "jlcpcb", "process": "gold"})")["error"],
+            Json("jlcpcb has no record for a 2-layer board (gold)"));
+  EXPECT_EQ(run("assembly_check", R"({"lcscMissing": []})")["linesWithoutLcsc"], Json::array());
+  EXPECT_EQ(run("assembly_check")["linesWithoutLcsc"].size(), 5u);
+}

@@ -1,0 +1,118 @@
+// New designs, from the arguments to documents in a simulated Fusion.
+
+#include <gtest/gtest.h>
+
+#include "bridge/documents/test_project.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+constexpr std::string_view kLibrary =
+    R"(<eagle version="9.6.2"><drawing><layers><layer number="1" name="Top" color="4" fill="1"/></layers><library>
+<packages><package name="R0603"><smd name="1" x="-1" y="0" dx="1" dy="1" layer="1"/>
+<smd name="2" x="1" y="0" dx="1" dy="1" layer="1"/></package></packages>
+<symbols><symbol name="R"><pin name="1" x="-5.08" y="0" length="short"/><pin name="2" x="5.08" y="0" length="short" rot="R180"/>
+</symbol></symbols><devicesets><deviceset name="SHUNT 5m" prefix="R"><gates><gate name="G$1" symbol="R" x="0" y="0"/></gates>
+<devices><device name="-0603" package="R0603"><connects><connect gate="G$1" pin="1" pad="1"/>
+<connect gate="G$1" pin="2" pad="2"/></connects><technologies><technology name=""/></technologies></device></devices>
+</deviceset></devicesets></library></drawing></eagle>)";
+
+Json project_args(const TemporaryFolder& folder, std::string_view more) {
+  Json args = *parse_json(more);
+  args.set("parentDir", path_text(folder.path()) + "//");
+  return args;
+}
+
+std::size_t open_documents(const TemporaryProgram& program) {
+  return program.run("get_app_state")["data"]["documents"].size();
+}
+
+}  // namespace
+
+TEST(project_create, RefusesWithoutTouchingAnything) {
+  const TemporaryProgram program;
+  const TemporaryFolder folder;
+  struct Case {
+    const char* args;
+    const char* error;
+  };
+  const Case cases[] = {
+      {R"({"name": "  "})", "parentDir and name are required"},
+      {R"({"name": "a/b"})", "name: letters, digits, space, _ . - (64 at most)"},
+      {R"({"name": ".."})", "name: letters, digits, space, _ . - (64 at most)"},
+      {R"({"name": "a", "layers": 0})", "layers is 2, 4, 6 or 8 in Fusion"},
+  };
+  for (const Case& c : cases) {
+    const Json reply = program.run("fusion_project_create", project_args(folder, c.args));
+    EXPECT_EQ(reply["errorCode"], Json("bad_args"));
+    EXPECT_EQ(reply["error"], Json(c.error));
+  }
+  const Json plan =
+      program.run("project_create", project_args(folder, R"({"name": " Hub ", "layers": 4.0, "dryRun": true})"));
+  EXPECT_EQ(plan["plan"]["files"][0], Json(path_text(folder.path()) + "/Hub/Hub.sch")) << plan;
+  EXPECT_EQ(plan["plan"]["layerSetup"], Json("(1*16)"));
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+
+  std::filesystem::create_directory(folder.path() / "Hub");
+  const std::string board = path_text(folder.write("Hub/Hub.brd", "somebody's board"));
+  const Json refused = program.run("project_create", project_args(folder, R"({"name": "Hub"})"));
+  EXPECT_EQ(refused["error"], Json(board + " exists")) << refused;
+  EXPECT_EQ(read_file(board).text, "somebody's board");
+}
+
+TEST(project_create, OpensSchematicAndBoard) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const TemporaryFolder folder;
+  const std::size_t before = open_documents(program);
+  Json args = project_args(folder, R"({"name": "My Hub", "layers": 4, "title": "a \"b\"\nc", "fab": 7,
+      "fabRules": "jlc", "textVariables": {"rev": 2}})");
+  const Json reply = program.run("project_create", args);
+  EXPECT_EQ(json_text(reply["steps"]), R"(["board: opened","schematic: opened"])") << reply;
+  EXPECT_EQ(reply["fabRules"]["recorded"], Json("jlc"));
+  EXPECT_EQ(open_documents(program), before + 2);
+  EXPECT_EQ(reply["documentName"], program.run("get_app_state")["data"]["activeDocument"]);
+  EXPECT_NE(reply["_hint"].as_text().find("is called My_Hub"), std::string::npos);
+  const std::string schematic = read_file(reply["files"][0].as_text()).text;
+  EXPECT_NE(schematic.find(R"(name="TITLE" value="a &quot;b&quot;&#10;c"/><attribute name="REV" value="2"/>)"),
+            std::string::npos);
+
+  // The older schematic of that name is in front, but the new board never comes.
+  EXPECT_EQ(program.run("project_create", args)["errorCode"], Json("exists"));
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "execute_text_command", "kind": "error",
+      "answer": {"success": false, "error": "busy"}})"));
+  args.set("overwrite", true);
+  const Json failed = program.run("project_create", args);
+  EXPECT_EQ(failed["error"], Json("Fusion did not open the board: busy")) << failed;
+  EXPECT_EQ(json_text(failed["steps"]), R"(["board: not opened"])");
+}
+
+TEST(make_test_project, IsShownAgainLater) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const TemporaryFolder folder;
+  EXPECT_EQ(program.run("show_project")["error"],
+            Json("query (cloud design name) or urn required - or run fusion_make_test_project first."));
+  const std::string library = path_text(folder.write("parts.lbr", kLibrary));
+  const Json reply = program.run("make_test_project", Json::object({{"libraryPath", library}, {"withResistor", true}}));
+  EXPECT_EQ(json_text(reply["steps"]), R"(["board open: ok","schematic open: ok"])") << reply;
+  EXPECT_EQ(reply["circuit"], Json("R1 (330) in series with SHUNT 5m; VCC/GND stubs"));
+  EXPECT_EQ((*testproject_last(program.settings_dir()))["docBase"], Json("zurn-test-shunt_5m"));
+
+  const Json shown = program.run("show_project");
+  EXPECT_TRUE(shown["success"].is_true()) << shown;
+  EXPECT_TRUE(shown["screenshot"].is_text());
+  const Json board = program.run("routing_state", Json::object({{"expectDocument", "ZURN-TEST-SHUNT_5m"}}));
+  EXPECT_EQ(board["components"].size(), 2u) << board;
+}
+
+TEST(project_create, MakesAProjectThatIsTheUsers) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const TemporaryFolder folder;
+  ASSERT_TRUE(program.run("project_create", project_args(folder, R"({"name": "amp"})"))["success"].is_true());
+  fusion.control("user_edits", Json::object({{"name", "amp"}}));
+  EXPECT_EQ(program.run("stop")["errorCode"], Json("unsaved_work"));
+}

@@ -1,0 +1,163 @@
+#include "bridge/exports/bill_of_materials.h"
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "tests/bridge/open_design.h"
+
+namespace {
+
+class Manufacturing : public OpenDesign {
+ protected:
+  Json into_folder(std::string_view verb, std::string_view args = "{}") const {
+    Json with_folder = *parse_json(args);
+    with_folder.set("outputDir", path_text(folder));
+    return run_with(with_folder, verb);
+  }
+  std::string text(const char* file) const { return read_file(folder / file).text; }
+
+  const std::filesystem::path folder = fusion.home() / "order";
+};
+
+}  // namespace
+
+TEST_F(Manufacturing, PutsASetIntoOneFolder) {
+  ASSERT_EQ(write_file(folder / "bom/bom.csv", "an earlier set"), "");
+  ASSERT_EQ(write_file(folder / "assembly/old-pos-back.csv", "an earlier set"), "");
+  ASSERT_EQ(write_file(folder / "bom/costs.txt", "the caller's"), "");
+  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581"]})");
+  EXPECT_TRUE(set["success"].is_true()) << set;
+  EXPECT_TRUE(set["errorCode"].is_null());
+  EXPECT_EQ(json_text(set["files"]),
+            R"(["assembly/amp-cpl-jlcpcb.csv","assembly/amp-pos-back.csv","assembly/amp-pos-front.csv",)"
+            R"("bom/bom-digikey.csv","bom/bom-jlcpcb.csv","bom/bom-mouser.csv","bom/bom.csv","bom/costs.txt",)"
+            R"("bom/cpl-jlcpcb.csv","gerber/amp-gerbers.zip","ipc2581/amp.xml","odb/amp.odb.tgz"])");
+  EXPECT_GT(set["steps"]["silkPrep"]["moved"].as_int(), 0);
+  EXPECT_TRUE(set["mutated"].is_true());
+  EXPECT_GE(set["steps"]["bom"]["fittedParts"].as_int(), 4);
+
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_gerbers", "kind": "error",
+                                          "answer": {"success": false, "error": "CAM is busy"}})"));
+  const Json failed =
+      into_folder("export_manufacturing", R"({"silkPrep": false, "clean": false, "formats": ["step"]})");
+  EXPECT_EQ(failed["errorCode"], Json("manufacturing_incomplete"));
+  EXPECT_EQ(json_text(failed["issues"]),
+            R"([{"from":"export_gerbers","what":"CAM is busy"},)"
+            R"({"from":"export_step","what":"step is not a format here: odb or ipc2581"}])");
+  EXPECT_EQ(failed["files"], set["files"]);
+}
+
+TEST_F(Manufacturing, PoursAnewForEveryFormat) {
+  const std::string plane = R"(<signal name="GND"><polygon width="0.2" layer="1"><vertex x="1" y="1"/>
+<vertex x="39" y="1"/><vertex x="39" y="29"/><vertex x="1" y="29"/></polygon>)";
+  open("plane.brd", replace_all(design_board(), R"(<signal name="GND">)", plane));
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_gerbers", "kind": "error",
+      "answer": {"success": false, "error": "CAM is busy", "_hint": "by hand"}})"));
+  const Json set = program.run(
+      "export_manufacturing", *parse_json(R"({"expectDocument": "plane", "silkPrep": false, "formats": ["ipc2581"]})"));
+  EXPECT_TRUE(set["steps"]["ipc2581"]["path"].is_text()) << set;
+  EXPECT_FALSE(set["steps"]["ipc2581"].contains("warning")) << "of a pour without copper";
+  EXPECT_EQ(set["issues"][0]["_hint"], Json("by hand"));
+}
+
+TEST_F(Manufacturing, ARefusedSetLeavesTheEarlierOne) {
+  ASSERT_EQ(write_file(folder / "gerber/amp-gerbers.zip", "an earlier set"), "");
+  const Json refused =
+      program.run("export_manufacturing", Json::object({{"expectDocument", "anp"}, {"outputDir", path_text(folder)}}));
+  EXPECT_TRUE(refused["success"].is_false());
+  EXPECT_EQ(text("gerber/amp-gerbers.zip"), "an earlier set");
+}
+
+TEST_F(Manufacturing, ASetIsIncompleteWhenALineOfItsBillMixesOrderNumbers) {
+  std::string schematic = design_schematic();
+  for (const auto& [value, lcsc] : {std::pair("100n", "C1"), std::pair("1k", "C2")})
+    schematic =
+        replace_all(schematic, fill(R"(value="{}"/>)", {value}),
+                    fill(R"(value="{}"><attribute name="MPN" value="X"/><attribute name="LCSC" value="{}"/></part>)",
+                         {value, lcsc}));
+  open("mixed.sch", schematic);
+  open("mixed.brd", design_board());
+  const Json set =
+      program.run("export_manufacturing", Json::object({{"expectDocument", "mixed"}, {"silkPrep", false}}));
+  EXPECT_EQ(json_text(set["issues"]),
+            R"([{"from":"bom","what":"C1, R1 are one line of the bill, by their part number, )"
+            R"(but differ in lcsc: C1, C2"}])");
+}
+
+TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
+  // C1 and R1 have a mark each, and R1's value needs quoting.
+  const std::string board =
+      R"xml(<eagle version="9.6.2"><drawing><layers/><board><plain/><libraries><library name="parts">)xml" +
+      std::string(kDesignPackages) + R"xml(</library></libraries>
+<elements><element name="U1" library="parts" package="QFN" value="AMP" x="20" y="15"/>
+<element name="J1" library="parts" package="PIN" value="" x="5" y="5"/>
+<element name="C1" populate="no" library="parts" package="0603" value="100n" x="35" y="25"/>
+<element name="R1" library="parts" package="0603" value="3.5&quot; &amp; 1k" x="25.4" y="8" rot="MR90.5">
+<attribute value="TRUE" name="DNP"/></element></elements><signals/></board></drawing></eagle>)xml";
+  const std::string path = path_text(fusion.home() / "Main Board.rev.brd");
+  ASSERT_EQ(write_file(path, board), "");
+  fusion.control("open_document", Json::object({{"path", path}}));
+  const auto export_pos = [&](std::string_view args) {
+    Json all = *parse_json(args);
+    all.set("outputDir", path_text(folder));
+    all.set("expectDocument", "Main Board.rev");
+    return program.run("export_pos", all);
+  };
+
+  const Json csv = export_pos(R"({"smdOnly": true})");
+  EXPECT_EQ(json_text(csv["dnpLeftOut"]), R"(["C1","R1"])") << csv;
+  EXPECT_EQ(json_text(csv["parts"]), R"({"front":1,"back":0})");
+  EXPECT_EQ(text("Main_Board_rev-pos-front.csv"),
+            "Ref,Val,Package,PosX(mm),PosY(mm),Rot,Side\n\"U1\",\"AMP\",\"QFN\",20.0000,15.0000,0.00,top\n");
+
+  export_pos(R"({"excludeDnp": false, "side": "back", "units": "in", "fab": "JLCPCB"})");
+  EXPECT_EQ(text("Main_Board_rev-pos-back.csv"),
+            "Ref,Val,Package,PosX(in),PosY(in),Rot,Side\n"
+            "\"R1\",\"3.5\"\" & 1k\",\"0603\",1.0000,0.3150,90.50,bottom\n");
+  EXPECT_EQ(text("Main_Board_rev-cpl-jlcpcb.csv"),
+            "Designator,Mid X,Mid Y,Layer,Rotation\nC1,35.0000mm,25.0000mm,Top,0\nJ1,5.0000mm,5.0000mm,Top,0\n"
+            "R1,25.4000mm,8.0000mm,Bottom,90\nU1,20.0000mm,15.0000mm,Top,0\n");
+
+  export_pos(R"({"format": "ascii", "side": "top", "smdOnly": true})");
+  EXPECT_EQ(text("Main_Board_rev-pos-front.txt"),
+            "### Footprint positions, mm, front\n"
+            "# Ref     Val              Package                PosX       PosY       Rot  Side\n"
+            "U1        AMP              QFN                       20.0000    15.0000   0.00  top\n## End\n");
+
+  EXPECT_EQ(export_pos(R"({"format": "gerber"})")["errorCode"], Json("not_supported"));
+  EXPECT_EQ(export_pos(R"({"format": "CSV"})")["error"], Json("format is csv, ascii or gerber, not CSV"));
+}
+
+TEST_F(Manufacturing, TheBillFollowsTheVariant) {
+  std::string schematic =
+      replace_all(design_schematic(), "<variantdefs/>",
+                  R"(<variantdefs><variantdef name="Full" current="yes"/><variantdef name="Lite"/></variantdefs>)");
+  schematic = replace_all(schematic, R"(device="" value="1k"/>)",
+                          R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)");
+  for (const auto& [name, content] :
+       {std::pair("kit.sch", schematic),
+        std::pair("kit.brd", replace_all(design_board(), R"(name="J1")", R"(name="J1" populate="no")"))}) {
+    const std::string path = path_text(fusion.home() / name);
+    ASSERT_EQ(write_file(path, content), "");
+    fusion.control("open_document", Json::object({{"path", path}}));
+  }
+  const auto bom = [&](std::string_view args) {
+    Json all = *parse_json(args);
+    all.set("expectDocument", "kit");
+    return program.run("bom", all);
+  };
+  const Json full = bom(R"({"write": false})");
+  EXPECT_GT(full["fittedParts"].as_int(), 1) << full;
+  EXPECT_TRUE(full["files"][0].contains("text") && !full.contains("outputDir"));
+  const Json lite = bom(R"({"variant": "Lite", "boards": 10})");
+  EXPECT_EQ(lite["fittedParts"].as_int(), full["fittedParts"].as_int() - 1) << lite;
+  EXPECT_TRUE(lite["outputDir"].as_text().ends_with("/zurn-bom/kit"));
+  EXPECT_TRUE(std::filesystem::exists(lite["files"][0].as_text()));
+  EXPECT_EQ(json_text(bom(R"({"variant": "lite"})")["variants"]), R"(["Full","Lite"])");
+}
+
+TEST_F(Manufacturing, TheBillSaysWhenItCannotKnowWhatIsFitted) {
+  for (const char* reading : {"variants", "board_bom"}) {
+    HandlerContext context = busy_on(reading);
+    const Json bill = handle_bom(context, Json::object({{"expectDocument", "amp"}, {"write", false}}));
+    EXPECT_TRUE(bill["warning"].as_text().ends_with("busy")) << reading << bill;
+  }
+}

@@ -1,0 +1,85 @@
+#include <filesystem>
+#include <set>
+
+#include "bridge/exports/pcb_order.h"
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "tests/bridge/open_design.h"
+
+namespace {
+
+class PcbOrder : public OpenDesign {
+ protected:
+  std::set<std::string> files() const {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+      names.insert(entry.path().filename().string());
+    return names;
+  }
+  Json order(std::string_view more = "{}") const {
+    Json args = *parse_json(more);
+    args.set("outputDir", path_text(folder));
+    return run_with(args, "jlcpcb_order");
+  }
+
+  const std::filesystem::path folder = fusion.home() / "order";
+  const std::set<std::string> complete = {"amp-gerbers.zip", "bom.csv", "bom-jlcpcb.csv", "cpl-jlcpcb.csv"};
+};
+
+}  // namespace
+
+TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
+  const Json ready = order(R"({"lcscMissing": []})");
+  EXPECT_TRUE(ready["ready"].is_true()) << ready;
+  EXPECT_EQ(files(), complete);
+  EXPECT_EQ(ready["bomFiles"].size(), 3u);
+  EXPECT_EQ(ready["assemblyService"], Json("economic"));
+  EXPECT_EQ(json_text(ready["orderForm"]["dimensionsMm"]), "[40.0,30.0]");
+  EXPECT_EQ(ready["orderForm"]["outerCopperOz"], Json(1.0));
+  EXPECT_EQ(ready["orderForm"]["minHoleMm"], Json(1.0));
+
+  ASSERT_EQ(write_file(folder / "bom.csv", "an earlier order"), "");
+  EXPECT_TRUE(order()["success"].is_true());
+  EXPECT_NE(read_file(folder / "bom.csv").text, "an earlier order");
+
+  ASSERT_EQ(write_file(folder / "thesis.txt", "mine"), "");
+  EXPECT_EQ(order()["errorCode"], Json("folder_not_empty"));
+  EXPECT_EQ(files().size(), complete.size() + 1);
+}
+
+TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_gerbers", "kind": "error",
+                                          "answer": {"success": false, "error": "CAM is busy"}})"));
+  const Json answer = order(R"({"limits": {"minTrack": 0.5, "maxLayers": 1}, "lcscMissing": []})");
+  EXPECT_TRUE(answer["ready"].is_false());
+  std::string issues;
+  for (const Json& issue : answer["issues"].items()) issues += issue["what"].as_text() + "\n";
+  EXPECT_EQ(issues, "minTrack 0.25 mm against JLCPCB's 0.5 mm\nmaxLayers 2 against JLCPCB's 1\nCAM is busy\n")
+      << answer;
+  EXPECT_EQ(answer["bomFiles"].size(), 3u);
+}
+
+TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {
+  open("bare.brd", replace_all(design_board(), R"(<param name="mt)", R"(<param name="no)"));
+  const Json args = *parse_json(R"({"expectDocument": "bare", "lcscMissing": []})");
+  const Json unknown = program.run("jlcpcb_order", args);
+  EXPECT_TRUE(unknown["orderForm"]["outerCopperOz"].is_null() && unknown["ready"].is_false()) << unknown;
+  ASSERT_EQ(unknown["issues"].size(), 1u);
+  EXPECT_TRUE(contains(unknown["issues"][0]["what"].as_text(), "fusion_set_design_rules"));
+
+  program.run("set_design_rules", Json::object({{"druText", "mtCopper = 0.035mm 0.035mm\nmtIsolate = 1.53mm"}}));
+  const Json known = program.run("jlcpcb_order", args);
+  EXPECT_EQ(known["orderForm"]["outerCopperOz"], Json(1.0)) << known;
+  EXPECT_TRUE(known["ready"].is_true());
+}
+
+TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
+  HandlerContext context = program.context();
+  context.send_addin_commands_with([&](std::string_view command, const Json& args) {
+    if (command == "export_gerbers") open("other.brd", replace_all(design_board(), "U1", "U9"));
+    return program.context().addin(command, args);
+  });
+  handle_jlcpcb_order(context, Json::object({{"expectDocument", "amp"}, {"outputDir", path_text(folder)}}));
+  EXPECT_TRUE(files().contains("amp-gerbers.zip"));
+  EXPECT_TRUE(contains(read_file(folder / "cpl-jlcpcb.csv").text, "U1,"));
+}

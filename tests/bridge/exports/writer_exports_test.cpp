@@ -1,0 +1,93 @@
+// The open board as files for other tools.
+
+#include "bridge/exports/writer_exports.h"
+
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "tests/bridge/open_design.h"
+
+namespace {
+
+class WriterExports : public OpenDesign {
+ protected:
+  /// Into a folder that doesn't exist yet.
+  Json export_with(std::string_view verb, std::string_view more = "{}") const {
+    Json args = *parse_json(more);
+    args.set("outputDir", replace_all(folder, "/", "\\"));
+    return run_with(args, verb);
+  }
+
+  const std::string folder = path_text(fusion.home() / "fab" / "new");
+};
+
+std::string text_of(const Json& path) { return read_file(path.as_text()).text; }
+
+}  // namespace
+
+TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
+  const Json ipc = export_with("export_ipc2581");
+  EXPECT_EQ(ipc["path"], Json(folder + "/amp.xml")) << ipc;
+  EXPECT_EQ(ipc["components"], Json(6));
+  EXPECT_EQ(ipc["counts"]["components"], ipc["components"]);
+  EXPECT_TRUE(contains(text_of(ipc["path"]), "<IPC-2581 "));
+
+  const Json gencad = export_with("export_gencad");
+  EXPECT_EQ(gencad["path"], Json(folder + "/amp.cad")) << gencad;
+  EXPECT_TRUE(contains(text_of(gencad["path"]), "$HEADER"));
+
+  const Json unnamed = run("export_gencad", R"({"outputDir": ""})");
+  EXPECT_TRUE(unnamed["path"].as_text().ends_with("/zurn-gencad/amp.cad")) << unnamed;
+
+  ASSERT_EQ(write_file(folder + "/taken", "a file"), "");
+  const Json failed = run_with(Json::object({{"outputDir", folder + "/taken"}}), "export_gencad");
+  EXPECT_EQ(failed["errorCode"], Json("write_failed")) << failed;
+}
+
+TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
+  const Json dxf = export_with("export_dxf", R"({"layers": ["F.SilkS", "Edge.Cuts", "F.Cu", "X.Cu"], "units": "in"})");
+  std::string files;
+  for (const Json& file : dxf["files"].items()) {
+    files += replace_all(file["path"].as_text(), folder + "/", "") + " by " + file["writer"].as_text() + "\n";
+    EXPECT_TRUE(contains(text_of(file["path"]), "AC1009"));
+  }
+  EXPECT_EQ(files,
+            "amp-Edge_Cuts.dxf by zurn-eda-checks\namp-F_Cu.dxf by zurn-eda-checks\namp-F_SilkS.dxf by velquin\n")
+      << dxf;
+  EXPECT_EQ(dxf["notes"], *parse_json(R"([{"unknownLayers": ["X.Cu"]}])"));
+  EXPECT_EQ(dxf["units"], Json("in"));
+
+  const Json none = export_with("board_dxf", R"({"layers": []})");
+  EXPECT_TRUE(none["success"].is_false());
+  EXPECT_TRUE(none["files"].is_array() && !none.contains("errorCode")) << none;
+  EXPECT_EQ(export_with("board_dxf", R"({"layers": ["Nowhere"]})")["errorCode"], Json("invalid_layer"));
+}
+
+TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
+  HandlerContext context = busy_on("pour_state");
+  const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}, {"layers", Json::array({"F.Cu"})}});
+  EXPECT_EQ(handle_board_writer_export(context, "export_dxf", args)["error"], Json("busy"));
+}
+
+TEST_F(WriterExports, TellOfCopperOutsideTheStack) {
+  open("stray.brd", replace_all(design_board(), R"(<signal name="GND">)",
+                                R"(<signal name="GND"><wire x1="1" y1="1" x2="2" y2="1" width="0.2" layer="7"/>)"));
+  for (const char* verb : {"export_gencad", "net_lengths", "routing_state"}) {
+    const Json reply = program.run(verb, Json::object({{"expectDocument", "stray"}}));
+    EXPECT_TRUE(reply["copperWarning"].as_text().starts_with("Copper on layer 7")) << verb;
+  }
+}
+
+TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
+  const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
+  for (const char* reading : {"layer_stack", "pour_state"}) {
+    HandlerContext context = busy_on(reading);
+    EXPECT_EQ(handle_board_writer_export(context, "export_ipc2581", args)["error"], Json("busy")) << reading;
+  }
+  EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
+
+  open("plane.brd", replace_all(design_board(), R"(<signal name="GND">)",
+                                R"(<signal name="GND"><polygon width="0.2" layer="16"><vertex x="1" y="1"/>)"
+                                R"(<vertex x="39" y="1"/><vertex x="39" y="29"/></polygon>)"));
+  const Json unpoured = program.run("export_ipc2581", Json::object({{"expectDocument", "plane"}}));
+  EXPECT_TRUE(unpoured["warning"].as_text().starts_with("1 pour(s)")) << unpoured;
+}

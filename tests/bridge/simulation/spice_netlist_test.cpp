@@ -1,0 +1,72 @@
+#include "bridge/simulation/spice_netlist.h"
+
+#include <gtest/gtest.h>
+
+#include "bridge/common/refusal.h"
+#include "core/base/text.h"
+
+TEST(scan_netlist, TellsTheCircuitFromTheRest) {
+  const NetlistScan scan = scan_netlist(
+      "* EAGLE\r\n"
+      "_R7 N1 N2\n"
+      "  V_V1 IN GND 5 \n"
+      "R_R4 IN OUT\n* a remark in between\n+ 1k\n"
+      ".AC DEC 10\n+ 1 1MEG\n"
+      ".options reltol=1e-4\n"
+      ".control\nrun\nshell echo\n.endc\n"
+      ".subckt AMP a b\nRin a mid 1k\n.ends\n"
+      ".model QMOD NPN(BF=100)\n"
+      ".END\n");
+  EXPECT_EQ(scan.unmapped, std::vector<std::string>{"R7"});
+  EXPECT_EQ(scan.analyses, std::vector<std::string>{".AC DEC 10  1 1MEG"});
+  EXPECT_EQ(join(scan.body, "\n"),
+            "* EAGLE\nV_V1 IN GND 5\nR_R4 IN OUT  1k\n* a remark in between\n.options reltol=1e-4\n"
+            ".subckt AMP a b\nRin a mid 1k\n.ends\n.model QMOD NPN(BF=100)");
+  EXPECT_EQ(join(scan.nets, " "), "in out");
+  EXPECT_EQ(join(model_names(scan.body), " "), "qmod");
+
+  EXPECT_EQ(find_element(scan, "r4"), "R_R4 IN OUT  1k");
+  EXPECT_EQ(find_element(scan, "R_r4"), "R_R4 IN OUT  1k");
+  EXPECT_FALSE(find_element(scan, "4")) << "part of a name";
+  EXPECT_FALSE(find_element(scan, "Rin")) << "only in a subcircuit, where no command reaches it";
+}
+
+TEST(scan_netlist, FindsTheNetsOfEveryKindOfElement) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"R1 OUT 0 1k", "out"},
+      {"Q1 C B E QMOD", "c b e"},
+      {"M1 D G S B NMOS", "d g s b"},
+      {"X1 A B SUB", "a b"},
+      {"X1 A B SUB params: gain=2", "a b"},
+      {"X1", ""},
+      {"K1 L1 L2 0.99", ""},
+      {"E1 A 0 VALUE = {V(B)*2}", "a"},
+      {"R1 A;B C 1k", "a"},
+      {"R1 !RST +5V 1k", "!rst +5v"},
+      {"R1 a`b +5V 1k", "+5v"},
+  };
+  for (const auto& [element, nets] : cases)
+    EXPECT_EQ(join(scan_netlist(std::string("* title\n") + element).nets, " "), nets) << element;
+}
+
+TEST(scan_netlist, TakesTheFirstLineAsTheTitleUnlessItIsConnected) {
+  const NetlistScan titled = scan_netlist("Low pass filter\nV1 in 0 1\n");
+  EXPECT_EQ(titled.body[0], "* Low pass filter");
+  EXPECT_EQ(join(titled.nets, " "), "in");
+  EXPECT_EQ(scan_netlist("R1 in out 1k\nV1 in 0 1\n").elements.size(), 2u);
+}
+
+TEST(scan_netlist, LetsNoCommandIntoTheDeck) {
+  for (const std::string commands : {" *# shell calc", ";#shell calc", "µ#shell calc",
+                                     ".controlled\nshell calc\n.endcontrol", ".CONTROL;\nshell calc\n.endc"})
+    EXPECT_EQ(join(scan_netlist("* title\n" + commands + "\nR1 a 0 1k").body, "\n"), "* title\nR1 a 0 1k") << commands;
+}
+
+TEST(scan_netlist, SeesTheWordsThatNgspiceWillSee) {
+  // ngspice skips a carriage return within a line.
+  EXPECT_EQ(join(scan_netlist("* title\n.con\rtrol\n*\r#shell calc").body, "|"), "* title|.con|trol|*");
+  // Both end up as "*#shell": an element of an unused subcircuit, and a source that is rewritten.
+  for (const std::string element : {".subckt unused a b\nR#shell calc\n.ends", "E#shell calc 0 value={1}"})
+    EXPECT_THROW(scan_netlist("* title\n" + element), Refusal) << element;
+  EXPECT_EQ(join(scan_netlist("* title\nR1 RESET# 0 1k").nets, " "), "reset#");
+}
