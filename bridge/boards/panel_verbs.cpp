@@ -79,7 +79,7 @@ OpenedBoard open_panel(const std::string& path, const Json& plan, HandlerContext
 }
 
 Json handle_panelize(const Json& args, HandlerContext& context) {
-  const Json plan = handle_native_check(context, "panelize", args);
+  const Json plan = handle_native_check("panelize", args, context);
   if (!plan["success"].is_true() || args["dryRun"].is_true()) return plan;
   const Json board = read_open_board(args, plan, context);
   const std::string path = panel_path(args, board, plan, context);

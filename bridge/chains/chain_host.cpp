@@ -8,6 +8,7 @@
 #include "bridge/packages3d/make_package.h"
 #include "bridge/proving/prove_library.h"
 #include "bridge/reply.h"
+#include "bridge/verb_table.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
@@ -22,13 +23,13 @@
 
 namespace {
 
-Json build_library_3d(HandlerContext& context, const Json& args) {
+Json build_library_3d(const Json& args, HandlerContext& context) {
   Json attached = args;
   attached.set("async", false);
-  return handle_build_library_3d_start(context, attached);
+  return handle_build_library_3d_start(attached, context);
 }
 
-Json chain_addin_restart_info(HandlerContext& context, const Json& args) {
+Json chain_addin_restart_info(const Json& args, HandlerContext& context) {
   // Whatever the restart policy, a chain restarts only where its caller allows it: the user must get the notice.
   Json asking = args;
   asking.set("userDecides", true);
@@ -38,15 +39,15 @@ Json chain_addin_restart_info(HandlerContext& context, const Json& args) {
 }
 
 /// Past the gates: a banner is no reason to start Fusion, let alone to restart it.
-Json activity_banner(HandlerContext& context, const Json& args) {
+Json activity_banner(const Json& args, HandlerContext& context) {
   return addin_probe(context, "activity_banner", args, 20);
 }
 
-Json start(HandlerContext& context, const Json&) { return handle_start(context); }
+Json start(const Json&, HandlerContext& context) { return handle_start(context); }
 
 struct ChainStep {
   std::string_view name;
-  Json (*run)(HandlerContext& context, const Json& args);
+  VerbHandler run;
 };
 
 constexpr ChainStep kChainSteps[] = {
@@ -76,7 +77,7 @@ class ProgramChainHost final : public ChainHost {
     if (step == std::end(kChainSteps) || owned_by_sidecar(program_->settings_dir, "addinOwner"))
       return sidecar_forward(*program_, name, args, caller_, budget_seconds);
     try {
-      return with_context(step->run, args);
+      return with_context([&](HandlerContext& context) { return step->run(args, context); });
     } catch (const std::exception& error) {
       return failure("internal_error", fill("{} failed inside the program: {}", {name, error.what()}));
     }

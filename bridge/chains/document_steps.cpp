@@ -45,7 +45,7 @@ std::vector<std::string> close_what_runs_left(HandlerContext& context) {
 
 }  // namespace
 
-Json chain_docs_open(HandlerContext& context, const Json&) {
+Json chain_docs_open(const Json&, HandlerContext& context) {
   const Json answer = addin_post(context, "document_info", Json::object(), 15);
   std::vector<std::string> names;
   for (const Json& document : answer["data"]["openDocuments"].items())
@@ -56,14 +56,14 @@ Json chain_docs_open(HandlerContext& context, const Json&) {
   return reply;
 }
 
-Json chain_close_docs_since(HandlerContext& context, const Json& args) {
+Json chain_close_docs_since(const Json& args, HandlerContext& context) {
   if (!addin_is_there(context)) return success({{"closed", Json::array()}, {"why", kAddinSilent}});
   const EditorTurn turn;  // what another request is working with is new, too
   return success(
       {{"closed", mint_close_scratch_docs(context, arg_str_list(args, "before"), arg_str_list(args, "keep"))}});
 }
 
-Json chain_close_bridge_doc(HandlerContext& context, const Json& args) {
+Json chain_close_bridge_doc(const Json& args, HandlerContext& context) {
   if (!addin_is_there(context)) return success({{"closed", false}, {"why", kAddinSilent}});
   const std::string name = text_arg(args, "name");
   if (name.empty()) return success({{"closed", false}, {"why", "no name"}});
@@ -81,12 +81,12 @@ Json chain_close_bridge_doc(HandlerContext& context, const Json& args) {
   return success({{"closed", false}, {"why", "it may hold changes of the user's"}});
 }
 
-Json chain_activate_document(HandlerContext& context, const Json& args) {
+Json chain_activate_document(const Json& args, HandlerContext& context) {
   if (!addin_is_there(context)) return failure("addin_not_answering", kAddinSilent);
   return context.addin("activate_document", args);
 }
 
-Json chain_sweep_orphans(HandlerContext& context, const Json&) {
+Json chain_sweep_orphans(const Json&, HandlerContext& context) {
   const std::vector<std::string> orphans = unswept_orphans(context.host());
   if (orphans.empty()) return success({{"swept", 0}});
   if (!addin_app_state_quick(context, 1)) return success({{"swept", 0}, {"why", kAddinSilent}});

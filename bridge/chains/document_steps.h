@@ -7,16 +7,16 @@
 class HandlerContext;
 
 /// {"documents": their names, sorted}; with `why` when Fusion didn't tell.
-Json chain_docs_open(HandlerContext& context, const Json& args);
+Json chain_docs_open(const Json& args, HandlerContext& context);
 
 /// Closes scratch documents and those that aren't in args.before, but none in args.keep: {"closed": names}.
-Json chain_close_docs_since(HandlerContext& context, const Json& args);
+Json chain_close_docs_since(const Json& args, HandlerContext& context);
 
 /// Closes the library args.name once Fusion's uploads are through, unless somebody has changed it: {"closed"}.
-Json chain_close_bridge_doc(HandlerContext& context, const Json& args);
+Json chain_close_bridge_doc(const Json& args, HandlerContext& context);
 
 /// The add-in's answer, or a failure when there is no add-in to ask.
-Json chain_activate_document(HandlerContext& context, const Json& args);
+Json chain_activate_document(const Json& args, HandlerContext& context);
 
 /// Closes the scratch documents of runs that died with an earlier process, once for each run: {"swept", "closed"}.
-Json chain_sweep_orphans(HandlerContext& context, const Json& args);
+Json chain_sweep_orphans(const Json& args, HandlerContext& context);

@@ -103,7 +103,7 @@ std::optional<Json> add_bodies(CheckRun& run) {
 }
 
 std::optional<Json> require_bodies(CheckRun& run) {
-  Json bodies = handle_bodies(run.context, run.args);
+  Json bodies = handle_bodies(run.args, run.context);
   if (!bodies["success"].is_true()) return bodies;
   run.input.set("bodies", std::move(bodies));
   return {};

@@ -7,15 +7,13 @@
 namespace {
 
 Json native_check(const Json& args, HandlerContext& context) {
-  return handle_native_check(context, context.verb, args);
+  return handle_native_check(context.verb, args, context);
 }
-
-Json silkscreen_prep(const Json& args, HandlerContext& context) { return handle_silkscreen_prep(context, args); }
 
 }  // namespace
 
 VerbTable check_verbs() {
-  VerbTable verbs = {{.name = "silkscreen_prep", .handler = silkscreen_prep}};
+  VerbTable verbs = {{.name = "silkscreen_prep", .handler = handle_silkscreen_prep}};
   for (const std::string_view name : native_check_verbs()) verbs.push_back({.name = name, .handler = native_check});
   return verbs;
 }

@@ -76,8 +76,8 @@ void address_result(const Json& live, Json& result) {
 
 }  // namespace
 
-Json handle_native_check(HandlerContext& context, std::string_view check, const Json& args) {
-  if (!args.is_object()) return handle_native_check(context, check, Json::object());
+Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
+  if (!args.is_object()) return handle_native_check(check, Json::object(), context);
   Json live = live_module_call(context, "check_inputs", args);
   if (!live["success"].is_true()) return live;
 

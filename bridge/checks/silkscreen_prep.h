@@ -7,7 +7,7 @@ class HandlerContext;
 
 /// Moves the designators that lie on pads (not with `moveText` false or `dryRun`
 /// true), and lists loose silkscreen that lies off the board.
-Json handle_silkscreen_prep(HandlerContext& context, const Json& args);
+Json handle_silkscreen_prep(const Json& args, HandlerContext& context);
 
 /// The loose wires, texts, circles and rectangles on the silkscreen that lie wholly
 /// outside the box around the outline: [{kind, x, y}]. `board_source` is EAGLE XML.

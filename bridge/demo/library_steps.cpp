@@ -59,7 +59,7 @@ DemoStepEnd stage_own_library(DemoRun& run) {
 }
 
 Json open_library(DemoRun& run) {
-  return handle_open_lbr(run.context, Json::object({{"filePath", run.state.library_path}}));
+  return handle_open_lbr(Json::object({{"filePath", run.state.library_path}}), run.context);
 }
 
 struct Binding {
@@ -111,7 +111,7 @@ void show_package_generator(DemoRun& run, const DemoStep& step) {
   demo_step_screenshot(run, step);
   run_package_model(context, "finish");
   sleep_secs(2);
-  dismiss_blocking_dialogs(context);
+  dismiss_blocking_dialogs(Json::object(), context);
   close_unless_work(generator, context.addin_call());
   sleep_secs(1);
 }

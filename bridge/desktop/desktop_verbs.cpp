@@ -53,13 +53,11 @@ Json window_info(const Json&, HandlerContext& context) {
 }
 
 Json dismiss_dialogs(const Json& args, HandlerContext& context) {
-  const Json reply = dismiss_blocking_dialogs(context, args);
+  const Json reply = dismiss_blocking_dialogs(args, context);
   // While packages are on their way to the hub, the taskbar says so.
   if (const Json* uploading = reply.find("uploadStillActive")) taskbar_flash(context, uploading->is_true(), 100);
   return reply;
 }
-
-Json take_screenshot_of_fusion(const Json& args, HandlerContext& context) { return screenshot_fusion(context, args); }
 
 Json dismiss_recovery(const Json&, HandlerContext& context) {
   const RecoveryDismissal result = handle_dismiss_recovery(context, 5);
@@ -76,8 +74,6 @@ Json relocate_recovery(const Json&, HandlerContext& context) {
                    "Files are moved to ~/.zurn/recovery/fusion/<stamp>/, never deleted. fusion_start does this by "
                    "itself before every launch."}});
 }
-
-Json notify_owner(const Json& args, HandlerContext& context) { return handle_notify_owner(context, args); }
 
 // Clicks and keys
 
@@ -202,9 +198,9 @@ VerbTable desktop_verbs() {
       {.name = "dismiss_blocking_dialogs", .handler = dismiss_dialogs},
       {.name = "dismiss_recovery", .handler = dismiss_recovery},
       {.name = "foreground", .handler = foreground},
-      {.name = "notify_owner", .handler = notify_owner},
+      {.name = "notify_owner", .handler = handle_notify_owner},
       {.name = "relocate_recovery", .handler = relocate_recovery},
-      {.name = "screenshot_fusion", .handler = take_screenshot_of_fusion, .owner = "addinOwner"},
+      {.name = "screenshot_fusion", .handler = screenshot_fusion, .owner = "addinOwner"},
       {.name = "send_key", .handler = send_key},
       {.name = "window_info", .handler = window_info},
   };

@@ -113,4 +113,4 @@ Json bom(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-Json handle_bom(HandlerContext& context, const Json& args) { return refuses<bom>(args, context); }
+Json handle_bom(const Json& args, HandlerContext& context) { return refuses<bom>(args, context); }

@@ -6,4 +6,4 @@
 class HandlerContext;
 
 /// Works the bill out and writes the files to order with (not with `write` false).
-Json handle_bom(HandlerContext& context, const Json& args);
+Json handle_bom(const Json& args, HandlerContext& context);

@@ -11,22 +11,24 @@
 namespace {
 
 Json writer_export(const Json& args, HandlerContext& context) {
-  return handle_board_writer_export(context, context.verb, args);
+  return handle_board_writer_export(context.verb, args, context);
 }
 
 Json export_bom(const Json& args, HandlerContext& context) { return live_module_call(context, "board_bom", args); }
 
 Json export_odb(const Json& args, HandlerContext& context) { return live_module_call(context, "export_odb", args); }
 
-Json jlcpcb_order(const Json& args, HandlerContext& context) { return handle_jlcpcb_order(context, args); }
-
 }  // namespace
 
 VerbTable export_verbs() {
   return {
-      {.name = "board_dxf", .handler = writer_export},     {.name = "export_bom", .handler = export_bom},
-      {.name = "export_gencad", .handler = writer_export}, {.name = "export_ipc2581", .handler = writer_export},
-      {.name = "export_odb", .handler = export_odb},       {.name = "export_pdf", .handler = export_pdf},
-      {.name = "jlcpcb_order", .handler = jlcpcb_order},   {.name = "project_snapshot", .handler = project_snapshot},
+      {.name = "board_dxf", .handler = writer_export},
+      {.name = "export_bom", .handler = export_bom},
+      {.name = "export_gencad", .handler = writer_export},
+      {.name = "export_ipc2581", .handler = writer_export},
+      {.name = "export_odb", .handler = export_odb},
+      {.name = "export_pdf", .handler = export_pdf},
+      {.name = "jlcpcb_order", .handler = handle_jlcpcb_order},
+      {.name = "project_snapshot", .handler = project_snapshot},
   };
 }

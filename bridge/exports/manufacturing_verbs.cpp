@@ -89,7 +89,7 @@ class ManufacturingSet {
       : context_(context), document_(expect_document), folder_(std::move(folder)) {}
 
   void tidy_silkscreen() {
-    const Json answer = handle_silkscreen_prep(context_, Json::object({{"expectDocument", document_}}));
+    const Json answer = handle_silkscreen_prep(Json::object({{"expectDocument", document_}}), context_);
     if (answer["success"].is_false()) add_issue("silkscreen_prep", answer["error"]);
     Json record = Json::object();
     for (const std::string_view key : {"moved", "before", "after", "stillOnPads"}) record.set(key, answer[key]);
@@ -112,13 +112,13 @@ class ManufacturingSet {
   void write_placement() {
     Json request = request_for("assembly");
     request.set("fab", "jlcpcb");
-    const Json answer = handle_export_pos(context_, request);
+    const Json answer = handle_export_pos(request, context_);
     if (!answer["success"].is_true()) add_issue("export_pos", answer["error"]);
     if (answer.contains("warning")) add_issue("export_pos", answer["warning"]);
   }
 
   void write_bill() {
-    const Json answer = handle_bom(context_, request_for("bom"));
+    const Json answer = handle_bom(request_for("bom"), context_);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
     if (answer.contains("warning")) add_issue("bom", answer["warning"]);
     for (const Json& mixed : answer["checks"]["inconsistent"].items())
@@ -149,7 +149,7 @@ class ManufacturingSet {
       // The writer takes the pours as they are, and they may be older than the last via.
       const Json poured = live_module_call(context_, "pour_for_export", Json::object({{"expectDocument", document_}}));
       if (!poured["success"].is_true()) return poured;
-      return handle_board_writer_export(context_, "export_ipc2581", request_for(format));
+      return handle_board_writer_export("export_ipc2581", request_for(format), context_);
     }
     if (format != "odb")
       return Json::object({{"success", false}, {"error", fill("{} is not a format here: odb or ipc2581", {format})}});
@@ -201,13 +201,10 @@ Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
                        {"_hint", has_board ? kHint : kNoBoardHint}});
 }
 
-Json export_pos(const Json& args, HandlerContext& context) { return handle_export_pos(context, args); }
-Json bom(const Json& args, HandlerContext& context) { return handle_bom(context, args); }
-
 }  // namespace
 
 VerbTable manufacturing_verbs() {
-  return {{.name = "bom", .handler = bom},
+  return {{.name = "bom", .handler = handle_bom},
           {.name = "export_manufacturing", .handler = handle_export_manufacturing},
-          {.name = "export_pos", .handler = export_pos}};
+          {.name = "export_pos", .handler = handle_export_pos}};
 }

@@ -91,7 +91,7 @@ std::string limit_text(const Json& finding) {
 Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
   Json request = args;
   request.set("vendor", "jlcpcb");
-  Json fab = handle_native_check(context, "fab_check", request);
+  Json fab = handle_native_check("fab_check", request, context);
   if (fab["success"].is_false()) issues.add("fab_check", fab["error"]);
   for (const Json& finding : fab["outsideLimits"].items())
     issues.list.push_back(Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}}));
@@ -99,7 +99,7 @@ Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
 }
 
 Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
-  Json assembly = handle_native_check(context, "assembly_check", args);
+  Json assembly = handle_native_check("assembly_check", args, context);
   if (!assembly["service"].is_null()) return assembly;
   if (assembly["success"].is_false()) issues.add("assembly_check", assembly["error"]);
   for (const Json& rule : assembly["economic"]["rules"].items())
@@ -191,7 +191,7 @@ Json order_form(const Json& board, const Json& stack, const Json& measured) {
 
 }  // namespace
 
-Json handle_jlcpcb_order(HandlerContext& context, const Json& args) {
+Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
   const std::string document = text_arg(board, "documentName", "board");

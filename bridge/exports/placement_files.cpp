@@ -211,4 +211,4 @@ Json export_pos(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-Json handle_export_pos(HandlerContext& context, const Json& args) { return refuses<export_pos>(args, context); }
+Json handle_export_pos(const Json& args, HandlerContext& context) { return refuses<export_pos>(args, context); }

@@ -6,4 +6,4 @@
 class HandlerContext;
 
 /// Writes a file for each side, and with `fab` "jlcpcb" that service's placement list.
-Json handle_export_pos(HandlerContext& context, const Json& args);
+Json handle_export_pos(const Json& args, HandlerContext& context);

@@ -154,7 +154,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
 
 }  // namespace
 
-Json handle_board_writer_export(HandlerContext& context, std::string_view verb, const Json& args) {
+Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
   Json reply = verb == "export_ipc2581"  ? export_ipc2581(context, args, board)

@@ -8,4 +8,4 @@
 class HandlerContext;
 
 /// `verb` is "export_ipc2581", "export_gencad" or "board_dxf".
-Json handle_board_writer_export(HandlerContext& context, std::string_view verb, const Json& args);
+Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context);

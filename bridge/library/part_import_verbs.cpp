@@ -54,7 +54,7 @@ Json bind_body(HandlerContext& context, const std::string& library, const std::s
          {"error", "no component in this import: the 3D package binds through a component (pass symbolSpec)"}});
   const LongOperation operation("fusion_import_part");
   return handle_bind_library_3d(
-      context, Json::object({{"libraryPath", library}, {"stepPath", step}, {"deviceset", component}, {"force", true}}));
+      Json::object({{"libraryPath", library}, {"stepPath", step}, {"deviceset", component}, {"force", true}}), context);
 }
 
 /// Adds what became of the body to the written library's answer.

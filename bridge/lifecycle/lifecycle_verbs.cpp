@@ -28,12 +28,9 @@ Json readiness(const Json& args, HandlerContext& context) {
 }
 
 Json start(const Json&, HandlerContext& context) { return handle_start(context); }
-Json stop(const Json& args, HandlerContext& context) { return handle_stop(context, args); }
-Json kill(const Json& args, HandlerContext& context) { return handle_kill(context, args); }
-Json restart_for_addin(const Json& args, HandlerContext& context) { return handle_restart_for_addin(context, args); }
 
 Json close(const Json& args, HandlerContext& context) {
-  Json reply = handle_stop(context, args);
+  Json reply = handle_stop(args, context);
   reply.set("aliasOf", "fusion_stop");
   return reply;
 }
@@ -62,19 +59,17 @@ Json addin_status_verb(const Json&, HandlerContext& context) {
   return reply;
 }
 
-Json plan_import(const Json& args, HandlerContext& context) { return handle_plan_library_import(context, args); }
-
 }  // namespace
 
 VerbTable lifecycle_verbs() {
   return {
       {.name = "addin_status", .handler = addin_status_verb, .timed = false},
       {.name = "close", .handler = close, .owner = "addinOwner"},
-      {.name = "kill", .handler = kill, .owner = "addinOwner"},
-      {.name = "plan_library_import", .handler = plan_import, .timed = false},
+      {.name = "kill", .handler = handle_kill, .owner = "addinOwner"},
+      {.name = "plan_library_import", .handler = handle_plan_library_import, .timed = false},
       {.name = "readiness", .handler = readiness, .timed = false},
-      {.name = "restart_for_addin", .handler = restart_for_addin, .owner = "addinOwner"},
+      {.name = "restart_for_addin", .handler = handle_restart_for_addin, .owner = "addinOwner"},
       {.name = "start", .handler = start},
-      {.name = "stop", .handler = stop, .owner = "addinOwner"},
+      {.name = "stop", .handler = handle_stop, .owner = "addinOwner"},
   };
 }

@@ -120,7 +120,7 @@ class Publishing {
   bool open_library() {
     const std::vector<Json> copies = copies_of_file(app_state());
     if (copies.size() == 1 && copies.front()["asOpened"].is_true()) return true;
-    const Json opened = handle_open_lbr(context_, Json::object({{"filePath", path_}}));
+    const Json opened = handle_open_lbr(Json::object({{"filePath", path_}}), context_);
     const bool is_open = opened["success"].is_true();
     reply_.set("reopened", is_open);
     if (!is_open)
@@ -190,7 +190,7 @@ class Publishing {
 
 }  // namespace
 
-Json publish_library_to_cloud(HandlerContext& context, const Json& args) {
+Json publish_library_to_cloud(const Json& args, HandlerContext& context) {
   const std::optional<std::string> path = arg_path(args, "libraryPath");
   if (!path) return Json::object({{"success", false}, {"error", "libraryPath required"}});
   return Publishing(context, *path, args).run();

@@ -7,4 +7,4 @@ class HandlerContext;
 
 /// Reads args.libraryPath, folder and name. `success` is false only without a path:
 /// `saved` and `error` tell how it went. Nothing in the cloud is replaced.
-Json publish_library_to_cloud(HandlerContext& context, const Json& args);
+Json publish_library_to_cloud(const Json& args, HandlerContext& context);

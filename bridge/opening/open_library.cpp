@@ -229,7 +229,7 @@ void remember(const HandlerContext& context, const std::string& path) {
 
 }  // namespace
 
-Json handle_open_lbr(HandlerContext& context, const Json& args) {
+Json handle_open_lbr(const Json& args, HandlerContext& context) {
   const LibraryFile library(arg_str(args, {"filePath", "lbrPath", "libraryPath", "path"}).value_or(""));
   if (trim(library.path).empty()) return no_path(args);
   const lbr::LbrPreflightReport report = lbr::lbr_preflight(library.path);

@@ -8,4 +8,4 @@ class HandlerContext;
 /// The answer of fusion_open_lbr, whose `success` and `error` tell how it went. The
 /// library's path is args.filePath, lbrPath, libraryPath or path. What Fusion would
 /// reject never reaches it, and older copies of the library are closed first.
-Json handle_open_lbr(HandlerContext& context, const Json& args);
+Json handle_open_lbr(const Json& args, HandlerContext& context);

@@ -6,18 +6,12 @@
 #include "bridge/opening/schematic_of_design.h"
 #include "bridge/verbs.h"
 
-namespace {
-
-Json open_lbr(const Json& args, HandlerContext& context) { return handle_open_lbr(context, args); }
-
-}  // namespace
-
 VerbTable opening_verbs() {
   return {
       {.name = "aps_open", .handler = handle_aps_open, .owner = "addinOwner"},
       {.name = "new_electronics_from_eagle", .handler = handle_new_electronics_from_eagle},
       {.name = "open_cloud_file", .handler = handle_open_cloud_file, .owner = "addinOwner"},
-      {.name = "open_lbr", .handler = open_lbr, .dialogs = DialogCheck::errors, .estimate = "open_lbr"},
+      {.name = "open_lbr", .handler = handle_open_lbr, .dialogs = DialogCheck::errors, .estimate = "open_lbr"},
       {.name = "schematic", .handler = handle_schematic, .owner = "addinOwner"},
   };
 }

@@ -49,7 +49,7 @@ void note_import(const Json& result, Json& steps) {
 
 }  // namespace
 
-Json handle_attach_3d_package(HandlerContext& context, const Json& args) {
+Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "filePath"), model = arg_path(args, "modelPath");
   const std::string& package = args["packageName"].as_text();
   if (!library || !model) return failure_without_code(text("no_paths"), {{"_hint", text("no_paths_hint")}});
@@ -58,7 +58,7 @@ Json handle_attach_3d_package(HandlerContext& context, const Json& args) {
 
   const EditorTurn turn;
   Json steps = Json::array();
-  const Json opened = handle_open_lbr(context, Json::object({{"filePath", *library}}));
+  const Json opened = handle_open_lbr(Json::object({{"filePath", *library}}), context);
   if (!opened["success"].is_true()) return stage_failed(stage_error("open_lbr", opened), steps);
   steps.push_back("open_lbr: ok (library active)");
   sleep_secs(1);

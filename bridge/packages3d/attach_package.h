@@ -6,4 +6,4 @@
 class HandlerContext;
 
 /// The answer of fusion_attach_3d_package. Ends with Fusion's Save dialog up, which the caller confirms.
-Json handle_attach_3d_package(HandlerContext& context, const Json& args);
+Json handle_attach_3d_package(const Json& args, HandlerContext& context);

@@ -61,7 +61,7 @@ std::string mint(HandlerContext& context, const std::string& library, const std:
                  const std::string& component, const std::string& footprint) {
   const std::string source = library_beginning_with(context, library, footprint);
   Json minted = handle_make_3d_package(
-      context, Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}));
+      Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}), context);
   check_error_dialog(minted, context);
   if (minted["wip_urn"].as_text().empty())
     fail("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
@@ -95,7 +95,7 @@ Json write_binding(const std::string& library, const std::string& component, con
 Json reopen(HandlerContext& context, const std::string& library, const std::string& component, const std::string& urn,
             const Json& copy) {
   sleep_secs(1);
-  const Json opened = handle_open_lbr(context, Json::object({{"filePath", library}}));
+  const Json opened = handle_open_lbr(Json::object({{"filePath", library}}), context);
   if (opened["success"].is_true())
     return success({{"wip_urn", urn},
                     {"mutatedInput", true},
@@ -145,4 +145,4 @@ std::string bound_design_name(std::string_view component) {
   return fill("ZURN-{}-3D", {first_chars(file_word(component), 40)});
 }
 
-Json handle_bind_library_3d(HandlerContext& context, const Json& args) { return refuses<bind_library>(args, context); }
+Json handle_bind_library_3d(const Json& args, HandlerContext& context) { return refuses<bind_library>(args, context); }

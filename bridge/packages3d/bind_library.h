@@ -10,4 +10,4 @@ std::string bound_design_name(std::string_view component);
 
 /// The answer of fusion_bind_library_3d. Mints args.stepPath for args.deviceset, writes the
 /// binding into the file args.libraryPath, and opens that anew.
-Json handle_bind_library_3d(HandlerContext& context, const Json& args);
+Json handle_bind_library_3d(const Json& args, HandlerContext& context);

@@ -197,7 +197,7 @@ Json bodies_reply(const Json& model_3d, const Json& board) {
        {"_hint", list.suspect.empty() ? kHint : kSuspectHint}});
 }
 
-Json handle_bodies(HandlerContext& context, const Json& args) {
+Json handle_bodies(const Json& args, HandlerContext& context) {
   const Json board = read_board(context, args);
   if (!board["success"].is_true()) return board;
 

@@ -6,7 +6,7 @@
 class HandlerContext;
 
 /// Shows the design's 3D board for the reading, and the 2D board again afterwards.
-Json handle_bodies(HandlerContext& context, const Json& args);
+Json handle_bodies(const Json& args, HandlerContext& context);
 
 /// The answer made of what fusion/packages3d/board_bodies.py read and of the board
 /// model, which knows each part's side, place and pads.

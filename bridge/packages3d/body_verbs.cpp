@@ -4,13 +4,6 @@
 #include "bridge/packages3d/generate_body.h"
 #include "bridge/verbs.h"
 
-namespace {
-
-Json bodies(const Json& args, HandlerContext& context) { return handle_bodies(context, args); }
-Json generate_body(const Json& args, HandlerContext& context) { return handle_generate_body(context, args); }
-
-}  // namespace
-
 VerbTable body_verbs() {
-  return {{.name = "bodies", .handler = bodies}, {.name = "generate_body", .handler = generate_body}};
+  return {{.name = "bodies", .handler = handle_bodies}, {.name = "generate_body", .handler = handle_generate_body}};
 }

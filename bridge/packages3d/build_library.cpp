@@ -56,7 +56,7 @@ class LibraryBuild {
       if (const std::string problem = write_bindings(); !problem.empty()) return not_bound(problem);
       bound = target_;
       if (!args_["openWhenDone"].is_false())
-        opened = handle_open_lbr(context_, Json::object({{"filePath", target_}}))["success"].is_true();
+        opened = handle_open_lbr(Json::object({{"filePath", target_}}), context_)["success"].is_true();
     }
     const std::size_t total = args_["parts"].size();
     const std::string hint =

@@ -26,7 +26,7 @@ Json build_library_3d_worker(HandlerContext& context, const Json& args, const Bu
 
 /// The answer of fusion_build_library_3d: the id of a run that goes on in the background, or
 /// with args.async false the worker's answer. Either shows its progress in Fusion's banner.
-Json handle_build_library_3d_start(HandlerContext& context, const Json& args);
+Json handle_build_library_3d_start(const Json& args, HandlerContext& context);
 
 /// For start-up: no build outlives the program, and one that it left in flight would keep captures refused.
 void forget_builds_in_flight(const std::filesystem::path& settings_dir);

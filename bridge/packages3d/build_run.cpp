@@ -168,7 +168,7 @@ class BuildInFlight {
 
 void forget_builds_in_flight(const std::filesystem::path& settings_dir) { remove_entry(settings_dir / kBuildsFile); }
 
-Json handle_build_library_3d_start(HandlerContext& context, const Json& args) {
+Json handle_build_library_3d_start(const Json& args, HandlerContext& context) {
   if (args["async"].is_false() || args["parts"].items().empty()) return build_now(context, args);
   BuildInFlight build(context, args);
   if (const std::string problem = build.announce(); !problem.empty()) return run_not_recorded(problem);

@@ -29,7 +29,7 @@ std::string step_path(HandlerContext& context, const Json& args, const std::stri
 
 }  // namespace
 
-Json handle_generate_body(HandlerContext& context, const Json& args) {
+Json handle_generate_body(const Json& args, HandlerContext& context) {
   Json body = run_engine("generate_body", Json::object({{"args", args}}));
   if (!body["success"].is_true()) return body;
   const std::string path = step_path(context, args, body["family"].as_text());

@@ -6,4 +6,4 @@
 class HandlerContext;
 
 /// Writes the body as a STEP file.
-Json handle_generate_body(HandlerContext& context, const Json& args);
+Json handle_generate_body(const Json& args, HandlerContext& context);

@@ -93,7 +93,7 @@ class Mint {
 
  private:
   void start_generator() {
-    const Json opened = handle_open_lbr(context_, Json::object({{"filePath", request_.library}}));
+    const Json opened = handle_open_lbr(Json::object({{"filePath", request_.library}}), context_);
     if (!opened["success"].is_true()) throw Refusal{failure_without_code(stage_error("open_lbr", opened))};
     sleep_secs(1);
     const FrontDocument earlier = front_document(context_);
@@ -265,7 +265,7 @@ Json make_package(HandlerContext& context, const Json& args, AfterFailure after_
 
 }  // namespace
 
-Json handle_make_3d_package(HandlerContext& context, const Json& args) {
+Json handle_make_3d_package(const Json& args, HandlerContext& context) {
   return make_package(context, args, AfterFailure::leave_design);
 }
 

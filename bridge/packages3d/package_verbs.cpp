@@ -10,11 +10,6 @@
 
 namespace {
 
-template <Json (*handle)(HandlerContext&, const Json&)>
-Json as_a_verb(const Json& args, HandlerContext& context) {
-  return handle(context, args);
-}
-
 Verb long_work_in_fusion(std::string_view name, VerbHandler handler) {
   return {
       .name = name, .handler = handler, .owner = "addinOwner", .long_operation = true, .dialogs = DialogCheck::errors};
@@ -24,11 +19,11 @@ Verb long_work_in_fusion(std::string_view name, VerbHandler handler) {
 
 VerbTable package_verbs() {
   return {
-      long_work_in_fusion("add_body", as_a_verb<handle_attach_3d_package>),  // the checks call it so
-      long_work_in_fusion("attach_3d_package", as_a_verb<handle_attach_3d_package>),
-      long_work_in_fusion("bind_library_3d", as_a_verb<handle_bind_library_3d>),
-      long_work_in_fusion("build_library_3d", as_a_verb<handle_build_library_3d_start>),
-      long_work_in_fusion("make_3d_package", as_a_verb<handle_make_3d_package>),
-      long_work_in_fusion("show_3d_package", as_a_view<as_a_verb<handle_show_3d_package>>),
+      long_work_in_fusion("add_body", handle_attach_3d_package),  // the checks call it so
+      long_work_in_fusion("attach_3d_package", handle_attach_3d_package),
+      long_work_in_fusion("bind_library_3d", handle_bind_library_3d),
+      long_work_in_fusion("build_library_3d", handle_build_library_3d_start),
+      long_work_in_fusion("make_3d_package", handle_make_3d_package),
+      long_work_in_fusion("show_3d_package", as_a_view<handle_show_3d_package>),
   };
 }

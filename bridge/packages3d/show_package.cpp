@@ -56,7 +56,7 @@ std::optional<std::string> footprint_xml(const Json& args, const Wanted& wanted)
 
 Json attach(HandlerContext& context, const Wanted& wanted) {
   Json reply = handle_attach_3d_package(
-      context, Json::object({{"filePath", wanted.library}, {"modelPath", wanted.model}, {"packageName", wanted.name}}));
+      Json::object({{"filePath", wanted.library}, {"modelPath", wanted.model}, {"packageName", wanted.name}}), context);
   dialog_report(reply, context);
   // The model is on its footprint, but nothing is bound before the caller has confirmed Fusion's Save dialog.
   if (reply["success"].is_true() || has_3d_package(wanted.library))
@@ -77,7 +77,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   const std::string footprint = resolve_library_name(wanted.name, "pac", wanted.library).name;
   const bool is_bound = has_3d_package(wanted.library, footprint);
   const std::string source = is_bound ? library_beginning_with(context, wanted.library, footprint) : wanted.library;
-  const Json opened = handle_open_lbr(context, Json::object({{"filePath", source}}));
+  const Json opened = handle_open_lbr(Json::object({{"filePath", source}}), context);
   if (!opened["success"].is_true()) return failure_without_code(stage_error("open_lbr", opened));
   if (!is_bound)
     return failure_without_code(
@@ -99,7 +99,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
 
 }  // namespace
 
-Json handle_show_3d_package(HandlerContext& context, const Json& args) {
+Json handle_show_3d_package(const Json& args, HandlerContext& context) {
   Wanted wanted{xml_name_attr(args, "packageXml"), arg_path(args, "stepPath").value_or(""),
                 arg_path(args, "libraryPath").value_or("")};
   if (wanted.name.empty()) wanted.name = first_chars(file_word(name_before_extension(wanted.model)), kLongestName);

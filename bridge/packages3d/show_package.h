@@ -6,4 +6,4 @@
 class HandlerContext;
 
 /// The answer of fusion_show_3d_package. Fusion's grey placeholder never counts as shown.
-Json handle_show_3d_package(HandlerContext& context, const Json& args);
+Json handle_show_3d_package(const Json& args, HandlerContext& context);

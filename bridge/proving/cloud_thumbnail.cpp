@@ -132,7 +132,7 @@ Json wait_for_thumbnail(HandlerContext& context, const PackageDesign& design, co
                        {"_hint", is_ready() ? kRenderedHint : fill(kNotRenderedHint, {thumbnail["state"].as_text()})}});
 }
 
-Json handle_check_3d_thumbnail(HandlerContext& context, const Json& args) {
+Json handle_check_3d_thumbnail(const Json& args, HandlerContext& context) {
   PackageDesign design{std::string(trim(args["urn"].as_text())), {}};
   if (const auto library = arg_path(args, "libraryPath"); library && design.urn.empty())
     design = design_in_library(*library);

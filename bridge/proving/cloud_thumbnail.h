@@ -23,4 +23,4 @@ PackageDesign bound_design(const std::string& urn, const std::string& name);
 Json wait_for_thumbnail(HandlerContext& context, const PackageDesign& design, const Json& place, double wait_seconds);
 
 /// The answer of fusion_check_3d_thumbnail.
-Json handle_check_3d_thumbnail(HandlerContext& context, const Json& args);
+Json handle_check_3d_thumbnail(const Json& args, HandlerContext& context);

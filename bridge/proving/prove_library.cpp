@@ -66,7 +66,7 @@ std::string quoted_name_list(std::vector<std::string> names) {
 }
 
 Json open_library(HandlerContext& context, const std::string& path) {
-  return handle_open_lbr(context, Json::object({{"filePath", path}}));
+  return handle_open_lbr(Json::object({{"filePath", path}}), context);
 }
 
 bool ends_with_frame(const std::filesystem::path& path) {
@@ -236,7 +236,7 @@ class Proof {
 
 }  // namespace
 
-Json handle_prove_library(HandlerContext& context, const Json& args) {
+Json handle_prove_library(const Json& args, HandlerContext& context) {
   const std::string path = library_path_of(args, context);
   if (path.empty())
     return failure("library_path_required", "libraryPath required (or open a library first).", kNoPathHint);

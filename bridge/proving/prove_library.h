@@ -8,4 +8,4 @@ class HandlerContext;
 
 /// The answer of fusion_prove_library. A chain also passes `_frameSink`, a file that gets
 /// each frame as a line of JSON once it is taken, `_skipSteps` and `_sharedWith`.
-Json handle_prove_library(HandlerContext& context, const Json& args);
+Json handle_prove_library(const Json& args, HandlerContext& context);

@@ -104,7 +104,7 @@ Json compare_with_baseline(const RenderFiles& files, const Json& args, const Jso
 
 }  // namespace
 
-Json render_schematic(HandlerContext& context, const Json& args) {
+Json render_schematic(const Json& args, HandlerContext& context) {
   const RenderFiles files(file_base(args, context));
   const std::string& baseline = args["baseline"].as_text();
   Json request = args;

@@ -12,4 +12,4 @@ class HandlerContext;
 /// saves the design when the action changed it.
 Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& args);
 /// Writes one sheet as a picture; `baseline` stores it, or compares it with the stored one.
-Json render_schematic(HandlerContext& context, const Json& args);
+Json render_schematic(const Json& args, HandlerContext& context);

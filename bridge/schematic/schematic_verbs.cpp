@@ -112,7 +112,7 @@ Json update_pcb(const Json& args, HandlerContext& context) {
 Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& args) {
   if (!args.is_object()) return run_sch_verb(context, verb, Json::object());
   if (verb == "sch_batch" && !args["dryRun"].is_true()) return run_batch(context, args);
-  if (verb == "render_schematic") return render_schematic(context, args);
+  if (verb == "render_schematic") return render_schematic(args, context);
   return run_action(context, verb, args);
 }
 

@@ -126,7 +126,7 @@ std::optional<Json> retry_with_fresh_request(const Json& args, HandlerContext& c
   if (stop.reply["success"].is_false()) {
     // No document is open before the sign-in.
     if (!stop.nothing_at_risk && !fusion_windows(context).signing_in) return std::nullopt;
-    handle_kill(context);
+    handle_kill(Json::object(), context);
   }
   sleep_secs(3);
   handle_start(context);

@@ -93,9 +93,8 @@ SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, cons
 bool notify_wall_owner(HandlerContext& context, const std::string& wall) {
   const Json& notices = signin_texts("notices");
   const Json& notice = notices[notices.contains(wall) ? wall : "other"];
-  return handle_notify_owner(
-             context,
-             Json::object({{"title", notice["title"]}, {"body", notice["body"]}, {"level", "warning"}}))["success"]
+  return handle_notify_owner(Json::object({{"title", notice["title"]}, {"body", notice["body"]}, {"level", "warning"}}),
+                             context)["success"]
       .is_true();
 }
 

@@ -58,7 +58,7 @@ void library_beat(TourRun& run, Beat& beat) {
   begin_sample_beat(run, beat,
                     fill("the sample library - {}, {} pins, {} pads",
                          {sample.deviceset, std::to_string(sample.pins), std::to_string(sample.pads)}));
-  beat.conclude(handle_open_lbr(run.context, Json::object({{"filePath", sample.lbr}})));
+  beat.conclude(handle_open_lbr(Json::object({{"filePath", sample.lbr}}), run.context));
   if (beat.ok()) beat.step.set("deviceView", outcome_of(tour_show_element(run, "dev")));
 }
 

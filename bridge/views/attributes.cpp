@@ -91,7 +91,7 @@ Component read_component(const std::string& library_path, const std::string& wan
 
 /// The refusal when the library can't be brought into the editor.
 std::optional<Json> open_library(HandlerContext& context, const std::string& library_path, const Json& attributes) {
-  const Json opened = handle_open_lbr(context, Json::object({{"filePath", library_path}}));
+  const Json opened = handle_open_lbr(Json::object({{"filePath", library_path}}), context);
   if (!opened["success"].is_true())
     return Json::object(
         {{"success", false}, {"errorCode", "open_lbr_failed"}, {"error", opened["error"]}, {"attributes", attributes}});
@@ -179,7 +179,7 @@ Json read_table(HandlerContext& context, const std::string& component, bool with
 
 }  // namespace
 
-Json handle_show_attributes(HandlerContext& context, const Json& args) {
+Json handle_show_attributes(const Json& args, HandlerContext& context) {
   const std::string wanted(trim(text_arg(args, "deviceset")));
   if (wanted.empty())
     return failure("deviceset_required", "deviceset is required (the component's name in the library).",

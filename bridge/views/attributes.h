@@ -6,4 +6,4 @@
 class HandlerContext;
 
 /// The answer of fusion_show_attributes.
-Json handle_show_attributes(HandlerContext& context, const Json& args);
+Json handle_show_attributes(const Json& args, HandlerContext& context);

@@ -289,14 +289,12 @@ Json library_views(const Json& args, HandlerContext& context) {
   return reply;
 }
 
-Json show_attributes(const Json& args, HandlerContext& context) { return handle_show_attributes(context, args); }
-
 }  // namespace
 
 VerbTable capture_verbs() {
   return {
       {.name = "capture_library_views", .handler = handle_capture_library_views, .dialogs = DialogCheck::errors},
       {.name = "library_views", .handler = library_views, .dialogs = DialogCheck::errors},
-      {.name = "show_attributes", .handler = show_attributes},
+      {.name = "show_attributes", .handler = handle_show_attributes},
   };
 }

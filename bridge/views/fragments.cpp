@@ -112,7 +112,7 @@ OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args
     path = wrapped.path;
   }
   if (path.empty()) return {};
-  const Json opened = handle_open_lbr(context, Json::object({{"filePath", path}}));
+  const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
   if (!opened["success"].is_true())
     return {refuse("open_lbr failed: " + text_arg(opened, "error", "None"),
                    {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),

@@ -39,7 +39,7 @@ Json ensure_library_in_front(HandlerContext& context, const std::string& library
   const std::string library = normalize_path(library_path);
   const double deadline = now_secs() + limit_seconds;
   const auto open_again = [&](double settle_seconds) {
-    handle_open_lbr(context, Json::object({{"lbrPath", library_path}}));
+    handle_open_lbr(Json::object({{"lbrPath", library_path}}), context);
     sleep_secs(settle_seconds);
     return true;
   };

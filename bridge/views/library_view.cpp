@@ -89,7 +89,7 @@ Json bring_to_front(HandlerContext& context, const std::string& library_path) {
   if (in_front["ok"].is_true()) return in_front;
   sleep_secs(8);
   if (!is_open(context, normalize_path(library_path)))
-    handle_open_lbr(context, Json::object({{"filePath", library_path}}));
+    handle_open_lbr(Json::object({{"filePath", library_path}}), context);
   return ensure_library_in_front(context, library_path, 60);
 }
 

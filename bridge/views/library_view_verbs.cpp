@@ -114,7 +114,7 @@ std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wa
         fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
         "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case.");
   }
-  const Json opened = handle_open_lbr(context, Json::object({{"filePath", wanted.path}}));
+  const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
   if (!opened["success"].is_true())
     return refuse("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
   sleep_secs(2);

@@ -114,8 +114,9 @@ DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<
   if (!kelo_client_from_env()) return {{}, dialogs};
   const auto is_unknown = [](const Json& dialog) { return dialog["category"] == Json(kUnknown); };
   if (!std::all_of(dialogs.begin(), dialogs.end(), is_unknown))
-    expiry.tried.push_back(Json::object({{"step", "fusion_dismiss_blocking_dialogs (known rules)"},
-                                         {"dismissed", dismiss_blocking_dialogs(context)["dismissed"]}}));
+    expiry.tried.push_back(
+        Json::object({{"step", "fusion_dismiss_blocking_dialogs (known rules)"},
+                      {"dismissed", dismiss_blocking_dialogs(Json::object(), context)["dismissed"]}}));
   for (const Json& dialog : dialogs)
     if (window_handle(dialog) && (is_unknown(dialog) || dialog["category"] == Json(kFileDialog)))
       expiry.tried.push_back(expire(context, dialog));

@@ -174,7 +174,7 @@ std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows) {
   return dialogs;
 }
 
-Json dismiss_blocking_dialogs(HandlerContext& context, const Json& args) {
+Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context) {
   if (!kelo_client_from_env())
     return cannot_see("the kelo loopback API is not available to this bridge.",
                       "The exe was not spawned by kelo (ZURN_DIRECT_API_URL unset). Let kelo spawn it.");

@@ -25,4 +25,4 @@ std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows);
 
 /// Closes every dialog that is safe to close, or only those of args.categories;
 /// the answer of fusion_dismiss_blocking_dialogs.
-Json dismiss_blocking_dialogs(HandlerContext& context, const Json& args = Json::object());
+Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context);

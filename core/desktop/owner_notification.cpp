@@ -98,7 +98,7 @@ bool notice_was_delivered(const Json& answer) {
          answer["delivered"].is_true();
 }
 
-Json handle_notify_owner(HandlerContext& context, const Json& args) {
+Json handle_notify_owner(const Json& args, HandlerContext& context) {
   const Notice notice = read_notice(args);
   if (const auto reply = notify_through_agent(context, notice)) return *reply;
   const std::string problem = notify_through_tool(context, notice);

@@ -11,4 +11,4 @@ bool notice_was_delivered(const Json& answer);
 /// Shows args {title, body or message, level} on every desktop that is connected
 /// to the agent; without the agent, by its command-line tool. The answer of
 /// fusion_notify_owner.
-Json handle_notify_owner(HandlerContext& context, const Json& args);
+Json handle_notify_owner(const Json& args, HandlerContext& context);

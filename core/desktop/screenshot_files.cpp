@@ -30,7 +30,7 @@ std::filesystem::path shots_dir(HandlerContext& context) {
 std::optional<std::string> save_screenshot_png(HandlerContext& context, std::string_view name,
                                                std::optional<std::int64_t> hwnd) {
   if (name.empty()) return std::nullopt;
-  const Json shot = screenshot_fusion(context, Json::object({{"hwnd", hwnd}}));
+  const Json shot = screenshot_fusion(Json::object({{"hwnd", hwnd}}), context);
   if (!shot["success"].is_true() || !shot["savedTo"].is_text()) return std::nullopt;
 
   const std::filesystem::path capture = shot["savedTo"].as_text();

@@ -129,7 +129,7 @@ void collect_image_paths(const Json& value, const std::string& label, int depth,
 
 }  // namespace
 
-Json screenshot_fusion(HandlerContext& context, const Json& args) {
+Json screenshot_fusion(const Json& args, HandlerContext& context) {
   if (!kelo_client_from_env())
     return failed("Screenshot unavailable: the kelo loopback API is not available to this bridge.",
                   {{"_hint", kNoAgentHint}});

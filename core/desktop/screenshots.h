@@ -8,7 +8,8 @@ class HandlerContext;
 
 /// Captures args.hwnd, else args.dialogHwnd, else Fusion's main window; the
 /// answer of fusion_screenshot_fusion.
-Json screenshot_fusion(HandlerContext& context, const Json& args = Json::object());
+Json screenshot_fusion(const Json& args, HandlerContext& context);
+inline Json screenshot_fusion(HandlerContext& context) { return screenshot_fusion(Json::object(), context); }
 
 /// Waits until Fusion's windows have settled, then captures the main window and
 /// each dialog: {"screenshots", "error"?, "message", "dialogBlocking"?}. The last

@@ -19,7 +19,7 @@ namespace {
 
 constexpr double kOperationCeiling = 1800;
 constexpr double kSilenceSeconds = 180;
-constexpr double kForgottenAfter = 600;   // without a look at Fusion, nobody knows what happened in between
+constexpr double kForgottenAfter = 600;  // without a look at Fusion, nobody knows what happened in between
 constexpr double kCountEvery = 2;
 constexpr double kLongestCount = 45;      // what takes longer was the machine's sleep, or a change of its clock
 constexpr double kAliveShare = 0.05 / 7;  // 5 ms of processor time in 0.7 s
@@ -154,7 +154,7 @@ void restart_hung_fusion(HandlerContext& context) {
   const std::vector<std::uint32_t> hung = context.host().fusion_pids();
   const std::lock_guard turn(context.program().lifecycle->starting);
   if (context.host().fusion_pids() != hung) return;                // another request has done it meanwhile
-  handle_kill(context, Json::object({{"skipCleanClose", true}}));  // its documents can't be reached
+  handle_kill(Json::object({{"skipCleanClose", true}}), context);  // its documents can't be reached
   sleep_secs(6);
   handle_start(context);
 }

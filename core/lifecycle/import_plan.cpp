@@ -136,7 +136,7 @@ Json plan_library_import(const std::filesystem::path& settings_dir, const Fusion
                        {"_hint", kPlanHint}});
 }
 
-Json handle_plan_library_import(HandlerContext& context, const Json& args) {
+Json handle_plan_library_import(const Json& args, HandlerContext& context) {
   FusionFacts fusion;
   fusion.installed = context.launcher().has_value();
   fusion.running = !context.fusion_pids().empty();

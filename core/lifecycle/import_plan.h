@@ -18,7 +18,7 @@ struct FusionFacts {
 /// Answers fusion_plan_library_import. Arguments: parts [{modelPath}], stepPath.
 Json plan_library_import(const std::filesystem::path& settings_dir, const FusionFacts& fusion, const Json& args);
 /// The same for Fusion as it is now.
-Json handle_plan_library_import(HandlerContext& context, const Json& args);
+Json handle_plan_library_import(const Json& args, HandlerContext& context);
 
 /// 45s, 2m, 6m 05s
 std::string format_duration(double seconds);

@@ -105,7 +105,7 @@ bool wait_for_fusion_to_end(HandlerContext& context, double seconds) {
 }
 
 void see_fusion_end(HandlerContext& context) {
-  if (!wait_for_fusion_to_end(context, 60)) handle_kill(context, Json::object({{"skipCleanClose", true}}));
+  if (!wait_for_fusion_to_end(context, 60)) handle_kill(Json::object({{"skipCleanClose", true}}), context);
 }
 
 CleanClose close_documents_cleanly(HandlerContext& context) {
@@ -127,7 +127,7 @@ CleanClose close_documents_cleanly(HandlerContext& context) {
   return result;
 }
 
-Json handle_kill(HandlerContext& context, const Json& args) {
+Json handle_kill(const Json& args, HandlerContext& context) {
   CleanClose documents;
   if (!args["skipCleanClose"].is_true()) documents = close_documents_cleanly(context);
   if (!documents.closed.empty()) sleep_secs(0.5);

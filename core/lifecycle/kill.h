@@ -31,4 +31,4 @@ struct CleanClose {
 CleanClose close_documents_cleanly(HandlerContext& context);
 
 /// Answers fusion_kill. Arguments: skipCleanClose.
-Json handle_kill(HandlerContext& context, const Json& args = Json::object());
+Json handle_kill(const Json& args, HandlerContext& context);

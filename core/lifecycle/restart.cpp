@@ -185,7 +185,7 @@ class Restart {
 
   std::optional<Json> end_fusion() {
     if (ending_ != Ending::kill) {
-      const Json answer = handle_stop(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}));
+      const Json answer = handle_stop(Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}), context_);
       const bool stopped = answer["success"].as_bool(true);
       step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
       if (!stopped && !force_) return refuse_not_stopped(answer);
@@ -195,7 +195,7 @@ class Restart {
       }
     }
     const Json reason = Json::object({{"reason", "restart for add-in; only bridge scratch unsaved"}});
-    step("kill", {{"ok", handle_kill(context_, reason)["success"].as_bool(true)}});
+    step("kill", {{"ok", handle_kill(reason, context_)["success"].as_bool(true)}});
     return std::nullopt;
   }
 
@@ -329,7 +329,7 @@ Json decline(HandlerContext& context, const Json& args) {
 
 }  // namespace
 
-Json handle_restart_for_addin(HandlerContext& context, const Json& args) {
+Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
     const std::shared_ptr<Turn> turn = Turn::take(context);

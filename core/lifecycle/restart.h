@@ -13,7 +13,7 @@ class HandlerContext;
 /// in the background; `wait` true answers when the restart is done, `decline`
 /// true notes that the user will restart Fusion. The outcome also goes into the
 /// preference "lastRestartResult".
-Json handle_restart_for_addin(HandlerContext& context, const Json& args = Json::object());
+Json handle_restart_for_addin(const Json& args, HandlerContext& context);
 
 /// The refusal of whatever would come in the way of a restart; nothing when none is under way.
 std::optional<Json> refuse_while_restarting(HandlerContext& context);

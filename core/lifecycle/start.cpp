@@ -149,7 +149,7 @@ std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
   if (stop.outcome == StopOutcome::stopped || stop.outcome == StopOutcome::not_running)
     see_fusion_end(context);
   else if (stop.nothing_at_risk || restart_policy(context.settings_dir()) == "force")
-    handle_kill(context, no_addin);
+    handle_kill(no_addin, context);
   else
     return marked_warm(stop.reply);
   sleep_secs(3);

@@ -210,4 +210,4 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   return stopped(context, windows, documents);
 }
 
-Json handle_stop(HandlerContext& context, const Json& args) { return stop_fusion(context, args).reply; }
+Json handle_stop(const Json& args, HandlerContext& context) { return stop_fusion(context, args).reply; }

@@ -26,4 +26,4 @@ struct Stop {
 /// Arguments: closeTimeoutSec (for each window), skipCleanClose.
 Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
 /// Answers fusion_stop.
-Json handle_stop(HandlerContext& context, const Json& args = Json::object());
+Json handle_stop(const Json& args, HandlerContext& context);

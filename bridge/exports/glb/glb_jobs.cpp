@@ -86,14 +86,14 @@ Json finish_conversion(HandlerContext& context, const Json& exported) {
                                      {"wait", kWaitSeconds},
                                      {"boardSent", exported["boardPath"].is_text()}});
   for (const double deadline = now_secs() + kConversionSeconds; now_secs() < deadline; sleep_secs(5))
-    if (Json fetched = handle_fetch_optimized_glb(context, request); !fetched["pending"].is_true()) return fetched;
+    if (Json fetched = handle_fetch_optimized_glb(request, context); !fetched["pending"].is_true()) return fetched;
   return Json::object({{"success", false}, {"error", "optimizer did not finish within 10 min"}});
 }
 
 /// The answer that ends the job.
 Json run_export(HandlerContext context, const std::string& id, const Json& args) {
   context.host().keep_fusion_in_background(kBackgroundSeconds, false);
-  Json exported = handle_export_optimized_glb(context, args);
+  Json exported = handle_export_optimized_glb(args, context);
   jobs().change(id, [&](GlbJob& job) {
     job.job_id = exported["jobId"].as_text();
     if (exported["pending"].is_true()) job.phase = "optimizing";

@@ -7,12 +7,12 @@
 namespace {
 
 Json export_optimized_glb(const Json& args, HandlerContext& context) {
-  return args["async"].is_true() ? start_glb_job(context, args) : handle_export_optimized_glb(context, args);
+  return args["async"].is_true() ? start_glb_job(context, args) : handle_export_optimized_glb(args, context);
 }
 
 Json fetch_optimized_glb(const Json& args, HandlerContext& context) {
   const Json& export_id = args["exportId"];
-  return export_id.is_text() ? glb_job_status(export_id.as_text()) : handle_fetch_optimized_glb(context, args);
+  return export_id.is_text() ? glb_job_status(export_id.as_text()) : handle_fetch_optimized_glb(args, context);
 }
 
 }  // namespace

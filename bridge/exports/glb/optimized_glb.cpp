@@ -137,7 +137,7 @@ Json fetched_reply(const PolledJob& job, const std::string& job_id, const GlbPat
 
 }  // namespace
 
-Json handle_export_optimized_glb(HandlerContext& context, const Json& args) {
+Json handle_export_optimized_glb(const Json& args, HandlerContext& context) {
   const std::optional<GlbPath> glb = GlbPath::from(args);
   if (!glb) return failed("No outputPath specified.", {{"_hint", kExportUsage}});
   const GlbOptions options{text_arg(args, "pin", "medium"), text_arg(args, "compress")};
@@ -151,7 +151,7 @@ Json handle_export_optimized_glb(HandlerContext& context, const Json& args) {
   }
 }
 
-Json handle_fetch_optimized_glb(HandlerContext& context, const Json& args) {
+Json handle_fetch_optimized_glb(const Json& args, HandlerContext& context) {
   const std::string& job_id = args["jobId"].as_text();
   if (job_id.empty()) return failed("No jobId.", {{"_hint", kFetchUsage}});
   const std::optional<GlbPath> glb = GlbPath::from(args);

@@ -157,7 +157,7 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
 TEST_F(Manufacturing, TheBillSaysWhenItCannotKnowWhatIsFitted) {
   for (const char* reading : {"variants", "board_bom"}) {
     HandlerContext context = busy_on(reading);
-    const Json bill = handle_bom(context, Json::object({{"expectDocument", "amp"}, {"write", false}}));
+    const Json bill = handle_bom(Json::object({{"expectDocument", "amp"}, {"write", false}}), context);
     EXPECT_TRUE(bill["warning"].as_text().ends_with("busy")) << reading << bill;
   }
 }

@@ -65,7 +65,7 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
 TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
   HandlerContext context = busy_on("pour_state");
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}, {"layers", Json::array({"F.Cu"})}});
-  EXPECT_EQ(handle_board_writer_export(context, "export_dxf", args)["error"], Json("busy"));
+  EXPECT_EQ(handle_board_writer_export("export_dxf", args, context)["error"], Json("busy"));
 }
 
 TEST_F(WriterExports, TellOfCopperOutsideTheStack) {
@@ -81,7 +81,7 @@ TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   const Json args = Json::object({{"expectDocument", "amp"}, {"outputDir", folder}});
   for (const char* reading : {"layer_stack", "pour_state"}) {
     HandlerContext context = busy_on(reading);
-    EXPECT_EQ(handle_board_writer_export(context, "export_ipc2581", args)["error"], Json("busy")) << reading;
+    EXPECT_EQ(handle_board_writer_export("export_ipc2581", args, context)["error"], Json("busy")) << reading;
   }
   EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
 

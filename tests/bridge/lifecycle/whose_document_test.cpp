@@ -152,13 +152,13 @@ class WhoseDocument : public TwoParts {
          {"library"}},
         {"a chain's library",
          [&] {
-           chain_close_bridge_doc(context, Json::object({{"name", "ZurnDemoSample"}}));
+           chain_close_bridge_doc(Json::object({{"name", "ZurnDemoSample"}}), context);
          },
          {}},
         {"the sweep after an interrupted run",
          [&] {
            prove_runs_upsert(context.host(), "a", Json::object({{"errorCode", "bridge_restarted_mid_run"}}));
-           chain_sweep_orphans(context, Json::object());
+           chain_sweep_orphans(Json::object(), context);
          },
          {"design"}},
         {"the start of a tour", [&] { close_stale_tour_documents(context); }, {"board", "library"}},

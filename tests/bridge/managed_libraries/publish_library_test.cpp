@@ -13,7 +13,7 @@ class PublishLibrary : public ProvingLab {
  protected:
   Json publish(std::initializer_list<Json::Member> args) const {
     HandlerContext context = program.context();
-    return publish_library_to_cloud(context, Json::object(args));
+    return publish_library_to_cloud(Json::object(args), context);
   }
   /// The names of the open documents that have a place in the cloud.
   std::string saved_documents() const {
@@ -71,6 +71,6 @@ TEST(publish_library_to_cloud, PrefersTheProjectMain) {
     const Json listed = *parse_json(fill(R"({"success": true, "data": {"hubs": [{"projects": {}}]}})", {projects}));
     HandlerContext context = program.context();
     context.send_addin_commands_with([&](std::string_view, const Json&) { return listed; });
-    EXPECT_EQ(publish_library_to_cloud(context, Json::object({{"libraryPath", "no/such.lbr"}}))["project"], chosen);
+    EXPECT_EQ(publish_library_to_cloud(Json::object({{"libraryPath", "no/such.lbr"}}), context)["project"], chosen);
   }
 }

@@ -52,7 +52,7 @@ TEST_F(AttachPackageTest, PutsNoModelIntoADesignThatTheUserBringsForward) {
     return answer;
   });
   for (const auto verb : {handle_attach_3d_package, handle_make_3d_package}) {
-    const Json reply = verb(context, Json::object({{"filePath", library}, {"modelPath", model("chip")}}));
+    const Json reply = verb(Json::object({{"filePath", library}, {"modelPath", model("chip")}}), context);
     EXPECT_TRUE(contains(reply["error"].as_text(), "the design 'Untitled' is in front")) << reply;
   }
   const Json untitled = user.addin("document_info")["data"]["openDocuments"][0];

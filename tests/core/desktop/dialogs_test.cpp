@@ -99,7 +99,7 @@ TEST(dismiss_blocking_dialogs, NeverSaysYes) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
-  EXPECT_EQ(json_text(dismiss_blocking_dialogs(context)),
+  EXPECT_EQ(json_text(dismiss_blocking_dialogs(Json::object(), context)),
             R"({"success":true,"dismissed":[],"count":0,"_hint":"No blocking Fusion dialog is open."})");
 
   fusion.shows_dialog("create_confirm");
@@ -107,10 +107,10 @@ TEST(dismiss_blocking_dialogs, NeverSaysYes) {
   fusion.shows_dialog("file_dialog");
   fusion.shows_dialog("unknown", *parse_json(R"({"buttons":["Yes","Retry"]})"));
   const Json wanted = *parse_json(R"({"categories":[" create_confirm ","",5]})");
-  EXPECT_EQ(dismiss_blocking_dialogs(context, wanted)["count"], Json(1));
+  EXPECT_EQ(dismiss_blocking_dialogs(wanted, context)["count"], Json(1));
   EXPECT_EQ(fusion.dialog_answers(), "create_confirm: closed\n");
 
-  const Json reply = dismiss_blocking_dialogs(context);
+  const Json reply = dismiss_blocking_dialogs(Json::object(), context);
   EXPECT_EQ(reply["count"], Json(2));
   EXPECT_EQ(reply["dismissed"][0]["answeredWith"], Json("No - declined close, Hub upload left to drain (NEVER Yes)"));
   EXPECT_EQ(reply["dismissed"][1]["answeredWith"], Json("Cancel (Cancel button)"));
@@ -132,7 +132,7 @@ TEST(close_dialog, TakesSilenceForNoAnswer) {
   EXPECT_FALSE(close_dialog(context, hwnd).closed);
   fusion.control("fault",
                  *parse_json(R"({"where":"agent","command":"desktop_enum_windows","kind":"refuse","times":99})"));
-  EXPECT_EQ(dismiss_blocking_dialogs(context)["errorCode"], Json("kelo_loopback_unavailable"));
+  EXPECT_EQ(dismiss_blocking_dialogs(Json::object(), context)["errorCode"], Json("kelo_loopback_unavailable"));
   fusion.control("clear_faults");
   fusion.control("close_window", Json::object({{"hwnd", hwnd}}));
   EXPECT_EQ(close_dialog(context, hwnd).how, "already gone");

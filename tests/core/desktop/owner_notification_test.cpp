@@ -17,19 +17,19 @@ TEST(handle_notify_owner, ReachesThePersonOrSaysThatItDidNot) {
     return last["title"].as_text() + "|" + last["body"].as_text() + "|" + last["level"].as_text();
   };
 
-  Json reply = handle_notify_owner(context, Json::object({{"message", "Please unlock"}}));
+  Json reply = handle_notify_owner(Json::object({{"message", "Please unlock"}}), context);
   EXPECT_EQ(reply["via"], Json("kelo_client:direct(all)"));
   EXPECT_EQ(notice(), "Velquin needs you|Please unlock|warning");
-  handle_notify_owner(context, *parse_json(R"({"title":"A","body":"","message":"b","level":"info"})"));
+  handle_notify_owner(*parse_json(R"({"title":"A","body":"","message":"b","level":"info"})"), context);
   EXPECT_EQ(notice(), "A|A human step is required to continue.|info");
 
   // The agent's command-line tool takes over, then nobody does.
   fusion.control("fault", *parse_json(R"({"where":"agent","command":"notify_user","kind":"refuse","times":9})"));
-  reply = handle_notify_owner(context, Json::object({{"body", "It's \"urgent\""}}));
+  reply = handle_notify_owner(Json::object({{"body", "It's \"urgent\""}}), context);
   EXPECT_EQ(reply["via"], Json("cli:--target all")) << json_text(reply);
   EXPECT_EQ(notice(), "Velquin needs you|It's \"urgent\"|warning");
   remove_tree(context.host().local_dir() / "Zurn Bridge");
-  reply = handle_notify_owner(context, Json::object());
+  reply = handle_notify_owner(Json::object(), context);
   EXPECT_EQ(reply["success"], Json(false));
   EXPECT_TRUE(reply["error"].as_text().ends_with("failed: zurn-bridge CLI not found"));
   EXPECT_EQ(reply["notifyUser"]["title"], Json("Velquin needs you"));
