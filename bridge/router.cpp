@@ -3,9 +3,10 @@
 #include <exception>
 #include <stdexcept>
 
-#include "bridge/reply.h"
+#include "bridge/finish_reply.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
 #include "core/channels/sidecar.h"

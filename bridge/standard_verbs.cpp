@@ -1,7 +1,7 @@
 #include "bridge/standard_verbs.h"
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 
 namespace {

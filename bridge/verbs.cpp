@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 
 VerbTable all_verbs() {

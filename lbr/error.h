@@ -12,8 +12,6 @@ class LbrError : public std::runtime_error {
  public:
   /// The text is no EAGLE XML; `detail` says why.
   static LbrError not_a_library(std::string_view detail);
-  /// `feature` exists in EAGLE libraries, but this model doesn't carry it.
-  static LbrError not_carried(std::string_view feature);
   /// An operation that can't be done on this library: "no footprint SOT23".
   static LbrError refused(std::string_view reason) { return {reason, reason}; }
 

@@ -2,9 +2,9 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/design_views.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/desktop/banner.h"

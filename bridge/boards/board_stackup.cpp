@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "bridge/common/editor_turn.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
@@ -103,11 +103,10 @@ Json handle_board_stackup(const Json&, HandlerContext& context) {
     return failure("write_failed", fill("{}: {}", {path, problem_text(error)}));
   const Json exported = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
   if (!exported["success"].is_true())
-    return Json::object({{"success", false},
-                         {"error", "could not export .brd for stackup: " + reason_of(exported)},
-                         {"_hint", kOpenBoardHint}});
+    return failure_without_code("could not export .brd for stackup: " + reason_of(exported),
+                                {{"_hint", kOpenBoardHint}});
   const FileText board = read_file(path);
-  if (!board) return Json::object({{"success", false}, {"error", "could not read .brd: " + board.problem}});
+  if (!board) return failure_without_code("could not read .brd: " + board.problem);
 
   context.addin("show_3d_board");
   const Json measured = run_script(context, embedded_script("scripts/board_thickness.py"));

@@ -4,8 +4,8 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/records/run_not_recorded.h"
-#include "bridge/reply.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"

@@ -6,7 +6,7 @@
 #include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/packages3d/scratch_documents.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"

@@ -179,7 +179,7 @@ Json start_chain(const std::shared_ptr<ChainHost>& host, const Install& install,
   Json outcome;
   for (const char* key : {"started", "attached", "runId", "statusVerb", "stage"}) outcome.set(key, chain[key]);
   if (!chain["success"].is_true())
-    outcome.merge(Json::object({{"success", false}, {"error", chain["error"]}, {"errorCode", chain["errorCode"]}}));
+    outcome.merge(failure_without_code(chain["error"], {{"errorCode", chain["errorCode"]}}));
   const double seconds = proof_seconds(plan);
   outcome.set("prove", Json::object({{"planned", proof.planned},
                                      {"decidedBy", decided_by_text(proof.by)},

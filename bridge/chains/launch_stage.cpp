@@ -2,6 +2,7 @@
 
 #include "bridge/chains/chain_stages.h"
 #include "bridge/common/arguments.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/system/clock.h"
@@ -117,7 +118,7 @@ bool chain_launch_stage(ChainRunContext& run) {
 
   // Whatever the start or the restart answered: only the add-in's answer counts.
   if (!addin_comes_up(run.host)) {
-    run.record.set("launch", Json::object({{"success", false}, {"error", kLaunchTimeout}}));
+    run.record.set("launch", failure_without_code(kLaunchTimeout));
     chain_run_fail(run, "launch_timeout", kLaunchTimeout);
     return false;
   }

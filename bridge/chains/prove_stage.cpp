@@ -6,6 +6,7 @@
 #include "bridge/chains/chain_stages.h"
 #include "bridge/chains/prove_part.h"
 #include "bridge/common/library_edit.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 
@@ -48,9 +49,7 @@ void give_verdict_without_proof(Json& record) {
   record.set("_hint", kSkippedHint);
   if (const std::size_t left_out = record["partsNotBound"].size(); left_out > 0)
     record.merge(
-        Json::object({{"success", false},
-                      {"errorCode", "partly_bound"},
-                      {"error", fill(kPartlyBound, {std::to_string(left_out), json_text(record["partsTotal"])})}}));
+        failure("partly_bound", fill(kPartlyBound, {std::to_string(left_out), json_text(record["partsTotal"])})));
 }
 
 Names parts_to_prove(const Json& args, const lbr::LbrListing& library) {

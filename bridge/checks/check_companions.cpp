@@ -4,9 +4,9 @@
 #include "bridge/checks/check_run.h"
 #include "bridge/common/arguments.h"
 #include "bridge/packages3d/bodies.h"
-#include "bridge/reply.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 

@@ -2,8 +2,8 @@
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/common/arguments.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/cloud/client.h"
@@ -43,11 +43,9 @@ Json refusal_body(const ApsResponse& answer) {
 
 Json handle_aps_get(const Json& args, HandlerContext& context) {
   const std::string path = text_arg(args, "path");
-  if (path.empty()) return Json::object({{"success", false}, {"error", "Missing path."}});
+  if (path.empty()) return failure_without_code("Missing path.");
   if (ascii_upper(text_arg(args, "method", "GET")) != "GET")
-    return Json::object({{"success", false},
-                         {"errorCode", "not_native_yet"},
-                         {"error", "fusion_aps_get with a non-GET method is still served by the sidecar"}});
+    return failure("not_native_yet", "fusion_aps_get with a non-GET method is still served by the sidecar");
   std::vector<std::pair<std::string, std::string>> query;
   for (const auto& [key, value] : args["query"].members())
     query.emplace_back(key, value.is_text() ? value.as_text() : json_text(value));

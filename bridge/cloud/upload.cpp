@@ -57,15 +57,9 @@ Json folder_body(const std::string& name, const std::string& parent_id) {
        {"relationships", Json::object({{"parent", link_to("folders", parent_id)}})}}));
 }
 
-[[noreturn]] void fail(const std::string& error) {
-  throw Refusal{Json::object({{"success", false}, {"error", error}})};
-}
-
 [[noreturn]] void fail(const std::string& error, const ApsResponse& answer, const char* hint = nullptr) {
-  Json reply = Json::object({{"success", false},
-                             {"error", error},
-                             {"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})},
-                             {"shell", kShell}});
+  Json reply = failure_without_code(
+      error, {{"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})}, {"shell", kShell}});
   if (hint) reply.set("_hint", hint);
   throw Refusal{std::move(reply)};
 }
@@ -87,7 +81,8 @@ void put_bytes(const HandlerContext& context, const std::string& storage_id, std
   put.body = std::move(bytes);
   put.timeout_seconds = kPutSeconds;
   const int status = http_request(put).status;
-  if (status != 200 && status != 201) fail(fill("S3 upload PUT failed (HTTP {}).", {std::to_string(status)}));
+  if (status != 200 && status != 201)
+    refuse_without_code(fill("S3 upload PUT failed (HTTP {}).", {std::to_string(status)}));
 
   ApsRequest completion;
   completion.method = "POST";
@@ -116,10 +111,11 @@ Json upload(const Json& args, HandlerContext& context) {
   require_cloud_sign_in(context);
   const std::string project_id = text_arg(args, "projectId"), folder_id = text_arg(args, "folderId"),
                     local_path = text_arg(args, "localPath");
-  if (project_id.empty() || folder_id.empty() || local_path.empty()) fail("Provide projectId, folderId, localPath.");
+  if (project_id.empty() || folder_id.empty() || local_path.empty())
+    refuse_without_code("Provide projectId, folderId, localPath.");
   if (folder_id == context.addresses().cloud.guarded_root_folder) return refused_root();
   FileText file = read_file(local_path);
-  if (!file) fail("Local file not found: " + local_path);
+  if (!file) refuse_without_code("Local file not found: " + local_path);
   const std::string from_path = replace_all(local_path, "\\", "/");
   const std::string name = arg_str(args, "fileName").value_or(to_utf8(from_path.substr(from_path.rfind('/') + 1)));
   const std::size_t size = file.text.size();
@@ -147,7 +143,8 @@ Json create_folder(const Json& args, HandlerContext& context) {
   const std::string project_id = text_arg(args, "projectId");
   const std::string parent_id = arg_str(args, {"parentFolderId", "folderId"}).value_or("");
   const std::string name(trim(args["name"].as_text()));
-  if (project_id.empty() || parent_id.empty() || name.empty()) fail("Provide projectId, parentFolderId, name.");
+  if (project_id.empty() || parent_id.empty() || name.empty())
+    refuse_without_code("Provide projectId, parentFolderId, name.");
   const ApsResponse answer =
       aps_post(context, fill("/data/v1/projects/{}/folders", {aps_id(project_id)}), folder_body(name, parent_id));
   if (!answer.created())

@@ -1,7 +1,7 @@
 #include "bridge/common/library_edit.h"
 
 #include "bridge/common/arguments.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/new_library.h"

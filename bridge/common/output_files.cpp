@@ -1,7 +1,7 @@
 #include "bridge/common/output_files.h"
 
 #include "bridge/common/arguments.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"

@@ -10,6 +10,7 @@
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/log.h"
@@ -135,21 +136,18 @@ std::optional<std::string> probable_name(const View& view, const std::string& wa
 }
 
 Json no_names(const View& view, const std::string& library_path) {
-  return Json::object({{"success", false},
-                       {"errorCode", "library_unreadable"},
-                       {"error", fill(kUnreadable, {view.noun, library_path})},
-                       {"_hint", kUnreadableHint}});
+  return failure("library_unreadable", fill(kUnreadable, {view.noun, library_path}), kUnreadableHint);
 }
 
 Json not_there(const View& view, const std::string& wanted, const std::vector<std::string>& closest) {
   const Json::Array all(view.names.begin(), view.names.end());
-  return Json::object({{"success", false},
-                       {"error", fill(kNotThere, {view.noun, py_str_literal(wanted)})},
-                       {"errorCode", "artifact_not_in_library"},
-                       {"available", Json::Array(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(
-                                                                                std::min(all.size(), kListedNames)))},
-                       {"closestMatches", closest},
-                       {"_hint", kNotThereHint}});
+  return failure_without_code(
+      fill(kNotThere, {view.noun, py_str_literal(wanted)}),
+      {{"errorCode", "artifact_not_in_library"},
+       {"available",
+        Json::Array(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(std::min(all.size(), kListedNames)))},
+       {"closestMatches", closest},
+       {"_hint", kNotThereHint}});
 }
 
 struct Run {

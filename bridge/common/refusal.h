@@ -5,8 +5,8 @@
 #include <string_view>
 #include <utility>
 
-#include "bridge/reply.h"
 #include "bridge/verb_table.h"
+#include "core/base/reply.h"
 #include "lbr/error.h"
 
 struct Refusal {
@@ -15,6 +15,10 @@ struct Refusal {
 
 [[noreturn]] inline void refuse(std::string_view code, std::string_view error, std::string_view hint = {}) {
   throw Refusal{failure(code, error, hint)};
+}
+
+[[noreturn]] inline void refuse_without_code(const Json& error, std::initializer_list<Json::Member> more = {}) {
+  throw Refusal{failure_without_code(error, more)};
 }
 
 /// Runs a step on an EAGLE document; why it can't be done becomes the reply's error.

@@ -6,8 +6,8 @@
 #include "bridge/demo/demo_registry.h"
 #include "bridge/demo/steps.h"
 #include "bridge/demo/texts.h"
-#include "bridge/reply.h"
 #include "core/base/hashes.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 

@@ -1,9 +1,9 @@
 // Verbs on Fusion's windows and dialogs, and on the person at the desktop. They
 // work while the add-in is busy, in the background, and on no other program's windows.
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/desktop/blocking_dialogs.h"

@@ -8,11 +8,11 @@
 #include <cmath>
 
 #include "bridge/addin/blank_captures.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/hashes.h"
 #include "core/base/numbers.h"
 #include "core/base/picture.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/scripts.h"

@@ -6,10 +6,10 @@
 #include "bridge/common/design_views.h"
 #include "bridge/common/editor_turn.h"
 #include "bridge/documents/documents.h"
-#include "bridge/reply.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
 

@@ -5,8 +5,8 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/documents/documents.h"
-#include "bridge/reply.h"
 #include "core/base/names.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/system/files.h"

@@ -3,8 +3,8 @@
 #include "bridge/boards/board_files.h"
 #include "bridge/common/arguments.h"
 #include "bridge/opening/local_designs.h"
-#include "bridge/reply.h"
 #include "core/base/names.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/banner.h"
@@ -38,9 +38,6 @@ constexpr const char* testproject_opened_hint =
     "document is actually active) - board legs may need the board doc re-activated via "
     "Document.newDesignFromLocal or open_board. Generated from NOTHING but the component's .lbr - no cloud, no "
     "sign-in.";
-
-/// This verb's failures bear no code.
-Json refusal(std::string_view error) { return Json::object({{"success", false}, {"error", error}}); }
 
 std::string first_deviceset(const LbrElement& library) {
   const LbrElement* deviceset = lbr::lbr_find_deep(library, "deviceset");
@@ -147,18 +144,18 @@ Json make_test_project(const Json& args, HandlerContext& context) {
   const double started = now_secs();
   const std::optional<std::string> path = arg_path(args, "libraryPath");
   if (!path) {
-    Json reply = refusal("libraryPath (.lbr, Windows path) required.");
+    Json reply = failure_without_code("libraryPath (.lbr, Windows path) required.");
     reply.set("_hint", "Stage the component page's .lbr onto the box first (send_files).");
     return reply;
   }
   const FileText file = read_file(*path);
-  if (!file) return refusal(fill("could not read {}: {}", {*path, file.problem}));
+  if (!file) return failure_without_code(fill("could not read {}: {}", {*path, file.problem}));
 
   Generated project;
   try {
     project = generate(*path, file.text, args, context);
   } catch (const lbr::LbrError& error) {
-    return refusal(error.what());
+    return failure_without_code(error.what());
   }
   const auto& [deviceset, documents] = project;
   const ActivityBanner banner = show_banner(deviceset, context);
@@ -195,7 +192,8 @@ bool testproject_open(HandlerContext& context) {
 
 Json show_test_project(HandlerContext& context) {
   const std::optional<Json> project = testproject_last(context.settings_dir());
-  if (!project) return refusal("query (cloud design name) or urn required - or run fusion_make_test_project first.");
+  if (!project)
+    return failure_without_code("query (cloud design name) or urn required - or run fusion_make_test_project first.");
   const bool opened = testproject_open(context);
   Json reply = Json::object({{"success", opened},
                              {"view", "project"},

@@ -16,6 +16,7 @@
 #include "bridge/verbs.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
@@ -151,8 +152,7 @@ class ManufacturingSet {
       if (!poured["success"].is_true()) return poured;
       return handle_board_writer_export("export_ipc2581", request_for(format), context_);
     }
-    if (format != "odb")
-      return Json::object({{"success", false}, {"error", fill("{} is not a format here: odb or ipc2581", {format})}});
+    if (format != "odb") return failure_without_code(fill("{} is not a format here: odb or ipc2581", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");
     return live_module_call(context_, "export_odb", request);

@@ -7,7 +7,7 @@
 #include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/run_engine.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"

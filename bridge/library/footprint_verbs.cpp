@@ -2,8 +2,8 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "eda-checks/engine.h"

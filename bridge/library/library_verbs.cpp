@@ -6,8 +6,8 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "eda-checks/engine.h"
 #include "lbr/describe_library.h"

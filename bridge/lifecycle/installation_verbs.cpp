@@ -1,7 +1,7 @@
 // Installing Fusion itself.
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/lifecycle/installation.h"
 #include "core/records/ledger.h"
 #include "os-win/os_host.h"

@@ -1,7 +1,7 @@
 // Verbs on Fusion as a process: is it ready, start it, stop it, restart it for the add-in.
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_files.h"

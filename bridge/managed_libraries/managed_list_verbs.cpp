@@ -7,6 +7,7 @@
 #include "bridge/managed_libraries/managed_menu.h"
 #include "bridge/verbs.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/clock.h"

@@ -10,6 +10,7 @@
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/work_folder.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/own_documents.h"
@@ -192,6 +193,6 @@ class Publishing {
 
 Json publish_library_to_cloud(const Json& args, HandlerContext& context) {
   const std::optional<std::string> path = arg_path(args, "libraryPath");
-  if (!path) return Json::object({{"success", false}, {"error", "libraryPath required"}});
+  if (!path) return failure_without_code("libraryPath required");
   return Publishing(context, *path, args).run();
 }

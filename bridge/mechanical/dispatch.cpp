@@ -5,6 +5,7 @@
 
 #include "bridge/mechanical/dispatch_files.h"
 #include "core/base/hashes.h"
+#include "core/base/reply.h"
 #include "core/mech/admission.h"
 #include "core/mech/failures.h"
 #include "core/system/clock.h"
@@ -118,9 +119,8 @@ Json arbitrate(const fs::path& folder, const CurrentSession& session, const Disp
 // Afterwards
 
 Json lost_before_claim() {
-  return Json::object({{"success", false},
-                       {"errorCode", "request_expired_before_execution"},
-                       {"error", "The bridge lost this dispatch before the add-in claimed it; it never ran."}});
+  return failure("request_expired_before_execution",
+                 "The bridge lost this dispatch before the add-in claimed it; it never ran.");
 }
 
 void settle_claimed(const fs::path& folder, const CurrentSession& session, const DispatchDescriptor& descriptor,

@@ -5,8 +5,8 @@
 
 #include "bridge/mechanical/dispatch.h"
 #include "bridge/mechanical/dispatch_files.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/mech/failures.h"
 #include "core/mech/history.h"

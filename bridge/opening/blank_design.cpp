@@ -3,7 +3,7 @@
 
 #include "bridge/opening/blank_schematic.h"
 #include "bridge/opening/schematic_of_design.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"

@@ -5,8 +5,8 @@
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/common/arguments.h"
-#include "bridge/reply.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/dialogs.h"
@@ -99,15 +99,14 @@ Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
 
 Json handle_aps_open(const Json& args, HandlerContext& context) {
   const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
-  if (name.empty()) return Json::object({{"success", false}, {"error", "Missing query/fileName."}});
+  if (name.empty()) return failure_without_code("Missing query/fileName.");
   const Json search = handle_aps_search(Json::object({{"query", name}, {"limit", kHits}}), context);
   // Not being able to search is not the same as finding nothing.
   if (!search["success"].is_true()) return search;
   const CloudFile file{search["data"]["results"][0]};
   if (!file.match.is_object())
-    return Json::object({{"success", false},
-                         {"error", fill("No cloud file matching '{}'.", {name})},
-                         {"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
+    return failure_without_code(fill("No cloud file matching '{}'.", {name}),
+                                {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
   if (!context.launcher() || context.fusion_pids().empty())
     return success({{"output", file.found() + "."},
                     {"data", Json::object({{"match", file.match}, {"openArgs", file.by_name()}})},

@@ -12,7 +12,7 @@
 #include "bridge/common/front_document.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"
@@ -96,12 +96,10 @@ Json no_path(const Json& args) {
   std::vector<std::string> received;
   for (const auto& [key, value] : args.members()) received.push_back(key);
   std::ranges::sort(received);
-  return Json::object({{"success", false},
-                       {"errorCode", "no_path_argument"},
-                       {"error", kNoPath},
-                       {"acceptedArgs", Json::array({"filePath", "lbrPath", "libraryPath", "path"})},
-                       {"receivedArgs", received},
-                       {"_hint", kNoPathHint}});
+  return failure("no_path_argument", kNoPath, {},
+                 {{"acceptedArgs", Json::array({"filePath", "lbrPath", "libraryPath", "path"})},
+                  {"receivedArgs", received},
+                  {"_hint", kNoPathHint}});
 }
 
 bool blocks_opening(const lbr::LbrPreflightReport& report) {
@@ -241,10 +239,8 @@ Json handle_open_lbr(const Json& args, HandlerContext& context) {
   Json data = Json::object({{"results", nullptr}, {"filePath", library.path}});
   const std::string problem = open_in_fusion(context, library, staged.path, args, data);
   if (!problem.empty())
-    return Json::object({{"success", false},
-                         {"error", problem},
-                         {"_hint", kNotOpenedHint},
-                         {"data", Json::object({{"filePath", library.path}})}});
+    return failure_without_code(problem,
+                                {{"_hint", kNotOpenedHint}, {"data", Json::object({{"filePath", library.path}})}});
   remember(context, library.path);
   const Json coverage = bom_metadata_coverage(library.path);
   data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));

@@ -6,7 +6,7 @@
 #include "bridge/common/design_views.h"
 #include "bridge/opening/cloud_files.h"
 #include "bridge/opening/eagle_import.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"

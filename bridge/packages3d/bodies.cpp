@@ -7,8 +7,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "bridge/reply.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"

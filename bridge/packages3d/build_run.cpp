@@ -11,7 +11,7 @@
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/records/run_not_recorded.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
 #include "core/context.h"

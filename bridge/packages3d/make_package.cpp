@@ -94,18 +94,17 @@ class Mint {
  private:
   void start_generator() {
     const Json opened = handle_open_lbr(Json::object({{"filePath", request_.library}}), context_);
-    if (!opened["success"].is_true()) throw Refusal{failure_without_code(stage_error("open_lbr", opened))};
+    if (!opened["success"].is_true()) refuse_without_code(stage_error("open_lbr", opened));
     sleep_secs(1);
     const FrontDocument earlier = front_document(context_);
     const Json started = require_library_active(context_, request_.library);
     if (!started["success"].is_true())
-      throw Refusal{
-          failure_without_code(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}})};
+      refuse_without_code(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}});
     sleep_secs(2);
     design_ = note_generator_design(context_, earlier);
 
     const FrontDocument front = front_document(context_);
-    if (is_older_design(front, earlier)) throw Refusal{failure_without_code(older_design_error(front))};
+    if (is_older_design(front, earlier)) refuse_without_code(older_design_error(front));
     generator_ = front.name;
     name_is_free_ = earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty();
   }

@@ -15,10 +15,6 @@
 #include "lbr/xml.h"
 #include "os-win/os_host.h"
 
-Json failure_without_code(std::string_view error, std::initializer_list<Json::Member> more) {
-  return Json::object({{"success", false}, {"error", error}}).merge(Json::object(more));
-}
-
 std::string stage_error(std::string_view stage, const Json& answer) {
   return fill("{} failed: {}", {stage, text_arg(answer, "error", "None")});
 }
@@ -47,7 +43,7 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
   const std::filesystem::path copy = context.host().temp_dir() / "zurn-fusion-wrap" /
                                      fill("zurn-mint-{}.lbr", {first_chars(file_word(footprint), 60)});
   const std::string problem = write_file_copy(copy, lbr::lbr_to_xml(root));
-  if (!problem.empty()) throw Refusal{failure_without_code(fill("cannot write {}: {}", {path_text(copy), problem}))};
+  if (!problem.empty()) refuse_without_code(fill("cannot write {}: {}", {path_text(copy), problem}));
   return path_text(copy);
 }
 

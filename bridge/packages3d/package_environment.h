@@ -15,8 +15,6 @@ struct FrontDocument;
 
 inline constexpr std::string_view kDesignProduct = "DesignProductType";
 
-/// {"success": false, "error", …}: these verbs give most of their failures no code.
-Json failure_without_code(std::string_view error, std::initializer_list<Json::Member> more = {});
 /// "open_lbr failed: " and the error of that stage's answer.
 std::string stage_error(std::string_view stage, const Json& answer);
 

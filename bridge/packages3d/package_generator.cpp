@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
@@ -93,11 +93,10 @@ constexpr const char* epg_generated_hint =
     "(white in Fusion + colored STEP).";
 
 Json unknown_type(const std::string& type) {
-  return Json::object({{"success", false},
-                       {"error", fill("Unknown package type: {}", {py_str_literal(type)})},
-                       {"errorCode", "unknown_package_type"},
-                       {"supportedTypes", std::vector<std::string>(std::begin(kFamilies), std::end(kFamilies))},
-                       {"_hint", kUnknownTypeHint}});
+  return failure_without_code(fill("Unknown package type: {}", {py_str_literal(type)}),
+                              {{"errorCode", "unknown_package_type"},
+                               {"supportedTypes", std::vector<std::string>(std::begin(kFamilies), std::end(kFamilies))},
+                               {"_hint", kUnknownTypeHint}});
 }
 
 /// The generator reckons in cm.

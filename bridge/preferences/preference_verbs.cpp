@@ -1,8 +1,8 @@
 // Verbs about settings and the account: the program's own switches, Fusion's
 // modelling orientation, who is signed in, alerts, Fusion's MCP server.
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/mcp_client.h"
 #include "core/channels/scripts.h"

@@ -5,9 +5,9 @@
 #include <map>
 
 #include "bridge/catalog.h"
-#include "bridge/reply.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/records/ledger.h"
 #include "core/records/timings.h"

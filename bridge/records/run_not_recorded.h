@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 
 /// The answer in place of a start: a run that is in no registry could be neither followed nor cancelled.
 inline Json run_not_recorded(const std::string& problem) {

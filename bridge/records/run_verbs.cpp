@@ -1,7 +1,7 @@
 // Verbs that follow and cancel background runs.
 
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/records/import_runs.h"

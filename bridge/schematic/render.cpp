@@ -5,11 +5,11 @@
 #include <stdexcept>
 
 #include "bridge/common/arguments.h"
-#include "bridge/reply.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"

@@ -1,9 +1,9 @@
 // Verbs that read and edit the open schematic. Their work is done inside Fusion,
 // by the module in fusion/schematic/; what it can't do from there stands here.
 
-#include "bridge/reply.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/channels/scripts.h"
 
 namespace {

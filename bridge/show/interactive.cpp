@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/scripts.h"

@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "bridge/common/arguments.h"
-#include "bridge/reply.h"
 #include "bridge/show/feed_buffer.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"

@@ -3,8 +3,8 @@
 #include <memory>
 #include <mutex>
 
-#include "bridge/reply.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

@@ -7,8 +7,8 @@
 #include <span>
 
 #include "bridge/common/arguments.h"
-#include "bridge/reply.h"
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/scripts.h"

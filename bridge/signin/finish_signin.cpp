@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "bridge/cloud/cloud.h"
-#include "bridge/reply.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_page.h"
 #include "bridge/signin/signin_profile.h"
@@ -13,6 +12,7 @@
 #include "bridge/signin/signin_windows.h"
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/context.h"

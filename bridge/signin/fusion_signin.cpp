@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
-#include "bridge/reply.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_button.h"
 #include "bridge/signin/signin_profile.h"
 #include "bridge/signin/signin_run.h"
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/context.h"

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "bridge/reply.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_button.h"
 #include "bridge/signin/signin_fields.h"
 #include "bridge/signin/signin_wall.h"
 #include "bridge/signin/texts.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/context.h"

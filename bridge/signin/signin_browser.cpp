@@ -2,6 +2,7 @@
 
 #include "bridge/common/arguments.h"
 #include "core/base/json_copy.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
 #include "core/system/clock.h"
@@ -36,11 +37,11 @@ Json handle_aps_set_browser(const Json& args, HandlerContext& context) {
   const std::string how = text_arg(args, "how", "launch");
   const auto name = arg_str(args, {"name", "browser"});
   if (exe.empty() && how != "extension")
-    return Json::object({{"success", false},
-                         {"error", "Provide exe (browser binary path) or how:'extension'."},
-                         {"_hint",
-                          "e.g. {name:'Edge', exe:'C:/Program Files (x86)/Microsoft/Edge/Application/msedge.exe', "
-                          "profileDir:'Default'}"}});
+    return failure_without_code(
+        "Provide exe (browser binary path) or how:'extension'.",
+        {{"_hint",
+          "e.g. {name:'Edge', exe:'C:/Program Files (x86)/Microsoft/Edge/Application/msedge.exe', "
+          "profileDir:'Default'}"}});
   const auto folder = aps_dir(context);
   const bool saved = signin_browser_write(folder, Json::object({{"name", name},
                                                                 {"exe", exe.empty() ? Json() : Json(exe)},

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "bridge/reply.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_page.h"
 #include "bridge/signin/texts.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/context.h"
@@ -151,7 +151,6 @@ class WebSignin {
 Json handle_web_signin(const Json& args, HandlerContext& context) {
   const std::string url(trim(args["url"].as_text()));
   if (url.empty())
-    return Json::object(
-        {{"success", false}, {"error", "url is required (e.g. https://library.io or https://<hub>.autodesk360.com)"}});
+    return failure_without_code("url is required (e.g. https://library.io or https://<hub>.autodesk360.com)");
   return WebSignin(context, args, url).run();
 }

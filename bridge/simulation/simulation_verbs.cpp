@@ -104,12 +104,12 @@ Netlist read_netlist(HandlerContext& context, const Json& args) {
   const std::vector<std::string>& unmapped = netlist.scan.unmapped;
   const std::vector<std::string> first(unmapped.begin(),
                                        unmapped.begin() + std::min<std::ptrdiff_t>(20, std::ssize(unmapped)));
-  throw Refusal{Json::object(
-      {{"success", false},
-       {"errorCode", "no_model"},
-       {"error", fill("no part on the sheet has a SPICE model ({} without: {})",
-                      {std::to_string(unmapped.size()), join(first, ", ")})},
-       {"notSimulated", unmapped},
+  throw Refusal{failure(
+      "no_model",
+      fill("no part on the sheet has a SPICE model ({} without: {})",
+           {std::to_string(unmapped.size()), join(first, ", ")}),
+      {},
+      {{"notSimulated", unmapped},
        {"netlist", netlist.path},
        {"_hint", "Use simulation-capable parts (Fusion's ngspice-simulation library) or map them (MAPTOMODEL)."}})};
 }

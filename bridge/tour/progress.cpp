@@ -4,10 +4,10 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/demo/demo_registry.h"
-#include "bridge/reply.h"
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/tour.h"
 #include "core/base/hashes.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 

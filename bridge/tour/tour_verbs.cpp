@@ -6,12 +6,12 @@
 
 #include "bridge/demo/demo.h"
 #include "bridge/demo/demo_registry.h"
-#include "bridge/reply.h"
 #include "bridge/tour/progress.h"
 #include "bridge/tour/tour_run.h"
 #include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/fusion_options.h"
 #include "core/system/clock.h"

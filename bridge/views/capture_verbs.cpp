@@ -10,13 +10,13 @@
 #include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "bridge/views/attributes.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/desktop/windows.h"
@@ -117,11 +117,8 @@ Json::Array builds_in_flight(const HandlerContext& context) {
 Json build_in_progress(const Json::Array& builds) {
   std::vector<std::string> libraries;
   for (const Json& build : builds) libraries.push_back(build["lbrPath"].as_text());
-  return Json::object({{"success", false},
-                       {"errorCode", "build_in_progress"},
-                       {"error", fill(kBuilding, {join(libraries, ", ")})},
-                       {"buildsInFlight", builds},
-                       {"_hint", kBuildingHint}});
+  return failure("build_in_progress", fill(kBuilding, {join(libraries, ", ")}), {},
+                 {{"buildsInFlight", builds}, {"_hint", kBuildingHint}});
 }
 
 /// The library that the caller names, else the one opened last when it is still in front.
@@ -252,7 +249,7 @@ class EditorCamera {
 
 Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   const std::vector<std::string> parts = wanted_parts(args);
-  if (parts.empty()) return Json::object({{"success", false}, {"error", kNoPackages}, {"_hint", kNoPackagesHint}});
+  if (parts.empty()) return failure_without_code(kNoPackages, {{"_hint", kNoPackagesHint}});
   const Json::Array builds = builds_in_flight(context);
   if (!builds.empty() && !args["ignoreBuildInProgress"].is_true()) return build_in_progress(builds);
 

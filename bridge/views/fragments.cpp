@@ -3,6 +3,7 @@
 #include <cctype>
 
 #include "bridge/opening/open_library.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/records/settings.h"
@@ -81,10 +82,6 @@ std::string file_name(const std::string& name) {
   return safe.empty() ? "wrapped" : safe.substr(0, kLongestFileName);
 }
 
-Json refuse(std::string_view error, std::initializer_list<Json::Member> more = {}) {
-  return Json::object({{"success", false}, {"error", error}}).merge(Json::object(more));
-}
-
 }  // namespace
 
 WrappedFragment wrap_lbr_fragment(HandlerContext& context, const std::string& name, const LibraryFragment& fragment) {
@@ -104,18 +101,19 @@ OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args
   const bool is_wrapped = fragment.symbol || fragment.package;
   if (is_wrapped) {
     if (!path.empty())
-      return {refuse("Pass EITHER libraryPath OR a bare XML fragment, not both.",
-                     {{"_hint", "libraryPath opens an existing library; a fragment gets wrapped in a generated one."}}),
+      return {failure_without_code(
+                  "Pass EITHER libraryPath OR a bare XML fragment, not both.",
+                  {{"_hint", "libraryPath opens an existing library; a fragment gets wrapped in a generated one."}}),
               {}};
     const WrappedFragment wrapped = wrap_lbr_fragment(context, name, fragment);
-    if (!wrapped) return {refuse(wrapped.problem), {}};
+    if (!wrapped) return {failure_without_code(wrapped.problem), {}};
     path = wrapped.path;
   }
   if (path.empty()) return {};
   const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
   if (!opened["success"].is_true())
-    return {refuse("open_lbr failed: " + text_arg(opened, "error", "None"),
-                   {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),
+    return {failure_without_code("open_lbr failed: " + text_arg(opened, "error", "None"),
+                                 {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),
             {}};
   prefs_set(context.settings_dir(), "lastLibraryPath", path);
   return {{}, is_wrapped ? path : ""};

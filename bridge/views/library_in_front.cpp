@@ -3,7 +3,7 @@
 #include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"

@@ -11,6 +11,7 @@
 #include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/banner.h"
@@ -142,17 +143,14 @@ bool decline_create_prompts(HandlerContext& context, const std::string& name) {
 }
 
 Json prompt_declined(std::string_view noun, const std::string& name) {
-  return Json::object({{"success", false},
-                       {"error", fill(kDeclined, {noun, py_str_literal(name)})},
-                       {"errorCode", "artifact_not_in_library"},
-                       {"promptDeclined", true},
-                       {"_hint", kDeclinedHint}});
+  return failure_without_code(
+      fill(kDeclined, {noun, py_str_literal(name)}),
+      {{"errorCode", "artifact_not_in_library"}, {"promptDeclined", true}, {"_hint", kDeclinedHint}});
 }
 
 Json edit_failed(const std::string& name, std::string_view view, const Json& answer) {
-  return Json::object({{"success", false},
-                       {"error", fill("EDIT {}.{} failed: {}", {name, view, text_arg(answer, "error", "None")})},
-                       {"_hint", kEditFailedHint}});
+  return failure_without_code(fill("EDIT {}.{} failed: {}", {name, view, text_arg(answer, "error", "None")}),
+                              {{"_hint", kEditFailedHint}});
 }
 
 void add_library_names(const std::string& path, Json& reply) {
@@ -200,11 +198,10 @@ Json edit_in_fusion(HandlerContext& context, const std::string& wanted, std::str
 
 Json library_not_active(const std::string& library_path, const Json& in_front) {
   const Json& active = in_front["activeDocument"];
-  return Json::object({{"success", false},
-                       {"errorCode", "library_not_active"},
-                       {"error", fill(kNotActive, {file_name(library_path),
-                                                   active.is_text() ? py_str_literal(active.as_text()) : "None"})},
-                       {"_hint", kNotActiveHint}});
+  return failure(
+      "library_not_active",
+      fill(kNotActive, {file_name(library_path), active.is_text() ? py_str_literal(active.as_text()) : "None"}),
+      kNotActiveHint);
 }
 
 std::string xml_name_attr(const Json& args, std::string_view fragment_key) {

@@ -7,12 +7,12 @@
 #include "bridge/common/front_document.h"
 #include "bridge/common/view_manners.h"
 #include "bridge/opening/open_library.h"
-#include "bridge/reply.h"
 #include "bridge/verbs.h"
 #include "bridge/views/fragments.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshots.h"
 #include "core/system/clock.h"
@@ -45,12 +45,6 @@ constexpr const char* kOtherInFrontHint =
     "close "
     "the stray document (fusion_close_document) and retry.";
 
-Json refuse(std::string_view error, std::string_view hint = {}) {
-  Json reply = Json::object({{"success", false}, {"error", error}});
-  if (!hint.empty()) reply.set("_hint", hint);
-  return reply;
-}
-
 std::string library_path(const Json& args) { return replace_all(text_arg(args, "libraryPath"), "\\", "/"); }
 
 // One part
@@ -63,7 +57,8 @@ struct PartVerb {
 
 Json show_part(const Json& args, HandlerContext& context, const PartVerb& verb) {
   const std::string name = xml_name_attr(args, verb.fragment_key);
-  if (name.empty()) return refuse(fill("name required (or a {} fragment with a name attribute).", {verb.fragment_key}));
+  if (name.empty())
+    return failure_without_code(fill("name required (or a {} fragment with a name attribute).", {verb.fragment_key}));
   LibraryFragment fragment;
   if (args[verb.fragment_key].is_text()) {  // the other one then makes a whole component of it
     if (args["symbolXml"].is_text()) fragment.symbol = args["symbolXml"].as_text();
@@ -108,15 +103,15 @@ struct WantedLibrary {
 /// The refusal when the library isn't open afterwards.
 std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wanted) {
   if (wanted.path.empty()) {
-    if (wanted.name.empty()) return refuse("libraryPath or name required.");
+    if (wanted.name.empty()) return failure_without_code("libraryPath or name required.");
     if (wanted.is(front_document(context))) return std::nullopt;
-    return refuse(
+    return failure_without_code(
         fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
-        "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case.");
+        {{"_hint", "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case."}});
   }
   const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
   if (!opened["success"].is_true())
-    return refuse("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
+    return failure_without_code("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
   sleep_secs(2);
   return std::nullopt;
 }

@@ -70,7 +70,6 @@ class Json {
   bool is_number() const { return type_ >= Type::integer && type_ <= Type::real; }
   /// 3 is an integer, 3.0 is not.
   bool is_integer() const { return type_ == Type::integer || type_ == Type::big_unsigned; }
-  bool is_real() const { return type_ == Type::real; }
   bool is_text() const { return type_ == Type::text; }
   bool is_array() const { return type_ == Type::array; }
   bool is_object() const { return type_ == Type::object; }

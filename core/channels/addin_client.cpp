@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/clock.h"
@@ -49,9 +50,7 @@ class InFlight {
   std::uint64_t id_;
 };
 
-Json request_failed(std::string_view why) {
-  return Json::object({{"success", false}, {"error", "Add-in request failed: " + std::string(why)}});
-}
+Json request_failed(std::string_view why) { return failure_without_code("Add-in request failed: " + std::string(why)); }
 
 Json post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
   const Json request = Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}});

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/http.h"
@@ -98,8 +99,5 @@ Json handle_mcp_tools(HandlerContext& context, bool aps_configured, bool aps_sig
   if (answer.problem.empty()) return Json::object({{"success", true}, {"tools", Json(answer.result["tools"].items())}});
   std::string hint = "Fusion's own MCP server is off or Fusion is closed: fusion_start, then fusion_mcp_enable.";
   if (!aps_configured || !aps_signed_in) hint += " Cloud files also need fusion_aps_signin.";
-  return Json::object({{"success", false},
-                       {"errorCode", "mcp_unreachable"},
-                       {"error", "Fusion's MCP server did not answer: " + answer.problem},
-                       {"_hint", hint}});
+  return failure("mcp_unreachable", "Fusion's MCP server did not answer: " + answer.problem, {}, {{"_hint", hint}});
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/embedded_scripts.h"
 #include "core/context.h"
@@ -43,9 +44,8 @@ Json run_module(HandlerContext& context, std::string_view module, std::string_vi
   if (!answer["success"].is_true()) return answer;
   const Json& result = answer["data"]["result"];
   if (result.is_object()) return result;
-  return Json::object({{"success", false},
-                       {"errorCode", fill("invalid_{}_response", {subject})},
-                       {"error", fill("Fusion did not return a structured {} result", {subject})}});
+  return failure(fill("invalid_{}_response", {subject}),
+                 fill("Fusion did not return a structured {} result", {subject}));
 }
 
 Json live_module_call(HandlerContext& context, std::string_view action, const Json& args) {
@@ -56,8 +56,6 @@ Json live_module_call(HandlerContext& context, std::string_view action, const Js
   if (!answer["success"].is_true()) return answer;
   const Json& result = answer["data"]["result"];
   if (result.is_object()) return result;
-  return Json::object({{"success", false},
-                       {"errorCode", "invalid_routing_response"},
-                       {"error", "Fusion did not return a structured routing result"},
-                       {"mutationMayHaveOccurred", std::ranges::find(kBoardReads, action) == std::end(kBoardReads)}});
+  return failure("invalid_routing_response", "Fusion did not return a structured routing result", {},
+                 {{"mutationMayHaveOccurred", std::ranges::find(kBoardReads, action) == std::end(kBoardReads)}});
 }

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "core/base/reply.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/log.h"
@@ -90,12 +91,8 @@ void run_sidecar(const std::shared_ptr<Program>& program) {
   log_line("the sidecar runs on port " + std::to_string(port));
 }
 
-Json failure(const char* code, const std::string& error) {
-  return Json::object(
-      {{"success", false},
-       {"errorCode", code},
-       {"error", error},
-       {"_hint", "No sidecar serves this verb. fusion_describe lists what this program answers itself."}});
+Json sidecar_failure(const char* code, const std::string& error) {
+  return failure(code, error, "No sidecar serves this verb. fusion_describe lists what this program answers itself.");
 }
 
 }  // namespace
@@ -128,8 +125,8 @@ bool sidecar_is_running(Program& program) { return sidecar_state(program) == "ru
 Json sidecar_forward(Program& program, std::string_view command, const Json& args, const CallerContext& caller,
                      double timeout_seconds) {
   const std::string state = sidecar_state(program);
-  if (state == "exited") return failure("sidecar_exited", "The sidecar process has ended.");
-  if (state != "running") return failure("sidecar_absent", "No sidecar runs (it is " + state + ").");
+  if (state == "exited") return sidecar_failure("sidecar_exited", "The sidecar process has ended.");
+  if (state != "running") return sidecar_failure("sidecar_absent", "No sidecar runs (it is " + state + ").");
   // The port was set before the state became "running", and stays.
   const std::string url = "http://127.0.0.1:" + std::to_string(program.sidecar->port) + "/command";
   std::vector<std::pair<std::string, std::string>> headers;
@@ -143,8 +140,8 @@ Json sidecar_forward(Program& program, std::string_view command, const Json& arg
   const HttpAnswer answer = http_post_json(url, json_text(request), timeout_seconds, headers);
   const std::optional<Json> reply = answer.status == 0 ? std::nullopt : parse_json(answer.body);
   if (reply) return *reply;
-  return failure("sidecar_unreachable",
-                 "The sidecar did not answer: " + (answer.status == 0 ? answer.problem : "no JSON"));
+  return sidecar_failure("sidecar_unreachable",
+                         "The sidecar did not answer: " + (answer.status == 0 ? answer.problem : "no JSON"));
 }
 
 Json sidecar_forward_long(Program& program, std::string_view command, const Json& args, const CallerContext& caller) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -26,10 +27,7 @@ constexpr const char* kLeftOpenHint =
     "decide from that.";
 
 Json cannot_see(std::string_view why, std::string_view hint) {
-  return Json::object({{"success", false},
-                       {"errorCode", "kelo_loopback_unavailable"},
-                       {"error", fill("Cannot see Fusion's dialogs: {}", {why})},
-                       {"_hint", hint}});
+  return failure("kelo_loopback_unavailable", fill("Cannot see Fusion's dialogs: {}", {why}), {}, {{"_hint", hint}});
 }
 
 std::vector<std::string> wanted_categories(const Json& args) {

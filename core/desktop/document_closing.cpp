@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/scripts.h"
@@ -78,8 +79,7 @@ Json note_as_opened(HandlerContext& context, const Json::Array& before, std::str
 }
 
 Json close_unless_work(const Json& document, const AddinCall& addin) {
-  if (holds_work(document))
-    return Json::object({{"success", false}, {"errorCode", "unsaved_changes"}, {"error", kMayHoldWork}});
+  if (holds_work(document)) return failure("unsaved_changes", kMayHoldWork);
   return addin("close_document", Json::object({{"name", without_change_mark(document["name"].as_text())},
                                                {"save", false},
                                                {"saveToClose", true},

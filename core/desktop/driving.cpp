@@ -1,5 +1,6 @@
 #include "core/desktop/driving.h"
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -71,10 +72,8 @@ KeloAnswer bring_to_front(HandlerContext& context, std::int64_t hwnd, std::strin
 }
 
 Json foreground_reason_required(std::string_view hint) {
-  return Json::object({{"success", false},
-                       {"errorCode", "foreground_reason_required"},
-                       {"error", "Bringing Fusion to the front takes the user's focus and needs a reason."},
-                       {"_hint", hint}});
+  return failure("foreground_reason_required",
+                 "Bringing Fusion to the front takes the user's focus and needs a reason.", {}, {{"_hint", hint}});
 }
 
 void focus_log_append(const std::filesystem::path& settings_dir, std::string_view verb, std::string_view outcome,

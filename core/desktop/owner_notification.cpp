@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -104,9 +105,7 @@ Json handle_notify_owner(const Json& args, HandlerContext& context) {
   const std::string problem = notify_through_tool(context, notice);
   if (problem.empty())
     return Json::object({{"success", true}, {"via", "cli:--target all"}, {"targets", "all"}, {"_hint", kToolHint}});
-  return Json::object(
-      {{"success", false},
-       {"error", fill("kelo in-process API unavailable AND the zurn-bridge CLI fallback failed: {}", {problem})},
-       {"notifyUser", notice_json(notice)},
-       {"_hint", kRelayHint}});
+  return failure_without_code(
+      fill("kelo in-process API unavailable AND the zurn-bridge CLI fallback failed: {}", {problem}),
+      {{"notifyUser", notice_json(notice)}, {"_hint", kRelayHint}});
 }

@@ -5,6 +5,7 @@
 #include <cctype>
 
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
@@ -29,11 +30,6 @@ constexpr const char* kCapturedHint =
     "design list of its schematic + board. An EMPTY 2D board usually means you opened a derivative or the wrong "
     "file, or it is out of sync - reopen the parent electronics DESIGN and switch to its board view; do NOT open a "
     ".brd or .sch as a standalone file. Dismiss with fusion_send_key {\"key\": \"escape\"} if needed.";
-
-Json failed(std::string_view error, std::initializer_list<Json::Member> more) {
-  Json reply = Json::object({{"success", false}, {"error", error}});
-  return reply.merge(Json::object(more));
-}
 
 std::string forward_slashes(std::string_view path) { return replace_all(path, "\\", "/"); }
 
@@ -131,18 +127,19 @@ void collect_image_paths(const Json& value, const std::string& label, int depth,
 
 Json screenshot_fusion(const Json& args, HandlerContext& context) {
   if (!kelo_client_from_env())
-    return failed("Screenshot unavailable: the kelo loopback API is not available to this bridge.",
-                  {{"_hint", kNoAgentHint}});
+    return failure_without_code("Screenshot unavailable: the kelo loopback API is not available to this bridge.",
+                                {{"_hint", kNoAgentHint}});
   std::int64_t hwnd = wanted_window(args);
   if (hwnd == 0) hwnd = fusion_windows(context).main.value_or(0);
   if (hwnd == 0)
-    return failed(
+    return failure_without_code(
         "Fusion 360 window not found (no window with 'Autodesk Fusion' in title).",
         {{"_hint", "Call fusion_start to start Fusion 360 and wait for the add-in to be ready, then retry."}});
   const KeloAnswer shot = capture(context, hwnd);
-  if (!shot) return failed(fill("Screenshot failed: {}", {kelo_error_text(shot.error())}), {{"hwnd", hwnd}});
+  if (!shot)
+    return failure_without_code(fill("Screenshot failed: {}", {kelo_error_text(shot.error())}), {{"hwnd", hwnd}});
   if (!saved_path(shot.value()).is_text())
-    return failed("kelo captured nothing for that window (no fullPath in the answer)", {{"hwnd", hwnd}});
+    return failure_without_code("kelo captured nothing for that window (no fullPath in the answer)", {{"hwnd", hwnd}});
   return capture_reply(shot.value(), hwnd);
 }
 

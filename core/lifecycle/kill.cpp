@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
@@ -140,10 +141,8 @@ Json handle_kill(const Json& args, HandlerContext& context) {
   context.forget_fusion_pids();
 
   if (const std::vector<std::uint32_t> survivors = fusion_pids_now(context); !survivors.empty())
-    return Json::object({{"success", false},
-                         {"error", "Some Fusion processes survived force-kill."},
-                         {"_hint", kSurvivedHint},
-                         {"survivingPids", survivors}});
+    return failure_without_code("Some Fusion processes survived force-kill.",
+                                {{"_hint", kSurvivedHint}, {"survivingPids", survivors}});
   refresh_bridge_docs(context);
   return Json::object(
       {{"success", true},

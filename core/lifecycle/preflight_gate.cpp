@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/base/numbers.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
@@ -91,17 +92,13 @@ using Refusal = std::optional<Json>;
 // Fusion is closed
 
 Json not_installed() {
-  return Json::object({{"success", false},
-                       {"error", "Fusion 360 is not installed on this machine."},
-                       {"errorCode", "fusion_not_installed"},
-                       {"_hint", kNotInstalledHint}});
+  return failure_without_code("Fusion 360 is not installed on this machine.",
+                              {{"errorCode", "fusion_not_installed"}, {"_hint", kNotInstalledHint}});
 }
 
 Json not_running() {
-  return Json::object({{"success", false},
-                       {"error", "Fusion 360 is installed but not running."},
-                       {"errorCode", "fusion_not_running"},
-                       {"_hint", kNotRunningHint}});
+  return failure_without_code("Fusion 360 is installed but not running.",
+                              {{"errorCode", "fusion_not_running"}, {"_hint", kNotRunningHint}});
 }
 
 /// Somebody may have started Fusion a moment ago.
@@ -126,12 +123,8 @@ Refusal start_for(HandlerContext& context, const std::string& command) {
                 Json::object({{"forCommand", command}, {"ok", ok}, {"tookSec", took}}));
   if (ok && fusion_is_running(context)) return std::nullopt;
   const std::string why = first_chars(text_arg(started, "error", "no error reported"), 300);
-  return Json::object({{"success", false},
-                       {"errorCode", "fusion_autostart_failed"},
-                       {"error", fill(kStartError, {why})},
-                       {"autoStartAttempted", true},
-                       {"autoStartSec", took},
-                       {"_hint", kStartHint}});
+  return failure("fusion_autostart_failed", fill(kStartError, {why}), {},
+                 {{"autoStartAttempted", true}, {"autoStartSec", took}, {"_hint", kStartHint}});
 }
 
 Refusal open_closed_fusion(HandlerContext& context, const std::string& command, const Json& args) {
@@ -159,21 +152,18 @@ Refusal check_hang(HandlerContext& context) {
     ledger_append(context.settings_dir(), "hang_gate_kill",
                   Json::object({{"heldSeconds", verdict["heldSeconds"]}, {"signals", verdict["signals"]}}));
     restart_hung_fusion(context);
-    return Json::object({{"success", false},
-                         {"error", fill(kHungError, {json_text(verdict["heldSeconds"])})},
-                         {"errorCode", "fusion_host_hung"},
-                         {"hungSignals", verdict["signals"]},
-                         {"restartAttempted", true},
-                         {"_hint", kHungHint}});
+    return failure_without_code(fill(kHungError, {json_text(verdict["heldSeconds"])}),
+                                {{"errorCode", "fusion_host_hung"},
+                                 {"hungSignals", verdict["signals"]},
+                                 {"restartAttempted", true},
+                                 {"_hint", kHungHint}});
   }
   if (!hang_may_be_work(verdict)) return std::nullopt;
-  return Json::object({{"success", false},
-                       {"error", kWorkingError},
-                       {"errorCode", "fusion_addin_busy"},
-                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
-                       {"hungHeldSeconds", verdict["heldSeconds"]},
-                       {"keptBy", verdict["keptBy"]},
-                       {"_hint", kWorkingHint}});
+  return failure_without_code(kWorkingError, {{"errorCode", "fusion_addin_busy"},
+                                              {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                                              {"hungHeldSeconds", verdict["heldSeconds"]},
+                                              {"keptBy", verdict["keptBy"]},
+                                              {"_hint", kWorkingHint}});
 }
 
 // Dialogs
@@ -255,25 +245,20 @@ Json addin_missing(HandlerContext& context) {
       [&](std::string_view command, const Json& args) { return addin_post(context, command, args, 8); });
   if (info["autoRestart"].is_true()) {
     const bool started = restart_for_addin(context);
-    return Json::object({{"success", false},
-                         {"errorCode", "addin_restarting"},
-                         {"error", kRestartingError},
-                         {"restartStarted", started},
-                         {"userUnsaved", info["userUnsaved"].items()},
-                         {"_hint", kRestartingHint}});
+    return failure(
+        "addin_restarting", kRestartingError, {},
+        {{"restartStarted", started}, {"userUnsaved", info["userUnsaved"].items()}, {"_hint", kRestartingHint}});
   }
-  return Json::object({{"success", false},
-                       {"error", kMissingError},
-                       {"errorCode", "addin_restart_required"},
-                       {"hostResponding", true},
-                       {"restartRequired", true},
-                       {"userMessage", info["userMessage"]},
-                       {"openDocuments", info["openDocuments"]},
-                       {"unsavedDocuments", info["unsavedDocuments"]},
-                       {"documentsKnown", info["documentsKnown"]},
-                       {"remedyVerb", "fusion_restart_for_addin"},
-                       {"toast", info["toast"]},
-                       {"_hint", kMissingHint}});
+  return failure_without_code(kMissingError, {{"errorCode", "addin_restart_required"},
+                                              {"hostResponding", true},
+                                              {"restartRequired", true},
+                                              {"userMessage", info["userMessage"]},
+                                              {"openDocuments", info["openDocuments"]},
+                                              {"unsavedDocuments", info["unsavedDocuments"]},
+                                              {"documentsKnown", info["documentsKnown"]},
+                                              {"remedyVerb", "fusion_restart_for_addin"},
+                                              {"toast", info["toast"]},
+                                              {"_hint", kMissingHint}});
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
@@ -81,11 +82,8 @@ class Turn {
 };
 
 Json already_restarting() {
-  return Json::object({{"success", false},
-                       {"errorCode", "restart_under_way"},
-                       {"error", "Fusion is being restarted already."},
-                       {"_hint", "Poll fusion_readiness until ready:true; do not restart again."},
-                       {"statusVerb", "fusion_readiness"}});
+  return failure("restart_under_way", "Fusion is being restarted already.",
+                 "Poll fusion_readiness until ready:true; do not restart again.", {{"statusVerb", "fusion_readiness"}});
 }
 
 std::vector<std::string> texts_of(const Json& list) {
@@ -237,11 +235,8 @@ class Restart {
     if (auto_) record_auto_restart_declined(context_.settings_dir(), Json::object({{"neverSaved", names}}));
     std::vector<std::string> quoted;
     for (const std::string& name : names) quoted.push_back(py_str_literal(name));
-    return Json::object({{"success", false},
-                         {"errorCode", "unsaved_named_document"},
-                         {"error", fill(kNeverSavedError, {join(quoted, ", ")})},
-                         {"steps", steps_},
-                         {"_hint", with_truth_about_closing(kNeverSavedHint)}});
+    return failure("unsaved_named_document", fill(kNeverSavedError, {join(quoted, ", ")}), {},
+                   {{"steps", steps_}, {"_hint", with_truth_about_closing(kNeverSavedHint)}});
   }
 
   /// Saved documents may have closed before the one that can't be.
@@ -300,7 +295,7 @@ Json restart_and_remember(HandlerContext& context, const Json& args) {
   try {
     reply = Restart(context, args).run();
   } catch (const std::exception& error) {
-    reply = Json::object({{"success", false}, {"errorCode", "internal_error"}, {"error", error.what()}});
+    reply = failure("internal_error", error.what());
   }
   Json outcome = outcome_of(reply);
   outcome.set("at", now_secs());
@@ -319,10 +314,7 @@ bool restart_in_background(HandlerContext& context, const Json& args, const char
 
 Json decline(HandlerContext& context, const Json& args) {
   const std::string problem = hold_restarts_for_user(context.settings_dir(), text_arg(args, "notificationId", "page"));
-  if (!problem.empty())
-    return Json::object({{"success", false},
-                         {"errorCode", "write_failed"},
-                         {"error", "The user's decision could not be recorded: " + problem}});
+  if (!problem.empty()) return failure("write_failed", "The user's decision could not be recorded: " + problem);
   ledger_append(context.settings_dir(), "restart_choice", Json::object({{"choice", "declined-from-page"}}));
   return Json::object({{"success", true}, {"declined", true}, {"hold", true}, {"_hint", kDeclinedHint}});
 }

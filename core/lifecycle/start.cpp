@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_files.h"
@@ -90,10 +91,8 @@ struct Start {
 };
 
 Json not_installed() {
-  return Json::object({{"success", false},
-                       {"error", "Fusion 360 is not installed on this machine."},
-                       {"errorCode", "fusion_not_installed"},
-                       {"_hint", kNotInstalledHint}});
+  return failure_without_code("Fusion 360 is not installed on this machine.",
+                              {{"errorCode", "fusion_not_installed"}, {"_hint", kNotInstalledHint}});
 }
 
 // Fusion runs already
@@ -110,14 +109,12 @@ Json warm_ready(HandlerContext& context, const Start& start) {
 }
 
 Json warm_busy_reply(const Json& status, const char* error, const char* hint) {
-  return Json::object({{"success", false},
-                       {"error", error},
-                       {"errorCode", "fusion_addin_busy"},
-                       {"busyCommand", status["busyCommand"]},
-                       {"elapsedSeconds", status["elapsedSeconds"]},
-                       {"alreadyRunning", true},
-                       {"startKind", "warm"},
-                       {"_hint", hint}});
+  return failure_without_code(error, {{"errorCode", "fusion_addin_busy"},
+                                      {"busyCommand", status["busyCommand"]},
+                                      {"elapsedSeconds", status["elapsedSeconds"]},
+                                      {"alreadyRunning", true},
+                                      {"startKind", "warm"},
+                                      {"_hint", hint}});
 }
 
 Json marked_warm(Json reply) {
@@ -174,8 +171,7 @@ std::optional<Json> warm_start(HandlerContext& context, const Start& start) {
 // Fusion is closed
 
 Json launch_refused(const HostError& error) {
-  return Json::object({{"success", false},
-                       {"error", fill("Failed to launch Fusion 360: {}({})", {error.kind, json_text(error.message)})}});
+  return failure_without_code(fill("Failed to launch Fusion 360: {}({})", {error.kind, json_text(error.message)}));
 }
 
 bool wait_for_process(HandlerContext& context) {
@@ -201,24 +197,19 @@ Json no_process(HandlerContext& context) {
   const Json dialog = close_launch_errors(context);
   OsHost& host = context.host();
   if (host.fusion_installed())
-    return Json::object({{"success", false},
-                         {"error", fill("Fusion is INSTALLED (Fusion360.exe present) but did not start within 30s{}.",
-                                        {dialog.is_null() ? "" : " - a launch-error dialog was dismissed"})},
-                         {"errorCode", "fusion_launch_failed"},
-                         {"installed", true},
-                         {"dialog", dialog},
-                         {"_hint", kNotStartedHint}});
+    return failure_without_code(
+        fill("Fusion is INSTALLED (Fusion360.exe present) but did not start within 30s{}.",
+             {dialog.is_null() ? "" : " - a launch-error dialog was dismissed"}),
+        {{"errorCode", "fusion_launch_failed"}, {"installed", true}, {"dialog", dialog}, {"_hint", kNotStartedHint}});
   // An installer that is still at work needs the folders that look left over.
   const bool streaming = installer_is_running(host);
   Json removed = Json::array();
   if (!streaming)
     for (const auto& folder : host.clean_partial_webdeploy_dirs()) removed.push_back(path_text(folder));
-  return Json::object({{"success", false},
-                       {"error", kIncompleteError},
-                       {"errorCode", "fusion_incomplete_install"},
-                       {"cleanedWebdeployDirs", removed},
-                       {"dialog", dialog},
-                       {"_hint", streaming ? kStillStreamingHint : kIncompleteHint}});
+  return failure_without_code(kIncompleteError, {{"errorCode", "fusion_incomplete_install"},
+                                                 {"cleanedWebdeployDirs", removed},
+                                                 {"dialog", dialog},
+                                                 {"_hint", streaming ? kStillStreamingHint : kIncompleteHint}});
 }
 
 /// The answer when Fusion's process didn't come up.

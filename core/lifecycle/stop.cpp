@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
@@ -139,14 +140,12 @@ Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
     return {StopOutcome::not_running, Json::object({{"success", true}, {"output", "Fusion 360 is not running."}})};
   if (main.error)
     return {StopOutcome::unseen,
-            Json::object({{"success", false},
-                          {"errorCode", "kelo_loopback_unavailable"},
-                          {"error", "Fusion was not asked to close, because its windows can't be seen: " + *main.error},
-                          {"_hint", "Nothing was closed. Retry when the desktop agent answers."}})};
+            failure("kelo_loopback_unavailable",
+                    "Fusion was not asked to close, because its windows can't be seen: " + *main.error,
+                    "Nothing was closed. Retry when the desktop agent answers.")};
   return {StopOutcome::no_window,
-          Json::object({{"success", false},
-                        {"error", "No Fusion windows found, but Fusion processes are still running."},
-                        {"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}}),
+          failure_without_code("No Fusion windows found, but Fusion processes are still running.",
+                               {{"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}}),
           has_no_window_for_certain(context)};
 }
 
@@ -171,11 +170,10 @@ Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
 Stop stuck(HandlerContext& context, const Closing& windows) {
   const bool own_only = only_own_documents_changed(context, windows.failed);
   return {StopOutcome::stuck,
-          Json::object({{"success", false},
-                        {"error", "Graceful stop failed for: " + join(windows.failed, ", ")},
-                        {"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
-                        {"bridgeDocsOnly", own_only},
-                        {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}}),
+          failure_without_code("Graceful stop failed for: " + join(windows.failed, ", "),
+                               {{"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
+                                {"bridgeDocsOnly", own_only},
+                                {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}}),
           own_only};
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
@@ -84,22 +85,20 @@ Scene look_around(HandlerContext& context) {
 std::string main_thread_of(const Json& health) { return text_arg(health, "main_thread", "unknown"); }
 
 Json no_reason_found(const std::string& command, const Scene& scene) {
-  return Json::object(
-      {{"success", false},
-       {"error", "addin_command_timeout"},
-       {"message", fill(kTimeoutMessage, {command, main_thread_of(scene.health)})},
+  return failure_without_code(
+      "addin_command_timeout",
+      {{"message", fill(kTimeoutMessage, {command, main_thread_of(scene.health)})},
        {"data", Json::object({{"command", command}, {"health", scene.health}, {"postOpenScreenshot", scene.shots}})}});
 }
 
 Json main_thread_busy(const Json& status) {
   Json reply =
-      Json::object({{"success", false},
-                    {"error", fill("Fusion main thread busy — {} running for {}s.",
-                                   {text_arg(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])})},
-                    {"errorCode", "main_thread_busy"},
-                    {"busyCommand", status["busyCommand"]},
-                    {"elapsedSeconds", status["elapsedSeconds"]},
-                    {"_hint", kMainThreadBusyHint}});
+      failure_without_code(fill("Fusion main thread busy — {} running for {}s.",
+                                {text_arg(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
+                           {{"errorCode", "main_thread_busy"},
+                            {"busyCommand", status["busyCommand"]},
+                            {"elapsedSeconds", status["elapsedSeconds"]},
+                            {"_hint", kMainThreadBusyHint}});
   if (!status["walkProgress"].is_null()) reply.set("progress", status["walkProgress"]);
   return reply;
 }
@@ -132,14 +131,13 @@ Json main_thread_blocked(const std::string& command, const Scene& scene, const s
       dialogs.empty() ? fill(kStuckMessage,
                              {main_thread_of(scene.health), std::to_string(int_arg(scene.health, "pending_commands"))})
                       : fill(kDialogMessage, {dialog_names(dialogs), kDialogSuffix, resolutions_of(dialogs)});
-  return Json::object({{"success", false},
-                       {"error", "addin_main_thread_blocked"},
-                       {"message", message},
-                       {"blockingDialogs", dialogs},
-                       {"data", Json::object({{"command", command},
-                                              {"health", scene.health},
-                                              {"blockingDialogs", dialogs},
-                                              {"postOpenScreenshot", scene.shots}})}});
+  return failure_without_code("addin_main_thread_blocked",
+                              {{"message", message},
+                               {"blockingDialogs", dialogs},
+                               {"data", Json::object({{"command", command},
+                                                      {"health", scene.health},
+                                                      {"blockingDialogs", dialogs},
+                                                      {"postOpenScreenshot", scene.shots}})}});
 }
 
 Json diagnose_main_thread(HandlerContext& context, const std::string& command, const Scene& scene) {
@@ -159,42 +157,35 @@ Json diagnose_main_thread(HandlerContext& context, const std::string& command, c
 // The add-in is silent
 
 Json queued_behind(const Json& status) {
-  return Json::object({{"success", false},
-                       {"error", kQueuedError},
-                       {"errorCode", "fusion_addin_busy"},
-                       {"busyCommand", status["busyCommand"]},
-                       {"elapsedSeconds", status["elapsedSeconds"]},
-                       {"hostResponding", true},
-                       {"_hint", kQueuedHint}});
+  return failure_without_code(kQueuedError, {{"errorCode", "fusion_addin_busy"},
+                                             {"busyCommand", status["busyCommand"]},
+                                             {"elapsedSeconds", status["elapsedSeconds"]},
+                                             {"hostResponding", true},
+                                             {"_hint", kQueuedHint}});
 }
 
 Json working_on_something(const Json& verdict) {
-  return Json::object({{"success", false},
-                       {"error", kWorkingError},
-                       {"errorCode", "fusion_addin_busy"},
-                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
-                       {"hungHeldSeconds", verdict["heldSeconds"]},
-                       {"keptBy", verdict["keptBy"]},
-                       {"_hint", kWorkingHint}});
+  return failure_without_code(kWorkingError, {{"errorCode", "fusion_addin_busy"},
+                                              {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                                              {"hungHeldSeconds", verdict["heldSeconds"]},
+                                              {"keptBy", verdict["keptBy"]},
+                                              {"_hint", kWorkingHint}});
 }
 
 Json host_hung(const Json& verdict) {
   const Json::Array& signals = verdict["signals"].items();
-  return Json::object({{"success", false},
-                       {"error", kHungError},
-                       {"errorCode", "fusion_host_hung"},
-                       {"hungSignals", verdict["signals"]},
-                       {"ghostWindow", std::find(signals.begin(), signals.end(), Json("GhostWindow")) != signals.end()},
-                       {"restartAttempted", true},
-                       {"_hint", kHungHint}});
+  return failure_without_code(
+      kHungError, {{"errorCode", "fusion_host_hung"},
+                   {"hungSignals", verdict["signals"]},
+                   {"ghostWindow", std::find(signals.begin(), signals.end(), Json("GhostWindow")) != signals.end()},
+                   {"restartAttempted", true},
+                   {"_hint", kHungHint}});
 }
 
 Json addin_gone() {
-  return Json::object({{"success", false},
-                       {"error", "ZurnBridge add-in not responding (it may have crashed)."},
-                       {"errorCode", "fusion_addin_not_responding"},
-                       {"hostResponding", true},
-                       {"_hint", kGoneHint}});
+  return failure_without_code(
+      "ZurnBridge add-in not responding (it may have crashed).",
+      {{"errorCode", "fusion_addin_not_responding"}, {"hostResponding", true}, {"_hint", kGoneHint}});
 }
 
 Json diagnose_silence(HandlerContext& context, const std::string& command) {

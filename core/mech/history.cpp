@@ -1,5 +1,6 @@
 #include "core/mech/history.h"
 
+#include "core/base/reply.h"
 #include "core/mech/failures.h"
 
 namespace {
@@ -68,9 +69,7 @@ Json status_of(OperationJournal& journal, const OperationKey& key, const Current
 
 Json handle_mech_operation_status(OperationJournal& journal, const CurrentSession& session, const Json& args) {
   if (!bounded_string(args["sessionId"]) || !bounded_string(args["operationId"]))
-    return Json::object({{"success", false},
-                         {"errorCode", "invalid_input"},
-                         {"error", "Bounded sessionId and operationId strings are required."}});
+    return failure("invalid_input", "Bounded sessionId and operationId strings are required.");
   const OperationKey key = *operation_key(args);
   try {
     if (const auto record = journal_with_store(journal, key)) return status_of(journal, key, session, *record);

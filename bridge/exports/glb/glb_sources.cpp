@@ -24,11 +24,9 @@ std::string reason(const Json& answer) { return arg_str(answer, {"error", "messa
 std::string export_step(HandlerContext& context, const std::string& path) {
   const Json answer = context.addin("export_step", Json::object({{"outputPath", path}}));
   if (answer["success"].is_true()) return path;
-  throw Refusal{
-      Json::object({{"success", false},
-                    {"error", "STEP export failed: " + reason(answer)},
-                    {"step", answer},
-                    {"_hint", "The active design must be a 3D Design product (fusion_show_3d_board first)."}})};
+  refuse_without_code(
+      "STEP export failed: " + reason(answer),
+      {{"step", answer}, {"_hint", "The active design must be a 3D Design product (fusion_show_3d_board first)."}});
 }
 
 void capture_silkscreen(HandlerContext& context, const GlbPath& glb, GlbSources& sources) {

@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "bridge/chains/chain_host.h"
-#include "bridge/reply.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

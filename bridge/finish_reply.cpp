@@ -1,4 +1,4 @@
-#include "bridge/reply.h"
+#include "bridge/finish_reply.h"
 
 #include "core/base/text.h"
 #include "core/log.h"
@@ -34,20 +34,6 @@ void explain_exception(Json& reply, std::string_view verb) {
 }
 
 }  // namespace
-
-Json success(std::initializer_list<Json::Member> members) {
-  Json reply = Json::object({{"success", true}});
-  for (const auto& [key, value] : members) reply.set(key, value);
-  return reply;
-}
-
-Json failure(std::string_view code, std::string_view error, std::string_view hint,
-             std::initializer_list<Json::Member> more) {
-  Json reply = Json::object({{"success", false}, {"errorCode", code}, {"error", error}});
-  if (!hint.empty()) reply.set("_hint", hint);
-  for (const auto& [key, value] : more) reply.set(key, value);
-  return reply;
-}
 
 void finish_reply(Json& reply, std::string_view posted_name, std::string_view effective_verb) {
   if (!reply.is_object()) return;

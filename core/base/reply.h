@@ -13,7 +13,5 @@ Json success(std::initializer_list<Json::Member> members = {});
 /// {"success": false, "errorCode", "error", "_hint", …}; an empty hint is left out.
 Json failure(std::string_view code, std::string_view error, std::string_view hint = {},
              std::initializer_list<Json::Member> more = {});
-
-/// The dispatcher's last step on an answer: `aliasOf` when another verb ran than
-/// was posted, `_contribute` on failures.
-void finish_reply(Json& reply, std::string_view posted_name, std::string_view effective_verb);
+/// {"success": false, "error", …}, for the answers that have no code.
+Json failure_without_code(const Json& error, std::initializer_list<Json::Member> more = {});
