@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "bridge/catalog_files.h"
 #include "bridge/standard_verbs.h"
 #include "core/base/text.h"
+#include "embedded/catalog.h"
 
 Catalog::Catalog() {
-  for (const EmbeddedFile& file : catalog_files()) {
+  for (const EmbeddedFile& file : embedded_catalog()) {
     std::string problem;
     const std::optional<Json> parsed = parse_json(file.text, &problem);
     if (!parsed) throw std::runtime_error("frozen verb catalog: " + std::string(file.name) + ": " + problem);

@@ -22,6 +22,7 @@
 #include "core/system/environment.h"
 #include "core/system/sockets.h"
 #include "os-win/os_host.h"
+#include "version.h"
 
 namespace {
 

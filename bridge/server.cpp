@@ -20,6 +20,7 @@
 #include "core/system/files.h"
 #include "core/system/process.h"
 #include "core/system/sockets.h"
+#include "version.h"
 
 namespace {
 

@@ -20,7 +20,6 @@ class OsHost;
 class HandlerContext;
 class Catalog;
 
-inline constexpr const char* kVersion = "1.13.54";
 /// Tells an answer made by this program from one made by the sidecar.
 inline constexpr const char* kShell = "native";
 

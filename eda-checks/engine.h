@@ -15,6 +15,7 @@ namespace eda {
 
 /// Stands as `engine` on every answer.
 inline constexpr std::string_view kEngineStamp = "zurn-eda-checks 0.24.0";
+inline constexpr std::string_view kEngineVersion = kEngineStamp.substr(kEngineStamp.find(' ') + 1);
 
 /// `input` holds the board, its companions and `args`; `now` is what dated
 /// answers print. Names are matched exactly.

@@ -12,6 +12,7 @@
 #include "core/system/files.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
+#include "version.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 // Whether the cloud is set up, who is signed in, and how much of the month's requests is left.
 
 #include "bridge/cloud/cloud.h"
-#include "bridge/cloud/embedded_hints.h"
 #include "bridge/common/refusal.h"
 #include "core/base/hashes.h"
 #include "core/base/text.h"
@@ -11,9 +10,10 @@
 #include "core/cloud/state.h"
 #include "core/cloud/tokens.h"
 #include "core/context.h"
-#include "core/embedded_file.h"
 #include "core/system/clock.h"
 #include "core/system/http.h"
+#include "core/texts.h"
+#include "embedded/cloud_files.h"
 
 namespace {
 
@@ -72,9 +72,8 @@ std::pair<std::string, std::string> in_words(const AccountState& state, const Ha
 }  // namespace
 
 Json cloud_hint(std::string_view key) {
-  // Never destroyed: background threads may still ask while the program ends.
-  static const Json& hints = *new Json(parse_json(embedded_file(embedded_cloud_hints(), "hints.json")).value());
-  return hints[key];
+  static const Texts hints(embedded_cloud_files(), "hints.json");
+  return hints[key].json();
 }
 
 std::string cloud_hint_text(std::string_view key) { return cloud_hint(key).as_text(); }

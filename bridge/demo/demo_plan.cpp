@@ -93,6 +93,6 @@ std::uint64_t demo_plan_seconds(const DemoPlan& plan) {
 }
 
 std::optional<std::string> demo_step_caption(std::string_view id) {
-  const std::string& caption = demo_text("captions", id);
-  return caption.empty() ? std::nullopt : std::optional(caption);
+  const Texts captions = demo_texts("captions");
+  return captions.contains(id) ? std::optional(captions[id].text()) : std::nullopt;
 }

@@ -5,7 +5,10 @@
 #include <string_view>
 #include <vector>
 
-/// demo_text("waiting", "hint"); empty when there is no such text.
+#include "core/texts.h"
+
+Texts demo_texts(std::string_view group);
+/// demo_text("waiting", "hint")
 const std::string& demo_text(std::string_view group, std::string_view key);
 
 /// "a, b and c", with `before_last` in place of " and ". Two items are always "a and b".

@@ -11,6 +11,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
+#include "version.h"
 
 namespace fs = std::filesystem;
 

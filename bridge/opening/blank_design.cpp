@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "bridge/opening/blank_schematic.h"
 #include "bridge/opening/schematic_of_design.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -9,6 +8,7 @@
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "embedded/opening_files.h"
 
 namespace fs = std::filesystem;
 
@@ -42,7 +42,7 @@ fs::path path_for(const fs::path& folder, const std::string& name, std::string_v
 Json create_blank_design(const Json& args, HandlerContext& context) {
   const StagedPath stage = stage_dir(context.settings_dir());
   if (!stage) return failure("stage_failed", stage.problem);
-  const std::string_view blank = embedded_file(blank_schematic(), "blank_schematic.xml");
+  const std::string_view blank = embedded_file(embedded_opening_files(), "blank_schematic.xml");
   const fs::path file = path_for(fs::path(stage.path) / "new", document_name(args), blank);
   const std::string path = path_text(file), name = file.stem().string();
   if (const std::string problem = write_file(file, blank); !problem.empty())

@@ -9,6 +9,7 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
+#include "version.h"
 
 namespace {
 

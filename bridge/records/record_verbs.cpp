@@ -13,6 +13,7 @@
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "version.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "designs/sheet_document.h"
 #include "designs/sheet_parts.h"
 #include "lbr/xml.h"
+#include "version.h"
 
 using designs::NetMap;
 using lbr::LbrElement;

@@ -67,7 +67,7 @@ Json ask_for_profile(const SigninRun& run) {
                   {"steps", run.steps},
                   {"signinAuthUrl", run.visit.url},
                   {"profileChoices", run.profiles},
-                  {"_hint", signin_texts("ask_profile")},
+                  {"_hint", signin_texts("ask_profile").text()},
                   {"statusVerb", "fusion_signin"}});
 }
 
@@ -263,7 +263,7 @@ class BrowserSignin {
   Json signed_in() {
     const Json cloud = sign_in_to_cloud();
     const bool both = cloud["signedIn"].is_true();
-    const Json& texts = signin_texts("signed_in");
+    const Texts texts = signin_texts("signed_in");
     return success({{"stage", "signed_in"},
                     {"done", true},
                     {"steps", run_.steps},
@@ -271,9 +271,9 @@ class BrowserSignin {
                     {"signinWhere", label_},
                     {"signinOpenedVia", how_},
                     {"aps", cloud},
-                    {"narrate", fill(texts["narrate"].as_text(),
-                                     {email_.value_or(profile_), both ? texts["aps_narrate"].as_text() : ""})},
-                    {"_hint", fill(texts["hint"].as_text(), {texts[both ? "aps" : "no_aps"].as_text()})},
+                    {"narrate", fill(texts["narrate"].text(),
+                                     {email_.value_or(profile_), both ? texts["aps_narrate"].text() : ""})},
+                    {"_hint", fill(texts["hint"].text(), {texts[both ? "aps" : "no_aps"].text()})},
                     {"statusVerb", "fusion_readiness"}});
   }
 

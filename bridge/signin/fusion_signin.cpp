@@ -177,7 +177,7 @@ Json request_expired(const SigninRun& run) {
                   {"steps", run.steps},
                   {"signinAuthUrl", run.visit.url},
                   {"signinAgeSec", run.visit.age_secs},
-                  {"_hint", fill(signin_texts("stale").as_text(), {std::to_string(run.visit.age_secs)})},
+                  {"_hint", fill(signin_texts("stale").text(), {std::to_string(run.visit.age_secs)})},
                   {"statusVerb", "fusion_signin"}});
 }
 

@@ -45,20 +45,20 @@ std::optional<std::string> type_code(const HandlerContext& context, std::int64_t
 }
 
 Json refusal(const char* code, const char* status_verb) {
-  return failure(code, signin_texts("second_factor")[code]["error"].as_text(),
-                 signin_texts("second_factor")[code]["hint"].as_text(), {{"statusVerb", status_verb}});
+  return failure(code, signin_texts("second_factor")[code]["error"].text(),
+                 signin_texts("second_factor")[code]["hint"].text(), {{"statusVerb", status_verb}});
 }
 
 Json code_field_not_found(std::int64_t hwnd, std::vector<Json> fields) {
   fields.resize(std::min(fields.size(), kFieldsShown));
   for (Json& field : fields)  // which may be a part of the code, or anything else that somebody typed
     for (const char* key : {"value", "text"}) field.erase(key);
-  const Json& texts = signin_texts("second_factor")["code_field_not_found"];
+  const Texts texts = signin_texts("second_factor")["code_field_not_found"];
   return Json::object({{"success", false},
                        {"errorCode", "code_field_not_found"},
-                       {"error", texts["error"]},
+                       {"error", texts["error"].text()},
                        {"controlsSeen", fields},
-                       {"_hint", fill(texts["hint"].as_text(), {std::to_string(hwnd)})},
+                       {"_hint", fill(texts["hint"].text(), {std::to_string(hwnd)})},
                        {"statusVerb", "fusion_signin_2fa"}});
 }
 
@@ -81,10 +81,10 @@ Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   ClickOutcome submitted = uia_click(context, hwnd, "Next");
   if (!submitted.clicked) submitted = uia_click(context, hwnd, "Verify");
   const std::string how = submitted.clicked ? submitted.via : "no submit control found";
-  const Json& texts = signin_texts("second_factor")[submitted.clicked ? "submitted" : "only_typed"];
+  const Texts texts = signin_texts("second_factor")[submitted.clicked ? "submitted" : "only_typed"];
   return success({{"submitted", submitted.clicked},
                   {"steps", Json::array({*typed, "submitted via " + how})},
-                  {"narrate", texts["narrate"]},
-                  {"_hint", texts["hint"]},
+                  {"narrate", texts["narrate"].text()},
+                  {"_hint", texts["hint"].text()},
                   {"statusVerb", "fusion_readiness"}});
 }

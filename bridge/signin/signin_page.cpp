@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "bridge/signin/embedded_files.h"
 #include "bridge/signin/texts.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/context.h"
 #include "core/system/clock.h"
+#include "embedded/signin_files.h"
 
 namespace {
 

@@ -91,15 +91,16 @@ SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, cons
 }
 
 bool notify_wall_owner(HandlerContext& context, const std::string& wall) {
-  const Json& notices = signin_texts("notices");
-  const Json& notice = notices[notices.contains(wall) ? wall : "other"];
-  return handle_notify_owner(Json::object({{"title", notice["title"]}, {"body", notice["body"]}, {"level", "warning"}}),
-                             context)["success"]
+  const Texts notices = signin_texts("notices");
+  const Texts notice = notices[notices.contains(wall) ? wall : "other"];
+  return handle_notify_owner(
+             Json::object({{"title", notice["title"].text()}, {"body", notice["body"].text()}, {"level", "warning"}}),
+             context)["success"]
       .is_true();
 }
 
 std::string wall_hint(const std::string& wall, bool delivered) {
-  const Json& walls = signin_texts("walls");
-  return fill(signin_texts("wall_told").as_text(), {delivered ? "True" : "False"}) +
-         walls[walls.contains(wall) ? wall : "credentials"].as_text();
+  const Texts walls = signin_texts("walls");
+  return fill(signin_texts("wall_told").text(), {delivered ? "True" : "False"}) +
+         walls[walls.contains(wall) ? wall : "credentials"].text();
 }

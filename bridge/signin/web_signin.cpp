@@ -125,7 +125,7 @@ class WebSignin {
          {"page", first_chars(text_, 200)},
          {"error", second_factor ? "Google is asking for the second factor, which only the user can supply."
                                  : "Stopped at the sign-in page: wisp has no stored credential for this user"},
-         {"_hint", signin_texts("web_setup")}});
+         {"_hint", signin_texts("web_setup").text()}});
   }
 
   Json signed_in() const {

@@ -8,6 +8,7 @@
 #include "core/desktop/driving.h"
 #include "core/desktop/taskbar.h"
 #include "core/system/files.h"
+#include "version.h"
 
 namespace {
 

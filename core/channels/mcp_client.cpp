@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/http.h"
+#include "version.h"
 
 namespace {
 

@@ -5,8 +5,9 @@
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/channels/embedded_scripts.h"
 #include "core/context.h"
+#include "embedded/scripts.h"
+#include "version.h"
 
 std::string_view embedded_script(std::string_view name) { return embedded_file(embedded_scripts(), name); }
 

@@ -5,7 +5,7 @@
 
 #include "core/base/json.h"
 #include "core/base/text.h"
-#include "core/desktop/embedded_data.h"
+#include "embedded/desktop_files.h"
 
 namespace {
 
@@ -15,7 +15,8 @@ constexpr std::array<std::string_view, 4> kNamesOfFusion = {"fusion", "fusion360
 
 const Json& dialog_rules() {
   // Never destroyed: background threads may still classify while the program ends.
-  static const Json& rules = *new Json(parse_json(embedded_file(embedded_data(), "dialog_rules.json")).value());
+  static const Json& rules =
+      *new Json(parse_json(embedded_file(embedded_desktop_files(), "dialog_rules.json")).value());
   return rules;
 }
 

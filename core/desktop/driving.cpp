@@ -5,9 +5,9 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/desktop_state.h"
-#include "core/desktop/embedded_data.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "embedded/desktop_files.h"
 
 namespace {
 
@@ -36,7 +36,7 @@ void note_badge(HandlerContext& context, std::int64_t hwnd) {
 
 bool taskbar_badge_on(HandlerContext& context, std::int64_t hwnd) {
   const Json badge = Json::object(
-      {{"icon", embedded_file(embedded_data(), "driving_badge.png")}, {"tooltip", "Zurn is driving Fusion"}});
+      {{"icon", embedded_file(embedded_desktop_files(), "driving_badge.png")}, {"tooltip", "Zurn is driving Fusion"}});
   if (!set_overlay(context, hwnd, badge)) return false;
   note_badge(context, hwnd);
   return true;

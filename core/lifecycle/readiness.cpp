@@ -5,9 +5,9 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/addin_files.h"
-#include "core/embedded_file.h"
-#include "core/lifecycle/embedded_hints.h"
 #include "core/records/timings.h"
+#include "core/texts.h"
+#include "embedded/lifecycle_files.h"
 
 namespace {
 
@@ -197,9 +197,8 @@ Json opening(const ReadinessFacts& facts, const State& state) {
 }  // namespace
 
 std::string readiness_hint(std::string_view key) {
-  // Never destroyed: background threads may still ask while the program ends.
-  static const Json& hints = *new Json(parse_json(embedded_file(embedded_hints(), "readiness_hints.json")).value());
-  return hints[key].as_text();
+  static const Texts hints(embedded_lifecycle_files(), "readiness_hints.json");
+  return hints[key].text();
 }
 
 ReadinessReply readiness_reply(const ReadinessFacts& facts) {

@@ -16,6 +16,7 @@
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
+#include "version.h"
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "embedded/schemas.h"
+
 namespace {
 
 constexpr std::string_view kOrderFile = "order.json";

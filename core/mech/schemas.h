@@ -7,15 +7,10 @@
 //   {"is": "length", "maximum": 5}   is that shape with these keywords; `required` and `properties` add to its own.
 #pragma once
 
-#include <span>
-
 #include "core/base/json.h"
-#include "core/embedded_file.h"
 
 /// Every operation's schema under its name, with all shapes written out.
 const Json& mechanical_schemas();
 
 /// Whether the request changes something, and so is journaled.
 bool mech_is_write(const Json& request, const Json& schema);
-
-std::span<const EmbeddedFile> embedded_schemas();

@@ -14,6 +14,7 @@
 #include "eda-checks/base/outline.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/engine.h"
 #include "eda-checks/writers/part_frame.h"
 
 namespace eda {
@@ -89,7 +90,7 @@ class GencadWriter {
   }
 
   std::string write(std::string_view title) {
-    line("$HEADER\nGENCAD 1.4\nUSER " + gencad_quote("Zurn EDA engine 0.24.0"));
+    line("$HEADER\nGENCAD 1.4\nUSER " + gencad_quote(fill("Zurn EDA engine {}", {kEngineVersion})));
     line("DRAWING " + gencad_quote(title) + "\nREVISION " + gencad_quote("1"));
     line("UNITS INCH\nORIGIN 0 0\nINTERTRACK 0\n$ENDHEADER");
     write_outline();

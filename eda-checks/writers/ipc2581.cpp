@@ -146,7 +146,7 @@ XmlLines origin(std::string_view when) {
   out.line(2, "<HistoryRecord number=\"1\" origination=\"{}\" software=\"{}\" lastChange=\"{}\">",
            {when, kEngineStamp, when});
   out.line(4, "<FileRevision fileRevisionId=\"1\" comment=\"from the board model\">");
-  out.line(6, "<SoftwarePackage name=\"zurn-eda-checks\" revision=\"0.24.0\" vendor=\"Zurn\">");
+  out.line(6, "<SoftwarePackage name=\"zurn-eda-checks\" revision=\"{}\" vendor=\"Zurn\">", {kEngineVersion});
   out.line(8, "<Certification certificationStatus=\"SELFTEST\"/>");
   out.line(6, "</SoftwarePackage>");
   out.line(4, "</FileRevision>");

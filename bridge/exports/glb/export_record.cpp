@@ -8,6 +8,7 @@
 #include "core/context.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "version.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include "core/system/files.h"
 #include "core/system/http.h"
 #include "core/system/process.h"
+#include "version.h"
 
 namespace {
 

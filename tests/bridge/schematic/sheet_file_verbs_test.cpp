@@ -5,6 +5,7 @@
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
+#include "version.h"
 
 namespace {
 
