@@ -14,8 +14,8 @@ class HandlerContext;
 
 /// The design in the cloud that holds a footprint's 3D model.
 struct BoundModel {
-  std::string package;    // the footprint; empty when none could be named
-  std::string urn;        // empty when the part isn't linked to one
+  std::string package;  // the footprint; empty when none could be named
+  std::string urn;      // empty when the part isn't linked to one
   /// What the design may be called: after the footprint, or after a component that has it.
   std::vector<std::string> names;
 };

@@ -16,7 +16,7 @@ constexpr double kHolePitch = 1, kHoleOffset = 0.1;  // a third of each hole lie
 constexpr double kOneTabSide = 6, kTwoTabsSide = 15, kTabDistance = 55;
 constexpr double kOnBox = 0.05;     // as near as an edge has to be to the box around the board
 constexpr double kBetweenTabs = 2;  // room for the router
-constexpr double kMostTabs = 40;  // of one side: longer boards than 2 m come from broken data
+constexpr double kMostTabs = 40;    // of one side: longer boards than 2 m come from broken data
 
 struct Interval {
   double from, to;

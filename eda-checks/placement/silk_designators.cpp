@@ -252,8 +252,8 @@ class DesignatorPlanner {
   Box board_box_;
   TextSizes sizes_;
   double gap_;
-  BoxIndex bodies_;               // of all parts
-  std::vector<BoxIndex> pads_;    // on the top and on the bottom, with their clearance
+  BoxIndex bodies_;             // of all parts
+  std::vector<BoxIndex> pads_;  // on the top and on the bottom, with their clearance
   Labels fixed_labels_, labels_;
 };
 

@@ -48,10 +48,11 @@ TEST(lbr_lint, KeepsTheKeysInOrder) {
   ASSERT_EQ(report.findings.size(), 2u);
   EXPECT_TRUE(json_text(report.findings[0])
                   .starts_with(R"({"code":"deviceset_no_description","deviceset":"U1","detail":"No <description>. )"));
-  EXPECT_TRUE(json_text(report.findings[1])
-                  .starts_with(R"({"code":"variant_missing_part_numbers","deviceset":"U1","variant":"U1D",)"
-                               R"-("missing":["MPN","MANUFACTURER","a distributor PN (MOUSER_PN/DIGIKEY_PN/LCSC_PN)"],)-"
-                               R"("detail":"Missing MPN, MANUFACTURER, a distributor PN)"));
+  EXPECT_TRUE(
+      json_text(report.findings[1])
+          .starts_with(R"({"code":"variant_missing_part_numbers","deviceset":"U1","variant":"U1D",)"
+                       R"-("missing":["MPN","MANUFACTURER","a distributor PN (MOUSER_PN/DIGIKEY_PN/LCSC_PN)"],)-"
+                       R"("detail":"Missing MPN, MANUFACTURER, a distributor PN)"));
 }
 
 TEST(lbr_lint, ReportsWhatItCannotRead) {
