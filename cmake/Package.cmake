@@ -3,6 +3,7 @@
 install(TARGETS zurn-velquin RUNTIME DESTINATION .)
 install(DIRECTORY fusion/addin resources ${CMAKE_FIND_ROOT_PATH}/licences DESTINATION . PATTERN __pycache__ EXCLUDE)
 install(FILES README.md DESTINATION .)
+install(FILES fusion/GUESSES.md DESTINATION fusion)  # the README asks whoever has Fusion to check them
 
 set(WINDOWS_ZIP ${CMAKE_BINARY_DIR}/zurn-velquin-windows.zip)
 add_custom_target(windows_zip
