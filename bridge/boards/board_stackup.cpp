@@ -103,10 +103,9 @@ Json handle_board_stackup(const Json&, HandlerContext& context) {
     return failure("write_failed", fill("{}: {}", {path, problem_text(error)}));
   const Json exported = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
   if (!exported["success"].is_true())
-    return failure_without_code("could not export .brd for stackup: " + reason_of(exported),
-                                {{"_hint", kOpenBoardHint}});
+    return plain_failure("could not export .brd for stackup: " + reason_of(exported), {{"_hint", kOpenBoardHint}});
   const FileText board = read_file(path);
-  if (!board) return failure_without_code("could not read .brd: " + board.problem);
+  if (!board) return plain_failure("could not read .brd: " + board.problem);
 
   context.addin("show_3d_board");
   const Json measured = run_script(context, embedded_script("scripts/board_thickness.py"));

@@ -178,8 +178,7 @@ Json start_chain(const std::shared_ptr<ChainHost>& host, const Install& install,
   const Json chain = handle_create_library(host, chain_arguments(install, args, proof.planned));
   Json outcome;
   for (const char* key : {"started", "attached", "runId", "statusVerb", "stage"}) outcome.set(key, chain[key]);
-  if (!chain["success"].is_true())
-    outcome.merge(failure_without_code(chain["error"], {{"errorCode", chain["errorCode"]}}));
+  if (!chain["success"].is_true()) outcome.merge(plain_failure(chain["error"], {{"errorCode", chain["errorCode"]}}));
   const double seconds = proof_seconds(plan);
   outcome.set("prove", Json::object({{"planned", proof.planned},
                                      {"decidedBy", decided_by_text(proof.by)},

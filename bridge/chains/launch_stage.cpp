@@ -118,7 +118,7 @@ bool chain_launch_stage(ChainRunContext& run) {
 
   // Whatever the start or the restart answered: only the add-in's answer counts.
   if (!addin_comes_up(run.host)) {
-    run.record.set("launch", failure_without_code(kLaunchTimeout));
+    run.record.set("launch", plain_failure(kLaunchTimeout));
     chain_run_fail(run, "launch_timeout", kLaunchTimeout);
     return false;
   }

@@ -11,14 +11,14 @@
 namespace {
 
 Json hubs_failed(const ApsResponse& answer) {
-  return failure_without_code("APS hubs request failed.", {{"data", Json::object({{"body", answer.body}})}});
+  return plain_failure("APS hubs request failed.", {{"data", Json::object({{"body", answer.body}})}});
 }
 
 Json listed(const std::string& output, Json data) {
   return Json::object({{"success", true}, {"output", output}, {"data", std::move(data)}});
 }
 
-Json not_listed(Json reply, const std::string& error) { return reply.merge(failure_without_code(error)); }
+Json not_listed(Json reply, const std::string& error) { return reply.merge(plain_failure(error)); }
 
 Json browse_hubs(HandlerContext& context, const std::optional<std::string>& wanted) {
   const ApsResponse answer = aps_hubs(context);

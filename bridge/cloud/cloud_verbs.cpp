@@ -43,7 +43,7 @@ Json refusal_body(const ApsResponse& answer) {
 
 Json handle_aps_get(const Json& args, HandlerContext& context) {
   const std::string path = text_arg(args, "path");
-  if (path.empty()) return failure_without_code("Missing path.");
+  if (path.empty()) return plain_failure("Missing path.");
   if (ascii_upper(text_arg(args, "method", "GET")) != "GET")
     return failure("not_native_yet", "fusion_aps_get with a non-GET method is still served by the sidecar");
   std::vector<std::pair<std::string, std::string>> query;

@@ -23,7 +23,7 @@ constexpr double kFetchSeconds = 300;
 constexpr std::size_t kInfoVersions = 20;
 
 [[noreturn]] void fail(const std::string& error, Json data = {}) {
-  Json reply = failure_without_code(error);
+  Json reply = plain_failure(error);
   if (data.is_object()) reply.set("data", std::move(data));
   throw Refusal{std::move(reply)};
 }

@@ -48,9 +48,9 @@ struct Scope {
 Scope scope_of(const Json& args, HandlerContext& context) {
   const ApsResponse answer = aps_hubs(context);
   if (!answer.ok())
-    refuse_without_code("APS hubs request failed.",
-                        {{"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})},
-                         {"_hint", "Token may lack data:read scope or the app isn't Data-Management-enabled."}});
+    refuse_plainly("APS hubs request failed.",
+                   {{"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})},
+                    {"_hint", "Token may lack data:read scope or the app isn't Data-Management-enabled."}});
   return {aps_data_list(answer.body), {arg_str(args, "hubId"), arg_str(args, "projectId")}};
 }
 
@@ -189,7 +189,7 @@ std::string nothing_found_hint(const std::string& query, const Fallback& fallbac
 Json search(const Json& args, HandlerContext& context) {
   const std::string query(trim(args["query"].as_text()));
   const ActivityBanner banner(context, "Searching your hub", "cloud search for " + args["query"].as_text());
-  if (query.empty()) return failure_without_code("Missing query.");
+  if (query.empty()) return plain_failure("Missing query.");
   require_cloud_sign_in(context);
   const std::int64_t asked_limit = int_arg(args, "limit", -1), limit = asked_limit < 0 ? kUsualLimit : asked_limit;
   const Scope scope = scope_of(args, context);

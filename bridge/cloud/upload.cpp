@@ -58,7 +58,7 @@ Json folder_body(const std::string& name, const std::string& parent_id) {
 }
 
 [[noreturn]] void fail(const std::string& error, const ApsResponse& answer, const char* hint = nullptr) {
-  Json reply = failure_without_code(
+  Json reply = plain_failure(
       error, {{"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})}, {"shell", kShell}});
   if (hint) reply.set("_hint", hint);
   throw Refusal{std::move(reply)};
@@ -81,8 +81,7 @@ void put_bytes(const HandlerContext& context, const std::string& storage_id, std
   put.body = std::move(bytes);
   put.timeout_seconds = kPutSeconds;
   const int status = http_request(put).status;
-  if (status != 200 && status != 201)
-    refuse_without_code(fill("S3 upload PUT failed (HTTP {}).", {std::to_string(status)}));
+  if (status != 200 && status != 201) refuse_plainly(fill("S3 upload PUT failed (HTTP {}).", {std::to_string(status)}));
 
   ApsRequest completion;
   completion.method = "POST";
@@ -112,10 +111,10 @@ Json upload(const Json& args, HandlerContext& context) {
   const std::string project_id = text_arg(args, "projectId"), folder_id = text_arg(args, "folderId"),
                     local_path = text_arg(args, "localPath");
   if (project_id.empty() || folder_id.empty() || local_path.empty())
-    refuse_without_code("Provide projectId, folderId, localPath.");
+    refuse_plainly("Provide projectId, folderId, localPath.");
   if (folder_id == context.addresses().cloud.guarded_root_folder) return refused_root();
   FileText file = read_file(local_path);
-  if (!file) refuse_without_code("Local file not found: " + local_path);
+  if (!file) refuse_plainly("Local file not found: " + local_path);
   const std::string from_path = replace_all(local_path, "\\", "/");
   const std::string name = arg_str(args, "fileName").value_or(to_utf8(from_path.substr(from_path.rfind('/') + 1)));
   const std::size_t size = file.text.size();
@@ -144,7 +143,7 @@ Json create_folder(const Json& args, HandlerContext& context) {
   const std::string parent_id = arg_str(args, {"parentFolderId", "folderId"}).value_or("");
   const std::string name(trim(args["name"].as_text()));
   if (project_id.empty() || parent_id.empty() || name.empty())
-    refuse_without_code("Provide projectId, parentFolderId, name.");
+    refuse_plainly("Provide projectId, parentFolderId, name.");
   const ApsResponse answer =
       aps_post(context, fill("/data/v1/projects/{}/folders", {aps_id(project_id)}), folder_body(name, parent_id));
   if (!answer.created())

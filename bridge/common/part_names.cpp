@@ -141,7 +141,7 @@ Json no_names(const View& view, const std::string& library_path) {
 
 Json not_there(const View& view, const std::string& wanted, const std::vector<std::string>& closest) {
   const Json::Array all(view.names.begin(), view.names.end());
-  return failure_without_code(
+  return plain_failure(
       fill(kNotThere, {view.noun, py_str_literal(wanted)}),
       {{"errorCode", "artifact_not_in_library"},
        {"available",

@@ -17,8 +17,8 @@ struct Refusal {
   throw Refusal{failure(code, error, hint)};
 }
 
-[[noreturn]] inline void refuse_without_code(const Json& error, std::initializer_list<Json::Member> more = {}) {
-  throw Refusal{failure_without_code(error, more)};
+[[noreturn]] inline void refuse_plainly(const Json& error, std::initializer_list<Json::Member> more = {}) {
+  throw Refusal{plain_failure(error, more)};
 }
 
 /// Runs a step on an EAGLE document; why it can't be done becomes the reply's error.

@@ -205,7 +205,7 @@ Json start_in_background(const std::string& path, const Json& args, HandlerConte
   waiting.set("_runId", run_id);
   post_to_self(context, "fusion_make_showcase_project", waiting,
                [settings_dir = context.settings_dir(), run_id](const std::optional<Json>& answer) {
-                 const Json unposted = failure_without_code("the exe could not post the showcase to itself");
+                 const Json unposted = plain_failure("the exe could not post the showcase to itself");
                  eagle_import_record_write(settings_dir, run_id, run_record(answer.value_or(unposted)));
                });
   return success({{"started", true},

@@ -144,18 +144,18 @@ Json make_test_project(const Json& args, HandlerContext& context) {
   const double started = now_secs();
   const std::optional<std::string> path = arg_path(args, "libraryPath");
   if (!path) {
-    Json reply = failure_without_code("libraryPath (.lbr, Windows path) required.");
+    Json reply = plain_failure("libraryPath (.lbr, Windows path) required.");
     reply.set("_hint", "Stage the component page's .lbr onto the box first (send_files).");
     return reply;
   }
   const FileText file = read_file(*path);
-  if (!file) return failure_without_code(fill("could not read {}: {}", {*path, file.problem}));
+  if (!file) return plain_failure(fill("could not read {}: {}", {*path, file.problem}));
 
   Generated project;
   try {
     project = generate(*path, file.text, args, context);
   } catch (const lbr::LbrError& error) {
-    return failure_without_code(error.what());
+    return plain_failure(error.what());
   }
   const auto& [deviceset, documents] = project;
   const ActivityBanner banner = show_banner(deviceset, context);
@@ -193,7 +193,7 @@ bool testproject_open(HandlerContext& context) {
 Json show_test_project(HandlerContext& context) {
   const std::optional<Json> project = testproject_last(context.settings_dir());
   if (!project)
-    return failure_without_code("query (cloud design name) or urn required - or run fusion_make_test_project first.");
+    return plain_failure("query (cloud design name) or urn required - or run fusion_make_test_project first.");
   const bool opened = testproject_open(context);
   Json reply = Json::object({{"success", opened},
                              {"view", "project"},

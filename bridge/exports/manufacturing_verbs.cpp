@@ -152,7 +152,7 @@ class ManufacturingSet {
       if (!poured["success"].is_true()) return poured;
       return handle_board_writer_export("export_ipc2581", request_for(format), context_);
     }
-    if (format != "odb") return failure_without_code(fill("{} is not a format here: odb or ipc2581", {format}));
+    if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");
     return live_module_call(context_, "export_odb", request);

@@ -49,8 +49,7 @@ std::optional<std::string> read_import_spec(const Json& args, std::string_view k
 /// The answer of the 3D work, or why there is nothing to bind to.
 Json bind_body(HandlerContext& context, const std::string& library, const std::string& step, const Json& component) {
   if (!component.is_text())
-    return failure_without_code(
-        "no component in this import: the 3D package binds through a component (pass symbolSpec)");
+    return plain_failure("no component in this import: the 3D package binds through a component (pass symbolSpec)");
   const LongOperation operation("fusion_import_part");
   return handle_bind_library_3d(
       Json::object({{"libraryPath", library}, {"stepPath", step}, {"deviceset", component}, {"force", true}}), context);

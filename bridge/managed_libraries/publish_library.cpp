@@ -193,6 +193,6 @@ class Publishing {
 
 Json publish_library_to_cloud(const Json& args, HandlerContext& context) {
   const std::optional<std::string> path = arg_path(args, "libraryPath");
-  if (!path) return failure_without_code("libraryPath required");
+  if (!path) return plain_failure("libraryPath required");
   return Publishing(context, *path, args).run();
 }

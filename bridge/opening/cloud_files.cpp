@@ -99,14 +99,14 @@ Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
 
 Json handle_aps_open(const Json& args, HandlerContext& context) {
   const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
-  if (name.empty()) return failure_without_code("Missing query/fileName.");
+  if (name.empty()) return plain_failure("Missing query/fileName.");
   const Json search = handle_aps_search(Json::object({{"query", name}, {"limit", kHits}}), context);
   // Not being able to search is not the same as finding nothing.
   if (!search["success"].is_true()) return search;
   const CloudFile file{search["data"]["results"][0]};
   if (!file.match.is_object())
-    return failure_without_code(fill("No cloud file matching '{}'.", {name}),
-                                {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
+    return plain_failure(fill("No cloud file matching '{}'.", {name}),
+                         {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
   if (!context.launcher() || context.fusion_pids().empty())
     return success({{"output", file.found() + "."},
                     {"data", Json::object({{"match", file.match}, {"openArgs", file.by_name()}})},

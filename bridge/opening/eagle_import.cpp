@@ -44,7 +44,7 @@ constexpr const char* kStartedHint =
 EagleFiles files_arg(const Json& args, bool waits) {
   const std::string schematic = replace_all(arg_str(args, {"schPath", "filePath"}).value_or(""), "\\", "/");
   if (!lower(schematic).ends_with(".sch")) {
-    if (waits) refuse_without_code(kSchematicMissing, {{"_hint", kAuthorHint}});
+    if (waits) refuse_plainly(kSchematicMissing, {{"_hint", kAuthorHint}});
     refuse("sch_path_required", kSchematicMissing, kFrontDoorHint);
   }
   const std::string beside = schematic.substr(0, schematic.size() - 4) + ".brd";
@@ -67,7 +67,7 @@ bool needs_approval(HandlerContext& context) {
 }
 
 void finish_run(const fs::path& settings_dir, const std::string& run_id, const std::optional<Json>& answer) {
-  const Json result = answer.value_or(failure_without_code("the exe could not post the import to itself"));
+  const Json result = answer.value_or(plain_failure("the exe could not post the import to itself"));
   Json record = eagle_import_record(settings_dir, run_id).value_or(Json::object());
   record.set("stage", result["success"].is_true() ? "done" : "failed");
   record.set("finishedAt", now_secs());

@@ -239,8 +239,7 @@ Json handle_open_lbr(const Json& args, HandlerContext& context) {
   Json data = Json::object({{"results", nullptr}, {"filePath", library.path}});
   const std::string problem = open_in_fusion(context, library, staged.path, args, data);
   if (!problem.empty())
-    return failure_without_code(problem,
-                                {{"_hint", kNotOpenedHint}, {"data", Json::object({{"filePath", library.path}})}});
+    return plain_failure(problem, {{"_hint", kNotOpenedHint}, {"data", Json::object({{"filePath", library.path}})}});
   remember(context, library.path);
   const Json coverage = bom_metadata_coverage(library.path);
   data.set("postOpenScreenshot", screenshot_with_dialogs(context, 2));

@@ -34,7 +34,7 @@ std::optional<Json> other_footprint_meant(const std::string& library, const std:
 }
 
 Json stage_failed(const std::string& error, const Json& steps, std::string_view hint = {}) {
-  Json reply = failure_without_code(error);
+  Json reply = plain_failure(error);
   if (!hint.empty()) reply.set("_hint", hint);
   reply.set("data", Json::object({{"steps", steps}}));
   return reply;
@@ -52,7 +52,7 @@ void note_import(const Json& result, Json& steps) {
 Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "filePath"), model = arg_path(args, "modelPath");
   const std::string& package = args["packageName"].as_text();
-  if (!library || !model) return failure_without_code(text("no_paths"), {{"_hint", text("no_paths_hint")}});
+  if (!library || !model) return plain_failure(text("no_paths"), {{"_hint", text("no_paths_hint")}});
   if (const auto refusal = other_footprint_meant(*library, package)) return *refusal;
   if (!args["foreground"].is_true()) context.host().keep_fusion_in_background(kBackgroundSeconds, false);
 

@@ -29,11 +29,11 @@ const std::string& text(std::string_view key) { return package_text("bind", key)
 
 lbr::LbrElement read_library(const std::string& path) {
   const FileText file = read_file(path);
-  if (!file) refuse_without_code(fill("cannot read {}: {}", {path, read_problem(file)}));
+  if (!file) refuse_plainly(fill("cannot read {}: {}", {path, read_problem(file)}));
   try {
     return lbr::lbr_parse(to_utf8(file.text));
   } catch (const lbr::LbrError& error) {
-    refuse_without_code(fill("cannot read {}: {}", {path, error.what()}));
+    refuse_plainly(fill("cannot read {}: {}", {path, error.what()}));
   }
 }
 
@@ -41,16 +41,16 @@ lbr::LbrElement read_library(const std::string& path) {
 const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& name) {
   const lbr::LbrElement* components = lbr::lbr_find_deep(root, "devicesets");
   const lbr::LbrElement* first = components ? lbr::lbr_find_child(components->children, "deviceset") : nullptr;
-  if (!first) refuse_without_code("no deviceset in the library");
+  if (!first) refuse_plainly("no deviceset in the library");
   const lbr::LbrElement* named = name.empty() ? first : lbr::lbr_find_named_ci(components->children, "deviceset", name);
-  if (!named) refuse_without_code(fill("no deviceset {} in the library", {name}));
+  if (!named) refuse_plainly(fill("no deviceset {} in the library", {name}));
   return *named;
 }
 
 std::string footprint_of(const lbr::LbrElement& component) {
   for (const lbr::LbrElement& device : lbr::lbr_contents(component, "devices"))
     if (const std::string& name = lbr::lbr_attr_text(device.attributes, "package"); !name.empty()) return name;
-  refuse_without_code(fill("deviceset {} has no footprint to put a 3D package on", {lbr::lbr_name(component)}));
+  refuse_plainly(fill("deviceset {} has no footprint to put a 3D package on", {lbr::lbr_name(component)}));
 }
 
 std::string mint(HandlerContext& context, const std::string& library, const std::string& model,
@@ -60,8 +60,8 @@ std::string mint(HandlerContext& context, const std::string& library, const std:
       Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}), context);
   check_error_dialog(minted, context);
   if (minted["wip_urn"].as_text().empty())
-    refuse_without_code("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
-                        {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
+    refuse_plainly("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
+                   {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
   if (source != library) close_library_copies(context, source);
   return minted["wip_urn"].as_text();
 }
@@ -76,7 +76,7 @@ Json keep_pristine_copy(const std::string& library, std::string_view bytes) {
 /// Into the file as it is now: a mint takes minutes, in which others may have edited it. Answers the pristine copy.
 Json write_binding(const std::string& library, const std::string& component, const lbr::Package3dBinding& binding) {
   const auto not_written = [&](const std::string& why) {
-    return Refusal{failure_without_code("binding write failed: " + why, {{"wip_urn", binding.wip_urn}})};
+    return Refusal{plain_failure("binding write failed: " + why, {{"wip_urn", binding.wip_urn}})};
   };
   const FileLock lock(library);
   const FileText file = read_file(library);
@@ -117,7 +117,7 @@ Json reopen(HandlerContext& context, const std::string& library, const std::stri
 
 Json bind_library(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "libraryPath"), model = arg_path(args, "stepPath");
-  if (!library || !model) refuse_without_code("libraryPath (.lbr) and stepPath (.step) required (Windows paths).");
+  if (!library || !model) refuse_plainly("libraryPath (.lbr) and stepPath (.step) required (Windows paths).");
   const lbr::LbrElement root = read_library(*library);
   const lbr::LbrElement& component = component_of(root, args["deviceset"].as_text());
   const std::string& name = lbr::lbr_name(component);
@@ -129,7 +129,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
                     {"libraryPath", *library},
                     {"_hint", text("already_bound_hint")}});
 
-  if (!find_footprint(root, footprint)) refuse_without_code(fill("no package {} in the library", {footprint}));
+  if (!find_footprint(root, footprint)) refuse_plainly(fill("no package {} in the library", {footprint}));
   const EditorTurn turn;
   const std::string urn = mint(context, *library, *model, name, footprint);
   return reopen(context, *library, name, urn, write_binding(*library, name, {footprint, urn}));

@@ -146,8 +146,8 @@ class LibraryBuild {
     Json pairs = Json::array();
     for (const lbr::Package3dBinding& binding : bindings_)
       pairs.push_back(Json::object({{"package", binding.footprint}, {"wip_urn", binding.wip_urn}}));
-    return failure_without_code("binding injection failed: " + problem,
-                                {{"parts", parts_}, {"bindings", pairs}, {"screenshots", screenshots_}});
+    return plain_failure("binding injection failed: " + problem,
+                         {{"parts", parts_}, {"bindings", pairs}, {"screenshots", screenshots_}});
   }
 
   HandlerContext& context_;
@@ -170,8 +170,8 @@ std::string bound_library_path(const Json& args) { return arg_first_path(args, {
 Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress,
                              const std::string& own_run) {
   if (!arg_path(args, "lbrPath") || args["parts"].items().empty())
-    return failure_without_code("lbrPath (combined .lbr) and parts[] are required.",
-                                {{"_hint", package_text("build", "no_parts_hint")}});
+    return plain_failure("lbrPath (combined .lbr) and parts[] are required.",
+                         {{"_hint", package_text("build", "no_parts_hint")}});
   LibraryBuild build(context, args);
   const bool cancelled = !build.mint_parts(progress, own_run);
   return build.bind_and_open(cancelled);

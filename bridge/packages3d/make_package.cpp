@@ -94,17 +94,17 @@ class Mint {
  private:
   void start_generator() {
     const Json opened = handle_open_lbr(Json::object({{"filePath", request_.library}}), context_);
-    if (!opened["success"].is_true()) refuse_without_code(stage_error("open_lbr", opened));
+    if (!opened["success"].is_true()) refuse_plainly(stage_error("open_lbr", opened));
     sleep_secs(1);
     const FrontDocument earlier = front_document(context_);
     const Json started = require_library_active(context_, request_.library);
     if (!started["success"].is_true())
-      refuse_without_code(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}});
+      refuse_plainly(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}});
     sleep_secs(2);
     design_ = note_generator_design(context_, earlier);
 
     const FrontDocument front = front_document(context_);
-    if (is_older_design(front, earlier)) refuse_without_code(older_design_error(front));
+    if (is_older_design(front, earlier)) refuse_plainly(older_design_error(front));
     generator_ = front.name;
     name_is_free_ = earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty();
   }
@@ -229,7 +229,7 @@ class Mint {
     std::string error = "f3d saveAs did not produce a .f3d path: " + py_literal(result);
     if (const std::string& of_addin = answer["error"].as_text(); !of_addin.empty())
       error += " | addin: " + first_chars(of_addin, 200);
-    return with_pictures(failure_without_code(error), "not_saved_hint");
+    return with_pictures(plain_failure(error), "not_saved_hint");
   }
 
   Json with_pictures(Json reply, std::string_view hint) const {

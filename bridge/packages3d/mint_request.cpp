@@ -62,6 +62,6 @@ MintRequest::MintRequest(const Json& args)
       project_name(trim(args["projectName"].as_text())),
       capture_label(args["captureLabel"].as_text()),
       orient(!args["orient"].is_false()) {
-  if (library.empty() || model.empty()) refuse_without_code(package_text("make", "no_paths"));
+  if (library.empty() || model.empty()) refuse_plainly(package_text("make", "no_paths"));
   placement = read_placement(args["placement"]);
 }

@@ -43,7 +43,7 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
   const std::filesystem::path copy = context.host().temp_dir() / "zurn-fusion-wrap" /
                                      fill("zurn-mint-{}.lbr", {first_chars(file_word(footprint), 60)});
   const std::string problem = write_file_copy(copy, lbr::lbr_to_xml(root));
-  if (!problem.empty()) refuse_without_code(fill("cannot write {}: {}", {path_text(copy), problem}));
+  if (!problem.empty()) refuse_plainly(fill("cannot write {}: {}", {path_text(copy), problem}));
   return path_text(copy);
 }
 

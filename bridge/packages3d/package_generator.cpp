@@ -94,10 +94,10 @@ constexpr const char* epg_generated_hint =
     "(white in Fusion + colored STEP).";
 
 Json unknown_type(const std::string& type) {
-  return failure_without_code(fill("Unknown package type: {}", {py_str_literal(type)}),
-                              {{"errorCode", "unknown_package_type"},
-                               {"supportedTypes", std::vector<std::string>(std::begin(kFamilies), std::end(kFamilies))},
-                               {"_hint", kUnknownTypeHint}});
+  return plain_failure(fill("Unknown package type: {}", {py_str_literal(type)}),
+                       {{"errorCode", "unknown_package_type"},
+                        {"supportedTypes", std::vector<std::string>(std::begin(kFamilies), std::end(kFamilies))},
+                        {"_hint", kUnknownTypeHint}});
 }
 
 /// The generator reckons in cm.

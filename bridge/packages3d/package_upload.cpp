@@ -44,6 +44,6 @@ std::string upload_package(HandlerContext& context, const std::string& project_i
 
   std::optional<std::string> urn = aps_first_version_id(data["itemUrn"].as_text());
   if (!urn && data["httpStatus"].as_int() == kNameIsTaken) urn = urn_of_existing(context, folder, file_name);
-  if (!urn) refuse_without_code("f3d upload did not return a lineage urn: " + py_literal(data));
+  if (!urn) refuse_plainly("f3d upload did not return a lineage urn: " + py_literal(data));
   return *urn;
 }

@@ -78,15 +78,15 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   const bool is_bound = has_3d_package(wanted.library, footprint);
   const std::string source = is_bound ? library_beginning_with(context, wanted.library, footprint) : wanted.library;
   const Json opened = handle_open_lbr(Json::object({{"filePath", source}}), context);
-  if (!opened["success"].is_true()) return failure_without_code(stage_error("open_lbr", opened));
+  if (!opened["success"].is_true()) return plain_failure(stage_error("open_lbr", opened));
   if (!is_bound)
-    return failure_without_code(
+    return plain_failure(
         has_3d_package(wanted.library) ? fill(text("footprint_not_bound"), {footprint}) : text("not_bound"),
         {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
   const FrontDocument earlier = front_document(context);
   const Json entered = require_library_active(context, source);
   if (!entered["success"].is_true())
-    return failure_without_code(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
+    return plain_failure(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
 
   Json reply = success({{"view", kView}, {"name", wanted.name}, {"libraryPath", wanted.library}});
   const Json shot = screenshot_fusion(context);
@@ -103,13 +103,13 @@ Json handle_show_3d_package(const Json& args, HandlerContext& context) {
   Wanted wanted{xml_name_attr(args, "packageXml"), arg_path(args, "stepPath").value_or(""),
                 arg_path(args, "libraryPath").value_or("")};
   if (wanted.name.empty()) wanted.name = first_chars(file_word(name_before_extension(wanted.model)), kLongestName);
-  if (wanted.name.empty()) return failure_without_code("name required (or derivable from packageXml/stepPath).");
+  if (wanted.name.empty()) return plain_failure("name required (or derivable from packageXml/stepPath).");
 
   if (wanted.library.empty()) {
     const std::optional<std::string> footprint = footprint_xml(args, wanted);
-    if (!footprint) return failure_without_code(text("no_footprint"), {{"_hint", text("no_footprint_hint")}});
+    if (!footprint) return plain_failure(text("no_footprint"), {{"_hint", text("no_footprint_hint")}});
     const WrappedFragment wrapped = wrap_lbr_fragment(context, wanted.name, {std::nullopt, footprint});
-    if (!wrapped) return failure_without_code(wrapped.problem);
+    if (!wrapped) return plain_failure(wrapped.problem);
     wanted.library = wrapped.path;
     wanted.is_wrapped = true;
   }

@@ -89,7 +89,7 @@ DialogSearch find_preferences_window(HandlerContext& context) {
   return {std::nullopt, list.error};
 }
 
-Json cannot_see(const std::string& why) { return failure_without_code("Fusion's windows can't be seen: " + why); }
+Json cannot_see(const std::string& why) { return plain_failure("Fusion's windows can't be seen: " + why); }
 
 struct PrefsShot {
   Json shot_id;
@@ -141,9 +141,8 @@ bool show_page(HandlerContext& context, std::int64_t hwnd, const Page& page, Jso
 // Verbs
 
 Json handle_prefs_open(const Json& args, HandlerContext& context) {
-  if (!fusion_is_running(context))
-    return failure_without_code("Fusion is not running.", {{"_hint", "fusion_start first."}});
-  if (!kelo_client_from_env()) return failure_without_code(kNoAgent);
+  if (!fusion_is_running(context)) return plain_failure("Fusion is not running.", {{"_hint", "fusion_start first."}});
+  if (!kelo_client_from_env()) return plain_failure(kNoAgent);
   const std::string section = lower(trim(text_arg(args, "section")));
   Json steps = Json::array();
   DialogSearch dialog = find_preferences_window(context);
@@ -153,15 +152,15 @@ Json handle_prefs_open(const Json& args, HandlerContext& context) {
     steps.push_back("opened Preferences");
   }
   if (dialog.error) return cannot_see(*dialog.error);
-  if (!dialog.hwnd) return failure_without_code("Preferences dialog did not open.", {{"steps", steps}});
+  if (!dialog.hwnd) return plain_failure("Preferences dialog did not open.", {{"steps", steps}});
 
   if (!section.empty()) {
     const Page* page = find_page(section);
     if (!page)
-      return failure_without_code(fill("Unknown section {}.", {py_str_literal(section)}),
-                                  {{"knownSections", known_sections()}, {"_hint", kUnknownSectionHint}});
+      return plain_failure(fill("Unknown section {}.", {py_str_literal(section)}),
+                           {{"knownSections", known_sections()}, {"_hint", kUnknownSectionHint}});
     if (!show_page(context, *dialog.hwnd, *page, steps))
-      return failure_without_code(
+      return plain_failure(
           fill("Preferences is open, but the desktop agent did not click the section {}.", {section}),
           {{"steps", steps}, {"_hint", "Call fusion_prefs_open again, or fusion_prefs_close {save:false}."}});
   }
@@ -180,7 +179,7 @@ Json handle_prefs_open(const Json& args, HandlerContext& context) {
 
 Json handle_prefs_close(const Json& args, HandlerContext& context) {
   const bool save = !args["save"].is_false();
-  if (!kelo_client_from_env()) return failure_without_code(kNoAgent);
+  if (!kelo_client_from_env()) return plain_failure(kNoAgent);
   const DialogSearch dialog = find_preferences_window(context);
   if (dialog.error) return cannot_see(*dialog.error);
   if (!dialog.hwnd) return success({{"closed", false}, {"_hint", "Preferences was not open; nothing to do."}});
@@ -191,7 +190,7 @@ Json handle_prefs_close(const Json& args, HandlerContext& context) {
   // Only the dialog's going shows that a click has landed.
   const DialogSearch after = find_preferences_window(context);
   if (after.hwnd || after.error)
-    return failure_without_code(
+    return plain_failure(
         after.error ? "Whether Preferences closed is unknown. Fusion's windows can't be seen: " + *after.error
                     : fill("Preferences is still open: the click on {} did not land.", {save ? "OK" : "Cancel"}),
         {{"closed", false}, {"saved", false}, {"_hint", kStillOpenHint}, {"statusVerb", kStatusVerb}});

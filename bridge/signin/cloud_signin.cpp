@@ -33,22 +33,20 @@ constexpr std::size_t kShownOfClientId = 8;
 constexpr std::size_t kShownOfError = 120;
 
 Json not_configured(const HandlerContext& context) {
-  return failure_without_code(
-      "No APS Client ID configured.",
-      {{"errorCode", "aps_not_configured"},
-       {"orgSettingsCommand", "zurn-wiki settings get <org> autodesk-aps"},
-       {"_hint", fill(cloud_hint_text("no_application"),
-                      {context.addresses().cloud.applications, join(aps_redirect_uris(context), ", ")})}});
+  return plain_failure("No APS Client ID configured.",
+                       {{"errorCode", "aps_not_configured"},
+                        {"orgSettingsCommand", "zurn-wiki settings get <org> autodesk-aps"},
+                        {"_hint", fill(cloud_hint_text("no_application"), {context.addresses().cloud.applications,
+                                                                           join(aps_redirect_uris(context), ", ")})}});
 }
 
 Json ports_busy(const HandlerContext& context) {
   std::vector<std::string> ports;
   for (const int port : context.addresses().cloud.signin_ports) ports.push_back(std::to_string(port));
-  return failure_without_code(
-      "All callback ports busy on this machine: [" + join(ports, ", ") + "]",
-      {{"_hint",
-        "Close whatever is holding these ports, or a sign-in is already in progress. These are only "
-        "bound for ~10 min during sign-in."}});
+  return plain_failure("All callback ports busy on this machine: [" + join(ports, ", ") + "]",
+                       {{"_hint",
+                         "Close whatever is holding these ports, or a sign-in is already in progress. These are only "
+                         "bound for ~10 min during sign-in."}});
 }
 
 std::string authorization_url(const HandlerContext& context, const PendingSignin& signin,
@@ -79,7 +77,7 @@ bool application_lost_its_product(const std::string& auth_url) {
 
 Json missing_product(const HandlerContext& context, const std::string& auth_url, const std::string& client_id) {
   const std::string& applications = context.addresses().cloud.applications;
-  return failure_without_code(
+  return plain_failure(
       "APS AUTH-001: the app's Client ID does not have access to the Data Management API product.",
       {{"errorCode", "aps_app_missing_product"},
        {"authUrl", auth_url},

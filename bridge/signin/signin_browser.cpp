@@ -37,11 +37,10 @@ Json handle_aps_set_browser(const Json& args, HandlerContext& context) {
   const std::string how = text_arg(args, "how", "launch");
   const auto name = arg_str(args, {"name", "browser"});
   if (exe.empty() && how != "extension")
-    return failure_without_code(
-        "Provide exe (browser binary path) or how:'extension'.",
-        {{"_hint",
-          "e.g. {name:'Edge', exe:'C:/Program Files (x86)/Microsoft/Edge/Application/msedge.exe', "
-          "profileDir:'Default'}"}});
+    return plain_failure("Provide exe (browser binary path) or how:'extension'.",
+                         {{"_hint",
+                           "e.g. {name:'Edge', exe:'C:/Program Files (x86)/Microsoft/Edge/Application/msedge.exe', "
+                           "profileDir:'Default'}"}});
   const auto folder = aps_dir(context);
   const bool saved = signin_browser_write(folder, Json::object({{"name", name},
                                                                 {"exe", exe.empty() ? Json() : Json(exe)},

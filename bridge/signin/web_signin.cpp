@@ -150,7 +150,6 @@ class WebSignin {
 
 Json handle_web_signin(const Json& args, HandlerContext& context) {
   const std::string url(trim(args["url"].as_text()));
-  if (url.empty())
-    return failure_without_code("url is required (e.g. https://library.io or https://<hub>.autodesk360.com)");
+  if (url.empty()) return plain_failure("url is required (e.g. https://library.io or https://<hub>.autodesk360.com)");
   return WebSignin(context, args, url).run();
 }

@@ -249,7 +249,7 @@ class EditorCamera {
 
 Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   const std::vector<std::string> parts = wanted_parts(args);
-  if (parts.empty()) return failure_without_code(kNoPackages, {{"_hint", kNoPackagesHint}});
+  if (parts.empty()) return plain_failure(kNoPackages, {{"_hint", kNoPackagesHint}});
   const Json::Array builds = builds_in_flight(context);
   if (!builds.empty() && !args["ignoreBuildInProgress"].is_true()) return build_in_progress(builds);
 

@@ -101,19 +101,19 @@ OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args
   const bool is_wrapped = fragment.symbol || fragment.package;
   if (is_wrapped) {
     if (!path.empty())
-      return {failure_without_code(
+      return {plain_failure(
                   "Pass EITHER libraryPath OR a bare XML fragment, not both.",
                   {{"_hint", "libraryPath opens an existing library; a fragment gets wrapped in a generated one."}}),
               {}};
     const WrappedFragment wrapped = wrap_lbr_fragment(context, name, fragment);
-    if (!wrapped) return {failure_without_code(wrapped.problem), {}};
+    if (!wrapped) return {plain_failure(wrapped.problem), {}};
     path = wrapped.path;
   }
   if (path.empty()) return {};
   const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
   if (!opened["success"].is_true())
-    return {failure_without_code("open_lbr failed: " + text_arg(opened, "error", "None"),
-                                 {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),
+    return {plain_failure("open_lbr failed: " + text_arg(opened, "error", "None"),
+                          {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),
             {}};
   prefs_set(context.settings_dir(), "lastLibraryPath", path);
   return {{}, is_wrapped ? path : ""};

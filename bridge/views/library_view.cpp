@@ -143,14 +143,13 @@ bool decline_create_prompts(HandlerContext& context, const std::string& name) {
 }
 
 Json prompt_declined(std::string_view noun, const std::string& name) {
-  return failure_without_code(
-      fill(kDeclined, {noun, py_str_literal(name)}),
-      {{"errorCode", "artifact_not_in_library"}, {"promptDeclined", true}, {"_hint", kDeclinedHint}});
+  return plain_failure(fill(kDeclined, {noun, py_str_literal(name)}),
+                       {{"errorCode", "artifact_not_in_library"}, {"promptDeclined", true}, {"_hint", kDeclinedHint}});
 }
 
 Json edit_failed(const std::string& name, std::string_view view, const Json& answer) {
-  return failure_without_code(fill("EDIT {}.{} failed: {}", {name, view, text_arg(answer, "error", "None")}),
-                              {{"_hint", kEditFailedHint}});
+  return plain_failure(fill("EDIT {}.{} failed: {}", {name, view, text_arg(answer, "error", "None")}),
+                       {{"_hint", kEditFailedHint}});
 }
 
 void add_library_names(const std::string& path, Json& reply) {

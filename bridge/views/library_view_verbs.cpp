@@ -58,7 +58,7 @@ struct PartVerb {
 Json show_part(const Json& args, HandlerContext& context, const PartVerb& verb) {
   const std::string name = xml_name_attr(args, verb.fragment_key);
   if (name.empty())
-    return failure_without_code(fill("name required (or a {} fragment with a name attribute).", {verb.fragment_key}));
+    return plain_failure(fill("name required (or a {} fragment with a name attribute).", {verb.fragment_key}));
   LibraryFragment fragment;
   if (args[verb.fragment_key].is_text()) {  // the other one then makes a whole component of it
     if (args["symbolXml"].is_text()) fragment.symbol = args["symbolXml"].as_text();
@@ -103,15 +103,15 @@ struct WantedLibrary {
 /// The refusal when the library isn't open afterwards.
 std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wanted) {
   if (wanted.path.empty()) {
-    if (wanted.name.empty()) return failure_without_code("libraryPath or name required.");
+    if (wanted.name.empty()) return plain_failure("libraryPath or name required.");
     if (wanted.is(front_document(context))) return std::nullopt;
-    return failure_without_code(
+    return plain_failure(
         fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
         {{"_hint", "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case."}});
   }
   const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
   if (!opened["success"].is_true())
-    return failure_without_code("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
+    return plain_failure("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
   sleep_secs(2);
   return std::nullopt;
 }

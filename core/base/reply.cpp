@@ -14,7 +14,7 @@ Json failure(std::string_view code, std::string_view error, std::string_view hin
   return reply;
 }
 
-Json failure_without_code(const Json& error, std::initializer_list<Json::Member> more) {
+Json plain_failure(const Json& error, std::initializer_list<Json::Member> more) {
   Json reply = Json::object({{"success", false}, {"error", error}});
   for (const auto& [key, value] : more) reply.set(key, value);
   return reply;

@@ -50,7 +50,7 @@ class InFlight {
   std::uint64_t id_;
 };
 
-Json request_failed(std::string_view why) { return failure_without_code("Add-in request failed: " + std::string(why)); }
+Json request_failed(std::string_view why) { return plain_failure("Add-in request failed: " + std::string(why)); }
 
 Json post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
   const Json request = Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}});

@@ -105,7 +105,6 @@ Json handle_notify_owner(const Json& args, HandlerContext& context) {
   const std::string problem = notify_through_tool(context, notice);
   if (problem.empty())
     return Json::object({{"success", true}, {"via", "cli:--target all"}, {"targets", "all"}, {"_hint", kToolHint}});
-  return failure_without_code(
-      fill("kelo in-process API unavailable AND the zurn-bridge CLI fallback failed: {}", {problem}),
-      {{"notifyUser", notice_json(notice)}, {"_hint", kRelayHint}});
+  return plain_failure(fill("kelo in-process API unavailable AND the zurn-bridge CLI fallback failed: {}", {problem}),
+                       {{"notifyUser", notice_json(notice)}, {"_hint", kRelayHint}});
 }

@@ -127,19 +127,18 @@ void collect_image_paths(const Json& value, const std::string& label, int depth,
 
 Json screenshot_fusion(const Json& args, HandlerContext& context) {
   if (!kelo_client_from_env())
-    return failure_without_code("Screenshot unavailable: the kelo loopback API is not available to this bridge.",
-                                {{"_hint", kNoAgentHint}});
+    return plain_failure("Screenshot unavailable: the kelo loopback API is not available to this bridge.",
+                         {{"_hint", kNoAgentHint}});
   std::int64_t hwnd = wanted_window(args);
   if (hwnd == 0) hwnd = fusion_windows(context).main.value_or(0);
   if (hwnd == 0)
-    return failure_without_code(
+    return plain_failure(
         "Fusion 360 window not found (no window with 'Autodesk Fusion' in title).",
         {{"_hint", "Call fusion_start to start Fusion 360 and wait for the add-in to be ready, then retry."}});
   const KeloAnswer shot = capture(context, hwnd);
-  if (!shot)
-    return failure_without_code(fill("Screenshot failed: {}", {kelo_error_text(shot.error())}), {{"hwnd", hwnd}});
+  if (!shot) return plain_failure(fill("Screenshot failed: {}", {kelo_error_text(shot.error())}), {{"hwnd", hwnd}});
   if (!saved_path(shot.value()).is_text())
-    return failure_without_code("kelo captured nothing for that window (no fullPath in the answer)", {{"hwnd", hwnd}});
+    return plain_failure("kelo captured nothing for that window (no fullPath in the answer)", {{"hwnd", hwnd}});
   return capture_reply(shot.value(), hwnd);
 }
 

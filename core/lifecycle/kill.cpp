@@ -141,8 +141,8 @@ Json handle_kill(const Json& args, HandlerContext& context) {
   context.forget_fusion_pids();
 
   if (const std::vector<std::uint32_t> survivors = fusion_pids_now(context); !survivors.empty())
-    return failure_without_code("Some Fusion processes survived force-kill.",
-                                {{"_hint", kSurvivedHint}, {"survivingPids", survivors}});
+    return plain_failure("Some Fusion processes survived force-kill.",
+                         {{"_hint", kSurvivedHint}, {"survivingPids", survivors}});
   refresh_bridge_docs(context);
   return Json::object(
       {{"success", true},

@@ -92,13 +92,13 @@ using Refusal = std::optional<Json>;
 // Fusion is closed
 
 Json not_installed() {
-  return failure_without_code("Fusion 360 is not installed on this machine.",
-                              {{"errorCode", "fusion_not_installed"}, {"_hint", kNotInstalledHint}});
+  return plain_failure("Fusion 360 is not installed on this machine.",
+                       {{"errorCode", "fusion_not_installed"}, {"_hint", kNotInstalledHint}});
 }
 
 Json not_running() {
-  return failure_without_code("Fusion 360 is installed but not running.",
-                              {{"errorCode", "fusion_not_running"}, {"_hint", kNotRunningHint}});
+  return plain_failure("Fusion 360 is installed but not running.",
+                       {{"errorCode", "fusion_not_running"}, {"_hint", kNotRunningHint}});
 }
 
 /// Somebody may have started Fusion a moment ago.
@@ -152,18 +152,17 @@ Refusal check_hang(HandlerContext& context) {
     ledger_append(context.settings_dir(), "hang_gate_kill",
                   Json::object({{"heldSeconds", verdict["heldSeconds"]}, {"signals", verdict["signals"]}}));
     restart_hung_fusion(context);
-    return failure_without_code(fill(kHungError, {json_text(verdict["heldSeconds"])}),
-                                {{"errorCode", "fusion_host_hung"},
-                                 {"hungSignals", verdict["signals"]},
-                                 {"restartAttempted", true},
-                                 {"_hint", kHungHint}});
+    return plain_failure(fill(kHungError, {json_text(verdict["heldSeconds"])}), {{"errorCode", "fusion_host_hung"},
+                                                                                 {"hungSignals", verdict["signals"]},
+                                                                                 {"restartAttempted", true},
+                                                                                 {"_hint", kHungHint}});
   }
   if (!hang_may_be_work(verdict)) return std::nullopt;
-  return failure_without_code(kWorkingError, {{"errorCode", "fusion_addin_busy"},
-                                              {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
-                                              {"hungHeldSeconds", verdict["heldSeconds"]},
-                                              {"keptBy", verdict["keptBy"]},
-                                              {"_hint", kWorkingHint}});
+  return plain_failure(kWorkingError, {{"errorCode", "fusion_addin_busy"},
+                                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                                       {"hungHeldSeconds", verdict["heldSeconds"]},
+                                       {"keptBy", verdict["keptBy"]},
+                                       {"_hint", kWorkingHint}});
 }
 
 // Dialogs
@@ -249,16 +248,16 @@ Json addin_missing(HandlerContext& context) {
         "addin_restarting", kRestartingError, {},
         {{"restartStarted", started}, {"userUnsaved", info["userUnsaved"].items()}, {"_hint", kRestartingHint}});
   }
-  return failure_without_code(kMissingError, {{"errorCode", "addin_restart_required"},
-                                              {"hostResponding", true},
-                                              {"restartRequired", true},
-                                              {"userMessage", info["userMessage"]},
-                                              {"openDocuments", info["openDocuments"]},
-                                              {"unsavedDocuments", info["unsavedDocuments"]},
-                                              {"documentsKnown", info["documentsKnown"]},
-                                              {"remedyVerb", "fusion_restart_for_addin"},
-                                              {"toast", info["toast"]},
-                                              {"_hint", kMissingHint}});
+  return plain_failure(kMissingError, {{"errorCode", "addin_restart_required"},
+                                       {"hostResponding", true},
+                                       {"restartRequired", true},
+                                       {"userMessage", info["userMessage"]},
+                                       {"openDocuments", info["openDocuments"]},
+                                       {"unsavedDocuments", info["unsavedDocuments"]},
+                                       {"documentsKnown", info["documentsKnown"]},
+                                       {"remedyVerb", "fusion_restart_for_addin"},
+                                       {"toast", info["toast"]},
+                                       {"_hint", kMissingHint}});
 }
 
 }  // namespace

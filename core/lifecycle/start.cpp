@@ -91,8 +91,8 @@ struct Start {
 };
 
 Json not_installed() {
-  return failure_without_code("Fusion 360 is not installed on this machine.",
-                              {{"errorCode", "fusion_not_installed"}, {"_hint", kNotInstalledHint}});
+  return plain_failure("Fusion 360 is not installed on this machine.",
+                       {{"errorCode", "fusion_not_installed"}, {"_hint", kNotInstalledHint}});
 }
 
 // Fusion runs already
@@ -109,12 +109,12 @@ Json warm_ready(HandlerContext& context, const Start& start) {
 }
 
 Json warm_busy_reply(const Json& status, const char* error, const char* hint) {
-  return failure_without_code(error, {{"errorCode", "fusion_addin_busy"},
-                                      {"busyCommand", status["busyCommand"]},
-                                      {"elapsedSeconds", status["elapsedSeconds"]},
-                                      {"alreadyRunning", true},
-                                      {"startKind", "warm"},
-                                      {"_hint", hint}});
+  return plain_failure(error, {{"errorCode", "fusion_addin_busy"},
+                               {"busyCommand", status["busyCommand"]},
+                               {"elapsedSeconds", status["elapsedSeconds"]},
+                               {"alreadyRunning", true},
+                               {"startKind", "warm"},
+                               {"_hint", hint}});
 }
 
 Json marked_warm(Json reply) {
@@ -171,7 +171,7 @@ std::optional<Json> warm_start(HandlerContext& context, const Start& start) {
 // Fusion is closed
 
 Json launch_refused(const HostError& error) {
-  return failure_without_code(fill("Failed to launch Fusion 360: {}({})", {error.kind, json_text(error.message)}));
+  return plain_failure(fill("Failed to launch Fusion 360: {}({})", {error.kind, json_text(error.message)}));
 }
 
 bool wait_for_process(HandlerContext& context) {
@@ -197,7 +197,7 @@ Json no_process(HandlerContext& context) {
   const Json dialog = close_launch_errors(context);
   OsHost& host = context.host();
   if (host.fusion_installed())
-    return failure_without_code(
+    return plain_failure(
         fill("Fusion is INSTALLED (Fusion360.exe present) but did not start within 30s{}.",
              {dialog.is_null() ? "" : " - a launch-error dialog was dismissed"}),
         {{"errorCode", "fusion_launch_failed"}, {"installed", true}, {"dialog", dialog}, {"_hint", kNotStartedHint}});
@@ -206,10 +206,10 @@ Json no_process(HandlerContext& context) {
   Json removed = Json::array();
   if (!streaming)
     for (const auto& folder : host.clean_partial_webdeploy_dirs()) removed.push_back(path_text(folder));
-  return failure_without_code(kIncompleteError, {{"errorCode", "fusion_incomplete_install"},
-                                                 {"cleanedWebdeployDirs", removed},
-                                                 {"dialog", dialog},
-                                                 {"_hint", streaming ? kStillStreamingHint : kIncompleteHint}});
+  return plain_failure(kIncompleteError, {{"errorCode", "fusion_incomplete_install"},
+                                          {"cleanedWebdeployDirs", removed},
+                                          {"dialog", dialog},
+                                          {"_hint", streaming ? kStillStreamingHint : kIncompleteHint}});
 }
 
 /// The answer when Fusion's process didn't come up.

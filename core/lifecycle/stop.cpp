@@ -144,8 +144,8 @@ Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
                     "Fusion was not asked to close, because its windows can't be seen: " + *main.error,
                     "Nothing was closed. Retry when the desktop agent answers.")};
   return {StopOutcome::no_window,
-          failure_without_code("No Fusion windows found, but Fusion processes are still running.",
-                               {{"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}}),
+          plain_failure("No Fusion windows found, but Fusion processes are still running.",
+                        {{"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}}),
           has_no_window_for_certain(context)};
 }
 
@@ -170,10 +170,10 @@ Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
 Stop stuck(HandlerContext& context, const Closing& windows) {
   const bool own_only = only_own_documents_changed(context, windows.failed);
   return {StopOutcome::stuck,
-          failure_without_code("Graceful stop failed for: " + join(windows.failed, ", "),
-                               {{"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
-                                {"bridgeDocsOnly", own_only},
-                                {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}}),
+          plain_failure("Graceful stop failed for: " + join(windows.failed, ", "),
+                        {{"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
+                         {"bridgeDocsOnly", own_only},
+                         {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}}),
           own_only};
 }
 

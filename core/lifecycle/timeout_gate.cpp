@@ -85,20 +85,19 @@ Scene look_around(HandlerContext& context) {
 std::string main_thread_of(const Json& health) { return text_arg(health, "main_thread", "unknown"); }
 
 Json no_reason_found(const std::string& command, const Scene& scene) {
-  return failure_without_code(
+  return plain_failure(
       "addin_command_timeout",
       {{"message", fill(kTimeoutMessage, {command, main_thread_of(scene.health)})},
        {"data", Json::object({{"command", command}, {"health", scene.health}, {"postOpenScreenshot", scene.shots}})}});
 }
 
 Json main_thread_busy(const Json& status) {
-  Json reply =
-      failure_without_code(fill("Fusion main thread busy — {} running for {}s.",
-                                {text_arg(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
-                           {{"errorCode", "main_thread_busy"},
-                            {"busyCommand", status["busyCommand"]},
-                            {"elapsedSeconds", status["elapsedSeconds"]},
-                            {"_hint", kMainThreadBusyHint}});
+  Json reply = plain_failure(fill("Fusion main thread busy — {} running for {}s.",
+                                  {text_arg(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
+                             {{"errorCode", "main_thread_busy"},
+                              {"busyCommand", status["busyCommand"]},
+                              {"elapsedSeconds", status["elapsedSeconds"]},
+                              {"_hint", kMainThreadBusyHint}});
   if (!status["walkProgress"].is_null()) reply.set("progress", status["walkProgress"]);
   return reply;
 }
@@ -131,13 +130,12 @@ Json main_thread_blocked(const std::string& command, const Scene& scene, const s
       dialogs.empty() ? fill(kStuckMessage,
                              {main_thread_of(scene.health), std::to_string(int_arg(scene.health, "pending_commands"))})
                       : fill(kDialogMessage, {dialog_names(dialogs), kDialogSuffix, resolutions_of(dialogs)});
-  return failure_without_code("addin_main_thread_blocked",
-                              {{"message", message},
-                               {"blockingDialogs", dialogs},
-                               {"data", Json::object({{"command", command},
-                                                      {"health", scene.health},
-                                                      {"blockingDialogs", dialogs},
-                                                      {"postOpenScreenshot", scene.shots}})}});
+  return plain_failure("addin_main_thread_blocked", {{"message", message},
+                                                     {"blockingDialogs", dialogs},
+                                                     {"data", Json::object({{"command", command},
+                                                                            {"health", scene.health},
+                                                                            {"blockingDialogs", dialogs},
+                                                                            {"postOpenScreenshot", scene.shots}})}});
 }
 
 Json diagnose_main_thread(HandlerContext& context, const std::string& command, const Scene& scene) {
@@ -157,24 +155,24 @@ Json diagnose_main_thread(HandlerContext& context, const std::string& command, c
 // The add-in is silent
 
 Json queued_behind(const Json& status) {
-  return failure_without_code(kQueuedError, {{"errorCode", "fusion_addin_busy"},
-                                             {"busyCommand", status["busyCommand"]},
-                                             {"elapsedSeconds", status["elapsedSeconds"]},
-                                             {"hostResponding", true},
-                                             {"_hint", kQueuedHint}});
+  return plain_failure(kQueuedError, {{"errorCode", "fusion_addin_busy"},
+                                      {"busyCommand", status["busyCommand"]},
+                                      {"elapsedSeconds", status["elapsedSeconds"]},
+                                      {"hostResponding", true},
+                                      {"_hint", kQueuedHint}});
 }
 
 Json working_on_something(const Json& verdict) {
-  return failure_without_code(kWorkingError, {{"errorCode", "fusion_addin_busy"},
-                                              {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
-                                              {"hungHeldSeconds", verdict["heldSeconds"]},
-                                              {"keptBy", verdict["keptBy"]},
-                                              {"_hint", kWorkingHint}});
+  return plain_failure(kWorkingError, {{"errorCode", "fusion_addin_busy"},
+                                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                                       {"hungHeldSeconds", verdict["heldSeconds"]},
+                                       {"keptBy", verdict["keptBy"]},
+                                       {"_hint", kWorkingHint}});
 }
 
 Json host_hung(const Json& verdict) {
   const Json::Array& signals = verdict["signals"].items();
-  return failure_without_code(
+  return plain_failure(
       kHungError, {{"errorCode", "fusion_host_hung"},
                    {"hungSignals", verdict["signals"]},
                    {"ghostWindow", std::find(signals.begin(), signals.end(), Json("GhostWindow")) != signals.end()},
@@ -183,9 +181,8 @@ Json host_hung(const Json& verdict) {
 }
 
 Json addin_gone() {
-  return failure_without_code(
-      "ZurnBridge add-in not responding (it may have crashed).",
-      {{"errorCode", "fusion_addin_not_responding"}, {"hostResponding", true}, {"_hint", kGoneHint}});
+  return plain_failure("ZurnBridge add-in not responding (it may have crashed).",
+                       {{"errorCode", "fusion_addin_not_responding"}, {"hostResponding", true}, {"_hint", kGoneHint}});
 }
 
 Json diagnose_silence(HandlerContext& context, const std::string& command) {

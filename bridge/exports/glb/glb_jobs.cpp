@@ -87,7 +87,7 @@ Json finish_conversion(HandlerContext& context, const Json& exported) {
                                      {"boardSent", exported["boardPath"].is_text()}});
   for (const double deadline = now_secs() + kConversionSeconds; now_secs() < deadline; sleep_secs(5))
     if (Json fetched = handle_fetch_optimized_glb(request, context); !fetched["pending"].is_true()) return fetched;
-  return failure_without_code("optimizer did not finish within 10 min");
+  return plain_failure("optimizer did not finish within 10 min");
 }
 
 /// The answer that ends the job.
@@ -133,7 +133,7 @@ Json start_glb_job(HandlerContext& context, const Json& args) {
 
 Json glb_job_status(const std::string& export_id) {
   const std::optional<GlbJob> job = jobs().find(export_id);
-  if (!job) return failure_without_code("unknown exportId " + export_id, {{"_hint", kUnknownHint}});
+  if (!job) return plain_failure("unknown exportId " + export_id, {{"_hint", kUnknownHint}});
   const bool failed = job->phase == "failed";
   Json reply = Json::object({{"success", !failed},
                              {"exportId", export_id},

@@ -24,7 +24,7 @@ std::string reason(const Json& answer) { return arg_str(answer, {"error", "messa
 std::string export_step(HandlerContext& context, const std::string& path) {
   const Json answer = context.addin("export_step", Json::object({{"outputPath", path}}));
   if (answer["success"].is_true()) return path;
-  refuse_without_code(
+  refuse_plainly(
       "STEP export failed: " + reason(answer),
       {{"step", answer}, {"_hint", "The active design must be a 3D Design product (fusion_show_3d_board first)."}});
 }

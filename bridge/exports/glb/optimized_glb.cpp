@@ -101,7 +101,7 @@ Json convert(HandlerContext& context, const GlbPath& glb, const GlbOptions& opti
   const GlbService service(context.addresses().step2glb);
   const SubmittedJob submitted = service.submit(glb, sources, options);
   if (submitted.id.empty())
-    return failure_without_code(
+    return plain_failure(
         submitted.error,
         {{"_hint", submitted.hint}, {"stepPath", sources.step}, {"note", "STEP exported OK; optimize submit failed."}});
 
@@ -111,7 +111,7 @@ Json convert(HandlerContext& context, const GlbPath& glb, const GlbOptions& opti
   const Json links = service.links(submitted.id);
   if (job.is_written) return exported.complete_reply(job, !args["gerbers"].is_false());
   if (job.error.is_null()) return exported.pending_reply(job, links, wait);
-  return failure_without_code(job.error, {{"jobId", submitted.id}, {"stepPath", sources.step}}).merge(links);
+  return plain_failure(job.error, {{"jobId", submitted.id}, {"stepPath", sources.step}}).merge(links);
 }
 
 Json fetched_reply(const PolledJob& job, const std::string& job_id, const GlbPath& glb, const Json& args) {
@@ -135,7 +135,7 @@ Json fetched_reply(const PolledJob& job, const std::string& job_id, const GlbPat
 
 Json handle_export_optimized_glb(const Json& args, HandlerContext& context) {
   const std::optional<GlbPath> glb = GlbPath::from(args);
-  if (!glb) return failure_without_code("No outputPath specified.", {{"_hint", kExportUsage}});
+  if (!glb) return plain_failure("No outputPath specified.", {{"_hint", kExportUsage}});
   const GlbOptions options{text_arg(args, "pin", "medium"), text_arg(args, "compress")};
   const std::string& compress = options.compress;
   if (!compress.empty() && compress != "draco" && compress != "quantize" && compress != "none")
@@ -149,12 +149,12 @@ Json handle_export_optimized_glb(const Json& args, HandlerContext& context) {
 
 Json handle_fetch_optimized_glb(const Json& args, HandlerContext& context) {
   const std::string& job_id = args["jobId"].as_text();
-  if (job_id.empty()) return failure_without_code("No jobId.", {{"_hint", kFetchUsage}});
+  if (job_id.empty()) return plain_failure("No jobId.", {{"_hint", kFetchUsage}});
   const std::optional<GlbPath> glb = GlbPath::from(args);
   const GlbService service(context.addresses().step2glb);
   const PolledJob job = service.poll(job_id, glb, static_cast<double>(count_arg(args, "wait", kWaitSeconds)));
   if (job.is_written) return fetched_reply(job, job_id, *glb, args);
-  if (!job.error.is_null()) return failure_without_code(job.error, {{"jobId", job_id}}).merge(service.links(job_id));
+  if (!job.error.is_null()) return plain_failure(job.error, {{"jobId", job_id}}).merge(service.links(job_id));
 
   Json reply = pending(job, job_id).merge(service.links(job_id));
   reply.set("message", fill("Job {} still {}; re-call fusion_fetch_optimized_glb to finish.", {job_id, job.status}));
