@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "lbr/error.h"
+#include "tests/support/temporary_folder.h"
 
 using namespace lbr;
 
@@ -16,19 +16,20 @@ namespace {
 using Texts = std::map<std::string, std::string>;
 
 struct Extracted {
+  std::filesystem::path folder;  // gone by now
   std::map<std::string, LbrPartFile> files;
   Texts texts;  // by file name
 };
 
-const std::filesystem::path kFolder = std::filesystem::path(testing::TempDir()) / "extract" / "parts";
-
 Extracted extract(std::string_view text) {
+  const TemporaryFolder temporary;
   Extracted extracted;
-  extracted.files = lbr_extract_part(text, kFolder.string(), [&](const std::string& path, std::string_view part) {
+  extracted.folder = temporary.path() / "parts";
+  const auto write = [&](const std::string& path, std::string_view part) {
     extracted.texts[std::filesystem::path(path).filename().string()] = part;
     return "";
-  });
-  std::filesystem::remove_all(kFolder.parent_path());
+  };
+  extracted.files = lbr_extract_part(text, extracted.folder.string(), write);
   return extracted;
 }
 
@@ -68,7 +69,7 @@ TEST(lbr_extract_part, KeepsWhatThePartNeeds) {
              {"LM358__DIP8.lbr", head + "<package name=\"DIP8\" /></packages>" + gates + dip + "\n      " + end}}));
 
   const LbrPartFile& whole = extracted.files.at("LM358");
-  EXPECT_EQ(whole.path, path_text(kFolder / "LM358.lbr"));
+  EXPECT_EQ(whole.path, path_text(extracted.folder / "LM358.lbr"));
   EXPECT_EQ(whole.footprint, "SOIC8");
   EXPECT_EQ(whole.packages, (std::vector<std::string>{"SOIC8", "DIP8"}));
   EXPECT_EQ(whole.symbols, (std::vector<std::string>{"OPAMP", "gone"}));
@@ -106,9 +107,9 @@ struct FailureCase {
 };
 
 TEST(lbr_extract_part, SaysWhatFailed) {
-  const std::string file = path_text(std::filesystem::path(testing::TempDir()) / "extract-file");
-  const std::string folder = std::filesystem::path(file).parent_path().string();
-  std::ofstream(file).put('x');
+  const TemporaryFolder temporary;
+  const std::string folder = path_text(temporary.path());
+  const std::string file = path_text(temporary.write("file", ""));
   const FailureCase cases[] = {
       {"no XML", "<a>", folder, "no element"},
       {"no library", "<eagle/>", folder, "not an EAGLE library: no <library>"},
@@ -125,7 +126,6 @@ TEST(lbr_extract_part, SaysWhatFailed) {
       EXPECT_TRUE(contains(error.what(), c.problem)) << error.what();
     }
   }
-  std::filesystem::remove(file);
 }
 
 }  // namespace

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "bridge/show/narration.h"
+#include "core/base/hashes.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
-#include "core/system/process.h"
 #include "tests/support/eventually.h"
 #include "tests/support/own_variables.h"
 #include "tests/support/scripts.h"
@@ -24,8 +24,11 @@ class TestWithClips : public testing::Test {
     for (const std::filesystem::path& clip : clips_) std::filesystem::remove(clip);
   }
 
-  /// Tests that run side by side share the folder of clips.
-  static std::string own(std::string_view name) { return fill("test{}{}", {std::to_string(process_id()), name}); }
+  /// Tests that run side by side share the folder of clips, and under Wine also their process ids.
+  static std::string own(std::string_view name) {
+    static const std::string id = random_hex_id();
+    return fill("test{}{}", {id, name});
+  }
   std::string add_clip(std::string_view name) {
     EXPECT_EQ(write_file(clips_.emplace_back(demo_audio_dir() / (own(name) + ".mp3")), "ID3"), "");
     return own(name);
