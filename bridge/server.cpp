@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
+#include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <system_error>
@@ -124,11 +126,8 @@ CallerContext caller_of(const httplib::Request& request) {
           request.get_header_value("x-zurn-caller-reason")};
 }
 
-/// Whether one of the routes takes the request. For any other the library would read and inflate a body without limit.
-bool has_route(const httplib::Request& request) {
-  if (request.method == "POST") return request.path == "/command" || request.path == "/demo/event";
-  return request.method == "GET" || request.method == "HEAD";
-}
+/// What a path answers to the body that is posted to it.
+using PostRoute = std::function<std::string(const std::string& body, const httplib::Request& request)>;
 
 /// Read piece by piece, since the library cuts off at 8 KB what curl sends as a form unless told otherwise, and
 /// minds only a declared length. Nothing, with the response's status set, when the body is too large or broken off.
@@ -187,22 +186,27 @@ struct Server::Listeners {
   }
 
   void add_routes(httplib::Server& server) {
-    server.set_pre_routing_handler([](const httplib::Request& request, httplib::Response& response) {
+    const PostRoute run_verb = [this](const std::string& body, const httplib::Request& request) {
+      return router->answer(body, caller_of(request));
+    };
+    const PostRoute take_demo_event = [this](const std::string& body, const httplib::Request&) {
+      return json_text(handle_demo_event(body, HandlerContext(program)));
+    };
+    const std::map<std::string, PostRoute> post_routes = {{"/command", run_verb}, {"/demo/event", take_demo_event}};
+    server.set_pre_routing_handler([post_routes](const httplib::Request& request, httplib::Response& response) {
       const bool refused = comes_from_a_web_page(request);
-      if (!refused && has_route(request)) return httplib::Server::HandlerResponse::Unhandled;
+      // Where no route takes a body, the library would read and inflate it without limit.
+      const bool has_route = request.method == "POST" ? post_routes.contains(request.path)
+                                                      : request.method == "GET" || request.method == "HEAD";
+      if (!refused && has_route) return httplib::Server::HandlerResponse::Unhandled;
       response.status = refused ? 403 : 404;
       return httplib::Server::HandlerResponse::Handled;
     });
-    server.Post("/command", [this](const httplib::Request& request, httplib::Response& response,
-                                   const httplib::ContentReader& reader) {
-      if (const auto body = read_body(request, response, reader))
-        response.set_content(router->answer(*body, caller_of(request)), kJson);
-    });
-    server.Post("/demo/event", [this](const httplib::Request& request, httplib::Response& response,
-                                      const httplib::ContentReader& reader) {
-      if (const auto body = read_body(request, response, reader))
-        response.set_content(json_text(handle_demo_event(*body, HandlerContext(program))), kJson);
-    });
+    for (const auto& [path, answer] : post_routes)
+      server.Post(path, [answer](const httplib::Request& request, httplib::Response& response,
+                                 const httplib::ContentReader& reader) {
+        if (const auto body = read_body(request, response, reader)) response.set_content(answer(*body, request), kJson);
+      });
     server.Get("/status", [this](const httplib::Request&, httplib::Response& response) {
       response.set_content(json_text(status_answer(*program)), kJson);
     });
