@@ -15,7 +15,7 @@ from sch_geometry import MIL, middle, rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import OUTWARD, corners, find_pin, first_leg, moved_pins, pin_of, points_of, same_net
 from sch_sheet import pin_key, pin_name
-from sch_shorts import Groups, member_of
+from sch_shorts import Groups
 from sch_wires import junction_command
 
 # From pin to pin
@@ -92,7 +92,7 @@ def _check_routes(edit, routes):
 def _joined_by(sheet, routes):
     meant = Groups()
     for route in routes:
-        meant.join(*map(member_of, route.pins(sheet)))
+        meant.join_pins(route.pins(sheet))
     return meant
 
 
@@ -198,7 +198,7 @@ def _check_stubs(edit, planned):
         edit.undo(f"After the stubs, {'; '.join(wrong)}")
     meant = Groups()
     for pin, row in planned:
-        meant.join(row["net"], member_of(pin))
+        meant.join(row["net"], pin_key(pin))
     edit.refuse_shorts(meant)
 
 

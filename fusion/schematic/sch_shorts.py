@@ -20,6 +20,10 @@ class Groups:
         leader, *others = sorted(dict.fromkeys(map(self.of, members)), key=lambda one: not is_given_name(one))
         self._leaders.update(dict.fromkeys(others, leader))
 
+    def join_pins(self, pins, *nets):
+        """The pins of these rows, with the nets that they are on, and with those `nets`."""
+        self.join(*nets, *map(pin_key, pins), *filter(None, map(net_at, pins)))
+
     def of(self, member):
         member = member.upper() if isinstance(member, str) else member
         while member in self._leaders:
@@ -32,9 +36,9 @@ def is_given_name(net):
     return isinstance(net, str) and net != "" and re.fullmatch(r"N\$\d+", net) is None
 
 
-def member_of(pin):
-    """What stands for the pin of this row in `Groups`."""
-    return pin["net"] or pin_key(pin)
+def net_at(pin):
+    """The net that a wire to the pin of this row is on; None when Fusion has yet to make up a name."""
+    return pin["net"] or (pin["pin"] if pin["electrical"] == "supply" else None)
 
 
 def shorts(before, after, meant):

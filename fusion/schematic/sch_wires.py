@@ -17,7 +17,7 @@ from sch_geometry import NEAR, middle, rounded, same
 from sch_reading import sfail
 from sch_routes import points_of
 from sch_sheet import point_id, wire_id
-from sch_shorts import Groups, is_given_name, member_of
+from sch_shorts import Groups, is_given_name, net_at
 
 ALIGNMENTS = {f"{y}-{x}" for y in ("bottom", "center", "top") for x in ("left", "center", "right")} | {"center"}
 
@@ -296,7 +296,7 @@ def _near_misses(sheet, tolerance, meant):
             else:
                 moved_onto.append(target)
                 pins = [pin for pin in sheet.pins if same(pin["at"], target)]
-                meant.join(wire.net, net or wire.net, *map(member_of, pins))
+                meant.join_pins(pins, wire.net, net or wire.net)
                 moves.append(
                     {
                         "net": wire.net,
@@ -316,7 +316,7 @@ def _is_loose(sheet, end):
 
 def _targets(sheet, wire):
     """(point, net) of what a loose end of the wire can mean."""
-    yield from ((pin["at"], pin["net"]) for pin in sheet.pins)
+    yield from ((pin["at"], net_at(pin)) for pin in sheet.pins)
     yield from ((end, other.net) for other in sheet.wires if other != wire for end in (other.start, other.end))
     # A label belongs to its wire: to touch one of another net joins nothing.
     yield from ((label.at, label.net) for label in sheet.labels if label.net == wire.net)

@@ -80,6 +80,9 @@ class Wiring:
             if other is None:
                 part, gate, pin = key
                 SubElement(segment, "pinref", part=part, gate=gate, pin=pin)
+                if self.directions()[key] == "sup" and _AUTOMATIC.fullmatch(self.line_of(segment).get("name")):
+                    # From memory of EAGLE, and so in all designs seen: a supply symbol names its net.
+                    self.rename(self.line_of(segment).get("name"), pin)
             elif other is not segment:
                 segment = self._merge(segment, other)
         for _, other in self.lines(kind):

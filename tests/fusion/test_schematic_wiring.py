@@ -95,6 +95,14 @@ class Connections(WiringTest):
         self.assertEqual(answer["junctionsAdded"], [[88.9, 63.5]])
         self.assertEqual(self.desk.asked, [])
 
+    def test_a_ground_symbol_puts_what_meets_it_on_its_net(self):
+        self.type("ADD 'GND@parts' 'GND2' (50.8mm 40.64mm); ADD 'GND@parts' 'GND3' (15.24mm 40.64mm);")
+        self.type("NET (15.24mm 50.8mm) (15.24mm 43.5mm);")  # from R1.1 to almost GND3
+        answer = self.verb("sch_connect_pins", pairs=[{"from": "R2.2", "to": "GND2.GND"}])
+        self.assertEqual((answer["routes"][0]["net"], answer["routes"][0]["merged"]), ("GND", []))
+        self.verb("sch_fix_connectivity", dryRun=False)
+        self.assertEqual((self.net("R2.2"), self.net("R1.1"), self.net("U1.GND@1")), ("GND", "GND", "GND"))
+
     def test_a_route_over_a_strangers_pin_is_undone(self):
         self.type("MOVE 'R2' (10.16mm 76.2mm);")  # its right pin is where the corner comes
         before = self.revision()
