@@ -61,11 +61,11 @@ def find_device(reference, held, in_use):
 
 def copy_device(device, libraries):
     """Puts what the device needs into a drawing's libraries, unless it is there; answers the copied device."""
+    if device.library in list(libraries):
+        return device
     library = _find(libraries, device.library.get("name"))
     if library is None:
         library = SubElement(libraries, "library", name=device.library.get("name"))
-    if library is device.library:
-        return device
     symbols = {gate.get("symbol") for gate in device.deviceset.iter("gate")}
     packages = {variant.get("package") for variant in device.deviceset.iter("device")}
     models = {instance.get("package3d_urn") for instance in device.deviceset.iter("package3dinstance")}

@@ -114,7 +114,7 @@ class Documents(CommandsTest):
         self.refused("close_all_documents", save=True)
         self.assertIn("kept", self.names())
 
-    def test_a_design_is_not_tidied_away_around_its_changed_board(self):
+    def test_a_design_is_not_closed_around_its_changed_board(self):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
         self.ask("show_schematic")
         self.ask("show_2d_board")
@@ -123,6 +123,9 @@ class Documents(CommandsTest):
         self.assertEqual([row["isModified"] for row in design].count(False), 2)
         for row in design:
             self.refused("close_document", documentId=row["documentId"])
+        self.ask("activate_document", name="Untitled")
+        for flags in [{}, {"save": True}, {"save": False, "saveToClose": True}]:
+            self.refused("close_document", name="charger", **flags)  # the project, which stands first
         self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], ["charger"])
         self.assertEqual(self.names().count("charger"), 3)
         self.assertEqual(self.ask("close_all_documents", save=True)["closed"].count("charger"), 3)

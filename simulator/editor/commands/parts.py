@@ -52,9 +52,10 @@ def _set_device(part, device):
     part.set("library", device.library.get("name"))
     part.set("deviceset", device.deviceset.get("name"))
     part.set("device", device.device.get("name"))
-    part.attrib.pop("technology", None)
-    if device.technology:
-        part.set("technology", device.technology)
+    for name, value in (("library_urn", device.library.get("urn")), ("technology", device.technology)):
+        part.attrib.pop(name, None)
+        if value:
+            part.set(name, value)
 
 
 def replace(editor, words):

@@ -71,11 +71,13 @@ def activate_document(app, args):
 def close_document(app, args):
     if "documentId" in args:
         document = documents.identified(app, args["documentId"])
-        if as_opened.serves_work(app, document):
-            raise CommandFailed(f"The design of '{document.name}' has unsaved changes.", "unsaved_changes")
+        refuse_to_leave_work(app, document)
         return close_unless_work(app, document)
     name = arguments.text(args, "name", default=None)
     document = documents.find(app, name) if name else documents.active(app)
+    gives_work_up = args.get("save") is False and args.get("saveToClose") is not True
+    if documents.product_type(document) == documents.PROJECT and not gives_work_up:
+        refuse_to_leave_work(app, document)
     if args.get("save") is True:
         if document.isModified:
             save_in_place(document)
@@ -84,6 +86,16 @@ def close_document(app, args):
     elif args.get("save") is not False:
         return close_unless_work(app, document)
     return success({"closed": discard(app, document)})
+
+
+def refuse_to_leave_work(app, document):
+    """Closing one document of a design can take the others along."""
+    if as_opened.serves_work(app, document):
+        raise CommandFailed(
+            f"The design of '{document.name}' has unsaved changes.",
+            "unsaved_changes",
+            "fusion_save_document saves all of it.",
+        )
 
 
 def close_unless_work(app, document):
