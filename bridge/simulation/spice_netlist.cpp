@@ -43,6 +43,12 @@ bool brings_in_commands(std::string_view command) {
   return command.starts_with(".title") || command.starts_with(".inc") || command.starts_with(".lib");
 }
 
+/// Newer versions of ngspice have a model that starts a program, and one that loads a library.
+bool runs_other_programs(const std::string& line) {
+  const std::string model = lower(line);
+  return model.starts_with(".model") && (contains(model, "d_process") || contains(model, "d_cosim"));
+}
+
 /// The words up to a remark at the end of the line.
 std::vector<std::string> element_words(std::string_view line) { return split_words(line.substr(0, line.find(';'))); }
 
@@ -136,6 +142,9 @@ NetlistScan scan_netlist(std::string_view text) {
       if (std::isalpha(static_cast<unsigned char>(line[0])))  // without an element it is another circuit
         refuse("netlist_unreadable", fill("ngspice might run this line as a command: {}", {first_chars(line, 80)}),
                "Name the element without the #.");
+    } else if (runs_other_programs(line)) {
+      refuse("netlist_unreadable", fill("this model would run another program: {}", {first_chars(line, 80)}),
+             "Leave the model out.");
     } else if (line.starts_with('_')) {  // so EAGLE writes a part without a mapping
       scan.unmapped.push_back(split_words(line)[0].substr(1));
     } else if (is_one_of(command, {".op", ".tran", ".ac", ".dc", ".noise"})) {

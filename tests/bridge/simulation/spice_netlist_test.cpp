@@ -60,6 +60,7 @@ TEST(scan_netlist, LetsNoCommandIntoTheDeck) {
   for (const std::string commands : {" *# shell calc", ";#shell calc", "µ#shell calc",
                                      ".controlled\nshell calc\n.endcontrol", ".CONTROL;\nshell calc\n.endc"})
     EXPECT_EQ(join(scan_netlist("* title\n" + commands + "\nR1 a 0 1k").body, "\n"), "* title\nR1 a 0 1k") << commands;
+  EXPECT_THROW(scan_netlist("* title\n.MODEL run D_process (process_file=\"calc\")"), Refusal);
 }
 
 TEST(scan_netlist, SeesTheWordsThatNgspiceWillSee) {
