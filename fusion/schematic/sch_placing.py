@@ -10,11 +10,13 @@ import re
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
 from sch_arguments import number_of, text_of
+from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_geometry import MIL, NEAR, distance_to_line, same
 from sch_reading import sfail
 from sch_routes import moved_pins, same_net
 from sch_sheet import pin_key, pin_name
+from sch_shorts import Groups, is_given_name
 
 _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
 _VALUE_LENGTH = 40
@@ -54,13 +56,17 @@ def sch_place_part(edit, args):
     complete = [one.upper() for one in new] == [name.upper()] and (
         not value or edit.after.lib.parts[new[0]].get("value") == value
     )
-    if not complete or edit.changed("parts"):
+    pins = [pin for pin in edit.now.pins if pin["ref"] in new]
+    names_wires = any(pin["electrical"] == "supply" for pin in pins)
+    if not complete or edit.changed("parts", *["wires", "labels"] * names_wires):
         edit.undo(f"{name} did not read back as the one part added")
     refuse_other_version(edit, new[0], device)
+    if names_wires:
+        _check_named_wires(edit, pins)
     # A pin that comes to lie on a wire is connected with it, without a question.
-    joined = [pin_name(pin) for pin in edit.now.pins if pin["ref"] == new[0] and pin["net"]]
+    joined = [pin_name(pin) for pin in pins if pin["net"]]
     return edit.reply(
-        **answer,
+        **answer | {"designator": new[0]},
         **({"pinsOnOtherNets": joined} if joined else {}),
         _hint="Then wire it: fusion_sch_connect {connections:[{designator, pin, net}]}. Fusion adds it to the board "
         "as well (beside the outline): place it with fusion_move_parts.",
@@ -103,6 +109,17 @@ def _value_text(value):
 
 def value_command(name, value):
     return confirmed("YES", f"VALUE {quoted(name)} {quoted(value)}")
+
+
+def _check_named_wires(edit, pins):
+    """A supply symbol names the wire on which it stands, and nothing else may join its net."""
+    named = Groups()
+    for pin in pins:
+        nets = {wire.net for wire in edit.sheet.wires if wire.passes(pin["at"])}
+        named.join_pins([pin], *(net for net in nets if not is_given_name(net)))
+    if not same_cover(edit.sheet.wires, edit.now.wires, by_net=False):
+        edit.undo("Wires changed while placing the symbol")
+    edit.refuse_shorts(named)
 
 
 def _new_parts(edit):

@@ -69,6 +69,21 @@ class Placing(PartsTest):
         answer = self.verb("sch_place_part", library="parts", symbol="R", rotation=90, x=1200, y=2200)
         self.assertEqual(answer["pinsOnOtherNets"], ["R4.1"])
 
+    def test_a_ground_symbol_names_the_wire_that_it_stands_on(self):
+        self.type("NET (50.8mm 10.16mm) (45.72mm 10.16mm) (45.72mm 50.8mm); LABEL (45.72mm 20mm) (45.72mm 20mm);")
+        on_wire = {"library": "parts", "symbol": "GND", "x": 2000, "y": 300}
+        self.assertEqual(self.verb("sch_place_part", **on_wire)["pinsOnOtherNets"], ["GND2.GND"])
+        self.assertEqual((self.net("R2.2"), self.net("U1.GND@1")), ("GND", "GND"))
+        # On a wire that has a name, the yes to ADD could join both.
+        self.tamper = lambda line: f"{line} SET CONFIRM YES; NAME 'MID' 'GND';" if "ADD" in line else line
+        error = self.run_verb("sch_place_part", **on_wire | {"x": 1200, "y": 1900})["error"]
+        self.assertIn("would short GND and MID; every command was undone", error)
+
+    def test_the_name_is_answered_as_fusion_writes_it(self):
+        self.tamper = lambda line: line.replace("r9", "R9")
+        answer = self.verb("sch_place_part", library="parts", symbol="R", designator="r9", y=4000)
+        self.assertEqual(answer["designator"], "R9")
+
     def test_the_designs_own_older_copy_is_no_substitute(self):
         path = self.library()
         self.verb("sch_place_part", library=path, symbol="R", y=4000)
