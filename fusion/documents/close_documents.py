@@ -4,7 +4,7 @@
                         closed [name], saved [name], keptOpen [{name, why}], remaining
 """
 
-from open_design import open_tabs, wait_until
+from open_design import kind_of, open_tabs, same_design, wait_until
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
@@ -16,10 +16,10 @@ def close_all_documents(app, args):
     discard = any(args.get(name) is True for name in ("discardUnsaved", "force"))
     scratch = any(args.get(name) is True for name in ("includeScratch", "closeUntitled"))
     closed, saved, kept = [], [], []
-    for document, name in [(document, document.name) for document in open_tabs(app)]:
+    # Closing one document of a design can close the others with it. Its project goes last, and only when they may go.
+    for document, name in sorted([(one, one.name) for one in open_tabs(app)], key=lambda row: is_project(row[0])):
         try:
-            # Closing one document of a design can close the others with it.
-            why = why_kept(document, save, discard, scratch) if document.isValid else None
+            why = why_kept(document, save, discard, scratch) or why_needed(app, document) if document.isValid else None
             if not why and document.isValid:
                 if document.isSaved and document.isModified and save:
                     save_in_place(document)
@@ -40,6 +40,17 @@ def close_all_documents(app, args):
         "remaining": len(open_tabs(app)),
         "_hint": f"{decided} {BLANK_STAYS}",
     }
+
+
+def is_project(document):
+    return kind_of(document) == "project"
+
+
+def why_needed(app, document):
+    """None but for the project of a design in which unsaved changes stay open."""
+    if is_project(document) and any(one.isModified for one in same_design(app, document).values() if one != document):
+        return "its schematic or board has unsaved changes: pass save or discardUnsaved"
+    return None
 
 
 def why_kept(document, save, discard, scratch):

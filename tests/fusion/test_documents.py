@@ -8,6 +8,7 @@ from test_modules import ModulesTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.fusion
+import hub_designs
 
 
 class DocumentsTest(ModulesTest):
@@ -93,6 +94,24 @@ class Closing(DocumentsTest):
                 self.assertIn("named", [row["name"] for row in answer["keptOpen"]])
                 self.assertEqual(answer["remaining"], len(self.names()))
                 self.assertEqual(self.desk.asked, [])
+
+    def test_a_projects_changed_schematic_never_closes_with_it(self):
+        """Whether it would is not known of Fusion."""
+        close = self.session.close
+
+        def close_design(document):
+            design = [one for one in self.session.documents if one.name == document.name]
+            for one in design if document.product_type == "EcadDesignProductType" else [document]:
+                close(one)
+
+        self.session.close = close_design
+        for flags, saved, left in [({}, [], 2), ({"save": True}, ["charger"], 0)]:
+            with self.subTest(flags):
+                self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+                self.ask("show_schematic")
+                self.session.mark_modified(self.session.active)
+                self.assertEqual(self.do("close_all_documents", **flags)["saved"], saved)
+                self.assertEqual(self.names().count("charger"), left)
 
     def test_an_invisible_document_is_no_tab_and_stays(self):
         hidden = self.app.documents.add(0, False)
