@@ -54,9 +54,11 @@ def sch_edit(edit, args):
     edit.run()
     now = {part.name: part for part in _parts_of(edit.after, edit.now)}
     results = [{**row, "result": "ok" if _is_as_planned(part, now) else "mismatch"} for part, row in planned]
-    wrong = [row["designator"] for row in results if row["result"] != "ok"]
+    wrong = [row for row in results if row["result"] != "ok"]
     if wrong:
-        edit.undo(f"parts {', '.join(wrong)} did not read back as asked")
+        placed = {row["check"] for row in wrong} & {"move", "moveBy", "rotate"}
+        why = " (Fusion leaves a part alone whose pin or wire would land on another net)" if placed else ""
+        edit.undo(f"parts {', '.join(row['designator'] for row in wrong)} did not read back as asked{why}")
     answer = {"applied": len(planned), "failed": failed, "results": results}
     joined = _joined_pins(edit, parts)
     # A pin that comes to lie on a wire is connected with it, without a question.

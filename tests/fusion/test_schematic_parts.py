@@ -188,7 +188,7 @@ class Parts(PartsTest):
         self.type("NET 'X' (15.24mm 55.88mm) (25.4mm 55.88mm);")
         start = self.revision()
         edits = [{"designator": "R1", "action": "rotate", "degrees": 90}]
-        self.assertEqual(self.refusal("sch_edit", edits=edits), "readback_mismatch")
+        self.assertIn("would land on another net", self.run_verb("sch_edit", edits=edits)["error"])
         self.assertEqual((self.desk.asked, self.revision()), ([], start))
 
     def test_a_pin_that_comes_onto_a_wire_is_reported(self):
