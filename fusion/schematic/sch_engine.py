@@ -12,7 +12,7 @@ from sch_compare import changed_aspects
 from sch_editor import sheet_shown, take_back
 from sch_reading import pick_sheet, read_document, sch_snapshot, sfail
 from sch_sheet import Sheet
-from sch_shorts import shorts
+from sch_shorts import cuts, shorts
 
 
 class UndoSteps:
@@ -105,7 +105,9 @@ class Edit:
         return ", ".join(self.changed(*except_for)) or "nothing else"
 
     def refuse_shorts(self, meant):
-        """Undoes the edit when it has connected more than the `Groups` that were meant."""
+        """Undoes an edit that joins nets when it has connected more than the `Groups` that were meant, or cut a net."""
+        if found := cuts(self.before, self.after):
+            self.undo(f"Pins of {', '.join(found[:8])} would no longer be on one net")
         if found := shorts(self.before, self.after, meant):
             self.undo(f"The new wiring touches other wiring and would short {', '.join(found[:8])}")
 

@@ -10,10 +10,12 @@ from typing import NamedTuple
 from editor_lines import at_point, confirmed, quoted
 from sch_arguments import number_of, point_of, rows_of
 from sch_compare import same_cover
+from sch_editor import show_sheet
 from sch_geometry import rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import same_net
-from sch_sheet import Label, point_id
+from sch_sheet import Label, Sheet, point_id
+from sch_shorts import Groups
 
 
 class _Change(NamedTuple):
@@ -47,6 +49,8 @@ def sch_edit_label(edit, args):
             rest.remove(label)
             change = _planned(label, row)
             edit.commands += _commands(change)
+            if change.rename and all(other.label.net != label.net for other in changes):
+                edit.commands += _renames_elsewhere(edit, change)
             changes.append(change)
     if not edit.commands:
         problems = "; ".join(row["error"] for row in failed) or "each label is as asked"
@@ -88,29 +92,46 @@ def _commands(change):
         commands.append(f"ROTATE ={change.rotation} {at_point(change.to)};")
     if change.rename:
         # A label shows its net's name. Where the new name is there already, the two nets become one.
-        commands.append(confirmed("YES", f"NAME {quoted(change.rename)} {at_point(change.to)}"))
+        commands.append(_name_command(change, change.to))
     return commands
 
 
+def _renames_elsewhere(edit, change):
+    """A click names the net on its own sheet only, which would cut it off from the other sheets."""
+    commands = []
+    for number, element in enumerate(edit.before.sheets, 1):
+        sheet = Sheet(edit.before, number, element)
+        wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == (change.label.net, change.label.bus)]
+        if wires and number != edit.sheet.number:
+            commands += [show_sheet(number), _name_command(change, sheet.point_on(wires[0]))]
+    return commands and [*commands, show_sheet(edit.sheet.number)]
+
+
+def _name_command(change, point):
+    return confirmed("YES", f"NAME {quoted(change.rename)} {at_point(point)}")
+
+
 def _check(edit, changes):
-    wrong = [change.row["id"] for change in changes if not _reads_as_asked(edit.now, change)]
+    found = Counter(_row(label.at, label.rotation, label.net) for label in edit.now.labels)
+    found.subtract(_row(change.to, change.rotation, change.rename or change.label.net) for change in changes)
+    wrong = [row for row, count in found.items() if count < 0]
     if wrong:
-        edit.undo(f"Labels {', '.join(wrong)} did not read back as asked")
-    renamed = any(change.rename for change in changes)
+        edit.undo(f"Labels {', '.join(point_id('label', row[:2]) for row in wrong)} did not read back as asked")
+    renamed = [change for change in changes if change.rename]
     same_wires = same_cover(edit.sheet.wires, edit.now.wires, by_net=not renamed)
     same_labels = _places(edit.sheet, [change.label.at for change in changes]) == _places(
         edit.now, [change.to for change in changes]
     )
-    if not same_wires or not same_labels or edit.changed("wires", "labels", "buses", *["junctions"] * renamed):
+    if not same_wires or not same_labels or edit.changed("wires", "labels", "buses", *["junctions"] * bool(renamed)):
         edit.undo("Wires or parts changed while editing labels")
+    meant = Groups()
+    for change in renamed:
+        meant.join(change.label.net, change.rename)
+    edit.refuse_shorts(meant)
 
 
-def _reads_as_asked(sheet, change):
-    net = change.rename or change.label.net
-    return any(
-        same(label.at, change.to) and label.rotation == change.rotation and same_net(label.net, net)
-        for label in sheet.labels
-    )
+def _row(point, rotation, net):
+    return *rounded(point, 3), rotation, net.upper()
 
 
 def _places(sheet, without):

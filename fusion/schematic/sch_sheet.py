@@ -9,7 +9,7 @@ from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
 from board_geometry import Placement
-from sch_geometry import at, distance_to_line, ends, same
+from sch_geometry import at, distance_to_line, ends, middle, same
 from sch_library import sheet_pins
 
 
@@ -141,6 +141,15 @@ class Sheet:
             if not segment.bus
             for ref in segment.element.findall("pinref")
         }
+
+    def point_on(self, wire):
+        """Where a click takes this wire: its middle, or another place when something else passes there."""
+        others = [other for other in self.all_wires if other != wire]
+        for part in (0.5, 0.375, 0.625, 0.25, 0.75):
+            point = tuple(a + (b - a) * part for a, b in zip(wire.start, wire.end))
+            if not any(other.passes(point) for other in others):
+                return point
+        return middle(wire.start, wire.end)
 
     def ends_at(self, point):
         """How many pins and wire ends meet there; a wire that passes has two. From three on, a junction is needed."""

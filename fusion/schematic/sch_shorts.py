@@ -1,4 +1,4 @@
-"""Finds what an edit has connected though nobody asked for it.
+"""Finds what an edit has connected, or cut, though nobody asked for it.
 
 Where a new wire ends or bends on another one, Fusion asks whether to connect the two nets. The yes that lets a route
 join its own two ends answers that question as well, and it holds for all sheets.
@@ -52,6 +52,12 @@ def shorts(before, after, meant):
         if len(groups) > 1:
             found.append(" and ".join(sorted(one if isinstance(one, str) else f"{one[0]}.{one[2]}" for one in groups)))
     return found
+
+
+def cuts(before, after):
+    """The nets of the snapshot `before` that are in pieces now. A new name may have reached only one of them."""
+    now_on = {end: net for net, ends in _nets(after).items() for end in ends}
+    return [net for net, ends in _nets(before).items() if len({now_on.get(end) for end in ends}) > 1]
 
 
 def _nets(snapshot):

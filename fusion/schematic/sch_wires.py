@@ -140,7 +140,7 @@ def sch_delete_wire(edit, args):
     targets, missing = _named_wires(edit.sheet, args)
     if not targets:
         sfail("not_found", f"No wire matches {', '.join(missing)}")
-    edit.commands = [f"DELETE {at_point(_point_to_take(edit.sheet, wire))};" for wire in targets]
+    edit.commands = [f"DELETE {at_point(edit.sheet.point_on(wire))};" for wire in targets]
     deleted = [wire.id for wire in targets]
     if edit.dry_run:
         return edit.plan(deleted=deleted, notFound=missing)
@@ -183,16 +183,6 @@ def _named_wires(sheet, args):
         if not matches:
             missing.append(name)
     return found, missing
-
-
-def _point_to_take(sheet, wire):
-    """Where a click takes this wire: its middle, or another place when something else passes there."""
-    others = [other for other in sheet.all_wires if other != wire]
-    for part in (0.5, 0.375, 0.625, 0.25, 0.75):
-        point = tuple(a + (b - a) * part for a, b in zip(wire.start, wire.end))
-        if not any(other.passes(point) for other in others):
-            return point
-    return middle(wire.start, wire.end)
 
 
 def _remove_needless_junctions(edit, deleted):

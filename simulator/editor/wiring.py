@@ -108,9 +108,10 @@ class Wiring:
             name, other = other, name
         self.rename(other, name, kind)
 
-    def rename(self, old, new, kind="net"):
-        """On all sheets. Where the new name is there already, the two become one."""
-        for section in self.schematic.iterfind("sheets/sheet/" + {"net": "nets", "bus": "busses"}[kind]):
+    def rename(self, old, new, kind="net", sheets=None):
+        """On all sheets, or on those. Where the new name is there already, the two become one."""
+        for sheet in self.schematic.findall("sheets/sheet") if sheets is None else sheets:
+            section = sheet.find({"net": "nets", "bus": "busses"}[kind])
             line = next((line for line in section if line.get("name") == old), None)
             known = next((line for line in section if line.get("name") == new), None)
             if line is not None and known not in (None, line):

@@ -67,6 +67,20 @@ class Labels(WiringTest):
         self.type("LABEL (73.66mm 76.2mm) (73.66mm 76.2mm);")
         answer = self.verb("sch_edit_label", edits=[{"net": "OUT", "rename": "AUDIO"}])
         self.assertEqual((len(answer["edited"]), self.net("U1.OUT")), (2, "AUDIO"))
+        # A click on the second label could take another wire that passes there.
+        self.tamper = lambda line: line.replace("(73.6600mm 76.2000mm)", "(30mm 50.8mm)")
+        error = self.run_verb("sch_edit_label", edits=[{"net": "AUDIO", "rename": "LINE"}])["error"]
+        self.assertIn("would short AUDIO and MID; every command was undone", error)
+
+    def test_a_net_is_renamed_on_all_its_sheets(self):
+        self.type("LABEL (88.9mm 66mm) (91mm 66mm);")
+        rename = {"edits": [{"net": "GND", "rename": "AGND"}]}
+        self.tamper = lambda line: None if "EDIT .s2" in line else line
+        self.assertIn("Pins of GND would no longer be on one net", self.run_verb("sch_edit_label", **rename)["error"])
+        self.tamper = lambda line: line
+        self.verb("sch_edit_label", **rename)
+        pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
+        self.assertEqual((self.net("U1.GND@1"), pins[0]["net"]), ("AGND", "AGND"))
 
 
 class Regions(WiringTest):

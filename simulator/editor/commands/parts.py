@@ -130,7 +130,8 @@ def name(editor, words):
     if known and new != old and not editor.yes(f"Connect {kind} {old} and {new}?"):
         return
     editor.change()
-    Wiring(editor.drawing.content, editor.sheet, editor.yes).rename(old, new, kind)
+    sheets = editor.sheets() if len(texts) == 2 else [editor.sheet]  # a click means the net of that sheet
+    Wiring(editor.drawing.content, editor.sheet, editor.yes).rename(old, new, kind, sheets)
 
 
 def _named(editor, name):
