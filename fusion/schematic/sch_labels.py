@@ -1,7 +1,7 @@
 """Edits of net labels.
 
   sch_edit_label   edits [{net, id or at; moveTo or by; rotation?; rename?}] ->
-                   edited [{id, net, to, rotation, rename}], failed
+                   edited [{id, net, to, rotation, rename}], failed, netsJoined (the names that other nets had)
 """
 
 from collections import Counter
@@ -60,7 +60,9 @@ def sch_edit_label(edit, args):
         return edit.plan(edited=edited, failed=failed)
     edit.run()
     _check(edit, changes)
-    return edit.reply(edited=edited, failed=failed)
+    there = {net.get("name").upper() for net in edit.before.schematic.findall("sheets/sheet/nets/net")}
+    joined = {change.rename.upper() for change in changes if not same_net(change.rename, change.label.net)} & there
+    return edit.reply(edited=edited, failed=failed, **({"netsJoined": sorted(joined)} if joined else {}))
 
 
 def _named_labels(labels, row):

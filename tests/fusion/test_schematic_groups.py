@@ -59,7 +59,8 @@ class Labels(WiringTest):
         answer = self.verb("sch_edit_label", edits=[{"net": "out", "by": [0, 2.54], "rotation": 450}, {"at": [1, 1]}])
         self.assertEqual((answer["edited"][0]["to"], answer["edited"][0]["rotation"]), ([78.74, 78.74], 90.0))
         self.assertEqual(answer["failed"][0]["error"], "no label matches")
-        self.verb("sch_edit_label", edits=[{"id": "label:78.74,78.74", "rename": "MID"}])
+        answer = self.verb("sch_edit_label", edits=[{"id": "label:78.74,78.74", "rename": "MID"}])
+        self.assertEqual(answer["netsJoined"], ["MID"])
         self.assertEqual((self.net("U1.OUT"), self.net("R1.2"), self.desk.asked), ("MID", "MID", []))
         self.assertEqual(self.refusal("sch_edit_label", edits=[{"net": "MID", "rotation": 90}]), "nothing_to_do")
 
@@ -78,7 +79,7 @@ class Labels(WiringTest):
         self.tamper = lambda line: None if "EDIT .s2" in line else line
         self.assertIn("Pins of GND would no longer be on one net", self.run_verb("sch_edit_label", **rename)["error"])
         self.tamper = lambda line: line
-        self.verb("sch_edit_label", **rename)
+        self.assertNotIn("netsJoined", self.verb("sch_edit_label", **rename))
         pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
         self.assertEqual((self.net("U1.GND@1"), pins[0]["net"]), ("AGND", "AGND"))
 
