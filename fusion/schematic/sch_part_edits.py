@@ -7,6 +7,7 @@
 """
 
 import re
+from collections import Counter
 from dataclasses import dataclass
 
 from board_geometry import Placement
@@ -32,7 +33,13 @@ class _Part:
     angle: float
     mirrored: bool
     value: str
+    gate: str = ""  # that stands for it when several are on the sheet
     deleted: bool = False
+
+    @property
+    def placed_name(self):
+        """What MOVE and ROTATE take."""
+        return quoted(self.name + self.gate)
 
 
 def sch_edit(edit, args):
@@ -67,12 +74,13 @@ def sch_edit(edit, args):
 
 def _parts_of(snapshot, sheet):
     """One row for each part; that of several gates is where its first one stands."""
-    rows = {}
+    rows, gates = {}, Counter(instance.get("part") for instance in sheet.instances)
     for instance in sheet.instances:
         name = instance.get("part")
         placement = Placement.of(instance)
         value = snapshot.lib.parts[name].get("value", "")
-        rows.setdefault(name, _Part(name, name, at(instance), placement.degrees, placement.mirrored, value))
+        gate = instance.get("gate") if gates[name] > 1 else ""
+        rows.setdefault(name, _Part(name, name, at(instance), placement.degrees, placement.mirrored, value, gate))
     return list(rows.values())
 
 
@@ -87,24 +95,24 @@ def _part_named(parts, name):
 
 def _command(part, row, taken):
     """The command for one edit; `part` becomes what it asks for."""
-    action, name = row.get("action"), quoted(part.name)
+    action = row.get("action")
     if action == "move":
         part.at = tuple(number_of(row.get(axis), "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
-        return confirmed("NO", f"MOVE {name} {at_point(part.at)}")
+        return confirmed("NO", f"MOVE {part.placed_name} {at_point(part.at)}")
     if action == "moveBy":
         by = [number_of(row.get(axis, 0), "dx and dy are numbers, in mil") * MIL for axis in ("dx", "dy")]
         part.at = shifted(part.at, by)
-        return confirmed("NO", f"MOVE {name} {at_point(part.at)}")
+        return confirmed("NO", f"MOVE {part.placed_name} {at_point(part.at)}")
     if action == "rotate":
         part.angle = number_of(row.get("degrees"), "degrees is a number") % 360
-        return confirmed("NO", f"ROTATE ={'M' * part.mirrored}R{part.angle:g} {name}")
+        return confirmed("NO", f"ROTATE ={'M' * part.mirrored}R{part.angle:g} {part.placed_name}")
     if action == "designator":
         return _rename_command(part, str(row.get("to") or ""), taken)
     if action == "comment":
         return _comment_command(part, row.get("text"))
     if action == "delete":
         part.deleted = True
-        return confirmed("YES", f"DELETE {name}")
+        return confirmed("YES", f"DELETE {quoted(part.name)}")
     sfail("bad_args", "action is move, moveBy, rotate, designator, comment or delete")
 
 

@@ -184,6 +184,13 @@ class Parts(PartsTest):
         gate = self.part("R1")["gates"][0]
         self.assertEqual((gate["rotation"], gate["mirrored"]), (90.0, True))
 
+    def test_of_several_gates_the_first_moves_and_turns(self):
+        name, turn = {"action": "designator", "to": "U9"}, {"action": "rotate", "degrees": 180}
+        edits = [{"designator": "U1", **edit} for edit in ({"action": "moveBy", "dy": 1000}, name, turn)]
+        self.verb("sch_edit", edits=edits)
+        gates = [(gate["at"], gate["rotation"]) for gate in self.part("U9")["gates"]]
+        self.assertEqual(gates, [([63.5, 101.6], 180.0), ([88.9, 76.2], 0.0)])
+
     def test_a_turn_that_would_join_nets_asks_nobody(self):
         self.type("NET 'X' (15.24mm 55.88mm) (25.4mm 55.88mm);")
         start = self.revision()

@@ -4,6 +4,8 @@ Wires follow the pins of what moves. A pin that lands on a wire is connected wit
 two nets.
 """
 
+from collections import Counter
+
 from editor.command_line import CommandError, turn_and_target
 from editor.geometry import Turn, at, ends, inside, on_wire, put, same, set_turn, shifted
 from editor.picking import items, pick, pick_to_delete
@@ -81,12 +83,13 @@ def delete(editor, words):
 
 
 def _instance_named(editor, name):
-    """The placed gate of the part of that name; the gate's name may follow, to tell the gates of one part apart."""
+    """The placed gate of the part of that name. Of several on the sheet each goes by the part's name and its own."""
     instances = editor.sheet.findall("instances/instance")
-    for with_gate in (False, True):
-        for instance in instances:
-            if name.upper() == (instance.get("part") + (instance.get("gate") if with_gate else "")).upper():
-                return instance
+    gates = Counter(instance.get("part") for instance in instances)
+    for instance in instances:
+        part, gate = instance.get("part"), instance.get("gate")
+        if name.upper() in (part.upper() if gates[part] == 1 else None, (part + gate).upper()):
+            return instance
     raise CommandError(f"No part {name} on this sheet")
 
 
