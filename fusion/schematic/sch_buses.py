@@ -191,7 +191,7 @@ def _plan_connection(edit, buses, name, member, entry_side):
         )
     way = corners(tuple(pin["at"]), end, first_leg(pin))
     last_leg = way[-2:] if len(way) > 1 else None
-    label = at_point(middle(*last_leg) if last_leg else end)
+    label = at_point(edit.sheet.point_on(Wire(member, False, *last_leg, None, None)) if last_leg else end)
     edit.commands += [_member_line(member, [entry, *reversed(way)]), f"LABEL {label} {label};"]
     return pin, {
         "pin": name,

@@ -11,10 +11,10 @@ from editor_lines import at_point, at_points, confirmed, quoted
 from open_design import Refused
 from sch_arguments import number_of, rows_of
 from sch_compare import junction_rows
-from sch_geometry import MIL, middle, rounded, same, shifted
+from sch_geometry import MIL, rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import OUTWARD, corners, find_pin, first_leg, moved_pins, pin_of, points_of, same_net
-from sch_sheet import pin_key, pin_name
+from sch_sheet import Wire, pin_key, pin_name
 from sch_shorts import Groups
 from sch_wires import junction_command
 
@@ -168,7 +168,8 @@ def _plan_stub(edit, connection):
     commands = [confirmed("YES", f"NET {quoted(net)} {at_point(start)} {at_point(end)}")]
     if kind != "wire":
         reference = "XREF " if kind == "port" else ""
-        commands.append(f"LABEL {reference}{at_point(middle(start, end))} {at_point(end)};")
+        on_stub = edit.sheet.point_on(Wire(net, False, start, end, None, None))
+        commands.append(f"LABEL {reference}{at_point(on_stub)} {at_point(end)};")
     edit.commands += commands
     note = "a label: Fusion power symbols are library parts, and the net joins every other copy of its name"
     return pin, {

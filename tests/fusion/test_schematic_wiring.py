@@ -130,6 +130,12 @@ class Connections(WiringTest):
         self.assertIn(("VCC", "local", [88.9, 86.36]), [(one["text"], one["kind"], one["at"]) for one in labels])
         self.assertEqual(self.refusal("sch_connect", connections=connections[2:]), "nothing_to_do")
 
+    def test_a_label_is_never_that_of_a_wire_which_crosses_the_stub(self):
+        self.type("NET 'X' (48.26mm 45mm) (48.26mm 55mm);")
+        self.verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "VCC"}])
+        labels = self.verb("sch_items", kinds=["labels"])["labels"]
+        self.assertEqual([one["text"] for one in labels if one["at"] == [50.8, 50.8]], ["VCC"])
+
     def test_a_stub_that_ends_on_another_pin_is_undone(self):
         self.type("MOVE 'R1' (55.88mm 50.8mm);")  # its left pin is 5.08 mm from the right one of R2
         answer = self.run_verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "X"}])
