@@ -86,10 +86,11 @@ def _instance_named(editor, name):
     """The placed gate of the part of that name. Of several on the sheet each goes by the part's name and its own."""
     instances = editor.sheet.findall("instances/instance")
     gates = Counter(instance.get("part") for instance in instances)
-    for instance in instances:
-        part, gate = instance.get("part"), instance.get("gate")
-        if name.upper() in (part.upper() if gates[part] == 1 else None, (part + gate).upper()):
-            return instance
+    for with_gate in (False, True):
+        for instance in instances:
+            part, gate = instance.get("part"), instance.get("gate")
+            if (with_gate or gates[part] == 1) and name.upper() == (part + gate * with_gate).upper():
+                return instance
     raise CommandError(f"No part {name} on this sheet")
 
 
