@@ -74,7 +74,7 @@ def design_documents(app, args, to_read=False):
         raise Refused("wrong_document", f"No open document is named {name}")
     if candidates == [None]:
         raise Refused("no_document", "No document is open")
-    for document in sorted(candidates, key=lambda document: document != app.activeDocument):
+    for document in sorted(candidates, key=lambda one: (one != app.activeDocument, *_namesake_order(one))):
         found = same_design(app, (to_read and board_behind(app, document)) or document)
         if found.keys() - {"model"}:  # a 3D design by itself is no electronics design
             return found
@@ -127,7 +127,12 @@ def document_named(app, name):
     named, front = [document for document in open_tabs(app) if document.name == name], app.activeDocument
     if front in named and kind_of(front) and any(partner(app, front, kind) for kind in ("schematic", "board")):
         return front
-    return min(named, key=lambda one: (kind_of(one) != "schematic", kind_of(one) != "board"), default=None)
+    return min(named, key=_namesake_order, default=None)
+
+
+def _namesake_order(document):
+    """Of several documents of one name, the first in this order is meant."""
+    return kind_of(document) != "schematic", kind_of(document) != "board"
 
 
 def neighbouring_tabs(app, document):

@@ -40,6 +40,14 @@ class SaveDocument(ModulesTest):
         self.assertTrue(answer["files"][0]["path"].endswith("/Audio/amp.fsch"))
         self.assertEqual(self.app.documents.item(1).dataFile.description, "two parts moved")
 
+    def test_of_two_designs_of_one_name_the_edited_schematic_is_saved(self):
+        for name, text, folder in [("amp.brd", BOARD_FILE, "Video"), ("amp.sch", SCHEMATIC_FILE, "Audio")]:
+            self.open(name, text)
+            self.ask("save_to_cloud", name="amp", folderPath=folder)
+            self.session.mark_modified(self.session.active)
+        self.session.new_design()
+        self.assertEqual([file["kind"] for file in self.save(documentName="amp")["files"]], ["schematic"])
+
     def test_a_save_without_a_new_version_is_a_failure(self):
         self.saved_design()
         board = self.session.active
