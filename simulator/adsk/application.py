@@ -1,5 +1,7 @@
 """adsk.core.Application."""
 
+import threading
+
 from adsk.base import Base, member, session, wrap
 from adsk.data import Data
 from adsk.documents import Document, Documents, Product
@@ -28,6 +30,12 @@ class Application(Base):
         self.documentSaved = Event("documentSaved", self)
         self.documentClosed = Event("documentClosed", self)
         entity.listeners.append(self._tell_of_document)
+
+    def __getattribute__(self, name):
+        """Fusion may crash when another thread does more than to fire a custom event."""
+        if name != "fireCustomEvent" and name[0] != "_" and threading.current_thread() is not threading.main_thread():
+            raise RuntimeError(f"3 : {name} is for Fusion's main thread only")
+        return super().__getattribute__(name)
 
     @staticmethod
     def get():

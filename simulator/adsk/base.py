@@ -30,16 +30,13 @@ def member(attribute, settable=False):
 
 
 class Base:
-    """An object that stands for `entity`, something of the session."""
+    """An object that stands for `entity`, something of the session. It can be compared, but is no key."""
 
     def __init__(self, entity):
         self._entity = entity
 
     def __eq__(self, other):
         return type(self) is type(other) and self._entity is other._entity
-
-    def __hash__(self):
-        return hash((type(self), id(self._entity)))
 
     @property
     def isValid(self):

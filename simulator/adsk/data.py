@@ -14,9 +14,6 @@ class _Placed(Base):
     def __eq__(self, other):
         return type(self) is type(other) and self._entity == other._entity
 
-    def __hash__(self):
-        return hash(self._entity)
-
 
 class DataHub(_Placed):
     @property
@@ -70,9 +67,6 @@ class DataFile(Base):
 
     def __eq__(self, other):
         return isinstance(other, DataFile) and (self.id, self._number) == (other.id, other._number)
-
-    def __hash__(self):
-        return hash((self.id, self._number))
 
     @property
     def versionId(self):

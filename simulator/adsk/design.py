@@ -44,7 +44,7 @@ class Design(Product):
 
     @property
     def allParameters(self):
-        return ParameterList(self._entity)
+        return ParameterList(self._parametric())
 
     @property
     def unitsManager(self):
@@ -57,7 +57,7 @@ class Design(Product):
         return True
 
     def findEntityByToken(self, entityToken):
-        things = [*self.allParameters, *self.rootComponent.allOccurrences]
+        things = [*ParameterList(self._entity), *self.rootComponent.allOccurrences]
         for component in self.allComponents:
             things += [component, *component.bRepBodies, *component.sketches]
         return [thing for thing in things if thing.entityToken == entityToken]

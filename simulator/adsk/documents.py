@@ -36,6 +36,12 @@ class Document(Base):
     isModified = member("modified")
     isVisible = member("visible")
 
+    def __getattribute__(self, name):
+        """Of a closed document, only isValid can be asked."""
+        if name[0] != "_" and name != "isValid" and not self.isValid:
+            raise RuntimeError("3 : object is invalid")
+        return super().__getattribute__(name)
+
     @property
     def isValid(self):
         return self._entity in session().documents
@@ -65,10 +71,11 @@ class Document(Base):
 
     @property
     def dataFile(self):
-        """The version that is open; None when the document was never saved."""
-        file = self._entity.cloud_file
+        """The version that is open. Raises when the document was never saved."""
+        if not self.isSaved:
+            raise RuntimeError("3 : The document has no data file.")
         is_new = self._entity.version == 1 and self._entity.is_uploading()
-        return file and (UploadingDataFile if is_new else DataFile)(file, self._entity.version)
+        return (UploadingDataFile if is_new else DataFile)(self._entity.cloud_file, self._entity.version)
 
     def activate(self):
         session().activate(self._entity)

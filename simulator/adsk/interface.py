@@ -51,9 +51,6 @@ class CommandDefinition(Base):
     def __eq__(self, other):
         return isinstance(other, CommandDefinition) and self._entity == other._entity
 
-    def __hash__(self):
-        return hash(self._entity)
-
     @property
     def id(self):
         return self._entity

@@ -32,9 +32,8 @@ class Documents(FusionTest):
 
     def test_saving_makes_versions_that_open_again(self):
         document = self.open("amp.sch", SCHEMATIC_FILE)
-        self.assertIsNone(document.dataFile)
-        with self.assertRaises(RuntimeError):
-            document.save("it has no place yet")
+        for refused in (lambda: document.dataFile, lambda: document.save("it has no place yet")):
+            self.assertRaises(RuntimeError, refused)
         folder = self.app.data.activeProject.rootFolder.dataFolders.add("Audio")
         document.saveAs("Amplifier", folder, "first", "")
         document.save("second")
@@ -47,6 +46,8 @@ class Documents(FusionTest):
         self.assertEqual(self.desk.title, "Amplifier v2 - Autodesk Fusion")
         document.close(False)
         self.assertNotIn("Amplifier", self.names())
+        self.assertFalse(document.isValid)
+        self.assertRaises(RuntimeError, lambda: document.name)
         again = self.app.documents.open(self.app.data.findFileById(file.id))
         self.assertEqual((again.name, again.isModified), ("Amplifier", False))
         self.assertEqual(len(list(self.copy().content.iter("part"))), 2)
