@@ -101,6 +101,25 @@ app.steps.append("ends")
         self.ask("POST", "/command", command="get_app_state")
         self.assertEqual(json.loads(session.read_text())["pid"], fusion.pid)
 
+    def test_a_start_that_fails_says_so_and_holds_up_nothing(self):
+        """Neither the end of Fusion nor, while that runs, whoever asks the port."""
+        taken = socket.create_server(("127.0.0.1", self.port))
+        self.addCleanup(taken.close)
+        fusion = self.start()
+        self.until(lambda: "Address already in use" in self.failure.read_text())
+        taken.close()
+        fusion.terminate()
+        self.assertEqual(fusion.wait(10), 0)
+        self.failure.unlink()
+
+        with open(self.addin / "zurn_bridge/commands/mechanical/__init__.py", "a") as file:
+            file.write("\n\ndef announce_session():\n    raise RuntimeError('in the middle')\n")
+        fusion = self.start()
+        self.until(lambda: "in the middle" in self.failure.read_text())
+        self.assertRaises(ConnectionRefusedError, self.ask, "GET", "/health")
+        fusion.terminate()
+        self.assertEqual(fusion.wait(10), 0)
+
     def test_a_broken_copy_says_so(self):
         (self.addin / "zurn_bridge/server.py").write_text("half a fi")
         self.start()

@@ -1,8 +1,11 @@
 """The add-in's HTTP server and its way to Fusion's main thread, with a thread of the test as that main thread."""
 
+import contextlib
 import http.client
+import io
 import json
 import queue
+import socket
 import struct
 import tempfile
 import threading
@@ -115,6 +118,19 @@ class AddinServer(unittest.TestCase):
         self.start_main_thread()
         self.assertTrue(self.command("answer first")["success"])
         self.assertEqual(self.main_thread.running()[0], "answer first")
+
+    def test_a_caller_who_breaks_off_makes_no_thread_print(self):
+        def is_heard():
+            return any("process_request" in thread.name for thread in threading.enumerate())
+
+        with contextlib.redirect_stderr(io.StringIO()) as printed:
+            caller = socket.create_connection(self.server.server_address)
+            caller.sendall(b"GET /sta")
+            self.until(is_heard)
+            caller.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))  # close() resets it
+            caller.close()
+            self.until(lambda: not is_heard())
+        self.assertEqual(printed.getvalue(), "")
 
     def test_web_pages_and_foreign_names_are_refused(self):
         self.start_main_thread()

@@ -20,11 +20,12 @@ bridge = None
 def run(context):
     global bridge
     try:
-        bridge = load_package().Bridge(FOLDER)
-        bridge.start()
+        starting = load_package().Bridge(FOLDER)
+        starting.start()
     except Exception as error:
         report_failure(error)
     else:
+        bridge = starting
         forget_failure()
 
 

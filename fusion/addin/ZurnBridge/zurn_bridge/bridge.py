@@ -24,11 +24,17 @@ class Bridge:
         self._handler = TakeUp(self._main_thread)  # Fusion keeps no reference to handlers.
 
     def start(self):
+        """Raises when it can't, and then leaves nothing behind."""
         self._server = Server(self._port, self._run_command, self._status, self._health)
-        self._app.unregisterCustomEvent(EVENT)  # one that a stopped copy left behind
-        self._event = self._app.registerCustomEvent(EVENT)
-        self._event.add(self._handler)
-        commands.mechanical.announce_session()
+        try:
+            self._app.unregisterCustomEvent(EVENT)  # one that a stopped copy left behind
+            self._event = self._app.registerCustomEvent(EVENT)
+            self._event.add(self._handler)
+            commands.mechanical.announce_session()
+        except Exception:
+            self._server.server_close()
+            self._app.unregisterCustomEvent(EVENT)
+            raise
         self._server.start()
 
     def stop(self):

@@ -32,6 +32,9 @@ class Server(ThreadingHTTPServer):
     def server_bind(self):
         socketserver.TCPServer.server_bind(self)  # HTTPServer would also ask the network for this machine's name
 
+    def handle_error(self, request, client_address):
+        """A caller broke off. Fusion shows what is printed in its own window, which is no place for this thread."""
+
     def start(self):
         threading.Thread(target=self.serve_forever, name="zurn-bridge-server", daemon=True).start()
 
