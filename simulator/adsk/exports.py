@@ -32,11 +32,17 @@ class STEPExportOptions(_Options):
     pass
 
 
-class STLExportOptions(_Options):
+class _MeshOptions(_Options):
+    """A guess: as in Fusion's dialog, a mesh goes to the program for 3D printing unless that is switched off."""
+
+    sendToPrintUtility = True
+
+
+class STLExportOptions(_MeshOptions):
     pass
 
 
-class C3MFExportOptions(_Options):
+class C3MFExportOptions(_MeshOptions):
     pass
 
 
@@ -59,6 +65,8 @@ class ExportManager(Base):
 
     def execute(self, exportOptions):
         """False when the file can't be written."""
+        if getattr(exportOptions, "sendToPrintUtility", False):
+            return True
         component = exportOptions.geometry._entity if exportOptions.geometry else self._entity.model
         try:
             _WRITERS[type(exportOptions)](exportOptions.filename, component)

@@ -63,6 +63,7 @@ class Designs(FusionTest):
         self.assertTrue(exports.execute(exports.createSTEPExportOptions(str(self.home / "out.stp"))))
         self.assertEqual(solids.box(step_files.read(self.home / "out.stp", "x").walk())[1], (0.4, 0.2, 0.1))
         options = exports.createSTLExportOptions(self.design.rootComponent, str(self.home / "a.stl"))
+        options.sendToPrintUtility = False
         self.assertTrue(exports.execute(options))
         self.assertEqual((self.home / "a.stl").stat().st_size, 84 + 12 * 50)
 

@@ -87,7 +87,9 @@ class ParametricDesigns(FusionTest):
     def test_an_archive_comes_back_and_a_3mf_file_is_one_closed_mesh(self):
         self.box("10")
         exports, imports = self.design.exportManager, self.app.importManager
-        self.assertTrue(exports.execute(exports.createC3MFExportOptions(self.root, str(self.home / "a.3mf"))))
+        mesh = exports.createC3MFExportOptions(self.root, str(self.home / "a.3mf"))
+        mesh.sendToPrintUtility = False
+        self.assertTrue(exports.execute(mesh))
         with zipfile.ZipFile(self.home / "a.3mf") as archive:
             model = ElementTree.fromstring(archive.read("3D/3dmodel.model"))
         self.assertEqual([len(model.findall(f".//{{*}}{tag}")) for tag in ("vertex", "triangle")], [8, 12])

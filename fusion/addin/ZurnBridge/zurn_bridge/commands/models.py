@@ -72,7 +72,14 @@ def export_step(app, args):
 def export_stl(app, args):
     manager = design(app).exportManager
     path = arguments.output_path(args)
-    return exported(path, manager.execute(manager.createSTLExportOptions(design(app).rootComponent, path)))
+    return exported(path, manager.execute(mesh_options(manager.createSTLExportOptions, design(app), path)))
+
+
+def mesh_options(create, design, path):
+    """For a file. Fusion may otherwise hand the mesh to the user's program for 3D printing."""
+    options = create(design.rootComponent, path)
+    options.sendToPrintUtility = False
+    return options
 
 
 def export_dxf(app, args):

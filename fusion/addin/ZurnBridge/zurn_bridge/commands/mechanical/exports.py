@@ -10,6 +10,7 @@ import adsk.fusion
 
 from ... import arguments, folders, host_files
 from ...replies import CommandFailed
+from ..models import mesh_options
 
 
 class Format(NamedTuple):
@@ -67,8 +68,8 @@ def export(model, args):
     folder, name = os.path.split(destination(args))
     with draft_folder(folder) as beside:
         draft = os.path.join(beside, os.path.splitext(name)[0] + kind.extension)  # Fusion adds one that is missing
-        geometry = [model.design.rootComponent] if kind.is_mesh else []
-        done = manager.execute(getattr(manager, kind.options)(*geometry, draft))
+        create = getattr(manager, kind.options)
+        done = manager.execute(mesh_options(create, model.design, draft) if kind.is_mesh else create(draft))
         size = os.path.getsize(draft) if done and os.path.isfile(draft) else 0
         if not size:
             raise CommandFailed(f"Fusion did not write {name}.", "export_failed")
