@@ -92,6 +92,15 @@ app.steps.append("ends")
         self.assertEqual(fusion.wait(10), 0)
         self.assertFalse(self.failure.exists())
 
+    def test_of_two_copies_the_first_one_serves(self):
+        """The program installs the add-in into each of Fusion's folders."""
+        shutil.copytree(self.addin, self.home / "Roaming/Autodesk/Autodesk Fusion 360/API/AddIns/ZurnBridge")
+        fusion = self.start()
+        self.until(lambda: self.run_script("result = 1")["success"])
+        self.assertFalse(self.failure.exists())
+        fusion.terminate()
+        self.assertEqual(fusion.wait(10), 0)
+
     def test_a_session_that_cant_be_announced_stops_nothing_and_is_announced_later(self):
         session = self.home / "Local/Zurn/Velquin/mechanical/session.json"
         session.mkdir(parents=True)

@@ -19,6 +19,8 @@ bridge = None
 
 def run(context):
     global bridge
+    if another_copy_serves():
+        return
     try:
         starting = load_package().Bridge(FOLDER)
         starting.start()
@@ -34,6 +36,11 @@ def stop(context):
     if bridge:
         bridge.stop()
         bridge = None
+
+
+def another_copy_serves():
+    """The program puts one into each of Fusion's add-in folders, and Fusion may run them all."""
+    return getattr(sys.modules.get("zurn_bridge.bridge"), "serving", False)
 
 
 def load_package():

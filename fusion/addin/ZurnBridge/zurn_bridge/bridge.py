@@ -11,6 +11,8 @@ from .server import Server
 
 EVENT = "zurn-bridge-command"
 
+serving = False  # read by other copies of the add-in in this Fusion
+
 
 class Bridge:
     def __init__(self, folder):
@@ -25,6 +27,7 @@ class Bridge:
 
     def start(self):
         """Raises when it can't, and then leaves nothing behind."""
+        global serving
         self._server = Server(self._port, self._run_command, self._status, self._health)
         try:
             self._app.unregisterCustomEvent(EVENT)  # one that a stopped copy left behind
@@ -36,8 +39,11 @@ class Bridge:
             self._app.unregisterCustomEvent(EVENT)
             raise
         self._server.start()
+        serving = True
 
     def stop(self):
+        global serving
+        serving = False
         self._server.stop()
         self._event.remove(self._handler)
         self._app.unregisterCustomEvent(EVENT)
