@@ -14,8 +14,8 @@ class Placement:
             self._libraries[library.get("name"), library.get("urn")] = library
 
     def library(self, part):
-        urn = part.get("library_urn")
-        return self._libraries.get((part.get("library"), urn)) or self._libraries[part.get("library")]
+        name, urn = part.get("library"), part.get("library_urn")
+        return self._libraries.get((name, urn), self._libraries[name])
 
     def deviceset(self, part):
         return _named(self.library(part).iterfind("devicesets/deviceset"), part.get("deviceset"))
