@@ -82,6 +82,13 @@ Json::Array listed_names(const Json& listed, const Json::Array& open_documents) 
   return names;
 }
 
+/// "amp" for "amp v3", as Fusion lists a saved document.
+std::string_view without_version(std::string_view name) {
+  const std::size_t digits = name.find_last_not_of("0123456789") + 1;
+  const bool ends_in_version = digits < name.size() && name.substr(0, digits).ends_with(" v");
+  return ends_in_version ? trim(name.substr(0, digits - 2)) : name;
+}
+
 }  // namespace
 
 std::string bridge_doc_key(std::string_view name_or_path) {
@@ -126,8 +133,12 @@ std::vector<std::string> discardable_names(const Json::Array& documents) {
   std::vector<std::string> names;
   for (const Json& document : documents)
     if (has_changes(document)) names.push_back(key_of(document));
-  for (const Json& document : documents)
-    if (holds_work(document)) std::erase(names, key_of(document));
+  for (const Json& document : documents) {
+    if (!holds_work(document)) continue;
+    const std::string key = key_of(document);
+    std::erase(names, key);
+    std::erase(names, without_version(key));  // a prompt may name it so
+  }
   return names;
 }
 

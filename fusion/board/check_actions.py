@@ -11,7 +11,7 @@ Errors and warnings are counted without those that the user approved.
 
 from board_copper import Copper, fixed_copper, gap
 from open_board import OpenBoard, find_board
-from open_design import Refused, same_design
+from open_design import Refused, is_named, same_design
 from rule_checks import counts, drc_findings, erc_results
 
 _LISTED = 200
@@ -84,8 +84,8 @@ def _objects(there, layer, at):
 def run_erc(app, args):
     front = app.activeDocument
     documents = same_design(app, front) if front else {}
-    names = {document.name for kind, document in documents.items() if kind in ("schematic", "board")}
-    if args.get("expectDocument") not in names:
+    named = [documents[kind] for kind in ("schematic", "board") if kind in documents]
+    if not any(is_named(document, args.get("expectDocument")) for document in named):
         raise Refused("wrong_document", "expectDocument must match the active board name exactly")
     schematic = documents.get("schematic")
     if schematic is None:

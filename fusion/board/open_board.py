@@ -8,7 +8,7 @@ from board_model import board_model
 from board_rules import DesignRules
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, file_of, kind_of, same_design, show_tab
+from open_design import Refused, file_of, is_named, kind_of, same_design, show_tab
 
 
 def find_board(app, args):
@@ -17,7 +17,8 @@ def find_board(app, args):
     board = front if front and kind_of(front) == "board" else None
     if front and not board:
         board = same_design(app, front).get("board")
-    if not board or board.name != expected:
+    # Each file of a design has its own version in its name.
+    if not board or not any(is_named(document, expected) for document in same_design(app, board).values()):
         hint = f"The board in front is named {board.name!r}." if board else "No board is open in front."
         raise Refused("wrong_document", "expectDocument must match the active board name exactly", _hint=hint)
     if board != front:

@@ -15,7 +15,7 @@ import os
 import adsk.core
 import adsk.fusion
 from board_arguments import bad_args, is_number, texts
-from open_design import Refused, file_of, in_front, kind_of, open_tabs, wait_until
+from open_design import Refused, file_of, in_front, is_named, kind_of, open_tabs, plain_name, wait_until
 from output_files import output_path, written_whole
 
 SIDES = {
@@ -123,13 +123,13 @@ def board_in_3d(app, name):
     """The 3D board of the design of that name, or of the one in front."""
     anchor = app.activeDocument
     if name:
-        anchor = next((document for document in open_tabs(app) if document.name == name), None)
+        anchor = next((document for document in open_tabs(app) if is_named(document, name)), None)
     if not anchor:
         raise Refused("no_3d_board", f"No open document is named {name}" if name else "No document is open")
     if kind_of(anchor) == "model":
         return anchor
     for document in open_tabs(app):
-        if kind_of(document) == "model" and document.name == anchor.name and together(anchor, document):
+        if kind_of(document) == "model" and plain_name(document) == plain_name(anchor) and together(anchor, document):
             return document
     raise Refused(
         "no_3d_board", f"The design {anchor.name} has no 3D PCB open: show it once with fusion_show_3d_board"

@@ -18,6 +18,7 @@ from open_design import (
     open_tabs,
     partner,
     path_of,
+    plain_name,
     same_design,
 )
 
@@ -35,9 +36,9 @@ def project_files(app, args):
     rows = [open_row(tab, document) for tab, document in enumerate(open_tabs(app)) if document in documents]
     first = next(filter(None, map(file_of, documents)), None)
     if first:
-        add_cloud_files(rows, name, first.parentFolder)
+        add_cloud_files(rows, plain_name(anchor), first.parentFolder)
     return {
-        "name": name,
+        "name": plain_name(anchor),
         "files": rows,
         "modifiedAt": max((row["modifiedAt"] for row in rows if row.get("modifiedAt")), default=None),
         "open": True,
@@ -52,7 +53,7 @@ def documents_of_design(app, anchor):
     design = {kind: document for kind, document in found.items() if document}
     # What was added to a saved design has no file yet, and only its tab tells where it belongs.
     for other in neighbouring_tabs(app, anchor):
-        its_own = same_design(app, other) if other.name == anchor.name and kind_of(other) else {}
+        its_own = same_design(app, other) if plain_name(other) == plain_name(anchor) and kind_of(other) else {}
         if all(design.get(kind, document) == document for kind, document in its_own.items()):
             design |= its_own
     return [document for document in open_tabs(app) if document == anchor or document in design.values()]

@@ -4,7 +4,7 @@
   switch_tab   index, name, kind
 """
 
-from open_design import Refused, kind_of, open_tabs, product_type, show_tab
+from open_design import Refused, is_named, kind_of, open_tabs, product_type, show_tab
 
 LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
 
@@ -23,7 +23,7 @@ def front_tab(app, args):
 def switch_tab(app, args):
     """The tab may have another index by now, when others were opened before it: its name and kind count too."""
     tabs = open_tabs(app)
-    fitting = [tab for tab in tabs if (tab.name, document_kind(tab)) == (args["name"], args["kind"])]
+    fitting = [tab for tab in tabs if is_named(tab, args["name"]) and document_kind(tab) == args["kind"]]
     if not fitting:
         raise Refused("not_open", f"{args['name']} isn't open any more")
     show_tab(app, min(fitting, key=lambda tab: abs(tabs.index(tab) - args["index"])))

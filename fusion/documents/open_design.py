@@ -50,6 +50,17 @@ def file_of(document):
     return document.dataFile if document.isSaved else None
 
 
+def plain_name(document):
+    """Without the version that Fusion puts behind the name of a saved document: each file of a design has its own."""
+    file = file_of(document)
+    return file.name if file else document.name
+
+
+def is_named(document, name):
+    """Callers write a name as Fusion does, or without the version."""
+    return name in (document.name, plain_name(document))
+
+
 def path_of(file):
     """Where a file lies in the cloud, as "Project/folder/name.fsch"; None while the cloud is out of reach."""
     try:
@@ -69,7 +80,7 @@ def design_documents(app, args, to_read=False):
     `to_read` it is enough that a 3D board without a file stands beside a saved design of its name.
     """
     name = args.get("documentName") or args.get("expectDocument")
-    candidates = [document for document in open_tabs(app) if document.name == name] if name else [app.activeDocument]
+    candidates = [document for document in open_tabs(app) if is_named(document, name)] if name else [app.activeDocument]
     if not candidates:
         raise Refused("wrong_document", f"No open document is named {name}")
     if candidates == [None]:
@@ -86,7 +97,7 @@ def board_behind(app, document):
     if kind_of(document) != "model" or document.isSaved:
         return None
     boards = (other for other in neighbouring_tabs(app, document) if kind_of(other) == "board" and other.isSaved)
-    return next((board for board in boards if board.name == document.name), None)
+    return next((board for board in boards if plain_name(board) == document.name), None)
 
 
 def same_design(app, document):
@@ -115,8 +126,8 @@ def partner(app, document, kind):
     if found or not document.isSaved:
         return found
     # The files of one design don't always lie in one folder; their tabs still stand together.
-    together = (other for other in neighbouring_tabs(app, document) if other.isSaved and other.name == document.name)
-    return next((other for other in together if kind_of(other) == kind), None)
+    together = (other for other in neighbouring_tabs(app, document) if other.isSaved and kind_of(other) == kind)
+    return next((other for other in together if plain_name(other) == plain_name(document)), None)
 
 
 def document_named(app, name):
@@ -124,7 +135,7 @@ def document_named(app, name):
 
     Of several designs with one name it is the one in front, else the first that has a schematic.
     """
-    named, front = [document for document in open_tabs(app) if document.name == name], app.activeDocument
+    named, front = [document for document in open_tabs(app) if is_named(document, name)], app.activeDocument
     if front in named and kind_of(front) and any(partner(app, front, kind) for kind in ("schematic", "board")):
         return front
     return min(named, key=_namesake_order, default=None)

@@ -8,7 +8,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   linkedBoard  the name of the design's board, None when no board is open
 """
 
-from open_design import Refused, design_documents, path_of, wait_until
+from open_design import Refused, design_documents, path_of, plain_name, wait_until
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
@@ -22,7 +22,7 @@ def handle(app, args, action):
 
 
 def save_design(app, documents, comment):
-    name = next(iter(documents.values())).name
+    name = plain_name(next(iter(documents.values())))
     changed = [kind for kind, document in documents.items() if document.isModified]
     unplaced = [kind for kind in documents if not documents[kind].isSaved]
     if unplaced:

@@ -6,16 +6,16 @@
 Answers whether it switched to a tab, and the name of the document in front.
 """
 
-from open_design import open_tabs, product_type, show_tab
+from open_design import open_tabs, plain_name, product_type, show_tab
 
 VIEWS = ("SchematicProductType", "BoardProductType", "DesignProductType")
 
 
 def handle(app, args, action):
     active = app.activeDocument
-    wanted = (args["documentName"] or (active.name if active else "")).lower()
+    wanted = (args["documentName"] or (plain_name(active) if active else "")).lower()
     found = None
-    if not (active and active.name.lower() == wanted and product_type(active) in VIEWS):
+    if not (active and is_named(active, wanted) and product_type(active) in VIEWS):
         found = next((document for document in open_tabs(app) if matches(document, wanted, args["productType"])), None)
     if found:
         show_tab(app, found)
@@ -29,4 +29,9 @@ def handle(app, args, action):
 
 
 def matches(document, name, kind):
-    return document.name.lower() == name and product_type(document) == kind
+    return is_named(document, name) and product_type(document) == kind
+
+
+def is_named(document, name):
+    """In whatever letter case."""
+    return name in (document.name.lower(), plain_name(document).lower())

@@ -48,7 +48,8 @@ class Document(Base):
 
     @property
     def name(self):
-        return self._entity.name
+        """A saved one's ends in its version."""
+        return self._entity.title().rstrip("*")
 
     @name.setter
     def name(self, name):

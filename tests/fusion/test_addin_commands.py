@@ -101,7 +101,7 @@ class Documents(CommandsTest):
         self.session.mark_modified(self.session.active)
         self.open("scratch.sch", SCHEMATIC_FILE)
         closed = self.ask("close_all_documents", save=True)
-        self.assertEqual((closed["saved"], closed["wouldPrompt"]), (["kept"], ["scratch"]))
+        self.assertEqual((closed["saved"], closed["wouldPrompt"]), (["kept v1"], ["scratch"]))
         self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], 2)
         self.assertIn("scratch", self.names())
 
@@ -112,23 +112,23 @@ class Documents(CommandsTest):
         self.desk.faults["save"] = {"kind": "silent"}
         self.refused("close_document", name="kept", save=True)
         self.refused("close_all_documents", save=True)
-        self.assertIn("kept", self.names())
+        self.assertIn("kept v1", self.names())
 
     def test_a_design_is_not_closed_around_its_changed_board(self):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
         self.ask("show_schematic")
         self.ask("show_2d_board")
         self.session.mark_modified(self.session.active)
-        design = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "charger"]
+        design = [row for row in self.ask("document_info")["openDocuments"] if row["name"] == "charger v1"]
         self.assertEqual([row["isModified"] for row in design].count(False), 2)
         for row in design:
             self.refused("close_document", documentId=row["documentId"])
         self.ask("activate_document", name="Untitled")
         for flags in [{}, {"save": True}, {"save": False, "saveToClose": True}]:
             self.refused("close_document", name="charger", **flags)  # the project, which stands first
-        self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], ["charger"])
-        self.assertEqual(self.names().count("charger"), 3)
-        self.assertEqual(self.ask("close_all_documents", save=True)["closed"].count("charger"), 3)
+        self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], ["charger v1"])
+        self.assertEqual(self.names().count("charger v1"), 3)
+        self.assertEqual(self.ask("close_all_documents", save=True)["closed"].count("charger v1"), 3)
 
 
 class Scratch(CommandsTest):
@@ -195,10 +195,13 @@ class Scratch(CommandsTest):
     def test_a_prompt_may_be_answered_only_while_scratch_without_a_namesake_closes(self):
         told, close = [], self.session.close
         self.session.close = lambda document: (told.append(as_opened.discarding), close(document))
+        self.open("coil.lbr", LIBRARY_FILE)
+        self.ask("save_to_cloud", name="coil")  # "coil v1" to Fusion, but maybe not in its prompt
+        self.session.mark_modified(self.session.active)
         self.open("mixer.lbr", LIBRARY_FILE)
-        for name in ("amp.brd", "mixer.brd"):
+        for name in ("amp.brd", "coil.brd", "mixer.brd"):
             self.ask("close_document", documentId=self.open_scratch(name, BOARD_FILE))
-        self.assertEqual([*told, as_opened.discarding], ["amp", None, None])
+        self.assertEqual([*told, as_opened.discarding], ["amp", None, None, None])
 
     def test_invisible_documents_are_neither_listed_nor_closed(self):
         hidden = self.app.documents.add(0, False)
@@ -240,7 +243,7 @@ class Cloud(CommandsTest):
         for command, args in cases:
             with self.subTest(args):
                 self.ask(command, **args)
-                self.assertEqual(self.app.activeDocument.name, "Amplifier")
+                self.assertEqual(self.app.activeDocument.name, "Amplifier v2")
                 self.ask("close_document", name="Amplifier")
         missing = self.refused("open_cloud_file", fileName="Amplifier", fileExtension="fprj")
         self.assertIn("not found", missing["error"])
@@ -299,7 +302,7 @@ class Electronics(CommandsTest):
     def test_the_way_back_from_the_3d_board_of_a_saved_design(self):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
         self.show("3d_board")
-        self.assertEqual(self.show("2d_board"), ("charger", "BoardProductType"))
+        self.assertEqual(self.show("2d_board"), ("charger v1", "BoardProductType"))
 
     def test_editor_commands(self):
         error = self.refused("electron_run", command="EDIT x.sym")["error"]

@@ -51,7 +51,18 @@ class Facts(DocumentsTest):
         self.assertEqual((schematic["kind"], schematic["open"], schematic["tab"]), ("schematic", True, 1))
         self.assertEqual((board["kind"], board["open"], board["version"]), ("board", False, 1))
         self.assertGreater(board["modifiedAt"], 0)
-        self.assertEqual(self.act("project_files", expectDocument="nope")["open"], ["Untitled", "amp"])
+        self.assertEqual(self.act("project_files", expectDocument="nope")["open"], ["Untitled", "amp v1"])
+
+    def test_the_files_of_a_design_bear_versions_of_their_own(self):
+        self.open_saved(("amp.sch", SCHEMATIC_FILE))
+        self.ask("save_to_cloud", folderPath="Audio")
+        self.open_saved(("amp.brd", BOARD))
+        self.assertEqual(self.names(), ["Untitled", "amp v2", "amp v1"])
+        design = self.do("project_files")
+        self.assertEqual((design["name"], [row["open"] for row in design["files"]]), ("amp", [True, True]))
+        for name, fits in [("amp", True), ("amp v1", True), ("amp v2", True), ("amp v3", False), ("am", False)]:
+            asked = f"result = handle(app, {{'expectDocument': {name!r}}}, 'routing_state')"
+            self.assertEqual(self.run_module("board/live_board.py", asked)["success"], fits, name)
 
     def test_two_designs_of_one_name_stay_apart(self):
         self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))
@@ -74,12 +85,12 @@ class Facts(DocumentsTest):
 class Closing(DocumentsTest):
     def test_only_what_was_given_up_is_lost(self):
         cases = [
-            ({}, ["kept"]),
-            ({"save": True}, ["kept", "edited"]),
-            ({"save": "true"}, ["kept"]),
-            ({"discardUnsaved": True}, ["kept", "edited"]),
-            ({"includeScratch": True}, ["Untitled", "kept"]),
-            ({"closeUntitled": True, "force": True}, ["Untitled", "kept", "edited", "Untitled2"]),
+            ({}, ["kept v1"]),
+            ({"save": True}, ["kept v1", "edited v1"]),
+            ({"save": "true"}, ["kept v1"]),
+            ({"discardUnsaved": True}, ["kept v1", "edited v1"]),
+            ({"includeScratch": True}, ["Untitled", "kept v1"]),
+            ({"closeUntitled": True, "force": True}, ["Untitled", "kept v1", "edited v1", "Untitled2"]),
         ]
         for flags, closed in cases:
             with self.subTest(flags):
@@ -90,7 +101,7 @@ class Closing(DocumentsTest):
                 self.open("named.sch", SCHEMATIC_FILE)  # never saved and changed, with a name: always stays
                 answer = self.do("close_all_documents", **flags)
                 self.assertEqual(answer["closed"], closed)
-                self.assertEqual(answer["saved"], ["edited"] if flags.get("save") is True else [])
+                self.assertEqual(answer["saved"], ["edited v1"] if flags.get("save") is True else [])
                 self.assertIn("named", [row["name"] for row in answer["keptOpen"]])
                 self.assertEqual(answer["remaining"], len(self.names()))
                 self.assertEqual(self.desk.asked, [])
@@ -126,7 +137,7 @@ class Closing(DocumentsTest):
         self.session.save = lambda document, description: None  # Fusion says yes and does nothing
         kept = self.do("close_all_documents", save=True)["keptOpen"]
         self.assertTrue(kept[1]["why"].startswith("Fusion refused: "), kept)
-        self.assertIn("edited", self.names())
+        self.assertIn("edited v1", self.names())
 
 
 class Pictures(DocumentsTest):

@@ -49,7 +49,7 @@ class Documents(FusionTest):
         self.assertFalse(document.isValid)
         self.assertRaises(RuntimeError, lambda: document.name)
         again = self.app.documents.open(self.app.data.findFileById(file.id))
-        self.assertEqual((again.name, again.isModified), ("Amplifier", False))
+        self.assertEqual((again.name, again.isModified), ("Amplifier v2", False))
         self.assertEqual(len(list(self.copy().content.iter("part"))), 2)
 
     def test_the_user_is_asked_about_changes(self):

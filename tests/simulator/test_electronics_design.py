@@ -80,7 +80,7 @@ class ElectronicsDesign(FusionTest):
         for command in ("Switch3DPcbDocCmd", "SwitchPcbDocCmd", "Switch3DPcbDocCmd", "Switch3DPcbDocCmd"):
             self.switch(command)
         self.assertEqual(self.app.activeProduct.productType, "DesignProductType")
-        self.assertEqual([document.name for document in self.app.documents], ["Untitled", "amp", "amp", "amp"])
+        self.assertEqual([document.name for document in self.app.documents], ["Untitled", "amp v1", "amp v1", "amp"])
 
     def test_the_import_asks_for_both_files(self):
         self.switch("SwitchPcbDocCmd")

@@ -62,7 +62,7 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
     close("Preamp");
     const Json opened = program.run("schematic", args);
     EXPECT_TRUE(opened["success"].is_true() && opened["via"].as_text().ends_with(" + show_schematic")) << opened;
-    EXPECT_EQ(document_in_front(), "Preamp");
+    EXPECT_EQ(document_in_front(), "Preamp v1");
   }
 
   const Json mechanical = run("schematic", R"({"action": "open", "fileName": "Case"})");
@@ -70,11 +70,11 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
   EXPECT_EQ(mechanical["candidates"].size(), 1u) << mechanical;
 
   EXPECT_TRUE(run("show_project", R"({"query": "preamp"})")["success"].is_true());
-  EXPECT_EQ(document_in_front(), "Preamp");
+  EXPECT_EQ(document_in_front(), "Preamp v1");
   close("Preamp");
   EXPECT_TRUE(run("aps_open", R"({"query": "preamp"})")["data"]["opening"].is_true());
-  for (int look = 0; look < 100 && document_in_front() != "Preamp"; ++look) sleep_secs(1);
-  EXPECT_EQ(document_in_front(), "Preamp");
+  for (int look = 0; look < 100 && document_in_front() != "Preamp v1"; ++look) sleep_secs(1);
+  EXPECT_EQ(document_in_front(), "Preamp v1");
 
   fusion.shows_dialog("save_changes");
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "open_cloud_file", "kind": "error"})"));

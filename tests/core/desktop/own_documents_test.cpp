@@ -51,7 +51,8 @@ TEST(holds_work, IsFalseOnlyWhereTheAddinSaysSo) {
 }
 
 TEST(discardable_names, LeaveOutANameThatWorkBearsToo) {
-  EXPECT_EQ(discardable_names({scratch("Amp"), scratch("Mixer*"), scratch("amp", R"({"asOpened": false})")}),
+  EXPECT_EQ(discardable_names({scratch("Amp"), scratch("Mixer*"), scratch("amp", R"({"asOpened": false})"),
+                               scratch("Coil"), scratch("Coil v12*", R"({"isSaved": true})")}),
             std::vector<std::string>{"mixer"});
 }
 

@@ -83,8 +83,8 @@ def showing_view(app, document, kind):
 def being_discarded(app, document):
     """Around closing a document that holds no work. Should Fusion ask all the same, its prompt tells only a name."""
     global discarding
-    namesakes = [other for other in documents.named(app, document.name) if other != document]
-    discarding = None if any(other.isModified for other in namesakes) else document.name
+    others = [other for other in documents.tabs(app) if other != document and other.isModified]
+    discarding = None if any(documents.plain_name(other) == document.name for other in others) else document.name
     try:
         yield
     finally:

@@ -36,8 +36,8 @@ def member(app, document, kind):
     file = documents.data_file(document)
     if file:
         return next((tab for tab in tabs if same_place(file, documents.data_file(tab))), None)
-    group = unsaved_group(app, document)
-    namesakes = [tab for tab in tabs if tab in group and tab.name == document.name]
+    group, name = unsaved_group(app, document), documents.plain_name(document)
+    namesakes = [tab for tab in tabs if tab in group and documents.plain_name(tab) == name]
     is_3d = documents.product_type(document) == MODEL  # which a saved design has long before that is saved too
     return next((tab for tab in namesakes if is_3d or not tab.isSaved), None)
 

@@ -54,6 +54,12 @@ def data_file(document):
     return document.dataFile if document.isSaved else None
 
 
+def plain_name(document):
+    """Without the version that Fusion puts behind the name of a saved document: each file of a design has its own."""
+    file = data_file(document)
+    return file.name if file else document.name
+
+
 def row(document):
     changed = document.isModified
     return {
