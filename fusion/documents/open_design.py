@@ -10,6 +10,7 @@ import time
 import adsk
 
 CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
+TAB_SECONDS = 3
 
 KINDS = {
     "EcadDesignProductType": "project",
@@ -158,8 +159,16 @@ def neighbouring_tabs(app, document):
 
 
 def show_tab(app, document):
-    """Activating the document alone can leave another tab on the screen."""
-    app.executeTextCommand(f"UI.SwitchToTab {open_tabs(app).index(document)}")
+    """Activating the document alone can leave another tab on the screen.
+
+    What follows is done to the document in front, so it must be that one. Fusion may count its invisible documents too.
+    """
+    for counted in (open_tabs(app), list(app.documents)):
+        app.executeTextCommand(f"UI.SwitchToTab {counted.index(document)}")
+        wait_until(lambda: app.activeDocument == document, TAB_SECONDS)
+        if app.activeDocument == document:
+            return
+    raise Refused("tab_not_shown", f"Fusion did not bring {document.name} forward")
 
 
 @contextlib.contextmanager
@@ -172,7 +181,8 @@ def in_front(app, document):
         yield
     finally:
         if before and document != before:
-            show_tab(app, before)
+            with contextlib.suppress(Refused):  # what was done stays done
+                show_tab(app, before)
 
 
 def wait_until(condition, seconds):

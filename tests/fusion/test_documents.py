@@ -2,6 +2,7 @@
 
 import struct
 import unittest
+import unittest.mock
 
 from board_support import BOARD
 from test_modules import ModulesTest
@@ -9,6 +10,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.fusion
 import hub_designs
+import textcommands
 
 
 class DocumentsTest(ModulesTest):
@@ -73,6 +75,28 @@ class Facts(DocumentsTest):
         files = self.do("project_files", project="amp")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", True), ("board", True)])
 
+    def test_nothing_is_done_to_another_document_than_the_one_meant(self):
+        """However Fusion counts its tabs, and whenever it shows them."""
+        self.app.documents.add(0, False)
+        for name in ("first", "second"):
+            self.open(f"{name}.sch", SCHEMATIC_FILE.replace("MID", name.upper()))
+        documents, post = self.session.documents, self.session.main_thread.post
+        cases = [
+            ("counts all", lambda session, tab: session.activate(documents[int(tab)]), True),
+            ("shows it later", lambda session, tab: post(lambda: session.activate(session.tabs()[int(tab)])), True),
+            ("shows nothing", lambda session, tab: None, False),
+        ]
+        for name, switch, works in cases:
+            with self.subTest(name), unittest.mock.patch.dict(textcommands._COMMANDS, {"UI.SwitchToTab": switch}):
+                self.session.activate(documents[-1])
+                saved = self.run_command("export_eagle_source", documentName="first", outputPath=f"{self.home}/a.lbr")
+                self.assertEqual(saved["success"] and "FIRST" in (self.home / "a.lbr").read_text(), works, saved)
+                asked = "result = handle(app, {'expectDocument': 'first'}, 'sch_page')"
+                if works:
+                    self.assertEqual(self.run_module("schematic/schematic.py", asked)["documentName"], "first")
+                else:
+                    self.assertEqual(self.run_module("schematic/schematic.py", asked)["errorCode"], "tab_not_shown")
+
     def test_the_tab_in_front_is_found_again(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         front = self.do("front_tab")
@@ -116,13 +140,13 @@ class Closing(DocumentsTest):
                 close(one)
 
         self.session.close = close_design
-        for flags, saved, left in [({}, [], 2), ({"save": True}, ["charger"], 0)]:
+        for flags, saved, left in [({}, [], 2), ({"save": True}, ["charger v1"], 0)]:
             with self.subTest(flags):
                 self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
                 self.ask("show_schematic")
                 self.session.mark_modified(self.session.active)
                 self.assertEqual(self.do("close_all_documents", **flags)["saved"], saved)
-                self.assertEqual(self.names().count("charger"), left)
+                self.assertEqual(self.names().count("charger v1"), left)
 
     def test_an_invisible_document_is_no_tab_and_stays(self):
         hidden = self.app.documents.add(0, False)

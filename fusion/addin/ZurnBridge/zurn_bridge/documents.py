@@ -15,6 +15,7 @@ PROJECT = "EcadDesignProductType"
 MODEL = "DesignProductType"
 LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
 ELECTRONICS = (SCHEMATIC, BOARD, PROJECT)
+TAB_SECONDS = 3
 
 _identities = []  # (document, id); Fusion's objects can be compared, but not hashed
 
@@ -126,8 +127,15 @@ def find(app, name, kind=None):
 
 
 def bring_forward(app, document):
-    """Through the document's tab: activate() alone can leave another tab on the screen."""
-    app.executeTextCommand(f"UI.SwitchToTab {tabs(app).index(document)}")
+    """Through the document's tab: activate() alone can leave another tab on the screen.
+
+    What follows is done to the document in front, so it must be that one. Fusion may count its invisible documents too.
+    """
+    for counted in (tabs(app), list(app.documents)):
+        app.executeTextCommand(f"UI.SwitchToTab {counted.index(document)}")
+        if wait_until(lambda: app.activeDocument == document, TAB_SECONDS):
+            return
+    raise CommandFailed(f"Fusion did not bring '{document.name}' forward.", "tab_not_shown")
 
 
 @contextlib.contextmanager
@@ -137,12 +145,13 @@ def in_front(app, document):
     if document == before:
         yield
         return
-    bring_forward(app, document)
     try:
+        bring_forward(app, document)
         yield
     finally:
         if before:
-            bring_forward(app, before)
+            with contextlib.suppress(CommandFailed):  # what was done stays done
+                bring_forward(app, before)
 
 
 def wait_until(condition, seconds):
