@@ -9,6 +9,7 @@ import io
 import os
 import re
 
+from board_parts import is_left_out
 from open_design import Refused
 
 # The attributes that hold a part's number, as libraries name them; the first that has a value counts.
@@ -48,7 +49,7 @@ _FILES = {
 def read_bill(board, args):
     fitted, excluded = [], []
     for element in board.content.findall("elements/element"):
-        if _is_excluded(element):
+        if is_left_out(element, "EXCLUDE_FROM_BOM"):
             excluded.append(element.get("name"))
         elif _is_soldered(board, element):
             fitted.append(element)
@@ -57,14 +58,6 @@ def read_bill(board, args):
     if isinstance(args.get("outputDir"), str):
         answer["files"] = _write_files(args["outputDir"].replace("\\", "/"), lines)
     return answer
-
-
-def _is_excluded(element):
-    return element.get("populate") == "no" or any(
-        attribute.get("name", "").upper() in ("DNP", "EXCLUDE_FROM_BOM")
-        and attribute.get("value", "").lower() in ("yes", "true", "1")
-        for attribute in element.findall("attribute")
-    )
 
 
 def _is_soldered(board, element):

@@ -78,7 +78,17 @@ def component_record(part):
         "value": element.get("value"),
         "library": element.get("library", ""),
         "locked": element.get("locked") == "yes",
+        **({"fitted": False} if is_left_out(element, "EXCLUDE_FROM_POS") else {}),
     }
+
+
+def is_left_out(element, mark):
+    """Whether the part isn't to be fitted, or has the attribute `mark` set."""
+    return element.get("populate") == "no" or any(
+        attribute.get("name", "").upper() in ("DNP", mark)
+        and attribute.get("value", "").lower() in ("yes", "true", "1")
+        for attribute in element.findall("attribute")
+    )
 
 
 class PadReader:

@@ -90,6 +90,8 @@ class BillOfMaterials(BoardTest):
         self.assertEqual([line["designators"] for line in bill["lines"]], [["J1"], ["R1", "R2"], ["R3"]])
         self.assertEqual((bill["lines"][1]["mpn"], bill["lines"][1]["lcsc"]), ("RC10K", ""))
         self.assertEqual(bill["excluded"], ["R10"])
+        parts = self.read("routing_state")["components"]
+        self.assertEqual([part["ref"] for part in parts if part.get("fitted") is False], ["R10"])
         self.assertNotIn("files", bill)
 
     def test_parts_that_are_ordered_by_different_numbers_stay_apart(self):
