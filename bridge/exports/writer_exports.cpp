@@ -140,6 +140,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
         live_module_call(context, "board_dxf", args_with(args, {{"layers", layers.module}, {"outputDir", folder}}));
     if (answer["success"].is_false()) return answer;
     for (const Json& file : answer["files"].items()) files.push_back(args_with(file, {{"writer", "velquin"}}));
+    for (const Json& note : answer["notes"].items()) notes.push_back(note);
   }
   return Json::object({{"success", !files.empty()},
                        {"mutated", false},

@@ -1,7 +1,7 @@
 """Writes layers of the board as DXF files: what is drawn there, on the board and in its footprints, with the texts.
 
     board_dxf  layers ["F.SilkS", "tDocu", "21", ...], outputDir, units? "mm" or "in", contours? (joins lines that meet)
-               -> files [{layer, path, entities}], units, empty: the layers on which nothing is drawn
+               -> files [{layer, path, entities}], units, notes, empty: the layers on which nothing is drawn
 """
 
 import os
@@ -29,6 +29,7 @@ _LAYERS = {
     "Dwgs.User": (48,),
     "Cmts.User": (49,),
 }
+_OPENINGS = {29, 30, 31, 32}  # of masks and paste
 
 
 def write_dxf(board, args):
@@ -49,11 +50,14 @@ def write_dxf(board, args):
         path = f"{folder}/{stem}-{_file_name(name)}.dxf"
         _write(path, drawing.content())
         files.append({"layer": name, "path": path, "entities": drawing.entities})
+    drawn_only = [name for name in names if numbers[name] & _OPENINGS]
+    why = "Fusion makes the pads' openings itself, and they are in no DXF: take masks and stencils from the Gerbers"
     return {
         "files": files,
         "units": units,
+        "notes": [{"drawnOnly": drawn_only, "why": why}] if drawn_only else [],
         "empty": [file["layer"] for file in files if not file["entities"]],
-        "_hint": "What is drawn on the layers, texts included; the openings that Fusion makes for pads are not.",
+        "_hint": "What is drawn on the layers, texts included.",
     }
 
 

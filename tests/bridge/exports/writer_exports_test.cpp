@@ -56,6 +56,9 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
   EXPECT_EQ(dxf["notes"], *parse_json(R"([{"unknownLayers": ["X.Cu"]}])"));
   EXPECT_EQ(dxf["units"], Json("in"));
 
+  const Json stencil = export_with("board_dxf", R"({"layers": ["F.SilkS", "F.Paste"]})");
+  EXPECT_EQ(stencil["notes"][0]["drawnOnly"], Json::array({"F.Paste"})) << "the pads' openings are not in it";
+
   const Json none = export_with("board_dxf", R"({"layers": []})");
   EXPECT_TRUE(none["success"].is_false());
   EXPECT_TRUE(none["files"].is_array() && !none.contains("errorCode")) << none;
