@@ -120,20 +120,6 @@ std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vect
   return obstacles;
 }
 
-bool is_teardrop(const BoardModel& board, const Ring& ring) {
-  constexpr double kRoundingMm = 0.01;
-  if (ring.size() != 3 && ring.size() != 4) return false;  // on the thinnest track, the tip is a single corner
-  const Point middle = segment_box(ring.front(), ring.back()).center();
-  const double wide_end = distance(ring.front(), ring.back());
-  const auto is_joint = [&](Point at, double size) {
-    return distance(at, middle) < kRoundingMm && wide_end < size + kRoundingMm;
-  };
-  return std::any_of(board.vias.begin(), board.vias.end(),
-                     [&](const Via& via) { return is_joint(via.at, via.size); }) ||
-         std::any_of(board.pads.begin(), board.pads.end(),
-                     [&](const Pad& pad) { return is_joint(pad.at, pad.size_x); });
-}
-
 std::string obstacle_label(const BoardModel& board, const RouteObstacle& obstacle) {
   if (obstacle.kind == RouteObstacle::kPad) return pad_label(board, static_cast<const Pad&>(*obstacle.record));
   if (obstacle.kind == RouteObstacle::kVia) return "via";

@@ -31,9 +31,6 @@ struct RouteObstacle {
 /// none: they give way when they are poured again. A hole counts as copper where it is larger than its pad.
 std::vector<RouteObstacle> board_copper(const BoardModel& board, const std::vector<RouteObstacle::Kind>& kinds);
 
-/// Teardrops are drawn as pours of their net: three or four corners, the wide end across a via or a pad.
-bool is_teardrop(const BoardModel& board, const Ring& ring);
-
 /// A pad's label, else "track", "via" or "copper".
 std::string obstacle_label(const BoardModel& board, const RouteObstacle& obstacle);
 

@@ -46,10 +46,10 @@ std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
   const BoardModel& board = *inputs.board;
   std::set<std::string> nets;
   for (const Polygon& polygon : board.polygons) {
-    if (is_pour(polygon) && !is_teardrop(board, polygon.points)) nets.insert(board.net(polygon));
+    if (is_pour(polygon) && !(*polygon.json)["teardrop"].is_true()) nets.insert(board.net(polygon));
   }
   for (const Json& pour : *inputs.pours) {
-    if (!is_teardrop(board, json_point_list(pour["points"]))) nets.insert(record_net(pour));
+    if (!pour["teardrop"].is_true()) nets.insert(record_net(pour));
   }
   for (const StackLayerRole& role : inputs.roles) nets.insert(role.plane_net);
   nets.erase("");
@@ -221,7 +221,7 @@ std::string patch_net(const References& references, const std::string& layer) {
     const std::string net = record_net(pour);
     const auto is_net = [&](const std::string& reference) { return ascii_iequals(reference, net); };
     if (pour["layer"] == Json(layer) && !net.empty() && std::ranges::any_of(references.nets, is_net) &&
-        !is_teardrop(*references.inputs.board, json_point_list(pour["points"]))) {
+        !pour["teardrop"].is_true()) {
       return net;
     }
   }

@@ -90,7 +90,7 @@ std::optional<Teardrop> teardrop_at(const TeardropJoint& joint, const Track& tra
 std::vector<Teardrop> teardrops_of(const BoardModel& board) {
   std::vector<Teardrop> teardrops;
   for (const Polygon& polygon : board.polygons) {
-    if (!(*polygon.json)["teardrop"].is_true() && !is_teardrop(board, polygon.points)) continue;
+    if (!(*polygon.json)["teardrop"].is_true()) continue;
     teardrops.push_back({polygon.net, polygon.layer, CopperShape::polygon(polygon.points), polygon.number("width")});
   }
   return teardrops;

@@ -42,7 +42,7 @@ def _as_asked(name, before, after, added, removed):
 
 def _drawn(records):
     """Without Fusion's own teardrops, which come and go with their tracks."""
-    return [record for record in records if "teardrop" not in record]
+    return [record for record in records if "teardrop" not in record or record["kind"] == "pour"]
 
 
 def _differences(before, after):

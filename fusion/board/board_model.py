@@ -161,8 +161,14 @@ def polygon_record(shape, on_layer, kind, placement=Placement()):
         "isolate": number(shape, "isolate"),
         "rank": int(number(shape, "rank", 1)),
         "width": number(shape, "width"),
-        **({"teardrop": True} if shape.get("teardrop") else {}),
+        **({"teardrop": True} if shape.get("teardrop") or (kind == "pour" and _is_drawn_teardrop(shape)) else {}),
     }
+
+
+def _is_drawn_teardrop(pour):
+    """As place_teardrops draws them."""
+    switches = (pour.get("orphans"), pour.get("thermals"))
+    return switches == ("yes", "no") and number(pour, "rank", 1) == 1 and len(pour.findall("vertex")) <= 6
 
 
 def _copper_texts(board, rules):

@@ -105,7 +105,7 @@ def place_teardrops(edit, args):
     counts = {"applied": len(new), "failed": 0, "alreadyThere": len(asked) - len(new)}
     if not new:
         return {**counts, "ranksRaised": 0, "mutated": False}
-    planes = [zone for zone in board.zones if not _is_teardrop(zone)]
+    planes = [zone for zone in board.zones if "teardrop" not in zone]
     crowded = {
         zone["layer"] for zone in planes if zone["rank"] == 1 and any(_overlap(record, zone) for record, _ in new)
     }
@@ -118,8 +118,7 @@ def place_teardrops(edit, args):
 
 def _missing_teardrops(board, asked):
     """Those whose track has none at that end yet: of Fusion's own, of those drawn before, or earlier in the list."""
-    there = [area for area in board.model["polygons"] if area.get("teardrop")]
-    there += filter(_is_teardrop, board.zones)
+    there = [area for area in board.model["polygons"] if "teardrop" in area]
     missing = []
     for record in asked:
         if not any(_same_teardrop(record, other) for other in there + missing):
@@ -141,14 +140,9 @@ def _same_teardrop(one, other):
 def _tip(teardrop):
     """The middle of its narrow end, and in which direction that lies."""
     points = teardrop["points"]
-    end = points[2:4] if teardrop.get("teardrop") else min(_edges(points), key=lambda edge: math.dist(*edge))
+    end = points[2:4] if teardrop.get("kind") == "copper" else min(_edges(points), key=lambda edge: math.dist(*edge))
     tip, middle = ([sum(values) / len(values) for values in zip(*some)] for some in (end, points))
     return tuple(tip), math.atan2(tip[1] - middle[1], tip[0] - middle[0])
-
-
-def _is_teardrop(zone):
-    """As place_teardrops draws them."""
-    return zone["rank"] == 1 and zone["orphans"] and not zone["thermals"] and len(zone["points"]) <= 6
 
 
 def change_pours(edit, args):
@@ -180,7 +174,7 @@ def _settings(row):
 
 def remove_pours(edit, args):
     zones = _zones_of(edit.board, texts(args, "nets", "net"), args.get("layer"))
-    teardrops = [zone for zone in zones if _is_teardrop(zone)]
+    teardrops = [zone for zone in zones if "teardrop" in zone]
     only = args.get("only")
     if only not in (None, "pours", "teardrops"):
         raise bad_args("only is pours or teardrops")
@@ -244,8 +238,9 @@ def _value(value):
 
 
 def _drawing(zone):
-    """The pour as the board model has it."""
-    return {name: value for name, value in zone.items() if name not in ("thermals", "orphans", "filled", "fills")}
+    """The pour as the board model has it; its other settings tell whether it is a teardrop."""
+    other = ("thermals", "orphans", "filled", "fills", "teardrop")
+    return {name: value for name, value in zone.items() if name not in other}
 
 
 def _at_edge(board, zone, command, shift=False):

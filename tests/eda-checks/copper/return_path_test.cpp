@@ -144,7 +144,7 @@ TEST(return_path, PlansNoPourWhereNoneCanLie) {
 
   // Neither a teardrop nor a footprint's copper makes a signal a reference, which would not be checked.
   for (const char* polygon :
-       {"{'net': 'CLK', 'layer': 'F.Cu', 'points': [[5, 5.3], [5.6, 5.1], [5.6, 4.9], [5, 4.7]]}",
+       {"{'net': 'CLK', 'layer': 'F.Cu', 'teardrop': true, 'points': [[5, 5.3], [5.6, 5.1], [5.6, 4.9], [5, 4.7]]}",
         "{'net': 'CLK', 'layer': 'F.Cu', 'kind': 'copper', 'points': [[1, 1], [2, 1], [2, 2]]}"}) {
     EXPECT_EQ(plain(check(30, polygon)["referenceNets"]), "[GND]") << polygon;
   }

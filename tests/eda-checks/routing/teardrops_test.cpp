@@ -75,11 +75,13 @@ TEST(teardrops, CountTheLineTheyAreDrawnWithAndEachOther) {
     return run("teardrops", json("{'rules': [{'kind': 'width', 'minMm': 0.1}], 'board': {" + board + "}}"));
   };
   const std::string one = "'tracks': [" TRACK("A", "F.Cu", 0, 2, 0.2, 0) "], 'vias': [" VIA("A", 0, 0.6, 0) "]";
-  const Json first = plan(one)["teardrops"][0];
+  Json first = plan(one)["teardrops"][0];
   EXPECT_EQ(plain(first["points"]), "[[0.0,0.25],[0.6,0.05],[0.6,-0.05],[0.0,-0.25]]");
   EXPECT_EQ(first["width"], Json(0.1));
+  first.set("teardrop", true);
   EXPECT_EQ(plan(one + ", 'polygons': [" + json_text(first) + "]")["count"], Json(0)) << "it is there already";
-  const std::string pointed = "{'net': 'A', 'layer': 'F.Cu', 'points': [[0, 0.25], [0.6, 0], [0, -0.25]]}";
+  const std::string pointed =
+      "{'net': 'A', 'layer': 'F.Cu', 'teardrop': true, 'points': [[0, 0.25], [0.6, 0], [0, -0.25]]}";
   EXPECT_EQ(plan(one + ", 'polygons': [" + pointed + "]")["count"], Json(0));
 
   // The corners are 0.26 mm from another net's teardrop, the copper of the two only 0.16 mm.
