@@ -19,8 +19,8 @@ OUTLINE = "".join(
 # Four layers, of which the lower two are 303 and 304. The plane on layer 2 was never poured.
 BOARD = f"""<eagle version="9.7.0"><drawing><settings><setting extendedlayers="yes"/></settings>
 <layers><layer number="1" name="Top" fill="1"/></layers><board><plain>{OUTLINE}</plain>
-<libraries><library name="parts"><packages><package name="PIN"><pad name="1" x="0" y="0" drill="1"/></package>
-</packages></library></libraries>
+<libraries><library name="parts"><packages><package name="PIN"><pad name="1" x="0" y="0" drill="1"/>
+<smd name="2" x="2" y="0" dx="1" dy="1" layer="1"/></package></packages></library></libraries>
 <designrules name="mine"><param name="layerSetup" value="(1+2*63+64)"/></designrules>
 <elements><element name="J1" library="parts" package="PIN" value="" x="3" y="3"/></elements>
 <signals><signal name="GND"><contactref element="J1" pad="1"/>
@@ -74,6 +74,8 @@ class Gerbers(test_addin_commands.CommandsTest):
             (lambda groups: groups[0]["outputs"][3].update(layers=[16, 17, 18]), "the copper of B.Cu is missing"),
             (lambda groups: groups[0]["outputs"][1].update(layers=[17, 18]), "the copper of In1.Cu is missing"),
             (lambda groups: groups[0]["outputs"].pop(0), "the copper of F.Cu is missing"),
+            (lambda groups: groups[0]["outputs"][5].update(layers=[46]), "the bottom solder mask has no openings"),
+            (lambda groups: groups[0]["outputs"].pop(6), "the top solder paste has no openings"),
             (lambda groups: groups[0]["outputs"].pop(), "the outline is missing"),
             (lambda groups: groups.pop(), "the drill files have 0 of 2 holes"),
             (lambda groups: groups.clear(), "wrote no files"),
@@ -94,6 +96,12 @@ class Gerbers(test_addin_commands.CommandsTest):
         for drilled, refused in ((5, False), (4, False), (3, True)):
             missing = gerbers.missing_cuts(drawn, job, {"a.xln": b"X1Y1\n" * drilled})
             self.assertEqual(f"the drill files have {drilled} of 4 holes" in missing, refused)
+
+    def test_files_that_break_off_are_refused(self):
+        whole = {"a.GTL": b"%FSLAX34Y34*%\nX1Y1D03*\nM02*\n", "a.xln": b"M48\nX1Y1\nM30", "a.gbrjob": b"{}"}
+        self.assertEqual(list(gerbers.unfinished(whole)), [])
+        short = {name: data[:-5] for name, data in whole.items()}
+        self.assertEqual(list(gerbers.unfinished(short)), ["a.GTL breaks off", "a.xln breaks off"])
 
     def test_a_board_that_fusion_did_not_pour_is_refused(self):
         self.open("amp.brd", BOARD)

@@ -89,14 +89,16 @@ class Board:
         shapes = self._board.findall("signals/signal/polygon")
         return any(shape.get("fixed") != "yes" and shape.get("pour") != "cutout" for shape in shapes)
 
-    def has_pads_on(self, layer):
-        """Of an outer layer: on inner ones, pads may go without a ring."""
+    def has_pads_on(self, layer, kinds=("pad", "smd"), switch=""):
+        """Of an outer layer: on inner ones, pads may go without a ring. Not those whose `switch` is off."""
         top, *_, bottom = self.copper_layers()
         sides = set()
         for shape, part in self._placed_shapes():
+            if shape.tag not in kinds or shape.get(switch) == "no":
+                continue
             if shape.tag == "pad":
                 sides |= {top, bottom}
-            elif shape.tag == "smd":
+            else:
                 sides.add(top if (shape.get("layer") == str(top)) == (part.side == "top") else bottom)
         return layer in sides
 

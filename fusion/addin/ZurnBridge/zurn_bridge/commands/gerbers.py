@@ -1,7 +1,8 @@
 """Gerber and drill files of the board in front, or of the one that documentName or expectDocument names.
 
     export_gerbers  outputDir -> zipPath, fileCount, files [name], camJob
-                    There is no zip unless the files hold the board's copper, its outline and its holes.
+                    There is no zip unless the files are whole and hold the board's copper, its outline, its holes and
+                    openings for its pads.
 """
 
 import json
@@ -31,7 +32,12 @@ def export_gerbers(app, args):
     with documents.in_front(app, document):
         files = written_files(app, job)
         poured = read(app, args)[1]
-    missing = [*missing_copper(poured, job, files), *missing_cuts(poured, job, files)]
+    missing = [
+        *unfinished(files),
+        *missing_copper(poured, job, files),
+        *missing_openings(poured, job, files),
+        *missing_cuts(poured, job, files),
+    ]
     if missing:
         raise CommandFailed(f"Not all that a fab needs was written: {'; '.join(missing)}.", "export_failed", BY_HAND)
     pack(files, zip_path)
@@ -90,9 +96,20 @@ class Plot:
         x, y = self._cell(point)
         return any((x + dx, y + dy) in self._corners for dx in (-1, 0, 1) for dy in (-1, 0, 1))
 
+    def __bool__(self):
+        return bool(self.strokes or self.flashes)
+
     @staticmethod
     def _cell(point):
         return round(point[0] * 100), round(point[1] * 100)
+
+
+def unfinished(files):
+    """Fusion may still be writing them, or have had no room."""
+    for name, data in sorted(files.items()):
+        end = b"M02*" if b"%FS" in data else b"M30" if data.startswith(b"M48") else b""
+        if not data.rstrip().endswith(end):
+            yield f"{name} breaks off"
 
 
 def is_short_of(found, expected):
@@ -112,9 +129,18 @@ def missing_copper(board, job, files):
         if (
             is_short_of(sum(map(plot.has_line_to, ends[layer])), len(ends[layer]))
             or plot.strokes < rings[layer]
-            or (not plot.strokes + plot.flashes and board.has_pads_on(layer))
+            or (not plot and board.has_pads_on(layer))
         ):
             yield f"the copper of {name} is missing"
+
+
+def missing_openings(board, job, files):
+    """Of whole masks and stencils: the rules decide how large each opening is."""
+    layers = board.copper_layers()
+    for function, kinds, switch in (("Soldermask", ("pad", "smd"), "stop"), ("Paste", ("smd",), "cream")):
+        for output, layer in zip(outputs_of(job, function), (layers[0], layers[-1])):
+            if not Plot(files, output) and board.has_pads_on(layer, kinds, switch):
+                yield f"the {output['name'].lower()} has no openings"
 
 
 def missing_cuts(board, job, files):
