@@ -9,6 +9,7 @@
 #include <map>
 
 #include "core/base/text.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/engine.h"
 #include "eda-checks/writers/ipc_document.h"
@@ -91,7 +92,15 @@ XmlLines layers_and_stackup(const IpcDocument& document, const Json& stack) {
              {document.layer_name(layer), layer == 0           ? "TOP"
                                           : layer + 1 == count ? "BOTTOM"
                                                                : "INTERNAL"});
-  out.line(6, "<Layer name=\"DRILL_TOP_BOTTOM\" layerFunction=\"DRILL\" side=\"ALL\" polarity=\"POSITIVE\"/>");
+  for (const IpcSpan& span : document.spans) {
+    const bool through = span == document.whole_board();
+    out.line(6, "<Layer name=\"{}\" layerFunction=\"DRILL\" side=\"ALL\" polarity=\"POSITIVE\"{}>",
+             {document.drill_name(span), through ? "/" : ""});
+    if (through) continue;
+    out.line(8, "<Span fromLayer=\"{}\" toLayer=\"{}\"/>",
+             {document.layer_name(span.first), document.layer_name(span.last)});
+    out.line(6, "</Layer>");
+  }
 
   const double total_um = stack["totalUm"].as_double();
   const std::string thickness = ipc_number_text(total_um > 0 ? total_um / 1000 : kUsualThicknessMm);
@@ -118,7 +127,7 @@ XmlLines content(const IpcDocument& document, std::string_view design) {
   out.line(4, "<StepRef name=\"{}\"/>", {design});
   for (std::size_t layer = 0; layer < document.layers.size(); ++layer)
     out.line(4, "<LayerRef name=\"{}\"/>", {document.layer_name(layer)});
-  out.line(4, "<LayerRef name=\"DRILL_TOP_BOTTOM\"/>");
+  for (const IpcSpan& span : document.spans) out.line(4, "<LayerRef name=\"{}\"/>", {document.drill_name(span)});
   if (!document.parts.empty()) out.line(4, "<BomRef name=\"{}_BOM\"/>", {design});
   out.line(4, "<DictionaryStandard units=\"MILLIMETER\">");
   out.append(document.shapes.entries());
@@ -227,7 +236,8 @@ void name_packages(const BoardModel& board, std::vector<IpcPart>& parts, IpcName
 }  // namespace
 
 IpcDocument::IpcDocument(const CheckInput& input)
-    : board(*engine_board(input)), layers(copper_layer_names(board, engine_stack(input))) {
+    : board(*engine_board(input)), layers(copper_layer_names(board, engine_stack(input))), spans{whole_board()} {
+  for (const Via& via : board.vias) spans.insert(span(via));
   const auto pads = pads_by_ref(board);
   for (const Component& component : board.components) {
     if (component.ref <= 0 || pads[static_cast<std::size_t>(component.ref)].empty()) continue;
@@ -239,8 +249,18 @@ IpcDocument::IpcDocument(const CheckInput& input)
     parts.push_back(std::move(part));
   }
   name_packages(board, parts, packages);
-  counts.layers = static_cast<std::int64_t>(layers.size() + 1);
+  counts.layers = static_cast<std::int64_t>(layers.size() + spans.size());
   counts.components = static_cast<std::int64_t>(parts.size());
+}
+
+IpcSpan IpcDocument::span(const Via& via) const {
+  std::vector<std::size_t> found;
+  for (const std::string& name : text_list((*via.json)["layers"]).value_or(std::vector<std::string>())) {
+    const auto layer = std::ranges::find(layers, name);
+    if (layer != layers.end()) found.push_back(static_cast<std::size_t>(layer - layers.begin()));
+  }
+  if (found.size() != 2) return whole_board();
+  return {std::min(found[0], found[1]), std::max(found[0], found[1])};
 }
 
 const std::string& IpcDocument::part_name(const Component& component) {
@@ -255,7 +275,8 @@ const std::string& IpcDocument::part_name(const Component& component) {
 const std::string& IpcDocument::padstack(const Via& via) {
   const std::string size = ipc_number_text(via.size), drill = ipc_number_text(via.drill);
   const std::string inner = json_text((*via.json)["innerSizes"]);
-  return padstacks.of(size + " " + drill + " " + inner, replace_all("VIA_" + size + "_" + drill, ".", "_"));
+  return padstacks.of(size + " " + drill + " " + inner + " " + drill_name(span(via)),
+                      replace_all("VIA_" + size + "_" + drill, ".", "_"));
 }
 
 Json engine_export_ipc2581(const CheckInput& input) {

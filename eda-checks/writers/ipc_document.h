@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,9 +24,18 @@ struct IpcPart {
   bool through = false;  // some pad is drilled
 };
 
+/// A hole's first and last copper layer. In order, the span through the whole board comes first.
+struct IpcSpan {
+  std::size_t first, last;
+
+  bool operator==(const IpcSpan&) const = default;
+  bool operator<(const IpcSpan& other) const { return first != other.first ? first < other.first : last > other.last; }
+};
+
 struct IpcDocument {
   const BoardModel& board;
   std::vector<std::string> layers;  // the board's copper layers, top first
+  std::set<IpcSpan> spans;          // of the holes: each is drilled by itself
   std::vector<IpcPart> parts;       // in board order
   IpcNames refs, packages, part_names, nets, padstacks;
   IpcShapes shapes;
@@ -34,6 +44,11 @@ struct IpcDocument {
   explicit IpcDocument(const CheckInput& input);
 
   std::string layer_name(std::size_t layer) const { return ipc_layer_name(layers.size(), layer); }
+  std::string drill_name(IpcSpan span) const {
+    return "DRILL_" + layer_name(span.first) + "_" + layer_name(span.last);
+  }
+  IpcSpan whole_board() const { return {0, layers.size() - 1}; }
+  IpcSpan span(const Via& via) const;
   const std::string& part_name(const Component& component);
   const std::string& padstack(const Via& via);
   const std::string& shape(const Pad& pad) { return shapes.ref(pad.round, pad.size_x, pad.size_y); }

@@ -59,7 +59,7 @@ class LayerWriter {
 
   void add_vias() {
     for (const Via& via : board_.vias) {
-      const auto [first, last] = span(via);
+      const auto [first, last] = document_.span(via);
       if (layer_ < first || layer_ > last) continue;
       XmlLines& out = sets_.of(board_.net(via), FeatureKind::via);
       out.line(12, "<Pad padstackDefRef=\"{}\">", {document_.padstack(via)});
@@ -117,17 +117,6 @@ class LayerWriter {
   void write(XmlLines& out) const { sets_.write(document_, document_.layer_name(layer_), out); }
 
  private:
-  /// The first and the last layer with the via's copper.
-  std::pair<std::size_t, std::size_t> span(const Via& via) const {
-    std::vector<std::size_t> found;
-    for (const std::string& name : text_list((*via.json)["layers"]).value_or(std::vector<std::string>())) {
-      const auto layer = std::find(document_.layers.begin(), document_.layers.end(), name);
-      if (layer != document_.layers.end()) found.push_back(static_cast<std::size_t>(layer - document_.layers.begin()));
-    }
-    if (found.size() != 2) return {0, document_.layers.size() - 1};
-    return std::minmax(found[0], found[1]);
-  }
-
   void add_pad(const Pad& pad) {
     XmlLines& out = sets_.of(board_.net(pad), FeatureKind::pad);
     out.line(12, "<Pad>");
@@ -185,22 +174,24 @@ struct Hole {
   const char* plating;
 };
 
-/// By net, in byte order.
-std::map<std::string_view, std::vector<Hole>> drilled_holes(const BoardModel& board) {
-  std::map<std::string_view, std::vector<Hole>> holes;
+/// By span, and by net in byte order.
+std::map<IpcSpan, std::map<std::string_view, std::vector<Hole>>> drilled_holes(const IpcDocument& document) {
+  const BoardModel& board = document.board;
+  std::map<IpcSpan, std::map<std::string_view, std::vector<Hole>>> holes;
+  auto& through = holes[document.whole_board()];
   for (const Pad& pad : board.pads) {
     if (!(pad.drill > 0)) continue;
     const bool has_ring = pad.drill + 1e-6 < std::min(pad.size_x, pad.size_y);
-    holes[board.net(pad)].push_back({hole_center(pad), pad.drill, has_ring ? "PLATED" : "NONPLATED"});
+    through[board.net(pad)].push_back({hole_center(pad), pad.drill, has_ring ? "PLATED" : "NONPLATED"});
   }
-  for (const Pad& hole : board.part_holes) holes[""].push_back({hole.at, hole.drill, "NONPLATED"});
-  for (const Via& via : board.vias) holes[board.net(via)].push_back({via.at, via.drill, "VIA"});
+  for (const Pad& hole : board.part_holes) through[""].push_back({hole.at, hole.drill, "NONPLATED"});
+  for (const Via& via : board.vias) holes[document.span(via)][board.net(via)].push_back({via.at, via.drill, "VIA"});
   return holes;
 }
 
-void write_drills(IpcDocument& document, XmlLines& out) {
-  const auto holes = drilled_holes(document.board);
-  out.line(8, "<LayerFeature layerRef=\"DRILL_TOP_BOTTOM\">");
+void write_drills(IpcDocument& document, IpcSpan span, const std::map<std::string_view, std::vector<Hole>>& holes,
+                  XmlLines& out) {
+  out.line(8, "<LayerFeature layerRef=\"{}\">", {document.drill_name(span)});
   for (const auto& [net, holes_of_net] : holes) {
     out.line(10, "<Set{}>", {net.empty() ? "" : " net=\"" + document.nets.of(net) + "\""});
     for (const Hole& hole : holes_of_net)
@@ -229,7 +220,7 @@ XmlLines ipc_layer_features(IpcDocument& document, const Json::Array& pours) {
     writer.add_drawn_copper();
     writer.write(out);
   }
-  write_drills(document, out);
+  for (const auto& [span, holes] : drilled_holes(document)) write_drills(document, span, holes, out);
   return out;
 }
 

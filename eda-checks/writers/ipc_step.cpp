@@ -31,7 +31,8 @@ void write_padstacks(IpcDocument& document, XmlLines& out) {
              "<PadstackHoleDef name=\"H{}\" diameter=\"{}\" platingStatus=\"VIA\" plusTol=\"0\" minusTol=\"0\" "
              "x=\"0\" y=\"0\"/>",
              {name, ipc_number_text(via.drill)});
-    for (std::size_t layer = 0; layer < document.layers.size(); ++layer) {
+    const auto [first, last] = document.span(via);
+    for (std::size_t layer = first; layer <= last; ++layer) {
       out.line(10, "<PadstackPadDef layerRef=\"{}\" padUse=\"REGULAR\">", {document.layer_name(layer)});
       write_location(out, 12, {});
       out.line(12, "<StandardPrimitiveRef id=\"{}\"/>", {document.shape(via_on_layer(via, document.layers[layer]))});

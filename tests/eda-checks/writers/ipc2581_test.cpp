@@ -48,6 +48,17 @@ TEST(export_ipc2581, InnerLayersHaveRingsOfTheirOwn) {
   EXPECT_NE(text.find("<PadStackDef "), text.rfind("<PadStackDef ")) << "one for each kind of via";
 }
 
+TEST(export_ipc2581, BlindViasAreDrilledByThemselves) {
+  const std::string text = document(R"({'tracks': [{'layer': 'In1.Cu'}],
+    'vias': [{'position': {'x': 7, 'y': 6}, 'size': 0.6, 'drill': 0.3, 'layers': ['F.Cu', 'B.Cu']},
+             {'position': {'x': 8, 'y': 6}, 'size': 0.6, 'drill': 0.3, 'layers': ['F.Cu', 'In1.Cu']}]})");
+  EXPECT_TRUE(contains(text, R"(<Span fromLayer="TOP" toLayer="INNER1"/>)")) << text;
+  EXPECT_EQ(between(text, "<LayerFeature layerRef=\"DRILL_TOP_INNER1\">", "</LayerFeature>"),
+            "<LayerFeature layerRef='DRILL_TOP_INNER1'>\n<Set>\n"
+            "<Hole name='H2' diameter='0.3' platingStatus='VIA' plusTol='0' minusTol='0' x='8' y='6'/>\n"
+            "</Set>\n</LayerFeature>\n");
+}
+
 TEST(export_ipc2581, WritesTheStep) {
   const std::string text = document(kBoard);
   EXPECT_EQ(between(text, "<Profile>", "</Profile>"), R"(<Profile>
