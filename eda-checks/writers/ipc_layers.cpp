@@ -172,6 +172,7 @@ struct Hole {
   Point at;
   double drill;
   const char* plating;
+  Ring slot = {};  // what is milled round the hole, if anything
 };
 
 /// By span, and by net in byte order.
@@ -182,11 +183,23 @@ std::map<IpcSpan, std::map<std::string_view, std::vector<Hole>>> drilled_holes(c
   for (const Pad& pad : board.pads) {
     if (!(pad.drill > 0)) continue;
     const bool has_ring = pad.drill + 1e-6 < std::min(pad.size_x, pad.size_y);
-    through[board.net(pad)].push_back({hole_center(pad), pad.drill, has_ring ? "PLATED" : "NONPLATED"});
+    through[board.net(pad)].push_back(
+        {hole_center(pad), pad.drill, has_ring ? "PLATED" : "NONPLATED", json_point_list((*pad.json)["slot"])});
   }
   for (const Pad& hole : board.part_holes) through[""].push_back({hole.at, hole.drill, "NONPLATED"});
   for (const Via& via : board.vias) holes[document.span(via)][board.net(via)].push_back({via.at, via.drill, "VIA"});
   return holes;
+}
+
+void write_slot(const Hole& hole, std::int64_t number, XmlLines& out) {
+  out.line(12, "<SlotCavity name=\"S{}\" platingStatus=\"{}\" plusTol=\"0\" minusTol=\"0\">",
+           {std::to_string(number), hole.plating});
+  out.line(14, "<Location x=\"0\" y=\"0\"/>");
+  out.line(14, "<Outline>");
+  out.polygon(16, "Polygon", hole.slot);
+  out.line(16, "<LineDesc lineEnd=\"ROUND\" lineWidth=\"0\"/>");
+  out.line(14, "</Outline>");
+  out.line(12, "</SlotCavity>");
 }
 
 void write_drills(IpcDocument& document, IpcSpan span, const std::map<std::string_view, std::vector<Hole>>& holes,
@@ -194,12 +207,14 @@ void write_drills(IpcDocument& document, IpcSpan span, const std::map<std::strin
   out.line(8, "<LayerFeature layerRef=\"{}\">", {document.drill_name(span)});
   for (const auto& [net, holes_of_net] : holes) {
     out.line(10, "<Set{}>", {net.empty() ? "" : " net=\"" + document.nets.of(net) + "\""});
-    for (const Hole& hole : holes_of_net)
+    for (const Hole& hole : holes_of_net) {
       out.line(12,
                "<Hole name=\"H{}\" diameter=\"{}\" platingStatus=\"{}\" plusTol=\"0\" minusTol=\"0\" x=\"{}\" "
                "y=\"{}\"/>",
                {std::to_string(++document.counts.holes), ipc_number_text(hole.drill), hole.plating,
                 ipc_number_text(hole.at.x), ipc_number_text(hole.at.y)});
+      if (hole.slot.size() > 2) write_slot(hole, document.counts.holes, out);
+    }
     out.line(10, "</Set>");
   }
   if (holes.empty()) out.line(10, "<Set/>");

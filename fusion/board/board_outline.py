@@ -62,14 +62,19 @@ def read_outline(board, parts):
     }
 
 
+def closed_rings(shapes, placement, layer):
+    """The points of each closed line that is drawn on the layer."""
+    return [_points(loop) for loop in loops_of(without_repeats(_edges(shapes, placement, layer)))[0]]
+
+
 def _points(loop):
     return [point for edge in loop for point in edge.points()]
 
 
-def _edges(shapes, placement):
+def _edges(shapes, placement, layer=_DIMENSION_LAYER):
     edges = []
     for shape in shapes:
-        if shape.get("layer") != _DIMENSION_LAYER:
+        if shape.get("layer") != layer:
             continue
         if shape.tag == "wire":
             start = placement.point((number(shape, "x1"), number(shape, "y1")))

@@ -15,7 +15,11 @@ from board_geometry import (
     rounded,
     rounded_point,
 )
+from board_outline import closed_rings
 from eagle_form import TOP, copper_names, is_copper, layer_at_place, place_of_layer
+
+
+_MILLING_LAYER = "46"
 
 
 @dataclass(frozen=True)
@@ -104,6 +108,10 @@ class PadReader:
         its own, on the net of the pad that it touches: (shape, layer, net).
         """
         pads = [pad for shape in part.package for pad in self._pad_of(part, shape)]
+        for ring in closed_rings(part.package, part.placement, _MILLING_LAYER):
+            for pad in pads:
+                if pad["drill"] and contains(ring, pad.get("holeAt", pad["at"])):
+                    pad["slot"] = [rounded_point(p) for p in ring]
         drawn = []
         for shape in part.package:
             layer = self._rules.copper_layer(part.layer(shape))

@@ -46,6 +46,17 @@ class Pads(unittest.TestCase):
                 self.assertEqual([pad["x"], pad["y"]], at)
                 self.assertEqual((pad["rotation"], pad["layer"]), (rotation, layer))
 
+    def test_have_the_slot_that_is_milled_round_their_hole(self):
+        corners = ((0, 1), (4, 1), (4, 3), (0, 3), (0, 1))
+        slot = "".join(
+            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="46"/>'
+            for (x1, y1), (x2, y2) in zip(corners, corners[1:])
+        )
+        pads = [f'<pad name="{x}" x="{x}" y="2" drill="1" diameter="5"/>' for x in (2, 9)]
+        found = board(package="".join(pads) + slot, element='x="10" y="5" rot="R90"')["board"]["pads"]
+        self.assertEqual(sorted(found[0]["slot"]), [[7, 5], [7, 9], [9, 5], [9, 9]])
+        self.assertNotIn("slot", found[1])
+
     def test_have_the_copper_that_the_rules_give_them(self):
         rules = '<param name="rvPadTop" value="0.25"/><param name="rlMinPadTop" value="10mil"/>'
         cases = {

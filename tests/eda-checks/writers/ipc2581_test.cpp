@@ -59,6 +59,28 @@ TEST(export_ipc2581, BlindViasAreDrilledByThemselves) {
             "</Set>\n</LayerFeature>\n");
 }
 
+TEST(export_ipc2581, MillsTheSlotsOfPads) {
+  const std::string text =
+      document(R"({'pads': [{'ref': 'J1', 'name': 'SH', 'layer': '*.Cu', 'x': 5, 'y': 2, 'sizeX': 3, 'sizeY': 3,
+    'drill': 0.6, 'slot': [[4, 1.7], [6, 1.7], [6, 2.3], [4, 2.3]]}]})");
+  EXPECT_EQ(
+      between(text, "<SlotCavity name=\"S1\" platingStatus=\"PLATED\" plusTol=\"0\" minusTol=\"0\">", "</SlotCavity>"),
+      R"(<SlotCavity name='S1' platingStatus='PLATED' plusTol='0' minusTol='0'>
+<Location x='0' y='0'/>
+<Outline>
+<Polygon>
+<PolyBegin x='4' y='1.7'/>
+<PolyStepSegment x='6' y='1.7'/>
+<PolyStepSegment x='6' y='2.3'/>
+<PolyStepSegment x='4' y='2.3'/>
+<PolyStepSegment x='4' y='1.7'/>
+</Polygon>
+<LineDesc lineEnd='ROUND' lineWidth='0'/>
+</Outline>
+</SlotCavity>
+)");
+}
+
 TEST(export_ipc2581, WritesTheStep) {
   const std::string text = document(kBoard);
   EXPECT_EQ(between(text, "<Profile>", "</Profile>"), R"(<Profile>
