@@ -125,6 +125,17 @@ Json write_gerbers(HandlerContext& context, const Json& args, const std::string&
   return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
 }
 
+/// What the copper leaves open, once the CAM job has poured the planes.
+void check_connections(HandlerContext& context, const Json& args, Issues& issues) {
+  const Json board = live_module_call(context, "routing_state", args);
+  if (board["success"].is_false()) issues.add("routing_state", board["error"]);
+  if (board["unconnected"].as_int() == 0) return;
+  std::vector<std::string> nets;
+  for (const Json& split : board["splitNets"].items()) nets.push_back(split["net"].as_text());
+  issues.add("routing_state", fill("{} connection(s) are still to be routed, of the nets {}",
+                                   {json_text(board["unconnected"]), join(nets, ", ")}));
+}
+
 /// The paths of the bill of materials and of the placement file.
 Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
   Json files = Json::array();
@@ -201,6 +212,7 @@ Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
   Issues issues;
   const Json fab = check_limits(context, args, issues);
   const Json gerbers = write_gerbers(context, args, folder, issues);
+  if (!gerbers["path"].is_null()) check_connections(context, args, issues);
   const Json files = write_assembly_files(context, args, folder, issues);
   const Json assembly = check_assembly(context, args, issues);
   const Json stack = live_module_call(context, "layer_stack", args);

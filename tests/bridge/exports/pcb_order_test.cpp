@@ -8,8 +8,20 @@
 
 namespace {
 
+/// The board without the nets that nobody routed.
+std::string routed_board() {
+  std::string board = design_board();
+  for (const char* net : {"VCC", "GND", "SIG", "D_P", "D_N"}) {
+    const std::size_t start = board.find("<signal name=\"" + std::string(net));
+    board.erase(start, board.find("</signal>", start) + 9 - start);
+  }
+  return board;
+}
+
 class PcbOrder : public OpenDesign {
  protected:
+  PcbOrder() { open("amp.brd", routed_board()); }
+
   std::set<std::string> files() const {
     std::set<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder))
@@ -59,8 +71,17 @@ TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
   EXPECT_EQ(answer["bomFiles"].size(), 3u);
 }
 
+TEST_F(PcbOrder, IsNotReadyWhileConnectionsAreOpen) {
+  open("amp.brd", design_board());
+  const Json answer = order(R"({"lcscMissing": []})");
+  EXPECT_TRUE(answer["ready"].is_false());
+  ASSERT_EQ(answer["issues"].size(), 1u) << answer;
+  EXPECT_EQ(answer["issues"][0]["what"],
+            Json("5 connection(s) are still to be routed, of the nets D_N, D_P, GND, SIG, VCC"));
+}
+
 TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {
-  open("bare.brd", replace_all(design_board(), R"(<param name="mt)", R"(<param name="no)"));
+  open("bare.brd", replace_all(routed_board(), R"(<param name="mt)", R"(<param name="no)"));
   const Json args = *parse_json(R"({"expectDocument": "bare", "lcscMissing": []})");
   const Json unknown = program.run("jlcpcb_order", args);
   EXPECT_TRUE(unknown["orderForm"]["outerCopperOz"].is_null() && unknown["ready"].is_false()) << unknown;
@@ -76,7 +97,7 @@ TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {
 TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
   HandlerContext context = program.context();
   context.send_addin_commands_with([&](std::string_view command, const Json& args) {
-    if (command == "export_gerbers") open("other.brd", replace_all(design_board(), "U1", "U9"));
+    if (command == "export_gerbers") open("other.brd", replace_all(routed_board(), "U1", "U9"));
     return program.context().addin(command, args);
   });
   handle_jlcpcb_order(Json::object({{"expectDocument", "amp"}, {"outputDir", path_text(folder)}}), context);
