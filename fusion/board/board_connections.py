@@ -25,22 +25,23 @@ def pad_groups(model, zones):
         if piece.net:
             copper[piece.net].append(piece)
     # The pads come first in the copper, in the model's order.
-    keys = defaultdict(list)
+    pads = defaultdict(list)
     for pad in model["pads"]:
         if pad["net"]:
-            keys[pad["net"]].append(pad["key"])
+            pads[pad["net"]].append(pad)
     groups = {}
-    for net, pad_keys in keys.items():
+    for net, of_net in pads.items():
         joined = defaultdict(list)
-        for key, piece in zip(pad_keys, _joined(copper[net])):
-            joined[piece].append(key)
+        for pad, piece in zip(of_net, _joined(copper[net], [pad.get("anyOf") for pad in of_net])):
+            joined[piece].append(pad["key"])
         groups[net] = list(joined.values())
     return groups
 
 
-def _joined(copper):
-    """For each piece the number of the group that it belongs to."""
+def _joined(copper, tags):
+    """For each piece the number of the group that it belongs to. The first ones are joined where they share a tag."""
     group = list(range(len(copper)))
+    group[:len(tags)] = [tags.index(tag) if tag else i for i, tag in enumerate(tags)]
 
     def root(i):
         while group[i] != i:

@@ -22,6 +22,8 @@ def board_model(board):
         pads += pads_of_part
         for shape, layer, net in drawn:
             copper.add(shape, layer, net, "copper", part.placement)
+    for pad, tag in _alternatives(board, pads):
+        pad["anyOf"] = tag
     holes = hole_records(board, parts)
     model = {
         "units": "mm",
@@ -66,6 +68,15 @@ def _nets_of_pads(board):
         for signal in board.findall("signals/signal")
         for contact in signal.findall("contactref")
     }
+
+
+def _alternatives(board, pads):
+    """Pads of one pin, of which any is enough to route, each with what they share."""
+    found = {
+        (contact.get("element"), contact.get("pad")): f"{contact.get('element')}.{contact.get('routetag', '')}"
+        for contact in board.findall("signals/signal/contactref[@route='any']")
+    }
+    return [(pad, found[pad["ref"], pad["name"]]) for pad in pads if (pad["ref"], pad["name"]) in found]
 
 
 class _Copper:

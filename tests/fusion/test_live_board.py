@@ -83,6 +83,15 @@ class Reads(BoardTest):
         self.assertEqual(power["nets"], ["GND"])
         self.assertIn('<element name="R3"', self.read("board_source")["source"])
 
+    def test_of_pads_that_are_one_pin_any_is_enough(self):
+        two = '<contactref element="R3" pad="{}" route="any" routetag="{}"/>'
+        for tags, unconnected in ((("0", "0"), 2), (("0", "1"), 3)):
+            with self.subTest(tags):
+                pads = "".join(two.format(pad, tag) for pad, tag in zip("12", tags))
+                board = BOARD.replace('<contactref element="R3" pad="1"/>', pads)
+                self.open("amp.brd", board.replace('<contactref element="R3" pad="2"/>', ""))
+                self.assertEqual(self.read("routing_state")["unconnected"], unconnected)
+
 
 class BillOfMaterials(BoardTest):
     def test_one_line_a_part_number(self):
