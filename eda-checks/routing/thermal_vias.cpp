@@ -114,7 +114,7 @@ bool clear_of_existing_vias(const BoardModel& board, Point p, double size) {
 /// Pads have holes too: a wired pad its own, a thermal pad those of its package.
 bool clear_of_pad_holes(const BoardModel& board, Point p, double drill) {
   return std::none_of(board.pads.begin(), board.pads.end(), [&](const Pad& pad) {
-    return pad.drill > 0 && distance(pad.at, p) < (pad.drill + drill) / 2 + kHoleWallMm - kGapTolerance;
+    return pad.drill > 0 && distance(hole_center(pad), p) < (pad.drill + drill) / 2 + kHoleWallMm - kGapTolerance;
   });
 }
 

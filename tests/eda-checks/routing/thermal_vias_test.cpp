@@ -37,6 +37,8 @@ const ThermalCase kThermal[] = {
      "20}}]",
      "10.55 9.45, 10.55 10.55"},
     {"clear of the pad's own hole", ", 'pitchMm': 1.1", "4", ", 'drill': 1", "", kWithoutTheMiddle},
+    {"which may not be in its middle", ", 'pitchMm': 1.1", "4", ", 'drill': 1, 'holeAt': [11.1, 10]", "",
+     "8.9 8.9, 8.9 10.0, 8.9 11.1, 10.0 8.9, 10.0 10.0, 10.0 11.1, 11.1 8.9, 11.1 11.1"},
     {"copper everywhere below", "", "3", "",
      ", 'tracks': [{'net': 'A', 'layer': 'B.Cu', 'width': 3, 'start': {'x': 10, 'y': 0}, 'end': {'x': 10, 'y': 20}}]",
      "no_room"},
