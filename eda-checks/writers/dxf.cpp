@@ -205,8 +205,13 @@ std::optional<DrawnLayer> find_layer(const BoardModel& board, const std::string&
 }
 
 void draw_lines(DxfLayerWriter& out, const BoardModel& board, const DrawnLayer& layer) {
-  for (const Track& track : board.tracks)
-    if (layer.holds(track)) out.dxf_polyline({{track.start}, {track.end}}, false, track.width);
+  for (const Track& track : board.tracks) {
+    if (!layer.holds(track)) continue;
+    if (distance(track.start, track.end) > 0)
+      out.dxf_polyline({{track.start}, {track.end}}, false, track.width);
+    else  // a dot, such as a fiducial mark; a polyline without length shows nothing
+      out.dxf_circle(track.start, track.width / 2);
+  }
   for (const Arc& arc : board.arcs) {
     if (!layer.holds(arc)) continue;
     const double turn = std::fmod(arc.end_angle - arc.start_angle, 360);

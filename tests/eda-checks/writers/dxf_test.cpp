@@ -60,7 +60,8 @@ TEST(export_dxf, DrawsOnlyWhatTheOutlineHas) {
 
 TEST(export_dxf, DrawsCopper) {
   const char* board = R"({
-    'tracks': [{'layer': 'In1.Cu', 'width': 0.2, 'start': {'x': 1, 'y': 1}, 'end': {'x': 2, 'y': 1}}, {'layer': 'F.Cu'}],
+    'tracks': [{'layer': 'In1.Cu', 'width': 0.2, 'start': {'x': 1, 'y': 1}, 'end': {'x': 2, 'y': 1}}, {'layer': 'F.Cu'},
+               {'layer': 'In1.Cu', 'width': 1, 'start': {'x': 3, 'y': 3}, 'end': {'x': 3, 'y': 3}}],
     'arcs': [{'layer': 'In1.Cu', 'width': 0.3, 'center': {'x': 0, 'y': 0}, 'radius': 1, 'startAngle': 0, 'endAngle': 90},
              {'layer': 'In1.Cu', 'width': 0.3, 'center': {'x': 0, 'y': 0}, 'radius': 1, 'startAngle': 0, 'endAngle': 360}],
     'pads': [{'layer': '*.Cu', 'x': 5, 'y': 5, 'sizeX': 1, 'sizeY': 2, 'shape': 'round', 'rotation': 90},
@@ -68,6 +69,7 @@ TEST(export_dxf, DrawsCopper) {
     'vias': [{'position': {'x': 7, 'y': 7}, 'size': 1, 'layers': ['F.Cu', 'In2.Cu']}, {'position': {'x': 8, 'y': 8}, 'size': 1, 'layers': ['In2.Cu', 'B.Cu']}]})";
   EXPECT_EQ(entities(dxf(board, "{'layers': ['In1.Cu']}")), R"(
 POLYLINE 0.200, (1.000 1.000), (2.000 1.000)
+CIRCLE (3.000 3.000) 0.500
 POLYLINE 0.300, (1.000 0.000) bulge 0.414, (0.000 1.000)
 POLYLINE 0.300, (1.000 0.000) bulge 1.000, (-1.000 0.000) bulge 1.000, (1.000 -0.000)
 POLYLINE closed 0.000, (5.500 5.500), (4.500 5.500) bulge 1.000, (4.500 4.500), (5.500 4.500) bulge 1.000
