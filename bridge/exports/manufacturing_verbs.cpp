@@ -146,12 +146,7 @@ class ManufacturingSet {
   }
 
   Json export_format(const std::string& format) {
-    if (format == "ipc2581") {
-      // The writer takes the pours as they are, and they may be older than the last via.
-      const Json poured = live_module_call(context_, "pour_for_export", Json::object({{"expectDocument", document_}}));
-      if (!poured["success"].is_true()) return poured;
-      return handle_board_writer_export("export_ipc2581", request_for(format), context_);
-    }
+    if (format == "ipc2581") return handle_board_writer_export("export_ipc2581", request_for(format), context_);
     if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");

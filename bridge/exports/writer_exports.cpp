@@ -53,12 +53,18 @@ WrittenText write_text(HandlerContext& context, const Json& args, const std::str
   return {path, std::move(result)};
 }
 
+/// The pours as they would be made now: stored ones are shorted by the vias placed since.
+Json fresh_pours(HandlerContext& context, const Json& args) {
+  const Json poured = live_module_call(context, "pour_for_export", args);
+  return poured["success"].is_true() ? live_module_call(context, "pour_state", args) : poured;
+}
+
 Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board) {
   const std::string document = document_name(board);
   const Json title = args["title"].is_null() ? Json(document) : args["title"];
   const Json input = Json::object({{"board", board},
                                    {"stack", live_module_call(context, "layer_stack", args)},
-                                   {"pours", live_module_call(context, "pour_state", args)},
+                                   {"pours", fresh_pours(context, args)},
                                    {"args", args_with(args, {{"title", title}})}});
   // The writer would go on without them: a board without its planes, of the usual thickness.
   for (const std::string_view reading : {"stack", "pours"})
@@ -125,7 +131,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   const DxfLayers layers(args);
   Json files = Json::array(), notes = Json::array(), engine_result;
   if (!layers.engine.empty()) {
-    const Json pours = live_module_call(context, "pour_state", args);
+    const Json pours = fresh_pours(context, args);
     if (pours["success"].is_false()) return pours;  // the writer would go on: copper without its planes
     engine_result = run_engine(
         "export_dxf",

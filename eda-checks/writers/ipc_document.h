@@ -44,9 +44,7 @@ struct IpcDocument {
   explicit IpcDocument(const CheckInput& input);
 
   std::string layer_name(std::size_t layer) const { return ipc_layer_name(layers.size(), layer); }
-  std::string drill_name(IpcSpan span) const {
-    return "DRILL_" + layer_name(span.first) + "_" + layer_name(span.last);
-  }
+  std::string drill_name(IpcSpan span) const { return "DRILL_" + layer_name(span.first) + "_" + layer_name(span.last); }
   IpcSpan whole_board() const { return {0, layers.size() - 1}; }
   IpcSpan span(const Via& via) const;
   const std::string& part_name(const Component& component);

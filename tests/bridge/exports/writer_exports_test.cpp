@@ -88,9 +88,15 @@ TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {
   }
   EXPECT_FALSE(export_with("export_ipc2581").contains("warning"));
 
-  open("plane.brd", replace_all(design_board(), R"(<signal name="GND">)",
-                                R"(<signal name="GND"><polygon width="0.2" layer="16"><vertex x="1" y="1"/>)"
-                                R"(<vertex x="39" y="1"/><vertex x="39" y="29"/></polygon>)"));
-  const Json unpoured = program.run("export_ipc2581", Json::object({{"expectDocument", "plane"}}));
-  EXPECT_TRUE(unpoured["warning"].as_text().starts_with("1 pour(s)")) << unpoured;
+  const auto export_plane = [&](const std::string& layer) {
+    open("plane.brd",
+         replace_all(design_board(), R"(<signal name="GND">)",
+                     R"(<signal name="GND"><polygon width="0.2" layer=")" + layer +
+                         R"("><vertex x="1" y="1"/><vertex x="39" y="1"/><vertex x="39" y="29"/></polygon>)"));
+    return program.run("export_ipc2581", Json::object({{"expectDocument", "plane"}}));
+  };
+  const Json poured = export_plane("1");
+  EXPECT_TRUE(poured["pourIslands"].as_int() > 0 && !poured.contains("warning")) << "it is poured first" << poured;
+  const Json bare = export_plane("16");  // no pad of the net is there
+  EXPECT_TRUE(bare["warning"].as_text().starts_with("1 pour(s)")) << bare;
 }
