@@ -83,12 +83,16 @@ void add_narrowest_arc(const BoardModel& board, Json& measured) {
 
 // ---- the edge
 
-/// A slot whose rim lies in the copper of pads is their plated hole, and no edge of the board.
+/// A slot whose rim lies in the copper of pads, or in what is drawn round them, is their plated hole, and no edge of
+/// the board.
 bool is_plated_slot(const BoardModel& board, const Ring& cutout) {
   return std::ranges::all_of(cutout, [&](Point p) {
-    return std::ranges::any_of(board.pads, [&](const Pad& pad) {
-      return pad.ref > 0 && probe_segment_distance(pad_copper_shape(pad), p, p) <= kGapTolerance;
-    });
+    const auto holds = [&](const CopperShape& copper) { return probe_segment_distance(copper, p, p) <= kGapTolerance; };
+    return std::ranges::any_of(board.pads,
+                               [&](const Pad& pad) { return pad.ref > 0 && holds(pad_copper_shape(pad)); }) ||
+           std::ranges::any_of(board.polygons, [&](const Polygon& area) {
+             return !is_pour(area) && holds(CopperShape::polygon(area.points));
+           });
   });
 }
 

@@ -94,18 +94,23 @@ const std::string& IpcNames::of(std::string_view key, std::string_view wish) {
   return names_.emplace(key, std::move(name)).first->second;
 }
 
-const std::string& IpcShapes::ref(bool round, double width, double height) {
-  const std::string w = ipc_number_text(width), h = ipc_number_text(height);
+const std::string& IpcShapes::ref(bool round, double width, double height, double corner) {
+  const std::string w = ipc_number_text(width), h = ipc_number_text(height), r = ipc_number_text(corner);
+  const bool rounded = !round && corner > 0;
   const bool circle = round && std::abs(width - height) < 1e-6;
   const std::string size = circle ? w : w + "x" + h;
-  std::string id = (circle ? "CIRCLE_" : round ? "OVAL_" : "RECT_") + size;
+  std::string id = (circle ? "CIRCLE_" : round ? "OVAL_" : "RECT_") + size + (rounded ? "_R" + r : "");
   std::replace(id.begin(), id.end(), '.', '_');
   std::replace(id.begin(), id.end(), '-', 'm');
   const auto [entry, is_new] = ids_.insert(std::move(id));
   if (is_new) {
-    const std::string shape = circle  ? fill("<Circle diameter=\"{}\"/>", {w})
-                              : round ? fill("<Oval width=\"{}\" height=\"{}\"/>", {w, h})
-                                      : fill("<RectCenter width=\"{}\" height=\"{}\"/>", {w, h});
+    constexpr std::string_view kRounded =
+        "<RectRound width=\"{}\" height=\"{}\" radius=\"{}\" upperRight=\"true\" upperLeft=\"true\" "
+        "lowerLeft=\"true\" lowerRight=\"true\"/>";
+    const std::string shape = circle    ? fill("<Circle diameter=\"{}\"/>", {w})
+                              : round   ? fill("<Oval width=\"{}\" height=\"{}\"/>", {w, h})
+                              : rounded ? fill(kRounded, {w, h, r})
+                                        : fill("<RectCenter width=\"{}\" height=\"{}\"/>", {w, h});
     entries_.line(6, "<EntryStandard id=\"{}\">{}</EntryStandard>", {*entry, shape});
   }
   return *entry;

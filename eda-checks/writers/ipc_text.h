@@ -54,8 +54,8 @@ class IpcNames {
 /// The shapes of pads, which the document holds once each.
 class IpcShapes {
  public:
-  /// The id of a pad's shape; `round` with unequal sizes is an oval.
-  const std::string& ref(bool round, double width, double height);
+  /// The id of a pad's shape; `round` with unequal sizes is an oval, and `corner` the radius of a rectangle's corners.
+  const std::string& ref(bool round, double width, double height, double corner = 0);
   /// Their `EntryStandard` lines, in the order of first use.
   const XmlLines& entries() const { return entries_; }
 

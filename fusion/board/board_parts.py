@@ -104,7 +104,7 @@ class PadReader:
     def pads(self, part):
         """The pads of a part, and the copper that its package draws beyond them.
 
-        An area that covers a pad is that pad's real shape. The rest is copper of
+        An area that covers a surface pad is that pad's real shape. The rest is copper of
         its own, on the net of the pad that it touches: (shape, layer, net).
         """
         pads = [pad for shape in part.package for pad in self._pad_of(part, shape)]
@@ -121,7 +121,9 @@ class PadReader:
             if len(points) < 2:
                 continue
             touching = [pad for pad in pads if pad["layer"] in ("*.Cu", layer) and _touches(pad, points)]
-            covered = [pad for pad in touching if all(contains(points, corner) for corner in _corners(pad))]
+            # A pad that goes through the board has the area on this layer only.
+            surface = [pad for pad in touching if pad["layer"] == layer]
+            covered = [pad for pad in surface if all(contains(points, corner) for corner in _corners(pad))]
             for pad in covered:
                 pad.update(copperPoints=[rounded_point(p) for p in points], customShape=True)
             if not covered:

@@ -88,6 +88,13 @@ class Pads(unittest.TestCase):
         self.assertNotIn("copperPoints", smaller["pads"][0])
         self.assertEqual([(p["net"], p["kind"]) for p in smaller["polygons"]], [("A", "copper")])
 
+    def test_that_go_through_have_what_is_drawn_on_one_layer_there_only(self):
+        area = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((-3, -3), (3, -3), (3, 3), (-3, 3)))
+        package = f'<pad name="1" x="0" y="0" drill="1"/><polygon width="0" layer="1">{area}</polygon>'
+        found = board(package=package, signals='<signal name="A"><contactref element="U1" pad="1"/></signal>')["board"]
+        self.assertNotIn("copperPoints", found["pads"][0])
+        self.assertEqual([(p["net"], p["layer"], p["kind"]) for p in found["polygons"]], [("A", "F.Cu", "copper")])
+
     def test_of_no_part_are_mounting_holes(self):
         hole = '<hole x="3" y="3" drill="3.2"/>'
         for arguments in ({"plain": SQUARE + hole}, {"package": hole}):

@@ -161,6 +161,13 @@ TEST(export_ipc2581, PartsThatAreNotFittedAreNotOrdered) {
       "<Characteristics category='ELECTRICAL'>\n");
 }
 
+// Pours come as close to a round corner as the rules allow: a square one would be shorted.
+TEST(export_ipc2581, PadsKeepTheirRoundCorners) {
+  const std::string text =
+      document("{'pads': [{'layer': 'F.Cu', 'sizeX': 2, 'sizeY': 1, 'shape': 'roundrect', 'roundness': 50}]}");
+  EXPECT_TRUE(contains(text, R"(id="RECT_2x1_R0_25"><RectRound width="2" height="1" radius="0.25" )")) << text;
+}
+
 // Parts on the bottom, by turn: all of one footprint, and found again where they stand.
 TEST(export_ipc2581, PartsOfOneFootprintShareItsPackage) {
   const std::string text = document(R"({
