@@ -295,11 +295,14 @@ def pad_shape(pad, frame, diameter, shape="round"):
 
 
 def _teardrop(teardrop, frame):
-    """A guess from the numbers in real files: it is `bl` wide at its base (bx, by), and `tl` at its tip (tx, ty)."""
-    (bx, by), (tx, ty) = at(teardrop, "bx", "by"), at(teardrop, "tx", "ty")
+    """A guess from the numbers in real files: it is `bl` wide at its base (bx, by), and `tl` at its tip (tx, ty).
+
+    In the same files, planes also keep clear of what lies between its middle (vx, vy) and the base.
+    """
+    middle, (bx, by), (tx, ty) = at(teardrop, "vx", "vy"), at(teardrop, "bx", "by"), at(teardrop, "tx", "ty")
     turn = Turn(math.degrees(math.atan2(ty - by, tx - bx)))
     (x1, y1), (x2, y2) = (turn.apply(0, float(teardrop.get(width)) / 2) for width in ("bl", "tl"))
-    corners = [(bx - x1, by - y1), (tx - x2, ty - y2), (tx + x2, ty + y2), (bx + x1, by + y1)]
+    corners = [middle, (bx - x1, by - y1), (tx - x2, ty - y2), (tx + x2, ty + y2), (bx + x1, by + y1)]
     return [_area(corners, 0, frame.layer(teardrop), frame)]
 
 
