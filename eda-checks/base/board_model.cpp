@@ -138,6 +138,8 @@ Box pad_rect_bounds(const Pad& pad) { return turned_rect_bounds(pad.at, pad.size
 
 bool is_through_pad(const Pad& pad) { return (pad.on_top && pad.on_bottom) || pad.drill > 0; }
 
+double corner_radius(const Pad& pad) { return pad.number("roundness") / 100 * std::min(pad.size_x, pad.size_y) / 2; }
+
 Point hole_center(const Pad& pad) {
   const Json& place = (*pad.json)["holeAt"];
   return place.is_array() ? json_xy(place) : pad.at;

@@ -109,6 +109,8 @@ Box pad_rect_bounds(const Pad& pad);
 bool is_through_pad(const Pad& pad);
 /// Where the pad is drilled: not in its middle when the copper is longer to one side.
 Point hole_center(const Pad& pad);
+/// Of a rectangle's corners; 0 where they are square.
+double corner_radius(const Pad& pad);
 /// The copper on that layer: on inner ones it may be a plain ring of a size of its own (`innerSizes`).
 Pad pad_on_layer(const Pad& pad, std::string_view layer);
 Via via_on_layer(const Via& via, std::string_view layer);

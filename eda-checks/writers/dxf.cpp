@@ -228,7 +228,12 @@ void draw_pad(DxfLayerWriter& out, const Pad& pad) {
   const double w = pad.size_x, h = pad.size_y;
   if (pad.round && std::abs(w - h) < 1e-6) return out.dxf_circle(pad.at, w / 2);
   std::vector<Vertex> vertices;
-  if (!pad.round) {
+  if (const double r = corner_radius(pad); !pad.round && r > 0) {
+    constexpr double kQuarter = 0.41421356237309503;  // the bulge of a quarter of a circle
+    const double x = w / 2, y = h / 2;
+    vertices = {{{r - x, -y}}, {{x - r, -y}, kQuarter}, {{x, r - y}},  {{x, y - r}, kQuarter},
+                {{x - r, y}},  {{r - x, y}, kQuarter},  {{-x, y - r}}, {{-x, r - y}, kQuarter}};
+  } else if (!pad.round) {
     vertices = {{{-w / 2, -h / 2}}, {{w / 2, -h / 2}}, {{w / 2, h / 2}}, {{-w / 2, h / 2}}};
   } else {
     const double a = std::abs(w - h) / 2, r = std::min(w, h) / 2;

@@ -1,7 +1,6 @@
 // What the pieces of one IPC-2581 document share while it is written.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <set>
 #include <string>
@@ -50,10 +49,7 @@ struct IpcDocument {
   IpcSpan span(const Via& via) const;
   const std::string& part_name(const Component& component);
   const std::string& padstack(const Via& via);
-  const std::string& shape(const Pad& pad) {
-    const double corner = (*pad.json)["roundness"].as_double() / 100 * std::min(pad.size_x, pad.size_y) / 2;
-    return shapes.ref(pad.round, pad.size_x, pad.size_y, corner);
-  }
+  const std::string& shape(const Pad& pad) { return shapes.ref(pad.round, pad.size_x, pad.size_y, corner_radius(pad)); }
   const std::string& shape(const Via& via) { return shapes.ref(true, via.size, via.size); }
 };
 

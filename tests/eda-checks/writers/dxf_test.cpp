@@ -77,6 +77,14 @@ CIRCLE (5.000 5.000) 1.000
 CIRCLE (7.000 7.000) 0.500)");
 }
 
+TEST(export_dxf, PadsKeepTheirRoundCorners) {
+  const char* pad = "{'pads': [{'layer': 'F.Cu', 'sizeX': 4, 'sizeY': 2, 'shape': 'roundrect', 'roundness': 50}]}";
+  EXPECT_EQ(entities(dxf(pad, "{'layers': ['F.Cu']}")),
+            "\nPOLYLINE closed 0.000, (-1.500 -1.000), (1.500 -1.000) bulge 0.414, (2.000 -0.500), "
+            "(2.000 0.500) bulge 0.414, (1.500 1.000), (-1.500 1.000) bulge 0.414, (-2.000 0.500), "
+            "(-2.000 -0.500) bulge 0.414");
+}
+
 TEST(export_dxf, InnerLayersHaveRingsOfTheirOwn) {
   const char* board = R"({
     'pads': [{'layer': '*.Cu', 'x': 5, 'y': 5, 'holeAt': [4, 5], 'sizeX': 4, 'sizeY': 2, 'innerSizes': {'In1.Cu': 1.2}}],
