@@ -270,8 +270,10 @@ std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::str
   if (Refusal refusal = check_hang(context)) return refusal;
   if (const DialogCheck dialogs = clear_dialogs(context, command); dialogs.cleared || dialogs.refusal)
     return dialogs.refusal;
-  if (const auto evidence = addin_alive_evidence(context, context.host().fusion_pids()))
-    return addin_busy_reply(context, command, *evidence);
+  const auto evidence = addin_alive_evidence(context, context.host().fusion_pids());
+  // Looking for hangs and dialogs takes time, in which the add-in may have come up.
+  if (addin_health_probe(context)) return std::nullopt;
+  if (evidence) return addin_busy_reply(context, command, *evidence);
   if (const auto since = fusion_starting_since(context)) return still_starting(context, command, *since);
   return addin_missing(context);
 }

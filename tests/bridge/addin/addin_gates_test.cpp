@@ -72,6 +72,14 @@ TEST(addin_gates, LeaveAFusionAloneThatIsStartingOrSignedOut) {
   EXPECT_EQ(program.error_code(), "needs_signin");
 }
 
+TEST(addin_gates, RunACommandWhenTheAddinComesUpAfterTheLastLook) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const StartedProgram program(fusion);
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "/health", "kind": "status_500", "times": 5})"));
+  const Json reply = program.ask();
+  EXPECT_TRUE(reply["success"].is_true()) << reply;
+}
+
 TEST(addin_gates, RestartAFusionThatLacksTheAddin) {
   const Simulator desktop(Simulator::Fusion::closed, 60);
   const StartedProgram program(desktop);
