@@ -60,11 +60,12 @@ MainWindows fusion_main_windows(HandlerContext& context) {
   return main;
 }
 
-/// A list that can't be read doesn't show that the window has gone.
+/// A list that can't be read doesn't show that the window has gone. Neither does an agent that sees no window at all,
+/// of any program, as long as Fusion runs.
 bool is_gone(HandlerContext& context, std::int64_t hwnd) {
   const MainWindows now = fusion_main_windows(context);
-  return !now.error && std::none_of(now.windows.begin(), now.windows.end(),
-                                    [&](const MainWindow& window) { return window.hwnd == hwnd; });
+  if (now.error || std::ranges::count(now.windows, hwnd, &MainWindow::hwnd) > 0) return false;
+  return !fusion_still_running(context) || !list_desktop_windows(context).windows.empty();
 }
 
 /// The add-in's `data` with its documents as they are at this moment; null when it doesn't tell.

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <future>
+
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -18,6 +21,9 @@ namespace {
 
 /// Slower than usual: these tests expect answers within a time.
 constexpr double kPunctual = 8;
+
+/// What an agent answers that sees no window at all.
+const Json kNoWindows = Json::object({{"success", true}, {"windows", Json::array()}});
 
 bool runs(const TemporaryProgram& program) { return !program.program()->host->fusion_pids().empty(); }
 
@@ -69,8 +75,7 @@ TEST(fusion_start, KeepsAFusionWhoseWindowsTheAgentDoesNotSee) {
   open_changed_document(desktop, "preamp");
   sleep_secs(200);  // it isn't starting any more
   for (const char* verb : {"desktop_enum_windows", "desktop_list_windows"}) {
-    const Json nothing = *parse_json(R"({"success": true, "windows": []})");
-    desktop.control("fault", Json::object({{"where", "agent"}, {"command", verb}, {"answer", nothing}}));
+    desktop.control("fault", Json::object({{"where", "agent"}, {"command", verb}, {"answer", kNoWindows}}));
     const Json reply = program.run("fusion_start");
     EXPECT_TRUE(reply["error"].as_text().starts_with("No Fusion windows found")) << verb << reply;
     EXPECT_EQ(open_documents(desktop).back(), "preamp");
@@ -118,6 +123,22 @@ TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {
   fusion.drops_the_connection_on("desktop_enum_windows", "agent");
   EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("kelo_loopback_unavailable"));
   EXPECT_TRUE(runs(program));
+}
+
+TEST(fusion_stop, TakesABlindAgentForNoSignThatFusionClosed) {
+  const Simulator fusion(Simulator::Fusion::running, kPunctual);
+  const TemporaryProgram program(fusion);
+  open_changed_document(fusion, "preamp");
+  fusion.is_slow_on("document_info", 15);  // which is asked between the first look at the windows and the close
+  std::future<Json> stopped = std::async(std::launch::async, [&] {
+    return program.run("fusion_stop", *parse_json(R"({"skipCleanClose": true, "closeTimeoutSec": 5})"));
+  });
+  ASSERT_TRUE(eventually([&] { return !fusion.asked("addin", "document_info").empty(); }));
+  for (const char* verb : {"desktop_enum_windows", "desktop_list_windows"})
+    fusion.control("fault", Json::object({{"where", "agent"}, {"command", verb}, {"answer", kNoWindows}}));
+  const Json reply = stopped.get();
+  EXPECT_TRUE(reply["success"].is_false()) << reply;
+  EXPECT_EQ(std::ranges::count(open_documents(fusion), "preamp"), 1);
 }
 
 TEST(fusion_stop, KeepsWorkInWhatBeganAsScratch) {
