@@ -76,14 +76,20 @@ std::string prove_runs_change(OsHost& host, const std::function<void(Json& runs)
 std::string prove_run_id() { return hex_text(random_bytes(6)); }
 
 std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record) {
-  return prove_runs_change(host, [&](Json& runs) {
-    prove_last_write(host, runs.set(run_id, with_cancel_request(record, runs[run_id])));
+  bool is_new = false;
+  std::string problem = prove_runs_change(host, [&](Json& runs) {
+    is_new = !runs.contains(run_id);
+    const Json& saved = runs.set(run_id, with_cancel_request(record, runs[run_id]));
+    if (!is_new) prove_last_write(host, saved);
     while (runs.size() > kMostRuns) {
       const std::string oldest = runs.members().front().first;
       runs.erase(oldest);
       remove_entry(evidence_path(host, oldest));
     }
   });
+  // One that isn't in the registry won't start, so it never was the latest.
+  if (is_new && problem.empty()) prove_last_write(host, record);
+  return problem;
 }
 
 void prove_last_write(OsHost& host, const Json& record) {

@@ -58,4 +58,19 @@ TEST(run_registry, ARunThatSavesItsProgressDoesNotWipeACancelRequest) {
   EXPECT_EQ(prove_run_cancel(host, "b"), std::nullopt);
 }
 
+TEST(run_registry, StartsAndStopsNothingThatItCantRecord) {
+  const OwnFolders folders;
+  TemporaryProgram program;
+  OsHost& host = *program.program()->host;
+  prove_runs_upsert(host, "a", run_at("a", "binding"));
+  std::filesystem::permissions(prove_runs_path(host), std::filesystem::perms::owner_read);  // as good as a full disk
+
+  const Json cancelled = program.run("cancel_run");
+  EXPECT_EQ(cancelled["errorCode"], Json("write_failed")) << cancelled;
+  const Json build = *parse_json(R"({"lbrPath": "parts.lbr", "parts": [{"package": "0603"}]})");
+  const Json refused = program.run("build_library_3d", build);
+  EXPECT_TRUE(refused["started"].is_false()) << refused;
+  EXPECT_EQ(read_json_file(prove_last_path(host)), run_at("a", "binding"));
+}
+
 }  // namespace
