@@ -77,7 +77,9 @@ KeloAnswer kelo_post(const KeloClient& client, std::string_view verb, const Json
   if (!reply)
     return KeloError{KeloError::Kind::failed, name, "",
                      fill("no readable JSON (HTTP {})", {std::to_string(answer.status)})};
-  return unwrap(verb, *reply);
+  KeloAnswer result = unwrap(verb, *reply);
+  if (result && !answer.ok()) return refusal(verb, *reply);
+  return result;
 }
 
 KeloAnswer kelo_post(std::string_view verb, const Json& args, const CallerContext& caller, double timeout_seconds) {

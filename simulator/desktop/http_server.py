@@ -107,7 +107,7 @@ class Handler(BaseHTTPRequestHandler):
             if kind == "garbage":
                 self._send(200, b"<html>not what you expected", "text/html")
             else:
-                self._reply(500 if kind == "status_500" else 200, answer)
+                self._reply(500 if kind == "status_500" else 200, (fault and fault["answer"]) or answer)
 
     def _is_service(self):
         return self.path.startswith((*cloud_services.STARTS, conversion.START))

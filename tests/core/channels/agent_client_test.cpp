@@ -20,6 +20,13 @@ TEST(kelo_post, TellsUnreachableFromRefused) {
   client.address = "http://127.0.0.1:9";
   EXPECT_EQ(kelo_post(client, "status", Json::object(), {}, 10).error().kind, KeloError::Kind::unreachable);
 
+  // The status alone may tell that it went wrong.
+  desktop.control("fault", *parse_json(R"({"where": "agent", "command": "desktop_click", "kind": "status_500",
+                                          "answer": {"error": "no such window"}})"));
+  const KeloAnswer failed = kelo_post("desktop_click", Json::object(), {}, 10);
+  ASSERT_FALSE(failed) << failed.value();
+  EXPECT_EQ(failed.error().message, "no such window");
+
   desktop.answers_nonsense_on("desktop_list_windows", "agent");
   EXPECT_EQ(kelo_post("desktop_list_windows", Json::object(), {}, 10).error().kind, KeloError::Kind::failed);
 }
