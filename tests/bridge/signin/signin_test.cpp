@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <algorithm>
+#include <future>
+
 #include "bridge/signin/signin_button.h"
 #include "bridge/signin/signin_history.h"
 #include "bridge/signin/signin_profile.h"
@@ -13,6 +16,8 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -53,6 +58,23 @@ class Signin : public testing::Test {
   const Simulator desktop{Simulator::Fusion::closed, 40};
   const TemporaryProgram program{desktop};
 };
+
+/// Pages in the history of the user's Chrome, opened `age` seconds ago.
+void note_visits(const TemporaryProgram& program, const std::vector<std::string>& urls, double age) {
+  const std::filesystem::path profile =
+      program.context().host().local_dir() / "Google" / "Chrome" / "User Data" / "Default";
+  std::filesystem::create_directories(profile);
+  const auto microseconds = static_cast<std::int64_t>((now_secs() - age + 11'644'473'600) * 1e6);
+  std::string statements = "CREATE TABLE urls (url, last_visit_time);";
+  for (const std::string& url : urls)
+    statements += fill("INSERT INTO urls VALUES ('{}', {});", {url, std::to_string(microseconds)});
+  sqlite3* history = nullptr;
+  sqlite3_open(path_text(profile / "History").c_str(), &history);
+  EXPECT_EQ(sqlite3_exec(history, statements.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(history);
+}
+
+constexpr const char* kSigninRequest = "https://signin.autodesk.com/as/authorize?idmgr";
 
 Json edit(const char* name) { return Json::object({{"name", name}, {"role", "Edit"}}); }
 Json button(const char* name) { return Json::object({{"name", name}, {"role", "Button"}}); }
@@ -167,6 +189,25 @@ TEST_F(Signin, ClicksARestoredWindowWhereItIsNow) {
   EXPECT_EQ(desktop.asked("agent", "desktop_click").back()["args"]["x"], Json(rect.left + rect.width / 2));
 }
 
+TEST(signin, LeavesAFusionAloneInWhichSomebodyHasBegunToWork) {
+  const Simulator desktop(Simulator::Fusion::closed, 8);
+  const TemporaryProgram program(desktop);
+  desktop.control("start_fusion", Json::object({{"signed_out", true}, {"start_seconds", 0}}));
+  ASSERT_TRUE(eventually([&] { return program.run("readiness")["needsSignin"].is_true(); }));
+  note_visits(program, {kSigninRequest}, 200);
+
+  // The request has expired, so Fusion is to be restarted, which begins with a question to the add-in.
+  desktop.control("fault", *parse_json(R"({"where": "addin", "command": "document_info", "kind": "refuse"})"));
+  std::future<Json> reply = std::async(
+      std::launch::async, [&] { return program.run("signin", *parse_json(R"({"auto": false, "method": "google"})")); });
+  ASSERT_TRUE(eventually([&] { return !desktop.asked("agent", "process_list").empty(); }));
+  desktop.control("sign_in");
+  open_changed_document(desktop, "preamp");
+  desktop.control("clear_faults");
+  EXPECT_EQ(reply.get()["stage"], Json("stale"));
+  EXPECT_EQ(std::ranges::count(open_documents(desktop), "preamp"), 1);
+}
+
 TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
   const Simulator desktop(Simulator::Fusion::closed);
   const TemporaryProgram program(desktop);
@@ -220,21 +261,10 @@ TEST(recent_fusion_oauth_visits, TakesNoPageThatOnlyMentionsAutodesk) {
   const Simulator desktop(Simulator::Fusion::closed, 1);
   const TemporaryProgram program(desktop);
   HandlerContext context = program.context();
-  const std::filesystem::path profile = context.host().local_dir() / "Google" / "Chrome" / "User Data" / "Default";
-  std::filesystem::create_directories(profile);
-  const std::string request = "https://signin.autodesk.com/as/authorize?idmgr";
-  const std::string now = std::to_string((unix_now() + 11'644'473'600) * 1'000'000);
-  const std::string visits = fill(
-      "CREATE TABLE urls (url, last_visit_time); INSERT INTO urls VALUES ('https://other.example/?{}', {}), ('{}', {})",
-      {request, now, request, now});
-  sqlite3* history = nullptr;
-  sqlite3_open(path_text(profile / "History").c_str(), &history);
-  EXPECT_EQ(sqlite3_exec(history, visits.c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
-  sqlite3_close(history);
-
+  note_visits(program, {std::string("https://other.example/?") + kSigninRequest, kSigninRequest}, 1);
   const std::vector<OAuthVisit> found = recent_fusion_oauth_visits(context);
   ASSERT_EQ(found.size(), 1);
-  EXPECT_EQ(found[0].url, request);
+  EXPECT_EQ(found[0].url, kSigninRequest);
 }
 
 TEST(browser_profile_label, NamesTheAccountOnce) {
