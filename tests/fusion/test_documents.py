@@ -1,5 +1,6 @@
 """The module that tells of the open documents, closes them and pictures the 3D board."""
 
+import os
 import struct
 import unittest
 import unittest.mock
@@ -218,6 +219,9 @@ class Pictures(DocumentsTest):
         with open(self.path, "rb") as file:
             self.assertEqual(file.read(), picture)
         self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+        os.remove(self.path)
+        self.draw(quality="high")  # waits for the late one, whose picture comes to nothing
+        self.assertEqual(os.listdir(os.path.dirname(self.path)), ["board.png"])
 
     def test_a_failed_render_is_not_waited_for(self):
         self.ask("show_3d_board")
