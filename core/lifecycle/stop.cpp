@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
+#include "core/desktop/dialogs.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
@@ -24,6 +25,12 @@ constexpr const char* kStuckHint =
 constexpr const char* kUnsavedHint =
     "Those changes are someone's work. Ask whoever owns them, or save them (fusion_save_document) and stop again. "
     "fusion_kill force-closes Fusion and loses them.";
+constexpr const char* kUploadingError =
+    "Fusion was not stopped: it still uploads to the hub, and closing it now would lose that. Its question was "
+    "answered "
+    "with No.";
+constexpr const char* kUploadingHint =
+    "Poll fusion_interactive until activeJobs is false, then stop again. fusion_kill loses what is on its way.";
 
 constexpr double kCompareSeconds = 20;
 /// For so long after a comparison, or after a prompt that held everybody up, nobody has done work worth the name.
@@ -48,6 +55,7 @@ struct Closing {
   std::vector<std::string> closed;
   std::vector<std::string> failed;
   std::vector<UnsavedWork> unsaved;
+  bool uploading = false;
 };
 
 MainWindows fusion_main_windows(HandlerContext& context) {
@@ -95,6 +103,13 @@ std::optional<std::string> answer_save_prompt(HandlerContext& context, Discardab
   return prompt->text;
 }
 
+/// Whether Fusion asked if it may lose what it still uploads.
+bool decline_loss_of_upload(HandlerContext& context) {
+  for (const ClassifiedWindow& dialog : classify_window(context))
+    if (dialog.category == "upload_in_progress" && dialog.hwnd) return request_close(context, *dialog.hwnd, 10);
+  return false;
+}
+
 void close_window(HandlerContext& context, const MainWindow& window, double timeout, Closing& result) {
   Discardable scratch{discardable_names(compare_documents(context)["openDocuments"].items())};
   request_close(context, window.hwnd);
@@ -110,6 +125,10 @@ void close_window(HandlerContext& context, const MainWindow& window, double time
     next_prompt_check = now_secs() + 1;
     if (const auto prompt = answer_save_prompt(context, scratch)) {
       result.unsaved.push_back({window.title, *prompt});
+      break;
+    }
+    if (decline_loss_of_upload(context)) {
+      result.uploading = true;
       break;
     }
   }
@@ -205,6 +224,8 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   for (const MainWindow& window : main.windows) close_window(context, window, timeout, windows);
 
   if (!windows.unsaved.empty()) return stopped_for_unsaved_work(windows.unsaved);
+  if (windows.uploading)
+    return {StopOutcome::unsaved_work, failure("upload_in_progress", kUploadingError, kUploadingHint)};
   if (!windows.failed.empty()) return stuck(context, windows);
   return stopped(context, windows, documents);
 }

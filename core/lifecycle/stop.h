@@ -10,7 +10,7 @@ class HandlerContext;
 enum class StopOutcome {
   stopped,  // its processes may still be ending
   not_running,
-  unsaved_work,  // Fusion asked about changes that aren't the program's own
+  unsaved_work,  // Fusion asked about changes that aren't the program's own, or about an upload
   stuck,         // a window didn't close
   no_window,     // there are processes, but nothing that could be asked to close
   unseen,        // the desktop agent doesn't list windows

@@ -162,6 +162,19 @@ TEST(fusion_stop, CancelsAPromptThatNamesNoDocument) {
   EXPECT_EQ(fusion.dialog_answers(), "save_changes: closed\n");
 }
 
+TEST(fusion_stop, LosesNothingThatIsStillUploading) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  // As when it is asked to close: it asks in turn, and stays.
+  const Json main = program.run("window_info")["hwnd"];
+  fusion.control("change_window", Json::object({{"hwnd", main}, {"stubborn", true}}));
+  fusion.shows_dialog("upload_in_progress");
+  const Json stopped = program.run("fusion_stop", Json::object({{"skipCleanClose", true}}));
+  EXPECT_EQ(stopped["errorCode"], Json("upload_in_progress")) << stopped;
+  EXPECT_EQ(fusion.dialog_answers(), "upload_in_progress: closed\n");
+  EXPECT_TRUE(runs(program));
+}
+
 TEST(fusion_kill, EndsAFrozenFusionOnly) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
