@@ -61,6 +61,9 @@ Json dismiss_dialogs(const Json& args, HandlerContext& context) {
 
 Json dismiss_recovery(const Json&, HandlerContext& context) {
   const RecoveryDismissal result = handle_dismiss_recovery(context, 5);
+  if (const auto problem = list_fusion_windows(context, WindowSearch::desktop).error; problem && !result.dismissed)
+    return agent_unavailable("Whether a recovery prompt is open is unknown: " + *problem)
+        .merge(Json::object({{"relocated", result.relocated.to_json()}}));
   return success({{"dismissed", result.dismissed},
                   {"relocated", result.relocated.to_json()},
                   {"output", result.dismissed ? "Recovery prompt dismissed in the background; the recovery files were "

@@ -27,6 +27,8 @@ constexpr const char* kOfferedHint =
     "Fusion offers an update: tool_update {action:'apply'} takes it in the background (deferred while Fusion is busy).";
 constexpr const char* kNoneOfferedHint =
     "No update offered: Fusion is current, or Autodesk has not offered one in this session yet.";
+constexpr const char* kIncompleteHint =
+    "Whether an update is offered is unknown: not all of Fusion's windows could be searched. Call again in a moment.";
 
 Json read_auto_update(HandlerContext& context) {
   const bool on = prefs_flag(context.settings_dir(), kAutoUpdate, true);
@@ -58,17 +60,19 @@ Json fusion_version(HandlerContext& context) {
 
 Json look_for_update(HandlerContext& context, const Json& version) {
   const Json found = check_fusion_update(context, true);
-  const bool offered = found["offered"].is_true();
+  const bool offered = found["offered"].is_true(), complete = found["complete"].as_bool(true);
   return success({{"mutated", false},
                   {"action", "check"},
                   {"current", version},
                   {"offered", offered ? found["button"] : Json()},
-                  {"complete", found["complete"].as_bool(true)},
+                  {"complete", complete},
                   {"updateOffered", offered},
                   {"auto", pref_default_on(context.settings_dir(), kAutoUpdate)},
                   {"applied", false},
                   {"needsRestart", false},
-                  {"_hint", offered ? kOfferedHint : kNoneOfferedHint}});
+                  {"_hint", offered    ? kOfferedHint
+                            : complete ? kNoneOfferedHint
+                                       : kIncompleteHint}});
 }
 
 Json take_update(HandlerContext& context, const Json& version) {

@@ -130,7 +130,11 @@ Json screenshot_fusion(const Json& args, HandlerContext& context) {
     return plain_failure("Screenshot unavailable: the kelo loopback API is not available to this bridge.",
                          {{"_hint", kNoAgentHint}});
   std::int64_t hwnd = wanted_window(args);
-  if (hwnd == 0) hwnd = fusion_windows(context).main.value_or(0);
+  if (hwnd == 0) {
+    const FusionWindows fusion = fusion_windows(context);
+    if (fusion.unavailable) return plain_failure(fill("Screenshot failed: {}", {*fusion.error}));
+    hwnd = fusion.main.value_or(0);
+  }
   if (hwnd == 0)
     return plain_failure(
         "Fusion 360 window not found (no window with 'Autodesk Fusion' in title).",

@@ -99,7 +99,7 @@ std::optional<std::string> why_fusion_is_in_use(HandlerContext& context) {
 Json check_fusion_update(HandlerContext& context, bool bounded) {
   const double began_at = now_secs();
   const FusionWindows fusion = fusion_windows(context);
-  if (!fusion.main) return Json::object({{"offered", false}});
+  if (!fusion.main) return Json::object({{"offered", false}, {"complete", !fusion.unavailable}});
   bool every_search_answered = true;
   for (const std::int64_t hwnd : windows_to_search(fusion)) {
     for (const std::string_view name : kButtons) {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/desktop/assertions.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialogs.h"
@@ -177,6 +178,21 @@ TEST(desktop, KeepsTheMainWindowAndTheUsersFocus) {
   const std::string log = read_file(program.settings_dir() / "focus-events.jsonl").text;
   EXPECT_NE(log.find(R"("outcome":"refused","reason":"")"), std::string::npos) << log;
   EXPECT_NE(log.find(R"("outcome":"foreground","reason":"you asked")"), std::string::npos) << log;
+}
+
+TEST(desktop_verbs, SayThatTheyCantSeeWhenTheAgentIsGone) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  fusion.drops_the_connection_on("*", "agent");
+  for (const char* verb : {"window_info", "send_key", "dismiss_blocking_dialogs", "dismiss_recovery",
+                           "screenshot_fusion", "prefs_open", "prefs_close"}) {
+    const Json reply = program.run(verb, Json::object({{"key", "escape"}}));
+    EXPECT_TRUE(reply["success"].is_false()) << reply;
+    EXPECT_TRUE(contains(reply["error"].as_text(), "unreachable")) << reply;
+  }
+  const Json update = program.run("tool_update");
+  EXPECT_TRUE(update["complete"].is_false()) << update;
+  EXPECT_TRUE(contains(update["_hint"].as_text(), "unknown")) << update;
 }
 
 TEST(desktop_verbs, FailWhenTheAgentDeliveredACallThatFailed) {
