@@ -24,7 +24,14 @@ struct DesktopState {
     std::string text;
   };
 
+  struct Silence {
+    int time_outs = 0;  // one after the other
+    double until = 0;
+    std::string problem;
+  };
+
   std::mutex mutex;
+  Silence agent_silence;                                  // it isn't asked for windows meanwhile, see windows.cpp
   std::map<std::int64_t, Controls> controls;              // by window, see dialogs.h
   std::map<std::int64_t, unsigned> unknown_save_prompts;  // how often each was seen, see save_prompts.h
   std::deque<Assertion> assertions;                       // see assertions.h

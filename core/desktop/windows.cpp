@@ -6,11 +6,14 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/desktop_state.h"
+#include "core/system/clock.h"
 #include "os-win/os_host.h"
 
 namespace {
 
 constexpr double kListSeconds = 10;
+constexpr double kSilenceSeconds = 10;
 constexpr std::string_view kMainTitle = "Autodesk Fusion";
 
 /// Fusion, its launcher and its sign-in: the programs whose windows make up the application.
@@ -27,9 +30,28 @@ const Json& windows_of(const Json& answer) {
   return answer["windows"].is_array() ? answer["windows"] : answer["data"]["windows"];
 }
 
+/// One verb asks for the windows a dozen times: it doesn't wait each time for an agent that hangs.
+std::optional<std::string> why_agent_is_not_asked(HandlerContext& context) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  return now_secs() < state.agent_silence.until ? std::optional(state.agent_silence.problem) : std::nullopt;
+}
+
+/// `problem` is empty when the agent has answered. It may be slow once.
+void note_whether_agent_hangs(HandlerContext& context, const std::string& problem) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  DesktopState::Silence& silence = state.agent_silence;
+  silence.time_outs = contains(problem, "timed out") ? silence.time_outs + 1 : 0;
+  if (silence.time_outs > 1) silence = {silence.time_outs, now_secs() + kSilenceSeconds, problem};
+}
+
 WindowList list_windows(HandlerContext& context, std::string_view verb, const Json& args) {
+  if (auto problem = why_agent_is_not_asked(context)) return {{}, std::move(problem)};
   const KeloAnswer answer = kelo_post(verb, args, context.caller(), kListSeconds);
-  if (!answer) return {{}, kelo_error_text(answer.error())};
+  const std::string problem = answer ? "" : kelo_error_text(answer.error());
+  note_whether_agent_hangs(context, problem);
+  if (!answer) return {{}, problem};
   const Json& windows = windows_of(answer.value());
   if (!windows.is_array()) return {{}, text_arg(answer.value(), "error", "the answer holds no list of windows")};
   return {windows.items(), std::nullopt};

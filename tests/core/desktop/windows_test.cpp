@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "core/system/clock.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
 namespace {
 
 std::vector<Json> windows(const char* records) { return parse_json(records).value().items(); }
@@ -136,4 +140,17 @@ TEST(fusion_qt_windows, LeavesOutWhatIsNoDialog) {
       {"a toolbar", R"({"className":"Qt683QWindowToolSaveBits","rect":[0,0,400,299]})", false},
   };
   for (const Case& c : cases) EXPECT_EQ(fusion_qt_windows({*parse_json(c.window)}).size(), c.kept) << c.name;
+}
+
+TEST(list_desktop_windows, DoesNotWaitAgainAndAgainForAHangingAgent) {
+  const Simulator desktop(Simulator::Fusion::closed, 4);
+  const TemporaryProgram program(desktop);
+  HandlerContext context = program.context();
+  desktop.is_silent_on("desktop_list_windows", "agent");
+  for (int look = 0; look < 5; ++look) EXPECT_TRUE(list_desktop_windows(context).error);
+  EXPECT_EQ(desktop.asked("agent", "desktop_list_windows").size(), 2u);
+
+  desktop.control("clear_faults");
+  sleep_secs(10);
+  EXPECT_FALSE(list_desktop_windows(context).error);
 }
