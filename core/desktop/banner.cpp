@@ -18,10 +18,12 @@ std::mutex banner_mutex;
 std::optional<Banner> last_banner;
 std::atomic<unsigned> banners_shown = 0;
 
-/// False when Fusion was too busy for it. An add-in that has gone took its banner along.
+/// False when Fusion was too busy for it. An add-in that has gone took its banner along, one that is silent didn't.
 bool try_to_hide(HandlerContext& context) {
   const Json answer = addin_probe(context, "activity_banner", Json::object({{"action", "hide"}}), 5);
-  return answer["success"].is_true() || !addin_status_get(context, 1);
+  if (answer["success"].is_true()) return true;
+  const bool is_there = addin_timed_out(answer) || !answer["error"].as_text().starts_with("Add-in request failed");
+  return !is_there && !addin_status_get(context, 1);
 }
 
 bool main_thread_is_held(HandlerContext& context) {

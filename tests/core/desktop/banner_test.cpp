@@ -31,6 +31,7 @@ TEST(activity_banner, GoesHoweverLongFusionWorksOn) {
   {
     const ActivityBanner banner(context, "Opening", "");
     fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 100}}));
+    fusion.is_silent_on("/status");  // its other threads get no turn either
   }
   while (program.program().use_count() > users) sleep_secs(1);
   const Json script = Json::object({{"script", "result = ui.palettes.itemById('zurn-bridge-banner').isVisible"}});
