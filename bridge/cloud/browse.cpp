@@ -56,7 +56,7 @@ Json browse_folder(HandlerContext& context, const std::string& project_id, const
   const Json reply =
       listed(std::to_string(items.size()) + " item(s)",
              Json::object({{"level", "folder"}, {"projectId", project_id}, {"folderId", folder_id}, {"items", items}}));
-  if (answer.status == 200) return reply;
+  if (answer.ok()) return reply;
   return not_listed(reply, fill("The folder could not be listed (HTTP {}).", {std::to_string(answer.status)}));
 }
 

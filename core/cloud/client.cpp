@@ -79,7 +79,8 @@ ApsResponse aps_request(const HandlerContext& context, const ApsRequest& request
   const HttpAnswer answer = http_request(http);
   if (answer.status == 0) return failed(ApsError::Kind::http, answer.problem);
   const std::string text = to_utf8(answer.body);
-  return {answer.status, parse_json(text).value_or(Json::object({{"text", text}})), {}};
+  const std::optional<Json> body = parse_json(text);
+  return {answer.status, body.value_or(Json::object({{"text", text}})), {}, body.has_value()};
 }
 
 ApsResponse aps_get(const HandlerContext& context, const std::string& target,

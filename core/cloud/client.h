@@ -32,11 +32,12 @@ struct ApsResponse {
   int status = 0;
   Json body;
   std::optional<ApsError> error;
+  bool is_json = true;  // a proxy on the way may answer with a page of its own
 
   /// Status 200 with a JSON object.
-  bool ok() const { return status == 200 && body.is_object(); }
+  bool ok() const { return status == 200 && is_json && body.is_object(); }
   /// Status 200 or 201 with a JSON object.
-  bool created() const { return (status == 200 || status == 201) && body.is_object(); }
+  bool created() const { return ok() || (status == 201 && is_json && body.is_object()); }
 };
 
 struct ApsRequest {

@@ -26,7 +26,7 @@ ApsResponse aps_hubs(const HandlerContext& context) { return aps_get(context, "/
 
 std::optional<std::vector<Json>> aps_hub_projects(const HandlerContext& context, std::string_view hub_id) {
   const ApsResponse answer = aps_get(context, fill("/project/v1/hubs/{}/projects", {aps_id(hub_id)}));
-  return answer.status == 200 ? std::optional(aps_data_list(answer.body)) : std::nullopt;
+  return answer.ok() ? std::optional(aps_data_list(answer.body)) : std::nullopt;
 }
 
 std::optional<std::vector<Json>> aps_top_folders(const HandlerContext& context, std::string_view hub_id,
@@ -39,7 +39,7 @@ std::optional<std::vector<Json>> aps_top_folders(const HandlerContext& context, 
 
   const ApsResponse answer =
       aps_get(context, fill("/project/v1/hubs/{}/projects/{}/topFolders", {aps_id(hub_id), aps_id(project_id)}));
-  if (answer.status != 200) return std::nullopt;
+  if (!answer.ok()) return std::nullopt;
   std::vector<Json> folders = aps_data_list(answer.body);
   // Without the kept list the next search only asks again, so a failure to write it doesn't matter.
   if (!folders.empty()) static_cast<void>(write_private_file(kept, json_text(folders)));

@@ -135,6 +135,9 @@ class Handler(BaseHTTPRequestHandler):
         if kind in ("error", "status_500"):
             self._reply(403 if kind == "error" else 500, fault["answer"] or {"developerMessage": "no"})
             return
+        if kind == "garbage":
+            self._send(200, b"<html>not what you expected", "text/html")
+            return
         with desktop.lock:
             answer = service.answer(request, desktop.settings)
         is_json = not isinstance(answer.body, bytes)

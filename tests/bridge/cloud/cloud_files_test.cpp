@@ -115,19 +115,20 @@ TEST_F(CloudFiles, AreNotCalledAbsentWhenTheyCouldNotBeListed) {
   EXPECT_EQ(program.run("aps_browse", root)["output"], Json("1 item(s)"));
   EXPECT_TRUE(program.run("aps_browse", Json::object({{"projectId", "a.none"}}))["success"].is_false());
 
-  const auto fails = [&](const char* listing) {
+  const auto fails = [&](const char* listing, const char* kind) {
     const std::string path = fill("/data/v1/projects/{}/folders/{}/{}", {project_id, root_id, listing});
-    desktop.control("fault", Json::object({{"where", "cloud"}, {"command", path}, {"kind", "status_500"}}));
+    desktop.control("fault", Json::object({{"where", "cloud"}, {"command", path}, {"kind", kind}}));
   };
   const Json query = Json::object({{"query", "amp"}});
-  fails("search");
+  fails("search", "status_500");
   for (const char* verb : {"aps_search", "aps_recent"}) {
     const Json partly = program.run(verb, query);
     EXPECT_EQ(partly["data"]["count"], Json(1)) << partly;
     EXPECT_EQ(partly["data"]["scanned"]["failedListings"], Json(1));
     EXPECT_TRUE(contains(partly["output"].as_text(), "1 listing(s) failed"));
   }
-  fails("contents");
+  fails("contents", "garbage");  // a proxy's own page, for which it answers 200
+  EXPECT_TRUE(program.run("aps_browse", root)["success"].is_false());
   for (const char* verb : {"aps_search", "aps_recent", "aps_download"}) {
     const Json nothing = program.run(verb, query);
     EXPECT_EQ(nothing["errorCode"], Json("aps_listing_failed")) << nothing;
