@@ -107,7 +107,7 @@ TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
   sleep_secs(180);
   EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "fusion_host_hung");
   while (program.error_code() == "fusion_starting") sleep_secs(10);
-  EXPECT_TRUE(program.ask()["success"].is_true());
+  EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "");
   expect_others_untouched(desktop);
 }
 
