@@ -26,9 +26,7 @@ constexpr const char* kUnsavedHint =
     "Those changes are someone's work. Ask whoever owns them, or save them (fusion_save_document) and stop again. "
     "fusion_kill force-closes Fusion and loses them.";
 constexpr const char* kUploadingError =
-    "Fusion was not stopped: it still uploads to the hub, and closing it now would lose that. Its question was "
-    "answered "
-    "with No.";
+    "Fusion was not stopped: it still uploads to the hub, and closing it now would lose that.";
 constexpr const char* kUploadingHint =
     "Poll fusion_interactive until activeJobs is false, then stop again. fusion_kill loses what is on its way.";
 
