@@ -51,11 +51,15 @@ Json not_opened(const std::string& urn, const Json& answer) {
                       {{"error", fill("Could not open the bound f3d ({}): {}", {urn.empty() ? "no urn" : end, why})}});
 }
 
-std::vector<std::string> design_names(const lbr::LbrElement& library, const std::string& package) {
-  std::vector<std::string> names = {built_design_name(package)};
+std::vector<std::string> design_names(const lbr::LbrElement& library, const BoundModel& model) {
+  std::vector<std::string> names = {built_design_name(model.package)};
   const lbr::LbrListing listing = lbr::lbr_list_library(library);
   for (const auto& [component, packages] : listing.device_packages)
-    if (lbr::str_list_find_ci(packages, package)) names.push_back(bound_design_name(component));
+    if (lbr::str_list_find_ci(packages, model.package)) names.push_back(bound_design_name(component));
+  // The 3D package keeps the name that its footprint or component had when the design was made.
+  for (const lbr::LbrElement* package3d : lbr::lbr_find_all_deep(library, "package3d"))
+    if (const std::string& name = lbr::lbr_name(*package3d); !name.empty() && package3d_urn(*package3d) == model.urn)
+      names.insert(names.end(), {built_design_name(name), bound_design_name(name)});
   return names;
 }
 
@@ -94,9 +98,9 @@ BoundModel find_bound_model(const lbr::LbrElement& library, const std::optional<
   else if (const lbr::LbrElement* device = find_device_with_footprint(library, part))
     model.package = lbr::lbr_attr_text(device->attributes, "package");
 
-  model.names = design_names(library, model.package);
   model.urn =
       model.package.empty() ? std::string(trim(fallback_urn)) : linked_package3d_urn(library, part, model.package);
+  model.names = design_names(library, model);
   return model;
 }
 

@@ -16,7 +16,7 @@ class HandlerContext;
 struct BoundModel {
   std::string package;  // the footprint; empty when none could be named
   std::string urn;      // empty when the part isn't linked to one
-  /// What the design may be called: after the footprint, or after a component that has it.
+  /// What the design may be called: after the footprint, or a component that has it, by their present or earlier names.
   std::vector<std::string> names;
 };
 

@@ -120,6 +120,21 @@ TEST_F(ProveLibrary, GoesByTheLinkOfTheDevice) {
     EXPECT_EQ(prove(path, "R", steps)["missing"][0], Json("package3d(R on 0603 is linked to none)"));
 }
 
+TEST_F(ProveLibrary, KnowsTheBodyOfWhatWasRenamed) {
+  const std::string path = library(bound("0603"));
+  const auto rename = [&](const char* verb, const char* from, const char* to) {
+    EXPECT_TRUE(run(verb, {{"libraryPath", path}, {"from", from}, {"to", to}})["success"].is_true());
+  };
+  const char* only_3d = R"({"_skipSteps": ["symbol", "footprint", "ganged"]})";
+  rename("rename_footprint", "0603", "RESC1608");
+  EXPECT_EQ(prove(path, "R", only_3d)["missing"], Json::array());
+
+  const std::string own = saved_design("ZURN-R-3D");
+  ASSERT_EQ(write_file(path, lbr::lbr_bind_component_text(read_file(path).text, "R", {"RESC1608", own}).value()), "");
+  rename("rename_symbol", "R", "RES");
+  EXPECT_EQ(prove(path, "RES", only_3d)["missing"], Json::array());
+}
+
 TEST_F(ProveLibrary, ProvesAFootprintThroughAComponentThatHasIt) {
   const Json proof = prove(library(bound("DIP8")), "DIP8");
   EXPECT_TRUE(proof["proven"].is_true()) << proof["error"];
