@@ -40,6 +40,10 @@ class PadTrail {
     for (const LbrElement* pad : pads_of(package))
       if (seen.insert(number_of(*pad)).second) pads_.push_back({number_of(*pad), pad});
   }
+  bool had(const LbrElement* pad, std::string_view number) const {
+    return std::ranges::any_of(pads_,
+                               [&](const Pad& each) { return each.element == pad && each.old_number == number; });
+  }
   void forget(const LbrElement* deleted) {
     for (Pad& pad : pads_)
       if (pad.element == deleted) pad.element = nullptr;
@@ -200,10 +204,17 @@ class PadEditor {
   const Json& renamed() const { return renamed_; }
 
  private:
+  /// Two pads share a number while an exchange is half done; the one that had it from the start is meant then.
+  LbrElement* find_pad_to_edit(const std::string& number) {
+    for (LbrElement* pad : pads_of(package_))
+      if (number_of(*pad) == number && trail_.had(pad, number)) return pad;
+    return find_pad(package_, number);
+  }
+
   void edit_pad(const Json& edit) {
     const std::optional<std::string> number = lbr_pad_number(edit["number"]);
     if (!number) throw LbrError::refused("each pad edit needs number");
-    LbrElement* pad = find_pad(package_, *number);
+    LbrElement* pad = find_pad_to_edit(*number);
     if (!pad) throw LbrError::refused(fill("no pad {} in {}", {*number, footprint_}));
 
     PadEdit pad_edit(*pad, *number, bottom_layer_, changes_);

@@ -136,6 +136,8 @@ const FollowCase kFollowCases[] = {
     {"a number that another pad takes over",
      R"({"pads":[{"number":1,"set":{"newNumber":"X"}},{"number":2,"set":{"newNumber":1}}]})", "X 1 3",
      "A=X,B=1 X,C=3,A=1", "1>X 2>1"},
+    {"swapped pad by pad", R"({"pads":[{"number":1,"set":{"newNumber":2}},{"number":2,"set":{"newNumber":1}}]})",
+     "2 1 3", "A=2,B=1 2,C=3,A=1", "1>2 2>1"},
     {"a number that a deleted pad had", R"({"pads":[{"number":3,"delete":true},{"number":1,"set":{"newNumber":3}}]})",
      "3 2", "A=3,B=2 3,A=1", "1>3"},
 };
