@@ -41,6 +41,17 @@ LbrElement kept_device(const LbrElements& devices, const std::string& footprint)
   return device;
 }
 
+/// The joined pins of a device, of which those stay routed as they were that it had before.
+LbrElement rejoined(LbrElement connects, const LbrElement& device) {
+  for (LbrElement& connect : connects.children)
+    for (const LbrElement& old : lbr_contents(device, "connects"))
+      if (const std::string* route = lbr_attr(old.attributes, "route");
+          route && lbr_attr_text(old.attributes, "gate") == lbr_attr_text(connect.attributes, "gate") &&
+          lbr_attr_text(old.attributes, "pin") == lbr_attr_text(connect.attributes, "pin"))
+        lbr_element_set(connect, "route", *route);
+  return connects;
+}
+
 void ensure_package(LbrElement& root, const LbrModel& model) {
   if (find_package(root, model.name)) return;
   if (!model.library_text)
@@ -69,8 +80,9 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
   LbrElement device = kept_device(lbr_contents(component, "devices"), lbr_name(*package));
   lbr_element_set(device, "name", "");
   lbr_element_set(device, "package", lbr_name(*package));
+  LbrElement connects = rejoined(lbr_build_connects(component, *package), device);
   std::erase_if(device.children, [](const LbrElement& child) { return child.tag == "connects"; });
-  device.children.push_front(lbr_build_connects(component, *package));
+  device.children.push_front(std::move(connects));
   lbr_set_parameters(lbr_library_elem(root), component, device, {});
   const std::ptrdiff_t removed = count_models(component);
   LbrElement* devices = lbr_find_child(component.children, "devices");

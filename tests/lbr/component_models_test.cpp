@@ -45,12 +45,12 @@ TEST(lbr_set_model, KeepsThePinoutOfItsFootprint) {
       "</package></packages><devicesets><deviceset name='Q'><devices>"
       "<device package='TO92'><connects><connect gate='G' pin='B' pad='1'/><connect gate='G' pin='C' "
       "pad='2'/></connects>"
-      "</device><device package='SOT23'><connects><connect gate='G' pin='B' pad='2'/><connect gate='G' pin='C' "
-      "pad='1'/>"
+      "</device><device package='SOT23'><connects><connect gate='G' pin='B' pad='2' route='any'/>"
+      "<connect gate='G' pin='C' pad='1'/>"
       "</connects></device></devices></deviceset></devicesets></library>");
   lbr_set_model(root, "Q", "SOT23");
   EXPECT_TRUE(contains(component_text(root),
-                       R"(<connect gate="G" pin="B" pad="2 2@2" /><connect gate="G" pin="C" pad="1" />)"));
+                       R"(<connect gate="G" pin="B" pad="2 2@2" route="any" /><connect gate="G" pin="C" pad="1" />)"));
 }
 
 TEST(lbr_set_model, LooksForTheFootprintFirst) {
