@@ -105,6 +105,15 @@ void convert_drawing(LbrElement& drawing) {
   }
 }
 
+/// What EAGLE 9 has no attribute for.
+void drop_new_attributes(LbrElement& element) {
+  constexpr std::string_view kNew[] = {"use_placeholder", "solderMask", "solderPaste", "solderPasteGridSize",
+                                       "solderPastePercentageReduction"};
+  std::erase_if(element.attributes,
+                [&](const auto& attribute) { return std::ranges::find(kNew, attribute.first) != std::end(kNew); });
+  for (LbrElement& child : element.children) drop_new_attributes(child);
+}
+
 void convert_libraries(LbrElement& element) {
   if (element.tag == "package" || element.tag == "symbol") return convert_drawing(element);
   if (element.tag == "deviceset") return convert_component(element);
@@ -189,7 +198,10 @@ std::string_view lbr_bottom_layer(const LbrElement& root) {
 
 LbrElement lbr_package_for(const LbrElement& destination, const LbrElement& package, const LbrElement& source) {
   LbrElement copy = package;
-  if (!is_written_by_fusion(destination)) convert_drawing(copy);
+  if (!is_written_by_fusion(destination)) {
+    convert_drawing(copy);
+    drop_new_attributes(copy);
+  }
   if (lbr_bottom_layer(source) != lbr_bottom_layer(destination)) renumber_bottom(copy);
   return copy;
 }

@@ -161,7 +161,7 @@ Json handle_edit_footprint(const Json& args, HandlerContext&) {
   Json footprint;
   const LibraryEdit edit = edit_library_file(path, false, args["dryRun"].is_true(), [&](LibraryDraft& library) {
     Json summary = lbr::lbr_edit_footprint(library.root, name, args);
-    footprint = lbr::lbr_read_footprint(library.root, std::nullopt, name);
+    footprint = lbr::lbr_read_footprint(lbr::lbr_to_xml(library.root), std::nullopt, name);
     return summary;
   });
   using End = LibraryEdit::End;

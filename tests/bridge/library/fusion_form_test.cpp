@@ -10,8 +10,9 @@ constexpr std::string_view kLibrary = R"xml(<eagle version="9.7.0"><drawing>
 <layers><layer number="1" name="Top"/><layer number="16" name="Route16"/><layer number="29" name="tStop"/>
 <layer number="30" name="bStop"/><layer number="303" name="Route63"/><layer number="304" name="Bottom"/></layers>
 <library><packages>
-<package name="EDGE"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1" solderMask="off" solderPaste="off"/>
+<package name="EDGE" use_placeholder="no"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1" solderMask="off" solderPaste="off"/>
 <smd name="2" x="2" y="0" dx="1" dy="1" layer="304" solderPaste="off"/>
+<smd name="3" x="4" y="0" dx="1" dy="1" layer="1" solderPaste="reduction" solderPastePercentageReduction="50"/>
 <polygonshape width="0.1" layer="39"><polygonoutlineobjects><vertex x="-1" y="-1"/><vertex x="3" y="-1"/>
 <vertex x="3" y="1"/></polygonoutlineobjects><polygonoutlinesegments><vertex x="-1" y="-1"/><vertex x="3" y="-1"/>
 <vertex x="3" y="1"/><vertex x="-1" y="-1"/></polygonoutlinesegments></polygonshape></package>
@@ -76,17 +77,19 @@ TEST_F(LibraryInFusionsForm, GetsNewComponentsInItsForm) {
 }
 
 TEST_F(LibraryInFusionsForm, HasItsBottomOnItsOwnLayer) {
-  change("edit_footprint", R"({"name": "SMALL", "pads": [{"number": "1", "set": {"layers": ["B.Cu"]}}],
+  const Json edited = run("edit_footprint", R"({"name": "SMALL", "pads": [{"number": "1", "set": {"layers": ["B.Cu"]}}],
     "addPads": [{"number": "3", "at": [4, 0], "sizeMm": [1, 1], "layers": ["B.Cu"]}],
     "graphics": [{"layer": "B.Cu", "shapes": [{"type": "circle", "center": [6, 0]}]}]})");
   EXPECT_FALSE(contains(text(), R"(layer="16")"));
+  EXPECT_EQ(json_text(edited["footprint"]["pads"][0]["layers"]), R"(["Bottom","bStop","32"])") << edited;
 
   // In a library of EAGLE's the bottom is 16, and on the way back 304 again.
   const std::string other = path_text(folder.path() / "eagle.lbr");
   program.run("xcopy_footprint", Json::object({{"fromLib", path}, {"toLib", other}, {"from", "EDGE"}}));
   const std::string copied = read_file(other).text;
   EXPECT_TRUE(contains(copied, R"(layer="16" cream="no")")) << copied;
-  EXPECT_FALSE(contains(copied, "polygonshape") || contains(copied, "304"));
+  for (const char* new_in_fusion : {"polygonshape", "304", "use_placeholder", "solder"})
+    EXPECT_FALSE(contains(copied, new_in_fusion)) << new_in_fusion;
   program.run("xcopy_footprint", Json::object({{"fromLib", other}, {"toLib", path}, {"from", "EDGE"}, {"to", "BACK"}}));
   EXPECT_TRUE(contains(text(), R"(layer="304" cream="no")"));
 }
