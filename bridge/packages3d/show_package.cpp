@@ -15,6 +15,7 @@
 #include "bridge/views/fragments.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
+#include "bridge/views/part_in_3d.h"
 #include "core/base/names.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -42,8 +43,9 @@ struct Wanted {
 bool has_3d_package(const std::string& library, const std::string& footprint = {}) {
   const lbr::LbrElement root = read_library_tree(library);
   return std::ranges::any_of(lbr::lbr_find_all_deep(root, "package3d"), [&](const lbr::LbrElement* package3d) {
-    return footprint.empty() ||
-           lbr::lbr_find_named(lbr::lbr_contents(*package3d, "packageinstances"), "packageinstance", footprint);
+    const bool is_meant = footprint.empty() || lbr::lbr_find_named(lbr::lbr_contents(*package3d, "packageinstances"),
+                                                                   "packageinstance", footprint);
+    return is_meant && !package3d_urn(*package3d).empty();
   });
 }
 

@@ -91,6 +91,7 @@ void photograph(HandlerContext& context, const std::string& component, double se
 }  // namespace
 
 std::string package3d_urn(const lbr::LbrElement& package3d) {
+  if (lbr::lbr_attr_text(package3d.attributes, "type") == "empty") return {};
   const std::string urn = trimmed_attr(package3d, "urn");
   return urn.empty() ? trimmed_attr(package3d, "wip_urn") : urn;
 }
@@ -103,8 +104,9 @@ std::string linked_package3d_urn(const lbr::LbrElement& root, const std::string&
   for (const lbr::LbrElement& device : lbr::lbr_contents(*deviceset, "devices")) {
     if (lbr::lbr_attr_text(device.attributes, "package") != footprint) continue;
     const lbr::LbrElement* package3d = find_linked_package3d(root, device);
-    if (!package3d) return {};
-    if (urn.empty()) urn = package3d_urn(*package3d);
+    const std::string linked = package3d ? package3d_urn(*package3d) : "";
+    if (linked.empty()) return {};
+    if (urn.empty()) urn = linked;
   }
   return urn;
 }

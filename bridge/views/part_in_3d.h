@@ -15,7 +15,8 @@ struct BoundPackage3d {
   std::string urn;
 };
 
-/// The URN of a <package3d>, or of its draft while it isn't published; empty without either.
+/// The URN of a <package3d>, or of its draft while it isn't published. Empty without either, and for one that
+/// Fusion keeps for a footprint without a body.
 std::string package3d_urn(const lbr::LbrElement& package3d);
 /// The URN of the 3D package to which a component's devices on that footprint are linked. Empty when one of
 /// them has no link to a 3D package of the library: placed on a board, it would have no body.

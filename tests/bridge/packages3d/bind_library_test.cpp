@@ -62,6 +62,16 @@ TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
   EXPECT_EQ(urn_in(library, "LM358"), first["wip_urn"].as_text());
 }
 
+TEST_F(BindLibraryTest, TakesFusionsEmptyPackageForNoBody) {
+  const Json first = bind("{}");
+  ASSERT_EQ(write_file(library, replace_all(read_file(library).text, R"(type="model")", R"(type="empty")")), "");
+  EXPECT_EQ(run("show_3d_package", {{"libraryPath", library}, {"name", "SO8"}})["errorCode"],
+            Json("no_3d_package_bound"));
+  const Json second = bind("{}");
+  EXPECT_TRUE(second["bound"].is_true()) << second;
+  EXPECT_EQ(urn_in(library, "LM358"), second["wip_urn"].as_text());
+}
+
 TEST_F(BindLibraryTest, LeavesTheFileAloneWhenItFails) {
   const struct {
     const char *args, *error;
