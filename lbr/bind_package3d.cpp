@@ -61,6 +61,15 @@ bool is_shared(const Package3d& package3d, std::string_view footprint) {
   return shared;
 }
 
+bool is_made_for(const Package3d& package3d, std::string_view footprint) {
+  bool found = false;
+  for_each_markup(package3d.xml, "packageinstance", [&](const MarkupElement& instance) {
+    found |= markup_attr(instance.start_tag, "name") == footprint;
+  });
+  return found;
+}
+
+/// `urns` gets the bodies that have their footprint's name. Others are called after a component.
 std::vector<Package3d> read_packages3d(std::string_view text, UrnsByFootprint& urns) {
   std::vector<Package3d> packages3d;
   for_each_markup(text, "packages3d", [&](const MarkupElement& container) {
@@ -68,7 +77,7 @@ std::vector<Package3d> read_packages3d(std::string_view text, UrnsByFootprint& u
       const std::string name = markup_attr(element.start_tag, "name");
       packages3d.push_back({name, std::string(slice(slice(text, container), element))});
       const std::string urn = markup_attr(element.start_tag, "wip_urn");
-      if (!urn.empty()) urns[name] = urn;
+      if (!urn.empty() && is_made_for(packages3d.back(), name)) urns[name] = urn;
     });
   });
   return packages3d;
@@ -178,14 +187,6 @@ std::optional<std::string> link_component(std::string_view text, std::string_vie
 bool has_one_of(const Package3d& package3d, const std::set<std::string>& urns) {
   const std::string_view tag = find_markup(package3d.xml, "package3d")->start_tag;
   return urns.contains(markup_attr(tag, "wip_urn")) || urns.contains(markup_attr(tag, "urn"));
-}
-
-bool is_made_for(const Package3d& package3d, std::string_view footprint) {
-  bool found = false;
-  for_each_markup(package3d.xml, "packageinstance", [&](const MarkupElement& instance) {
-    found |= markup_attr(instance.start_tag, "name") == footprint;
-  });
-  return found;
 }
 
 /// Calls `visitor` with the component's name and the binding, for each device that is linked to one of these URNs.

@@ -31,6 +31,9 @@ const std::string kOfTheMaker =
 const std::string kShared =
     R"(<package3d name="A" wip_urn="urn:1"><packageinstance name="A"/><packageinstance name="B"/></package3d>)";
 
+const std::string kOfComponentA =
+    R"(<package3d name="A" wip_urn="urn:1"><packageinstances><packageinstance name="P"/></packageinstances></package3d>)";
+
 const BindCase kBindCases[] = {
     {"first 3D package",
      "<packages>\n</packages>\n<symbols/><device package=\"SOIC8\">\n<connects>\n</connects>\n</device>"
@@ -54,6 +57,10 @@ const BindCase kBindCases[] = {
      {{"A", "2"}},
      "<packages></packages>\n<packages3d>\n" + kOfTheMaker + "\n" + kShared + "\n" + new_package3d("A", "2") +
          "\n</packages3d>\n<device package='QFN'><connects></connects>" + link("urn:1") + "</device>"},
+    {"a component's body is none of the footprint that has its name",
+     "<packages></packages>\n<packages3d>\n" + kOfComponentA + "\n</packages3d>\n<device package='A'></device>",
+     {},
+     "<packages></packages>\n<packages3d>\n" + kOfComponentA + "\n</packages3d>\n<device package='A'></device>"},
     {"a device without connects, which closes itself",
      "<packages></packages><device name='' package='A'/><device package='B'><connects></connects></device>",
      {{"A", "1"}},
