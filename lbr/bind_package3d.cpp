@@ -84,16 +84,16 @@ std::vector<Package3d> read_packages3d(std::string_view text, UrnsByFootprint& u
 }
 
 void bind(const Package3dBinding& binding, std::vector<Package3d>& packages3d) {
-  const std::string name = lbr_escape_attr(binding.footprint);
-  const std::string xml =
-      fill(package3d_template, {name, lbr_escape_attr(binding.wip_urn), lbr_escape_text(binding.footprint), name});
-  const auto older = std::ranges::find_if(
-      packages3d, [&](const Package3d& each) { return each.name == binding.footprint && !is_shared(each, each.name); });
-  if (older == packages3d.end()) {
-    packages3d.push_back({binding.footprint, xml});
-  } else {
-    older->xml = xml;
+  // EAGLE wants each name once, and the body of other footprints may have that of this one.
+  std::string name = binding.footprint;
+  auto own = std::ranges::find(packages3d, name, &Package3d::name);
+  for (int n = 2; own != packages3d.end() && is_shared(*own, binding.footprint); ++n) {
+    name = fill("{}_{}", {binding.footprint, std::to_string(n)});
+    own = std::ranges::find(packages3d, name, &Package3d::name);
   }
+  if (own == packages3d.end()) own = packages3d.insert(own, {name, {}});
+  own->xml = fill(package3d_template, {lbr_escape_attr(name), lbr_escape_attr(binding.wip_urn),
+                                       lbr_escape_text(binding.footprint), lbr_escape_attr(binding.footprint)});
 }
 
 std::string packages3d_block(const std::vector<Package3d>& packages3d) {
@@ -253,7 +253,6 @@ std::optional<std::string> lbr_bind_component_text(std::string_view text, std::s
     const bool was_the_components = old.name == component || has_one_of(old, were_in_use);
     return has_one_of(old, {binding.wip_urn}) || (was_the_components && !has_one_of(old, in_use));
   });
-  // EAGLE wants each name once.
   std::string name(component);
   for (int n = 2; std::ranges::find(packages3d, name, &Package3d::name) != packages3d.end(); ++n)
     name = fill("{}_{}", {component, std::to_string(n)});

@@ -55,7 +55,8 @@ const BindCase kBindCases[] = {
      "<packages></packages><packages3d>" + kOfTheMaker + kShared +
          "</packages3d><device package='QFN'><connects></connects>" + link("urn:1") + "</device>",
      {{"A", "2"}},
-     "<packages></packages>\n<packages3d>\n" + kOfTheMaker + "\n" + kShared + "\n" + new_package3d("A", "2") +
+     "<packages></packages>\n<packages3d>\n" + kOfTheMaker + "\n" + kShared + "\n" +
+         replace_all(new_package3d("A", "2"), R"(package3d name="A")", R"(package3d name="A_2")") +
          "\n</packages3d>\n<device package='QFN'><connects></connects>" + link("urn:1") + "</device>"},
     {"a component's body is none of the footprint that has its name",
      "<packages></packages>\n<packages3d>\n" + kOfComponentA + "\n</packages3d>\n<device package='A'></device>",
