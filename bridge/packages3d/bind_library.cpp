@@ -66,11 +66,12 @@ std::string mint(HandlerContext& context, const std::string& library, const std:
   return minted["wip_urn"].as_text();
 }
 
-/// The copy from before the first binding is never replaced. Its path; null when there is none.
-Json keep_pristine_copy(const std::string& library, std::string_view bytes) {
-  const std::string copy = library + ".prebind";
+/// Keeps the library from before its first binding in `copy`. Empty on success, else what went wrong.
+std::string replace_library(const std::string& library, const std::string& bound, const std::string& copy,
+                            const std::string& old) {
   std::error_code error;
-  return std::filesystem::exists(copy, error) || write_file(copy, bytes).empty() ? Json(copy) : Json();
+  if (!std::filesystem::exists(copy, error) && write_file_and_backup(library, bound, copy, old).empty()) return {};
+  return write_file(library, bound);  // also without a copy: the mint took minutes
 }
 
 /// Into the file as it is now: a mint takes minutes, in which others may have edited it. Answers the pristine copy.
@@ -83,9 +84,11 @@ Json write_binding(const std::string& library, const std::string& component, con
   if (!file) throw not_written(read_problem(file));
   const std::optional<std::string> bound = lbr::lbr_bind_component_text(file.text, component, binding);
   if (!bound) throw not_written(fill("the library has no {} on the footprint {}", {component, binding.footprint}));
-  const Json copy = keep_pristine_copy(library, file.text);
-  if (const std::string problem = write_file(library, *bound); !problem.empty()) throw not_written(problem);
-  return copy;
+  const std::string copy = library + ".prebind";
+  if (const std::string problem = replace_library(library, *bound, copy, file.text); !problem.empty())
+    throw not_written(problem);
+  std::error_code error;
+  return std::filesystem::exists(copy, error) ? Json(copy) : Json();
 }
 
 Json reopen(HandlerContext& context, const std::string& library, const std::string& component, const std::string& urn,

@@ -1,6 +1,7 @@
 // Libraries that get their 3D packages: one component, a part that is imported, or all at once.
 
 #include <algorithm>
+#include <filesystem>
 
 #include "bridge/common/editor_turn.h"
 #include "bridge/packages3d/build_library.h"
@@ -31,6 +32,7 @@ class BindLibraryTest : public TwoParts {
 };
 
 TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
+  std::filesystem::permissions(library, std::filesystem::perms(0600));
   const Json second = bind(R"({"deviceset":"R/10K"})");
   ASSERT_TRUE(second["reopened"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
@@ -52,6 +54,8 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
   EXPECT_FALSE(contains(read_file(library).text, first["wip_urn"].as_text()));
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(read_file(library + ".prebind").text, kTwoParts);
+  EXPECT_EQ(std::filesystem::status(library + ".prebind").permissions(),
+            std::filesystem::status(library).permissions());
 }
 
 TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
