@@ -189,9 +189,12 @@ bool has_one_of(const Package3d& package3d, const std::set<std::string>& urns) {
   return urns.contains(markup_attr(tag, "wip_urn")) || urns.contains(markup_attr(tag, "urn"));
 }
 
+/// What 3D packages are called, by their URNs.
+using NamesByUrn = std::map<std::string, std::string>;
+
 /// Calls `visitor` with the component's name and the binding, for each device that is linked to one of these URNs.
 template <typename Visitor>
-void for_each_link(std::string_view text, const std::set<std::string>& urns, const Visitor& visitor) {
+void for_each_link(std::string_view text, const NamesByUrn& urns, const Visitor& visitor) {
   for_each_markup(text, "deviceset", [&](const MarkupElement& set) {
     for_each_markup(slice(text, set), "device", [&](const MarkupElement& device) {
       for (const std::string& urn : linked_urns(slice(slice(text, set), device)))
@@ -210,7 +213,7 @@ std::set<std::string> footprints_of(std::string_view text) {
 
 struct Bindings {
   std::vector<Package3dBinding> of_footprints;
-  std::set<std::string> of_components;  // their URNs
+  NamesByUrn of_components;
 };
 
 Bindings bindings_in(std::string_view text, const std::set<std::string>& footprints) {
@@ -223,18 +226,24 @@ Bindings bindings_in(std::string_view text, const std::set<std::string>& footpri
     if (footprints.contains(package3d.name) && is_made_for(package3d, package3d.name))
       bindings.of_footprints.push_back({package3d.name, urn});
     else if (markup_attr(tag, "urn").empty())
-      bindings.of_components.insert(urn);
+      bindings.of_components.emplace(urn, package3d.name);
   }
   return bindings;
 }
 
 /// `library` with the links that the components of `earlier` have to these URNs.
-CarriedBindings with_links_of(std::string_view earlier, const std::set<std::string>& urns, CarriedBindings library) {
+CarriedBindings with_links_of(std::string_view earlier, const NamesByUrn& urns, CarriedBindings library) {
   for_each_link(earlier, urns, [&](const std::string& component, const Package3dBinding& binding) {
     if (std::optional<std::string> bound = lbr_bind_component_text(library.text, component, binding))
       library = {std::move(*bound), library.count + 1};
   });
   return library;
+}
+
+/// "LM358" or "LM358_2" for LM358, as `lbr_bind_component_text` names them.
+bool is_named_after(std::string_view package3d, std::string_view component) {
+  return package3d.starts_with(component) &&
+         package3d.find_first_not_of("_0123456789", component.size()) == std::string_view::npos;
 }
 
 }  // namespace
@@ -291,13 +300,18 @@ std::string lbr_bind_package3d_text(std::string_view text, const std::vector<Pac
 }
 
 std::string lbr_rebind_footprints_text(std::string_view text, const std::vector<Package3dBinding>& bindings) {
-  const std::set<std::string> own = bindings_in(text, footprints_of(text)).of_components;
+  const NamesByUrn of_components = bindings_in(text, footprints_of(text)).of_components;
+  NamesByUrn own;  // Fusion gives its 3D packages any name
+  for_each_link(text, of_components, [&](const std::string& component, const Package3dBinding& binding) {
+    const std::string& name = of_components.at(binding.wip_urn);
+    if (is_named_after(name, component)) own.emplace(binding.wip_urn, name);
+  });
   return with_links_of(text, own, {lbr_bind_package3d_text(text, bindings)}).text;
 }
 
 CarriedBindings lbr_carry_bindings_text(std::string_view earlier, std::string_view fresh) {
   auto [of_footprints, of_components] = bindings_in(earlier, footprints_of(fresh));
-  std::erase_if(of_components, [&](const std::string& urn) { return contains(fresh, lbr_escape_attr(urn)); });
+  std::erase_if(of_components, [&](const auto& each) { return contains(fresh, lbr_escape_attr(each.first)); });
   std::string text = of_footprints.empty() ? std::string(fresh) : lbr_bind_package3d_text(fresh, of_footprints);
   return with_links_of(earlier, of_components, {std::move(text), of_footprints.size()});
 }

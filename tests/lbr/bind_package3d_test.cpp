@@ -117,4 +117,24 @@ TEST(lbr_bind_component_text, LeavesOtherComponentsWhatTheyHave) {
   EXPECT_EQ(lbr_bind_component_text(library("", "", ""), "A", {"Q", "new"}), std::nullopt);
 }
 
+TEST(lbr_rebind_footprints_text, KeepsOnlyBodiesThatComponentsWereGivenByThemselves) {
+  const auto component = [](std::string_view name, std::string_view footprint, std::string_view urn) {
+    return fill("<deviceset name='{}'><device package='{}'><connects/>\n{}</device></deviceset>",
+                {name, footprint, link(urn)});
+  };
+  const auto of_fusion = [](std::string_view name, std::string_view footprint, std::string_view urn) {
+    return fill(
+        R"(<package3d name="{}" wip_urn="{}"><description>x</description><packageinstance name="{}"/></package3d>)",
+        {name, urn, footprint});
+  };
+  const std::string library = "<packages><package name='P'/><package name='Q'/></packages><packages3d>" +
+                              of_fusion("CHIP", "P", "2") + of_fusion("BOX", "Q", "3") + "</packages3d>" +
+                              component("A", "P", "") + component("B", "P", "2") + component("C", "Q", "3");
+  const std::string own = lbr_bind_component_text(library, "A", {"P", "1"}).value();
+  const std::string bound = lbr_rebind_footprints_text(own, {{"P", "new"}});
+  EXPECT_TRUE(bound.ends_with(component("B", "P", "new") + component("C", "Q", "3"))) << bound;
+  EXPECT_TRUE(contains(bound, link("1"))) << bound;
+  EXPECT_TRUE(contains(bound, of_fusion("BOX", "Q", "3"))) << bound;
+}
+
 }  // namespace
