@@ -311,7 +311,9 @@ std::string lbr_rebind_footprints_text(std::string_view text, const std::vector<
 
 CarriedBindings lbr_carry_bindings_text(std::string_view earlier, std::string_view fresh) {
   auto [of_footprints, of_components] = bindings_in(earlier, footprints_of(fresh));
-  std::erase_if(of_components, [&](const auto& each) { return contains(fresh, lbr_escape_attr(each.first)); });
+  const auto has = [&](const std::string& urn) { return contains(fresh, lbr_escape_attr(urn)); };
+  std::erase_if(of_footprints, [&](const Package3dBinding& each) { return has(each.wip_urn); });
+  std::erase_if(of_components, [&](const auto& each) { return has(each.first); });
   std::string text = of_footprints.empty() ? std::string(fresh) : lbr_bind_package3d_text(fresh, of_footprints);
   return with_links_of(earlier, of_components, {std::move(text), of_footprints.size()});
 }

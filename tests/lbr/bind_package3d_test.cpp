@@ -137,4 +137,14 @@ TEST(lbr_rebind_footprints_text, KeepsOnlyBodiesThatComponentsWereGivenByThemsel
   EXPECT_TRUE(contains(bound, of_fusion("BOX", "Q", "3"))) << bound;
 }
 
+TEST(lbr_carry_bindings_text, LeavesWhatTheNewVersionHas) {
+  const std::string library =
+      "<packages><package name='A'/></packages><packages3d>" +
+      replace_all(new_package3d("A", "1"), ">A</description>", ">from the maker</description>") +
+      "</packages3d><device package='A'><connects/>\n" + link("1") + "</device>";
+  const CarriedBindings carried = lbr_carry_bindings_text(library, library);
+  EXPECT_EQ(carried.text, library);
+  EXPECT_EQ(carried.count, 0u);
+}
+
 }  // namespace
