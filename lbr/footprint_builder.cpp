@@ -38,8 +38,10 @@ LbrElement lbr_pad_xml(const Pad& pad) {
       pad.drill > 0 ? "pad" : "smd", {{"name", pad.name}, {"x", lbr_fmt_num(pad.at.x)}, {"y", lbr_fmt_num(pad.at.y)}});
   if (pad.drill > 0) {
     lbr_element_set(element, "drill", lbr_fmt_num(pad.drill));
-    lbr_element_set(element, "diameter", lbr_fmt_num(std::min(pad.width, pad.height)));
-    const bool is_long = std::abs(pad.width - pad.height) > 1e-6;
+    const auto [shorter, longer] = std::minmax(pad.width, pad.height);
+    lbr_element_set(element, "diameter", lbr_fmt_num(shorter));
+    // EAGLE's long pad is twice as long as wide: for one that is barely longer it would reach the next pad.
+    const bool is_long = longer > 1.5 * shorter;
     if (is_long || !pad.round) lbr_element_set(element, "shape", is_long ? "long" : "square");
     if (is_long && pad.height > pad.width) lbr_element_set(element, "rot", "R90");
     return element;
