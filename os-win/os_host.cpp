@@ -3,6 +3,7 @@
 #include "os-win/os_host.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -20,6 +21,9 @@ namespace {
 
 constexpr double kLaunchWaitSeconds = 5;
 constexpr const char* kFusion = "Fusion360.exe";
+constexpr const char* kLauncher = "FusionLauncher.exe";
+constexpr const char* kDeployed = "Autodesk/webdeploy/production";
+constexpr std::chrono::minutes kLongestUpdate{30};
 
 fs::path folder_or(const char* variable, const fs::path& otherwise) {
   const std::string value = environment(variable);
@@ -48,8 +52,10 @@ std::vector<fs::path> newest_first(std::vector<fs::path> paths) {
   return paths;
 }
 
-bool is_complete(const fs::path& build) {
-  return is_there(build / kFusion) && is_there(build / "FusionLauncher.exe.ini");
+// The launcher may lie beside Fusion, or in a folder of its own: its .ini then names the build that it starts.
+bool has_fusion(const fs::path& folder) { return is_there(folder / kFusion); }
+bool has_launcher(const fs::path& folder) {
+  return is_there(folder / kLauncher) && is_there(folder / "FusionLauncher.exe.ini");
 }
 
 bool is_build_folder(const fs::path& folder) {
@@ -130,22 +136,32 @@ class Host : public OsHost {
   std::optional<WorkArea> monitor_work_area(std::int64_t hwnd) override { return facts(hwnd).work_area; }
 
   std::optional<fs::path> fusion_launcher_path() override {
-    std::optional<fs::path> launcher, program;
-    for (const fs::path& build : builds()) {
-      if (!launcher && is_there(build / "FusionLauncher.exe") && is_there(build / "FusionLauncher.exe.ini"))
-        launcher = build / "FusionLauncher.exe";
-      if (!program && is_there(build / kFusion)) program = build / kFusion;
-    }
-    return launcher ? launcher : program;
+    const std::vector<fs::path> folders = deployed_folders();
+    if (const auto found = std::ranges::find_if(folders, has_launcher); found != folders.end())
+      return *found / kLauncher;
+    if (const auto found = std::ranges::find_if(folders, has_fusion); found != folders.end()) return *found / kFusion;
+    return std::nullopt;
   }
 
-  bool fusion_installed() override { return deployed_builds() > 0; }
-  int deployed_builds() override { return static_cast<int>(std::ranges::count_if(builds(), is_complete)); }
+  bool fusion_installed() override {
+    const std::vector<fs::path> folders = deployed_folders();
+    return std::ranges::any_of(folders, has_fusion) && std::ranges::any_of(folders, has_launcher);
+  }
+
+  bool fusion_updates_itself() override {
+    std::vector<fs::path> builds = deployed_folders();
+    std::erase_if(builds, [](const fs::path& folder) { return !has_fusion(folder); });
+    if (builds.size() < 2) return false;
+    const auto newest = changed_at(builds.front());  // the old build may stay for weeks
+    return newest && fs::file_time_type::clock::now() - *newest < kLongestUpdate;
+  }
 
   std::vector<fs::path> clean_partial_webdeploy_dirs() override {
     std::vector<fs::path> removed;
-    for (const fs::path& build : builds())
-      if (is_build_folder(build) && !is_complete(build) && !remove_tree(build)) removed.push_back(build);
+    const std::vector<fs::path> folders = deployed_folders();
+    if (std::ranges::any_of(folders, has_fusion)) return removed;  // any other folder may belong to it
+    for (const fs::path& folder : folders)
+      if (is_build_folder(folder) && !remove_tree(folder)) removed.push_back(folder);
     return removed;
   }
 
@@ -176,9 +192,12 @@ class Host : public OsHost {
   fs::path local_dir() override { return folder_or("LOCALAPPDATA", home_dir() / "AppData" / "Local"); }
 
  private:
-  /// Fusion's installed builds, newest first.
-  std::vector<fs::path> builds() {
-    return newest_first(folders_in(local_dir() / "Autodesk" / "webdeploy" / "production"));
+  /// Where Fusion's installer puts launchers and builds; newest first.
+  std::vector<fs::path> deployed_folders() {
+    std::vector<fs::path> folders;
+    for (const fs::path& root : {local_dir(), fs::path(environment("ProgramFiles"))})  // for this user, or for all
+      if (!root.empty()) std::ranges::copy(folders_in(root / kDeployed), std::back_inserter(folders));
+    return newest_first(std::move(folders));
   }
 
   WindowFacts facts(std::int64_t hwnd) { return windows_->facts(hwnd).value_or(WindowFacts()); }

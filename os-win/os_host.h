@@ -64,11 +64,11 @@ class OsHost {
   // Fusion's installation
   /// The newest complete launcher, else Fusion360.exe; nothing when Fusion is not installed.
   virtual std::optional<std::filesystem::path> fusion_launcher_path() = 0;
-  /// Whether a complete installation holds Fusion360.exe.
+  /// Whether both Fusion360.exe and a complete launcher are there.
   virtual bool fusion_installed() = 0;
-  /// How many builds are deployed; more than one while Fusion updates itself.
-  virtual int deployed_builds() = 0;
-  /// Removes what an interrupted installation left; the removed folders.
+  /// Whether a second build has come lately: Fusion restarts itself while it changes over.
+  virtual bool fusion_updates_itself() = 0;
+  /// Removes what an interrupted installation left, as long as there is no Fusion360.exe; the removed folders.
   virtual std::vector<std::filesystem::path> clean_partial_webdeploy_dirs() = 0;
 
   // Folders

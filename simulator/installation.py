@@ -10,7 +10,8 @@ from pathlib import Path
 
 from options import Options
 
-_VERSION_FOLDER = "6a0c9611291d45bb9226980209917c3d1f1d5a2e"
+_LAUNCHER_FOLDER = "6a0c9611291d45bb9226980209917c3d"  # it stays the same, and its .ini names the newest build
+_BUILD_FOLDER = "4f1d0b7e9a3c5826d0e4b1f7a92c6d3e8b5f1d5a"
 _USER_ID = "SIM0ALEX0001"
 _MACHINE_OPTIONS = """<?xml version="1.0" encoding="UTF-8"?>
 <OptionGroups><BootstrapOptionsGroup>
@@ -39,7 +40,9 @@ class Installation:
         self._local = self.home / "AppData/Local"
         self._roaming = self.home / "AppData/Roaming"
         self.temp = self._local / "Temp"
-        self.fusion = self._local / "Autodesk/webdeploy/production" / _VERSION_FOLDER / "Fusion360.exe"
+        deployed = self._local / "Autodesk/webdeploy/production"
+        self.fusion = deployed / _BUILD_FOLDER / "Fusion360.exe"
+        self._launcher = deployed / _LAUNCHER_FOLDER / "FusionLauncher.exe"
         self._powershell = self.home / "WindowsPowerShell/powershell"
         self._ports = [reserve_port(), reserve_port()]
         addin, mcp = (str(port.getsockname()[1]) for port in self._ports)
@@ -66,12 +69,11 @@ class Installation:
         _write_new(options / "NMachineSpecificOptions.xml", _MACHINE_OPTIONS)
         user_options = Options(_USER_ID, self._roaming)
         user_options.write(user_options.read())
-        launcher = self.fusion.with_name("FusionLauncher.exe")
-        _write_new(Path(f"{launcher}.ini"), "[Launcher]\nstream=production\n")
+        _write_new(Path(f"{self._launcher}.ini"), f'[Launcher]\nstream = production\ncmd = ""{self.fusion}""\n')
         _write_script(self.fusion, _FUSION)
         install_package_generator(self.fusion.parent)
         agent_tool = self._local / "Zurn Bridge/zurn-bridge-cli.exe"
-        scripts = {launcher: _LAUNCHER, self._powershell: _POWERSHELL, agent_tool: _AGENT_TOOL}
+        scripts = {self._launcher: _LAUNCHER, self._powershell: _POWERSHELL, agent_tool: _AGENT_TOOL}
         for path, body in scripts.items():
             _write_script(path, body.format(control=control, path=str(path)))
         return [*scripts, *install_ngspice(self.fusion.parent)]

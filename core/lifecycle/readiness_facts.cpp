@@ -79,7 +79,7 @@ ReadinessFacts status_report(HandlerContext& context) {
   facts.addin_start_failed = addin_start_failure(host);
   facts.installed = host.fusion_launcher_path().has_value();
   facts.installing = fusion_is_installing(host);
-  facts.updating = host.deployed_builds() > 1;
+  facts.updating = host.fusion_updates_itself();
   facts.kicad_ingest = has_library_converter();
   facts.can_restart = sidecar_is_running(context.program());
   read_records(context.settings_dir(), facts);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <future>
 
+#include "core/base/text.h"
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -14,6 +15,7 @@
 #include "os-win/programs.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
+#include "tests/support/own_variables.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -26,6 +28,14 @@ constexpr double kPunctual = 8;
 const Json kNoWindows = Json::object({{"success", true}, {"windows", Json::array()}});
 
 bool runs(const TemporaryProgram& program) { return !program.program()->host->fusion_pids().empty(); }
+
+/// The folder of the only installed Fusion360.exe.
+std::filesystem::path build_of_fusion(const TemporaryProgram& program) {
+  const auto launcher_folder = program.context().launcher().value().parent_path();
+  for (const auto& folder : std::filesystem::directory_iterator(launcher_folder.parent_path()))
+    if (std::filesystem::exists(folder.path() / "Fusion360.exe")) return folder.path();
+  return {};
+}
 
 /// Nothing of another program was clicked, moved or closed.
 void expect_others_untouched(const Simulator& desktop) {
@@ -85,13 +95,42 @@ TEST(fusion_start, KeepsAFusionWhoseWindowsTheAgentDoesNotSee) {
 TEST(fusion_start, SaysWhatIsWrongWithTheInstallation) {
   const Simulator desktop(Simulator::Fusion::closed, 100);
   const TemporaryProgram program(desktop);
-  const auto launcher = program.context().launcher().value();
-  std::filesystem::remove(launcher.parent_path() / "Fusion360.exe");
+  const auto build = build_of_fusion(program);
+  EXPECT_EQ(program.context().host().clean_partial_webdeploy_dirs().size(), 0u);
+  EXPECT_TRUE(program.run("fusion_readiness")["installed"].is_true());
+
+  std::filesystem::remove(build / "Fusion360.exe");
   EXPECT_TRUE(program.run("fusion_readiness")["installing"].is_true());
   const Json incomplete = program.run("fusion_start");
   EXPECT_EQ(incomplete["errorCode"], Json("fusion_incomplete_install")) << incomplete;
-  EXPECT_EQ(incomplete["cleanedWebdeployDirs"].size(), 1u);
+  EXPECT_EQ(incomplete["cleanedWebdeployDirs"].size(), 2u);
   EXPECT_EQ(program.run("fusion_start")["errorCode"], Json("fusion_not_installed"));
+}
+
+TEST(fusion_readiness, FindsAnInstallationForAllUsers) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  OwnVariables variables;
+  variables.set("ProgramFiles", (desktop.home() / "Programs").string());
+  std::filesystem::create_directories(desktop.home() / "Programs/Autodesk");
+  std::filesystem::rename(build_of_fusion(program).parent_path().parent_path(),
+                          desktop.home() / "Programs/Autodesk/webdeploy");
+  EXPECT_TRUE(program.run("fusion_readiness")["installed"].is_true());
+}
+
+TEST(fusion_readiness, TakesOnlyANewSecondBuildForAnUpdate) {
+  const Simulator desktop(Simulator::Fusion::closed);
+  const TemporaryProgram program(desktop);
+  const auto build = build_of_fusion(program), update = build.parent_path() / std::string(40, 'b');
+  const auto hint = [&] { return program.run("fusion_readiness")["_hint"].as_text(); };
+  EXPECT_TRUE(contains(hint(), "call fusion_start")) << hint();
+  std::filesystem::create_directory(update);
+  std::filesystem::copy_file(build / "Fusion360.exe", update / "Fusion360.exe");
+  EXPECT_TRUE(contains(hint(), "AUTO-UPDATE")) << hint();
+
+  for (const auto& folder : {build, update})
+    std::filesystem::last_write_time(folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  EXPECT_TRUE(contains(hint(), "call fusion_start")) << hint();
 }
 
 TEST(fusion_stop, KeepsUnsavedWork) {
