@@ -19,6 +19,7 @@
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/records/run_registry.h"
+#include "core/system/console.h"
 #include "core/system/environment.h"
 #include "core/system/sockets.h"
 #include "os-win/os_host.h"
@@ -98,6 +99,7 @@ int main(int count, char** arguments) {
     std::cout << "zurn-velquin v" << kVersion << "\n";
     return 0;
   }
+  prepare_console();
   start_sockets();
   try {
     return serve(options);

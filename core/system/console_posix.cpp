@@ -1,0 +1,3 @@
+#include "core/system/console.h"
+
+void prepare_console() {}
