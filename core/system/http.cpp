@@ -115,6 +115,8 @@ HttpAnswer http_request(const HttpRequest& request) {
   curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, in_ms(request.timeout_seconds));
   curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, in_ms(std::min(kConnectSeconds, request.timeout_seconds)));
   curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+  // Windows would refuse every certificate whose list of revoked ones can't be fetched, as behind a company's proxy.
+  curl_easy_setopt(curl, CURLOPT_SSL_OPTIONS, static_cast<long>(CURLSSLOPT_REVOKE_BEST_EFFORT));
   curl_easy_setopt(curl, CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
   curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, request.follow_redirects ? 1L : 0L);
   curl_easy_setopt(curl, CURLOPT_MAXREDIRS, 10L);
