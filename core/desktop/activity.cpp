@@ -60,10 +60,11 @@ std::optional<double> usual_seconds(const HandlerContext& context) {
 
 /// False when the verb has ended meanwhile.
 bool lasts_another(double seconds, const std::stop_token& stop) {
+  // One for all verbs: making another for each wait keeps the threads of a busy program on Windows from each other.
+  static auto* const ended = new std::condition_variable_any;
   std::mutex mutex;
   std::unique_lock lock(mutex);
-  std::condition_variable_any().wait_for(lock, stop, std::chrono::duration<double>(real_seconds(seconds)),
-                                         [] { return false; });
+  ended->wait_for(lock, stop, std::chrono::duration<double>(real_seconds(seconds)), [] { return false; });
   return !stop.stop_requested();
 }
 
@@ -74,8 +75,12 @@ bool waits_for_fusion(const HandlerContext& context) {
 }
 
 void indicate(HandlerContext context, double began_at, const std::stop_token& stop) {
+  // There is one taskbar button: of several verbs, one at a time shows its progress there.
+  static auto* const taskbar = new std::mutex;
+  std::unique_lock own(*taskbar, std::defer_lock);
   bool shown = false;
   while (lasts_another(kBetweenUpdates, stop)) {
+    if (!own && !own.try_lock()) continue;
     if (!waits_for_fusion(context) || !shows_taskbar_progress(context.settings_dir())) continue;
     const double share = (now_secs() - began_at) / usual_seconds(context).value_or(kUnmeasuredSeconds);
     taskbar_activity(context, std::min(share, 1.0) * kAlmostDone);
