@@ -222,7 +222,7 @@ TEST(chain_host, SweepsUpAfterAnInterruptedRunOnce) {
   host->run_step("chain_sweep_orphans", Json::object(), 60);
   EXPECT_EQ(open_documents(desk.fusion), (Names{"Case_3D", "One"}));
   EXPECT_EQ(desk.fusion.dialog_answers(), "");
-  EXPECT_EQ(prove_runs_load(host->os())["a"]["scratchSweptDocs"].items().back(), Json("R0603_3d"));
+  EXPECT_EQ(prove_runs_load(host->os())["a"]["scratchSweptDocs"].items().back(), Json("R0603_3d v1"));
   EXPECT_EQ(host->run_step("chain_sweep_orphans", Json::object(), 60), success({{"swept", 0}}));
 }
 
