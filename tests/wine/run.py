@@ -86,7 +86,7 @@ def own_processes():
     booted_at = time.time() - time.clock_gettime(time.CLOCK_BOOTTIME)
     for pid in filter(str.isdigit, os.listdir("/proc")):
         with suppress(OSError):  # It has just ended.
-            if f"{MARK}=".encode() not in read_of(pid, "environ"):
+            if f"{MARK}=".encode() not in environment_of(pid):
                 continue
             words = os.fsdecode(read_of(pid, "cmdline")).split("\0")
             status = read_of(pid, "stat").rsplit(b")", 1)[1].split()
@@ -100,6 +100,18 @@ def own_processes():
                 }
             )
     return found
+
+
+def environment_of(pid):
+    """Of a process that is just changing its program, there is none to read for a moment."""
+    for _ in range(100):
+        if environment := read_of(pid, "environ"):
+            return environment
+        state, parent = read_of(pid, "stat").rsplit(b")", 1)[1].split()[:2]
+        if state in b"ZX" or parent in (b"0", b"2"):  # ended, or a part of the kernel
+            break
+        time.sleep(0.001)
+    return b""
 
 
 def read_of(pid, name):

@@ -25,7 +25,8 @@ class Narration : public TestWithClips {
 
 TEST_F(Narration, PlaysOneClipAtATime) {
   const std::string dock = add_clip("dock");
-  EXPECT_EQ(narrate(" " + dock + ".mp3.mp3 ")["clip"], Json(dock));
+  const Json playing = narrate(" " + dock + ".mp3.mp3 ");
+  ASSERT_EQ(playing["clip"], Json(dock)) << playing;
   EXPECT_TRUE(plays(0));
 
   EXPECT_TRUE(play_clip({dock, "main"}, 1.5, true)["muted"].is_true());
