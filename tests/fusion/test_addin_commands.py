@@ -201,7 +201,10 @@ class Scratch(CommandsTest):
         self.open("mixer.lbr", LIBRARY_FILE)
         for name in ("amp.brd", "coil.brd", "mixer.brd"):
             self.ask("close_document", documentId=self.open_scratch(name, BOARD_FILE))
-        self.assertEqual([*told, as_opened.discarding], ["amp", None, None, None])
+        self.open("Coil.lbr", LIBRARY_FILE)
+        self.ask("save_to_cloud", name="Coil", folderPath="other")
+        self.ask("close_document")  # unchanged, but a prompt may be about the other one
+        self.assertEqual([*told, as_opened.discarding], ["amp", None, None, None, None])
 
     def test_invisible_documents_are_neither_listed_nor_closed(self):
         hidden = self.app.documents.add(0, False)

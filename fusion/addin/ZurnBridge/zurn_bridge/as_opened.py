@@ -83,12 +83,18 @@ def showing_view(app, document, kind):
 def being_discarded(app, document):
     """Around closing a document that holds no work. Should Fusion ask all the same, its prompt tells only a name."""
     global discarding
-    others = [other for other in documents.tabs(app) if other != document and other.isModified]
-    discarding = None if any(documents.plain_name(other) == document.name for other in others) else document.name
+    work = [other for other in documents.tabs(app) if other != document and other.isModified]
+    has_namesake = any(_names_in_prompts(other) & _names_in_prompts(document) for other in work)
+    discarding = None if has_namesake else document.name
     try:
         yield
     finally:
         discarding = None
+
+
+def _names_in_prompts(document):
+    """With and without its version, in whatever letter case."""
+    return {document.name.casefold(), documents.plain_name(document).casefold()}
 
 
 def _other_half_differs(app, document):
