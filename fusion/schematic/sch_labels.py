@@ -49,7 +49,7 @@ def sch_edit_label(edit, args):
             rest.remove(label)
             change = _planned(label, row)
             edit.commands += _commands(change)
-            if change.rename and all(other.label.net != label.net for other in changes):
+            if change.rename and not any(other.rename and other.label.net == label.net for other in changes):
                 edit.commands += _renames_elsewhere(edit, change)
             changes.append(change)
     if not edit.commands:
@@ -114,12 +114,16 @@ def _name_command(change, point):
 
 
 def _check(edit, changes):
+    renamed = [change for change in changes if change.rename]
+    names = {change.label.net: change.rename for change in renamed}  # which other labels of the net show too
     found = Counter(_row(label.at, label.rotation, label.net) for label in edit.now.labels)
-    found.subtract(_row(change.to, change.rotation, change.rename or change.label.net) for change in changes)
+    found.subtract(
+        _row(change.to, change.rotation, change.rename or names.get(change.label.net, change.label.net))
+        for change in changes
+    )
     wrong = [row for row, count in found.items() if count < 0]
     if wrong:
         edit.undo(f"Labels {', '.join(point_id('label', row[:2]) for row in wrong)} did not read back as asked")
-    renamed = [change for change in changes if change.rename]
     same_wires = same_cover(edit.sheet.wires, edit.now.wires, by_net=not renamed)
     same_labels = _places(edit.sheet, [change.label.at for change in changes]) == _places(
         edit.now, [change.to for change in changes]

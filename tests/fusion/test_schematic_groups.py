@@ -83,6 +83,14 @@ class Labels(WiringTest):
         pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
         self.assertEqual((self.net("U1.GND@1"), pins[0]["net"]), ("AGND", "AGND"))
 
+    def test_one_label_is_moved_while_another_renames_the_net_on_all_sheets(self):
+        self.type("LABEL (88.9mm 66mm) (91mm 66mm);")
+        self.type("LABEL (88.9mm 66mm) (95mm 66mm);")
+        edits = [{"at": [91, 66], "by": [0, 2.54]}, {"at": [95, 66], "rename": "AGND"}]
+        self.verb("sch_edit_label", edits=edits)
+        pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
+        self.assertEqual((self.net("U1.GND@1"), pins[0]["net"]), ("AGND", "AGND"))
+
 
 class Regions(WiringTest):
     def parts(self):
