@@ -2,12 +2,15 @@
 
 import hashlib
 import json
+import math
 
 from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded_point
 from board_outline import read_outline
 from board_parts import PadReader, component_record, drawn_points, hole_records, read_parts
 from board_rules import DesignRules
 from eagle_form import is_copper
+
+_LONGEST_TEARDROP_MM = 10
 
 
 def board_model(board):
@@ -177,9 +180,11 @@ def polygon_record(shape, on_layer, kind, placement=Placement()):
 
 
 def _is_drawn_teardrop(pour):
-    """As place_teardrops draws them."""
-    switches = (pour.get("orphans"), pour.get("thermals"))
-    return switches == ("yes", "no") and number(pour, "rank", 1) == 1 and len(pour.findall("vertex")) <= 6
+    """As place_teardrops draws them. A plane may have the same settings, but is larger."""
+    switches, corners = (pour.get("orphans"), pour.get("thermals")), drawn_points(pour, Placement())
+    if switches != ("yes", "no") or number(pour, "rank", 1) != 1 or len(corners) > 6:
+        return False
+    return max(math.dist(one, other) for one in corners for other in corners) < _LONGEST_TEARDROP_MM
 
 
 def _copper_texts(board, rules):

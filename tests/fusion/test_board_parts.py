@@ -74,7 +74,8 @@ class Pours(BoardTest):
         self.assertEqual((zone["rank"], zone["isolate"], zone["thermals"]), (4, 0.4, False))
 
     def test_teardrops_go_before_the_plane_that_they_lie_in(self):
-        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
+        like_theirs = {"removeDead": False, "thermals": False}
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu", **like_theirs}])
         drop = {"net": "IN", "layer": "F.Cu", "points": [[6, 10.4], [6, 9.6], [7.5, 9.9], [7.5, 10.1]]}
         answer = self.read("place_teardrops", teardrops=[drop, {**drop, "net": "GND"}])
         self.assertEqual((answer["applied"], answer["ranksRaised"]), (2, 1))
