@@ -70,6 +70,10 @@ class Documents(CommandsTest):
             self.ask("activate_document", name="Other")
             self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp")
         self.assertEqual(self.refused("activate_document", name="Am")["errorCode"], "document_not_open")
+        self.ask("save_to_cloud", documentName="Amp", name="Amp v2")
+        for name in ["amp v2", "Amp v2 v1", "Amp v2 v7"]:
+            self.ask("activate_document", name="Other")
+            self.assertEqual(self.ask("activate_document", name=name)["activeDocument"], "Amp v2 v1")
 
     def test_closing_loses_nothing_that_was_not_given_up(self):
         cases = [

@@ -105,15 +105,16 @@ def named(app, name):
     that Fusion puts behind a saved name. The strictest reading that finds anything counts.
     """
     wanted = name.strip().rstrip("*").strip()
-    for reading in (str, str.casefold, without_version):
-        found = [document for document in tabs(app) if reading(document.name) == reading(wanted)]
-        if found:
-            return found
-    return []
-
-
-def without_version(name):
-    return re.sub(r"\s+v\d+$", "", name.casefold())
+    in_any_case = wanted.casefold()
+    without_version = re.sub(r"\s+v\d+$", "", in_any_case)
+    readings = (
+        lambda document: document.name == wanted,
+        lambda document: document.name.casefold() == in_any_case,
+        lambda document: plain_name(document).casefold() == in_any_case,  # which may itself end in "v2"
+        lambda document: plain_name(document).casefold() == without_version,
+    )
+    found = ([document for document in tabs(app) if fits(document)] for fits in readings)
+    return next(filter(None, found), [])
 
 
 def find(app, name, kind=None):
