@@ -8,9 +8,9 @@ import os
 import time
 
 import adsk
+from open_tabs import file_of, open_tabs, plain_name, product_type, switch_to_tab
 
 CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
-TAB_SECONDS = 3
 
 KINDS = {
     "EcadDesignProductType": "project",
@@ -28,33 +28,9 @@ class Refused(Exception):
         self.answer = {"success": False, "errorCode": code, "error": error, **more}
 
 
-def open_tabs(app):
-    """The documents that the user sees. Fusion also lists those that it holds open invisibly, for others' sake."""
-    return [document for document in app.documents if document.isVisible]
-
-
-def product_type(document):
-    """Of what the document holds; "" while Fusion still opens it."""
-    try:
-        return document.products.item(0).productType
-    except Exception:
-        return ""
-
-
 def kind_of(document):
     """"project", "schematic", "board", "model", or None for anything else."""
     return KINDS.get(product_type(document))
-
-
-def file_of(document):
-    """The document's file in the cloud; None when it was never saved."""
-    return document.dataFile if document.isSaved else None
-
-
-def plain_name(document):
-    """Without the version that Fusion puts behind the name of a saved document: each file of a design has its own."""
-    file = file_of(document)
-    return file.name if file else document.name
 
 
 def is_named(document, name):
@@ -159,16 +135,9 @@ def neighbouring_tabs(app, document):
 
 
 def show_tab(app, document):
-    """Activating the document alone can leave another tab on the screen.
-
-    What follows is done to the document in front, so it must be that one. Fusion may count its invisible documents too.
-    """
-    for counted in (open_tabs(app), list(app.documents)):
-        app.executeTextCommand(f"UI.SwitchToTab {counted.index(document)}")
-        wait_until(lambda: app.activeDocument == document, TAB_SECONDS)
-        if app.activeDocument == document:
-            return
-    raise Refused("tab_not_shown", f"Fusion did not bring {document.name} forward")
+    """What follows is done to the document in front, so it must be that one."""
+    if not switch_to_tab(app, document, wait_until):
+        raise Refused("tab_not_shown", f"Fusion did not bring {document.name} forward")
 
 
 @contextlib.contextmanager
@@ -186,8 +155,11 @@ def in_front(app, document):
 
 
 def wait_until(condition, seconds):
-    """Lets Fusion work until the condition holds, or for that long."""
+    """Lets Fusion work until the condition holds; False when it never did."""
     deadline = time.monotonic() + seconds / CLOCK_SPEED
-    while not condition() and time.monotonic() < deadline:
+    while not condition():
+        if time.monotonic() > deadline:
+            return False
         adsk.doEvents()
         time.sleep(0.25 / CLOCK_SPEED)
+    return True

@@ -83,7 +83,7 @@ def showing_view(app, document, kind):
 def being_discarded(app, document):
     """Around closing a document that holds no work. Should Fusion ask all the same, its prompt tells only a name."""
     global discarding
-    work = [other for other in documents.tabs(app) if other != document and other.isModified]
+    work = [other for other in documents.open_tabs(app) if other != document and other.isModified]
     has_namesake = any(_names_in_prompts(other) & _names_in_prompts(document) for other in work)
     discarding = None if has_namesake else document.name
     try:

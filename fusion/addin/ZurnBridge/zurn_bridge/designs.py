@@ -22,7 +22,7 @@ def anchor(app, args):
     raise CommandFailed(
         f"{what}: open or create an electronics design first.",
         "no_electronics_design",
-        documentHygiene={"documents": [documents.row(document) for document in documents.tabs(app)]},
+        documentHygiene={"documents": [documents.row(document) for document in documents.open_tabs(app)]},
     )
 
 
@@ -32,10 +32,10 @@ def member(app, document, kind):
         return document
     if not document:
         return None
-    tabs = [tab for tab in documents.tabs(app) if documents.product_type(tab) == kind]
-    file = documents.data_file(document)
+    tabs = [tab for tab in documents.open_tabs(app) if documents.product_type(tab) == kind]
+    file = documents.file_of(document)
     if file:
-        return next((tab for tab in tabs if same_place(file, documents.data_file(tab))), None)
+        return next((tab for tab in tabs if same_place(file, documents.file_of(tab))), None)
     group, name = unsaved_group(app, document), documents.plain_name(document)
     namesakes = [tab for tab in tabs if tab in group and documents.plain_name(tab) == name]
     is_3d = documents.product_type(document) == MODEL  # which a saved design has long before that is saved too
@@ -48,7 +48,7 @@ def same_place(file, other):
 
 def unsaved_group(app, document):
     """The tabs of an unsaved design: from its project's tab to the next project's."""
-    tabs = documents.tabs(app)
+    tabs = documents.open_tabs(app)
     first = last = tabs.index(document)
     while first > 0 and documents.product_type(tabs[first]) != PROJECT:
         first -= 1

@@ -7,6 +7,7 @@ import uuid
 import adsk
 
 from . import clock
+from .open_tabs import file_of, open_tabs, plain_name, product_type, switch_to_tab
 from .replies import CommandFailed
 
 SCHEMATIC = "SchematicProductType"
@@ -15,14 +16,8 @@ PROJECT = "EcadDesignProductType"
 MODEL = "DesignProductType"
 LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
 ELECTRONICS = (SCHEMATIC, BOARD, PROJECT)
-TAB_SECONDS = 3
 
 _identities = []  # (document, id); Fusion's objects can be compared, but not hashed
-
-
-def tabs(app):
-    """The documents that the user sees. Fusion also lists those that it holds open invisibly, for others' sake."""
-    return [document for document in app.documents if document.isVisible]
 
 
 def identity(document):
@@ -36,29 +31,10 @@ def identity(document):
 
 
 def identified(app, document_id):
-    for document in tabs(app):
+    for document in open_tabs(app):
         if identity(document) == document_id:
             return document
     raise CommandFailed("That document isn't open any more.", "document_not_open")
-
-
-def product_type(document):
-    """Of the document's first product; "" when it has none, as while Fusion still opens it."""
-    try:
-        return document.products.item(0).productType
-    except Exception:
-        return ""
-
-
-def data_file(document):
-    """The document's file in the cloud, or None when it was never saved there."""
-    return document.dataFile if document.isSaved else None
-
-
-def plain_name(document):
-    """Without the version that Fusion puts behind the name of a saved document: each file of a design has its own."""
-    file = data_file(document)
-    return file.name if file else document.name
 
 
 def row(document):
@@ -68,7 +44,7 @@ def row(document):
         "isSaved": document.isSaved,
         "isModified": changed,
         "modified": changed,
-        "isCloudDocument": data_file(document) is not None,
+        "isCloudDocument": file_of(document) is not None,
         "productType": product_type(document),
     }
 
@@ -113,7 +89,7 @@ def named(app, name):
         lambda document: plain_name(document).casefold() == in_any_case,  # which may itself end in "v2"
         lambda document: plain_name(document).casefold() == without_version,
     )
-    found = ([document for document in tabs(app) if fits(document)] for fits in readings)
+    found = ([document for document in open_tabs(app) if fits(document)] for fits in readings)
     return next(filter(None, found), [])
 
 
@@ -122,21 +98,15 @@ def find(app, name, kind=None):
     found = named(app, name)
     found = [document for document in found if product_type(document) == kind] or found
     if not found:
-        names = [document.name for document in tabs(app)]
+        names = [document.name for document in open_tabs(app)]
         raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)
     return next((document for document in found if document == app.activeDocument), found[0])
 
 
 def bring_forward(app, document):
-    """Through the document's tab: activate() alone can leave another tab on the screen.
-
-    What follows is done to the document in front, so it must be that one. Fusion may count its invisible documents too.
-    """
-    for counted in (tabs(app), list(app.documents)):
-        app.executeTextCommand(f"UI.SwitchToTab {counted.index(document)}")
-        if wait_until(lambda: app.activeDocument == document, TAB_SECONDS):
-            return
-    raise CommandFailed(f"Fusion did not bring '{document.name}' forward.", "tab_not_shown")
+    """What follows is done to the document in front, so it must be that one."""
+    if not switch_to_tab(app, document, wait_until):
+        raise CommandFailed(f"Fusion did not bring '{document.name}' forward.", "tab_not_shown")
 
 
 @contextlib.contextmanager

@@ -32,7 +32,7 @@ SAVE_SECONDS = 10
 
 
 def rows(app, args):
-    return [row(app, document, args.get("compare") is True) for document in documents.tabs(app)]
+    return [row(app, document, args.get("compare") is True) for document in documents.open_tabs(app)]
 
 
 def row(app, document, compare):
@@ -110,7 +110,7 @@ def close_unless_work(app, document):
 
 def note_as_opened(app, args):
     kind, before = arguments.text(args, "productType"), args["before"]
-    of_kind = [document for document in documents.tabs(app) if documents.product_type(document) == kind]
+    of_kind = [document for document in documents.open_tabs(app) if documents.product_type(document) == kind]
     new = [document for document in of_kind if documents.identity(document) not in before]
     # Of two, one is the user's.
     if len(new) != 1 or new[0].isSaved:
@@ -157,7 +157,7 @@ def noting_failure(failed, name):
 def close_all_documents(app, args):
     to_close, closed, saved, would_prompt, failed = [], [], [], [], []
     # All is saved before anything closes, which may take other documents of its design along.
-    for document, name in [(document, document.name) for document in documents.tabs(app)]:
+    for document, name in [(document, document.name) for document in documents.open_tabs(app)]:
         changed = as_opened.holds_work(app, document)
         if changed and not (args.get("save") is True and document.isSaved):
             would_prompt.append(name)

@@ -67,7 +67,7 @@ def save_to_cloud(app, args):
     folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
     description = arguments.text(args, "description", default=SAVED_BY_US)
 
-    file = documents.data_file(document)
+    file = documents.file_of(document)
     if file and file.name == name and file.parentFolder.id == folder.id:
         saved = document.save(description)
     else:
@@ -137,7 +137,7 @@ def cleanup_cloud_files(app, args):
         files = [cloud.row(file) for _, file in walk.files(roots(app, args)) if made_by_us(file)]
         return success({"deleted": [], "kept": [], "candidates": files, "complete": walk.complete})
     deleted, kept = [], []
-    open_ids = {file.id for file in map(documents.data_file, app.documents) if file}
+    open_ids = {file.id for file in map(documents.file_of, app.documents) if file}
     for id in arguments.texts(args, "files"):
         file = cloud.file_by_id(app, id)
         if not made_by_us(file):
