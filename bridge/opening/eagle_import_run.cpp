@@ -127,8 +127,7 @@ void require_approval(const Json& args, HandlerContext& context) {
 /// the dialogs may come all the same.
 void ask_fusion_to_import(HandlerContext& context) {
   Json answer = context.addin("run_modeling_script", Json::object({{"script", kImportScript}}));
-  const std::string error = text_arg(answer, "error");
-  if (!answer["success"].is_false() || addin_timed_out(answer) || error.starts_with("Add-in request failed")) return;
+  if (!answer["success"].is_false() || addin_timed_out(answer) || addin_request_failed(answer)) return;
   answer.set("imported", Json::array());
   answer.set("dialogOpened", false);
   throw Refusal{answer};

@@ -50,7 +50,9 @@ class InFlight {
   std::uint64_t id_;
 };
 
-Json request_failed(std::string_view why) { return plain_failure("Add-in request failed: " + std::string(why)); }
+constexpr std::string_view kRequestFailed = "Add-in request failed: ";
+
+Json request_failed(std::string_view why) { return plain_failure(std::string(kRequestFailed).append(why)); }
 
 Json post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
   const Json request = Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}});
@@ -76,6 +78,10 @@ double addin_timeout(std::string_view command) {
   const auto found = std::find_if(std::begin(kTimeouts), std::end(kTimeouts),
                                   [&](const CommandTimeout& row) { return row.command == command; });
   return found == std::end(kTimeouts) ? kDefaultTimeout : found->seconds;
+}
+
+bool addin_request_failed(const Json& answer) {
+  return !answer["success"].is_true() && answer["error"].as_text().starts_with(kRequestFailed);
 }
 
 bool addin_timed_out(const Json& answer) {

@@ -60,7 +60,7 @@ std::optional<double> usual_seconds(const HandlerContext& context) {
 
 /// False when the verb has ended meanwhile.
 bool lasts_another(double seconds, const std::stop_token& stop) {
-  // One for all verbs: making another for each wait keeps the threads of a busy program on Windows from each other.
+  // One for all verbs: on Windows, making one takes a lock on which the threads of many waiting verbs would spin.
   static auto* const ended = new std::condition_variable_any;
   std::mutex mutex;
   std::unique_lock lock(mutex);

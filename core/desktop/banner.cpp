@@ -22,7 +22,7 @@ std::atomic<unsigned> banners_shown = 0;
 bool try_to_hide(HandlerContext& context) {
   const Json answer = addin_probe(context, "activity_banner", Json::object({{"action", "hide"}}), 5);
   if (answer["success"].is_true()) return true;
-  const bool is_there = addin_timed_out(answer) || !answer["error"].as_text().starts_with("Add-in request failed");
+  const bool is_there = addin_timed_out(answer) || !addin_request_failed(answer);
   return !is_there && !addin_status_get(context, 1);
 }
 

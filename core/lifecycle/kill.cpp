@@ -56,7 +56,7 @@ std::vector<Process> kelo_fusion_processes(HandlerContext& context) {
 std::optional<Json::Array> list_documents(HandlerContext& context) {
   Json answer = addin_post(context, "document_info", Json::object(), 5);
   for (const double pause : kPatience) {
-    if (!contains(answer["error"].as_text(), "Add-in request failed")) break;
+    if (!addin_request_failed(answer)) break;
     sleep_secs(pause);
     answer = addin_post(context, "document_info", Json::object(), 10);
   }
@@ -70,7 +70,7 @@ std::string close_document(HandlerContext& context, const Json& document) {
   // Scratch is compared first, for which Fusion writes a copy of it.
   const Json answer = close_unless_work(document, ungated_addin(context, has_changes(document) ? 60 : 10));
   if (answer["success"].is_true()) return {};
-  return contains(answer["error"].as_text(), "Add-in request failed") ? "no answer" : text_arg(answer, "error", "?");
+  return addin_request_failed(answer) ? "no answer" : text_arg(answer, "error", "?");
 }
 
 int kill_through_agent(HandlerContext& context) {

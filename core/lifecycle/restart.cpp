@@ -94,8 +94,7 @@ std::vector<std::string> texts_of(const Json& list) {
 }
 
 bool could_not_reach_addin(const Json& answer) {
-  const std::string& error = answer["error"].as_text();
-  return !answer["success"].is_true() && error.starts_with("Add-in request failed") && !contains(error, "non-JSON");
+  return addin_request_failed(answer) && !contains(answer["error"].as_text(), "non-JSON");
 }
 
 /// One restart, from saving the documents to the add-in's answer.

@@ -49,7 +49,7 @@ def is_project(document):
 def why_needed(app, document):
     """None but for the project of a design in which unsaved changes stay open."""
     if is_project(document) and any(one.isModified for one in same_design(app, document).values() if one != document):
-        return "its schematic or board has unsaved changes: pass save or discardUnsaved"
+        return "its schematic or board stays open with unsaved changes"
     return None
 
 

@@ -48,6 +48,7 @@ TEST(addin_client, SaysWhatIsWrongWithTheAnswer) {
     const Json answer = addin_post(context, "get_app_state", kNoArgs, 30);
     EXPECT_TRUE(contains(answer["error"].as_text(), c.error)) << json_text(answer);
     EXPECT_EQ(addin_timed_out(answer), c.timed_out);
+    EXPECT_TRUE(addin_request_failed(answer));
   }
 }
 
