@@ -42,7 +42,7 @@ def write_dxf(board, args):
     folder = args.get("outputDir")
     folder = folder if isinstance(folder, str) else os.path.join(tempfile.gettempdir(), "zurn-board-dxf")
     folder = folder.replace("\\", "/")
-    stem = re.sub(r"[^A-Za-z0-9_.-]", "_", board.document.name)
+    stem = re.sub(r"[^A-Za-z0-9_.-]", "_", board.keys["documentName"])
     files = []
     for name in names:
         drawing = DxfFile(name, units)
@@ -114,7 +114,7 @@ def _draw(drawing, board, layers, joined):
 
 def _shapes(board, layers):
     """(shape, where its drawing stands, what its placeholders say) of all that is on these layers."""
-    names = {"DRAWING_NAME": board.document.name}
+    names = {"DRAWING_NAME": board.keys["documentName"]}
     for shape in (*board.content.iterfind("plain/*"), *board.content.iterfind("signals/signal/*")):
         if int(number(shape, "layer")) in layers:
             yield shape, Placement(), names

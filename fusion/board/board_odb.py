@@ -37,7 +37,7 @@ def export_odb(app, args):
     if args.get("compression") not in (None, "tgz"):
         raise bad_args("compression is tgz")
     folder = folder.replace("\\", "/")
-    name = re.sub(r"[^A-Za-z0-9_.-]", "_", board.document.name)
+    name = re.sub(r"[^A-Za-z0-9_.-]", "_", board.keys["documentName"])
     path = f"{folder}/{name}.odb.tgz"
     with tempfile.TemporaryDirectory(prefix="zurn-odb-", ignore_cleanup_errors=True) as work:
         tree = _write_tree(app, work)

@@ -8,7 +8,7 @@ from board_model import board_model
 from board_rules import DesignRules
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, file_of, is_named, kind_of, same_design, show_tab
+from open_design import Refused, file_of, is_named, kind_of, plain_name, same_design, show_tab
 
 
 def find_board(app, args):
@@ -58,7 +58,7 @@ class OpenBoard:
         file = file_of(self.document)
         return {
             "boardId": file.id if file else f"unsaved:{self.document.name}",
-            "documentName": self.document.name,
+            "documentName": plain_name(self.document),
             "revision": self.model["revision"],
             **{name: self.model[name] for name in ("copperWarning",) if name in self.model},
         }

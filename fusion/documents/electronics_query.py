@@ -10,7 +10,7 @@ import re
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, design_documents
+from open_design import Refused, design_documents, plain_name
 
 ENTITIES = {"instance": "schematic", "element": "board"}
 
@@ -30,7 +30,7 @@ def handle(app, args, action):
     limit = args.get("limit") if isinstance(args.get("limit"), int) else 1000
     fields = args.get("fields")
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
-    return {"success": True, "documentName": documents[kind].name, "items": items, "total": len(rows)}
+    return {"success": True, "documentName": plain_name(documents[kind]), "items": items, "total": len(rows)}
 
 
 def instances(drawing):

@@ -44,7 +44,7 @@ def save_design(app, documents, comment):
         "design": name,
         "files": [file_row(kind, documents[kind].dataFile) for kind in changed],
         "versions": {kind: {"before": before[kind], "after": after[kind]} for kind in documents},
-        "linkedBoard": documents["board"].name if "board" in documents else None,
+        "linkedBoard": plain_name(documents["board"]) if "board" in documents else None,
     }
     missing = [kind for kind in changed if kind in ("schematic", "board") and after[kind] == before[kind]]
     if missing:

@@ -9,7 +9,7 @@ from xml.etree import ElementTree
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, document_named, kind_of, partner
+from open_design import Refused, document_named, kind_of, partner, plain_name
 from sch_library import Lib
 from user_programs import ulp_output
 
@@ -48,7 +48,10 @@ class Snapshot:
         self.document = document
         self.schematic = root.find("drawing/schematic")
         self.revision = _stamp(self.schematic, "parts", "sheets", "modules")
-        source = {"source": "file", "filePath": path} if path else {"source": "live", "documentName": document.name}
+        if path:
+            source = {"source": "file", "filePath": path}
+        else:
+            source = {"source": "live", "documentName": plain_name(document)}
         self.keys = {**source, "revision": self.revision}
 
     @cached_property

@@ -5,7 +5,7 @@
 
 import re
 
-from open_design import in_front
+from open_design import in_front, plain_name
 from output_files import output_path
 from sch_files import export_file, safe_name
 from sch_reading import sch_doc
@@ -13,7 +13,7 @@ from sch_reading import sch_doc
 
 def export_spice(app, args):
     document = sch_doc(app, args)
-    path = output_path(args.get("outputPath"), "zurn-spice", f"{safe_name(document.name)}.net")
+    path = output_path(args.get("outputPath"), "zurn-spice", f"{safe_name(plain_name(document))}.net")
     with in_front(app, document):
         problem = f"Fusion did not write the netlist {path}"
         export_file(app, "EXPORT SPICENETLIST {}", path, "export_failed", problem)
@@ -25,7 +25,7 @@ def export_spice(app, args):
     return {
         "success": True,
         "mutated": False,
-        "documentName": document.name,
+        "documentName": plain_name(document),
         "path": path,
         "dialect": "ngspice",
         "elements": sum(line[:1] not in ("", "*", ".", "+", "_") for line in lines),

@@ -65,7 +65,9 @@ class Facts(DocumentsTest):
         self.assertEqual((design["name"], [row["open"] for row in design["files"]]), ("amp", [True, True]))
         for name, fits in [("amp", True), ("amp v1", True), ("amp v2", True), ("amp v3", False), ("am", False)]:
             asked = f"result = handle(app, {{'expectDocument': {name!r}}}, 'routing_state')"
-            self.assertEqual(self.run_module("board/live_board.py", asked)["success"], fits, name)
+            answer = self.run_module("board/live_board.py", asked)
+            # The next save changes the version, so callers get a name that they can go on with.
+            self.assertEqual((answer["success"], answer.get("documentName")), (fits, "amp" if fits else None), name)
 
     def test_two_designs_of_one_name_stay_apart(self):
         self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))

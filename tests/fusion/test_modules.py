@@ -34,7 +34,7 @@ class SaveDocument(ModulesTest):
         schematic, board = [document for document in self.session.documents if document.name == "amp"]
         self.session.mark_modified(schematic)
         answer = self.save(documentName="amp", comment="two parts moved")
-        self.assertEqual((answer["success"], answer["saved"], answer["linkedBoard"]), (True, True, "amp v1"))
+        self.assertEqual((answer["success"], answer["saved"], answer["linkedBoard"]), (True, True, "amp"))
         self.assertEqual(answer["design"], "amp")
         self.assertEqual(answer["versions"]["schematic"], {"before": 1, "after": 2})
         self.assertEqual(answer["versions"]["board"], {"before": 1, "after": 1})

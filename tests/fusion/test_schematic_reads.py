@@ -26,7 +26,7 @@ class FindingTheSchematic(SchematicTest):
         front = self.app.activeDocument
         self.assertEqual((front.products.item(0).productType, front.isSaved), ("DesignProductType", False))
         for args in ({}, {"expectDocument": "amp"}):
-            self.assertEqual(self.verb("sch_page", **args)["documentName"], "amp v1")
+            self.assertEqual(self.verb("sch_page", **args)["documentName"], "amp")
 
     def test_a_user_whose_name_has_a_blank(self):
         folder = self.home / "Jo Doe"

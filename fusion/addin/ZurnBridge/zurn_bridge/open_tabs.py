@@ -22,7 +22,10 @@ def file_of(document):
 
 
 def plain_name(document):
-    """Without the version that Fusion puts behind the name of a saved document: each file of a design has its own."""
+    """Without the version that Fusion puts behind the name of a saved document.
+
+    Each file of a design has its own version, and another one after the next save.
+    """
     file = file_of(document)
     return file.name if file else document.name
 
