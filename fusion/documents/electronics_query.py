@@ -20,6 +20,9 @@ def handle(app, args, action):
         kind = ENTITIES.get(str(args.get("entity")).lower())
         if not kind:
             raise Refused("bad_args", "entity is Instance (schematic) or Element (board)")
+        fields = args.get("fields")
+        if fields and not (isinstance(fields, list) and all(isinstance(field, str) for field in fields)):
+            raise Refused("bad_args", 'fields is a list of texts, such as ["name", "value"]')
         documents = design_documents(app, args, to_read=True)
         if kind not in documents:
             raise Refused(f"no_{kind}", f"The design has no {kind} open")
@@ -28,7 +31,6 @@ def handle(app, args, action):
         return refused.answer
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
     limit = args.get("limit") if isinstance(args.get("limit"), int) else 1000
-    fields = args.get("fields")
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
     return {"success": True, "documentName": plain_name(documents[kind]), "items": items, "total": len(rows)}
 

@@ -74,6 +74,8 @@ class ElectronicsQuery(ModulesTest):
         self.assertEqual(answer["total"], 2)
         self.assertEqual(self.query(entity="Element")["errorCode"], "no_board")
         self.assertEqual(self.query(entity="Wire")["errorCode"], "bad_args")
+        for fields in ["name", 7, ["name", {}]]:
+            self.assertEqual(self.query(entity="Instance", fields=fields).get("errorCode"), "bad_args", fields)
         self.open("amp.brd", BOARD_FILE)
         answer = self.query(entity="Element", fields=["name", "y", "rotation", "side"])
         self.assertEqual(answer["items"][0], {"name": "R2", "y": 5.5, "rotation": 90.5, "side": "bottom"})
