@@ -15,11 +15,15 @@ def is_number(value):
 
 
 def rows(args, name, form):
-    """A list of objects that isn't empty; `form` shows how one looks."""
+    """A list of objects that isn't empty, where a part's `ref` is a text; `form` shows how one looks."""
     value = args.get(name)
-    if not isinstance(value, list) or not value or not all(isinstance(row, dict) for row in value):
+    if not isinstance(value, list) or not value or not all(map(_is_row, value)):
         raise bad_args(f"{name} is [{form}, ...]")
     return value
+
+
+def _is_row(value):
+    return isinstance(value, dict) and isinstance(value.get("ref", ""), str)
 
 
 def texts(args, *names):

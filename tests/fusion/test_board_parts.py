@@ -37,6 +37,7 @@ class Parts(BoardTest):
             ([good, {"ref": "J1", "x": 4}], "part_locked"),
             ([good, {"ref": "R2", "x": "4"}], "bad_args"),
             ([good, {"ref": "R2", "rotation": "90"}], "bad_args"),
+            ([good, {"ref": ["R2"], "x": 4}], "bad_args"),
             ([], "bad_args"),
         ]
         for parts, code in cases:
