@@ -79,7 +79,8 @@ def sch_junction(edit, args):
         else:
             added.append(point)
             edit.commands.append(junction_command(point))
-    for name in args.get("remove") or []:
+    remove = args.get("remove") or []
+    for name in remove if isinstance(remove, list) else [remove]:
         point = _junction_named(sheet, name)
         if point is None or point in removed:
             skipped.append({"at": name, "why": "no junction there"})

@@ -49,6 +49,9 @@ class Junctions(WiringTest):
         self.assertEqual(self.net("R1.2"), "MID")
         self.assertEqual(self.verb("sch_junction", remove=["junction:30,50.8", [1, 1]])["removed"], [[30.0, 50.8]])
         self.assertEqual(self.items("junctions"), [])
+        self.verb("sch_junction", points=[[30, 50.8]])
+        self.assertEqual(self.refusal("sch_junction", remove=7), "bad_args")
+        self.assertEqual(self.verb("sch_junction", remove="junction:30,50.8")["removed"], [[30.0, 50.8]])
 
 
 class Wires(WiringTest):
