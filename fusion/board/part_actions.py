@@ -27,7 +27,10 @@ def move_parts(edit, args):
         return {"moved": 0, "mutated": False}
     edit.run(lines)
     _check(edit, moves)
-    return {"moved": len(moves)}
+    answer = {"moved": len(moves)}
+    if edit.before.model["tracks"] != edit.board.model["tracks"]:
+        answer["_hint"] = "Tracks followed their parts, whatever lies there: fusion_routing_drc finds what they touch."
+    return answer
 
 
 def _part(parts, ref):

@@ -22,7 +22,9 @@ class Parts(BoardTest):
             with self.subTest(row):
                 state = self.read("routing_state")
                 guards = {"boardId": state["boardId"], "expectedRevision": state["revision"]}
-                self.assertEqual(self.read("move_parts", parts=[row], **guards)["moved"], 1)
+                answer = self.read("move_parts", parts=[row], **guards)
+                self.assertEqual(answer["moved"], 1)
+                self.assertIn("fusion_routing_drc", answer["_hint"])  # R1 takes its track along
                 self.assertEqual(self.part("R1"), place)
         self.assertEqual(self.read("move_parts", parts=[{"ref": "R1"}])["mutated"], False)
         track = self.read("routing_state")["tracks"][0]
