@@ -4,10 +4,13 @@
 
 #include "core/base/numbers.h"
 #include "core/mech/canonical.h"
+#include "core/system/clock.h"
 
 namespace {
 
 constexpr int kBusyTimeoutMs = 2000;
+constexpr int kTries = 10;
+constexpr double kBetweenTries = 0.05;
 
 Database::Row read_row(sqlite3_stmt* statement) {
   Database::Row row;
@@ -21,11 +24,15 @@ Database::Row read_row(sqlite3_stmt* statement) {
 }  // namespace
 
 Database::Database(const std::filesystem::path& file) : connection_(nullptr, sqlite3_close) {
-  sqlite3* opened = nullptr;
-  const int status = sqlite3_open_v2(file.string().c_str(), &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, {});
-  connection_.reset(opened);
-  require(status == SQLITE_OK);
-  require(sqlite3_busy_timeout(opened, kBusyTimeoutMs) == SQLITE_OK);
+  // While another program, such as a virus scanner, holds the file, SQLite on Windows opens it for reading only.
+  for (int tries = 0; tries == 0 || (tries < kTries && sqlite3_db_readonly(connection_.get(), "main") == 1); ++tries) {
+    if (tries > 0) sleep_secs(kBetweenTries);
+    sqlite3* opened = nullptr;
+    const int status = sqlite3_open_v2(file.string().c_str(), &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, {});
+    connection_.reset(opened);
+    require(status == SQLITE_OK);
+  }
+  require(sqlite3_busy_timeout(connection_.get(), kBusyTimeoutMs) == SQLITE_OK);
 }
 
 void Database::execute(const std::string& sql) {

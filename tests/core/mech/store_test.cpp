@@ -2,8 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
-#include <latch>
+#include <thread>
 
 #include "core/system/files.h"
 #include "tests/core/mech/support.h"
@@ -115,11 +116,11 @@ TEST_F(operation_store, StopsCreatingAfterManyCreationsThatNeverEnded) {
 }
 
 TEST_F(operation_store, IsOneFileForAllWhoCreateItAtOnce) {
-  std::latch start(3);
+  std::atomic<int> missing = 3;  // no std::latch: in this compiler's, for Windows, a thread can wait for ever
   std::vector<std::future<std::string>> writers;
   for (const char* id : {"a", "b", "c"})
     writers.push_back(std::async(std::launch::async, [&, id] {
-      start.arrive_and_wait();
+      for (--missing; missing > 0;) std::this_thread::yield();
       std::string error;
       do error = journal_error([&] { put(id, "record"); });
       while (contains(error, "locked"));  // on a busy machine
