@@ -81,7 +81,7 @@ TEST(addin_gates, RunACommandWhenTheAddinComesUpAfterTheLastLook) {
 }
 
 TEST(addin_gates, RestartAFusionThatLacksTheAddin) {
-  const Simulator desktop(Simulator::Fusion::closed, 60);
+  const Simulator desktop(Simulator::Fusion::closed, 20);
   const StartedProgram program(desktop);
   desktop.starts_fusion_without_addin();
   sleep_secs(200);

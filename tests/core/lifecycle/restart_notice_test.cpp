@@ -69,7 +69,7 @@ TEST(addin_restart_info, RestartsByItselfOnlyWhereNobodyLosesWork) {
 }
 
 TEST(addin_restart_info, AsksTheUserOnceAndDoesAsTheySay) {
-  const Simulator desktop(Simulator::Fusion::closed, 60);
+  const Simulator desktop(Simulator::Fusion::closed, 12);  // slow enough for a Fusion that starts under Wine
   const TemporaryProgram program(desktop);
   HandlerContext context = program.context();
   const auto ask = [&] { return addin_restart_info(context, Json::object(), addin_with(R"([{"name": "preamp*"}])")); };
