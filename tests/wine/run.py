@@ -128,7 +128,7 @@ def end_all(chosen):
 
 
 def run_under_wine(command, environment):
-    """Wine sometimes fails to start a program, which then hasn't printed anything."""
+    """Where `with_wine` can't fix the addresses, Wine sometimes fails to start a program. That has printed nothing."""
     for _ in range(3):
         code, has_begun = run_once(command, environment)
         if code == 0 or has_begun:
