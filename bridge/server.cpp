@@ -203,8 +203,8 @@ struct Server::Listeners {
       return httplib::Server::HandlerResponse::Handled;
     });
     for (const auto& [path, answer] : post_routes)
-      server.Post(path, [answer](const httplib::Request& request, httplib::Response& response,
-                                 const httplib::ContentReader& reader) {
+      server.Post(path, [answer = answer](const httplib::Request& request, httplib::Response& response,
+                                          const httplib::ContentReader& reader) {
         if (const auto body = read_body(request, response, reader)) response.set_content(answer(*body, request), kJson);
       });
     server.Get("/status", [this](const httplib::Request&, httplib::Response& response) {
