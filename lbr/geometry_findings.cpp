@@ -26,6 +26,7 @@ struct PinPoint {
 struct PadBox {
   std::string name;
   std::string base_name;  // B4 for B4@1 and b4@2
+  std::string layer;      // empty for a pad that goes through the board
   double min_x, min_y, max_x, max_y;
 };
 
@@ -80,10 +81,17 @@ PadBox pad_box(const LbrElement& pad) {
   const std::string& name = lbr_name(pad);
   const double x = number("x");
   const double y = number("y");
-  return {name,          ascii_upper(trim(name.substr(0, name.find('@')))),
-          x - width / 2, y - height / 2,
-          x + width / 2, y + height / 2};
+  return {name,
+          ascii_upper(trim(name.substr(0, name.find('@')))),
+          lbr_attr_text(pad.attributes, "layer"),
+          x - width / 2,
+          y - height / 2,
+          x + width / 2,
+          y + height / 2};
 }
+
+/// Two lands may well lie one above the other, on the board's two sides.
+bool share_a_side(const PadBox& a, const PadBox& b) { return a.layer.empty() || b.layer.empty() || a.layer == b.layer; }
 
 /// Below 0 when the copper overlaps. To the nanometre: 0.7 - 0.5 is a little below 0.2
 /// otherwise, and many footprints keep exactly that distance. Never -0.
@@ -105,6 +113,8 @@ void check_pads(const LbrElement& package, std::vector<LbrFinding>& findings) {
       if (!(gap < kMinPadGapMm)) continue;  // nor when a coordinate is "nan"
       if (!a->name.empty() && a->base_name == b->base_name) {
         ++joins[a->base_name];
+      } else if (!share_a_side(*a, *b)) {
+        continue;
       } else if (gap < 0) {
         findings.push_back(finding("pad_overlap", "package", package_name,
                                    fill("pads {} and {} overlap (copper intersects): a short on the board",

@@ -90,6 +90,11 @@ const DrawingCase kDrawingCases[] = {
      "heatsink_vias: 1 same-net pad join(s) under 'B4': heatsink vias (B4@n) on the exposed pad's own net, the "
      "intended thermal connection\n"
      "pad_overlap: pads '' and '' overlap (copper intersects): a short on the board\n"},
+    {"lands on the two sides of the board don't meet, but a pad that goes through meets both",
+     R"(<packages><package><smd name="1" dx="1" dy="1" layer="1"/><smd name="1B" dx="1" dy="1" layer="16"/>
+        <pad name="2" x="0.9" drill="1" diameter="1"/></package></packages>)",
+     "pad_overlap: pads '1' and '2' overlap (copper intersects): a short on the board\n"
+     "pad_overlap: pads '1B' and '2' overlap (copper intersects): a short on the board\n"},
     {"a long pad is twice as wide, unless it is turned; surface pads come first",
      R"(<packages><package><pad name="P" drill="1" shape="Long"/><smd name="S" x="1.6"/></package>
         <package><pad name="P" drill="1" shape="long" rot="R90"/><smd name="S" x="1.6"/></package></packages>)",
