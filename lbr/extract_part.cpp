@@ -120,12 +120,14 @@ class Splitter {
     const std::string path = path_text(std::filesystem::path(folder_) / (file.path + ".lbr"));
     file.path = path;
 
-    library_.children.push_back(container_of("packages", packages_, file.packages));
-    library_.children.push_back(container_of("symbols", symbols_, file.symbols));
+    const LbrElements kept = library_.children;
+    const auto atts = std::ranges::find(library_.children, "atts", &LbrElement::tag);  // Fusion has them after symbols
+    library_.children.insert(atts, container_of("packages", packages_, file.packages));
+    library_.children.insert(atts, container_of("symbols", symbols_, file.symbols));
     library_.children.push_back(lbr_element_new("devicesets"));
     library_.children.back().children.push_back(std::move(deviceset));
     const std::string problem = save_(path, lbr_to_xml(document_));
-    for (int i = 0; i < 3; ++i) library_.children.pop_back();
+    library_.children = kept;
 
     if (!problem.empty()) throw LbrError::not_a_library(fill("cannot write {}: {}", {path, problem}));
     files_.insert_or_assign(key, std::move(file));

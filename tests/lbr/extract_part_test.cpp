@@ -76,6 +76,15 @@ TEST(lbr_extract_part, KeepsWhatThePartNeeds) {
   EXPECT_EQ(extracted.files.at("LM358::DIP8").packages, std::vector<std::string>{"DIP8"});
 }
 
+TEST(lbr_extract_part, KeepsTheOrderOfFusionsSections) {
+  const Extracted extracted = extract(
+      "<library><packages/><symbols/><atts><att name='MPN'/></atts><devicesets><deviceset name='A'/><deviceset "
+      "name='B'/></devicesets></library>");
+  for (const auto& [name, text] : extracted.texts)
+    EXPECT_TRUE(contains(text, "<library><packages /><symbols /><atts><att name=\"MPN\" /></atts><devicesets>"))
+        << text;
+}
+
 TEST(lbr_extract_part, GivesEachPartAFileOfItsOwn) {
   const Extracted extracted =
       extract(library_of({{"A/B", {"S/1", "S_1"}}, {"A_B", {}}, {"a_b", {}}, {"A_B__S_1", {}}, {"", {}}}));
