@@ -118,7 +118,8 @@ std::vector<Pad> read_layout_pads(const Json& layout, PadNames& names) {
     if (!pad_number) throw LbrError::refused("a pad has no name");
     const std::string shape = text_arg(pad, "shape", "roundrect");
     pads.push_back({names.next(*pad_number), point(pad, "x", "y"), number(pad, "w"), number(pad, "h"),
-                    number(pad, "hole"), shape == "round", roundness(shape, number(pad, "cornerRatio"))});
+                    number(pad, "hole"), shape == "round" || shape == "oval",
+                    roundness(shape, number(pad, "cornerRatio"))});
   }
   if (pads.empty()) throw LbrError::refused("the layout has no pads");
   return pads;

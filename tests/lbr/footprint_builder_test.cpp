@@ -63,7 +63,7 @@ const PadCase kPadCases[] = {
     {R"("w": 1.6, "h": 1.6, "hole": 0.8)",
      R"(<pad name="7" x="0.5" y="-1" drill="0.8" diameter="1.6" shape="square" />)"},
     {R"("w": 1.7, "h": 1.95, "hole": 0.95, "shape": "oval")",
-     R"(<pad name="7" x="0.5" y="-1" drill="0.95" diameter="1.7" shape="square" />)"},
+     R"(<pad name="7" x="0.5" y="-1" drill="0.95" diameter="1.7" />)"},
     {R"("w": 1.2, "h": 2, "hole": 0.8, "shape": "round")",
      R"(<pad name="7" x="0.5" y="-1" drill="0.8" diameter="1.2" shape="long" rot="R90" />)"},
 };
