@@ -69,6 +69,14 @@ lbr::LbrListing list_library_file(const std::string& path) {
 
 std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
 
+std::optional<std::string> choice_arg(const Json& args, std::initializer_list<std::string_view> keys) {
+  for (const std::string_view key : keys) {
+    if (args[key].is_text()) return args[key].as_text();
+    if (!args[key].is_null()) throw lbr::LbrError::refused(fill("{} has to be a text", {key}));
+  }
+  return std::nullopt;
+}
+
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
                               const std::function<Json(LibraryDraft&)>& arm) {
   using End = LibraryEdit::End;

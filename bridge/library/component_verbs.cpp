@@ -74,8 +74,8 @@ Json add_models(LibraryDraft& library, const Json& args) {
 }
 
 Json set_params(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_create_component(library.root, {arg_str(args, "symbolName"), args["params"], arg_str(args, "comment"),
-                                                  arg_str(args, "footprint")});
+  return lbr::lbr_create_component(library.root, {choice_arg(args, {"symbolName", "name"}), args["params"],
+                                                  arg_str(args, "comment"), choice_arg(args, {"footprint"})});
 }
 
 }  // namespace

@@ -89,7 +89,7 @@ Json find_symbol(const Json& args, HandlerContext&) {
 }
 
 Json plate_vias(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_plate_vias(library.root, arg_str(args, "footprintName"));
+  return lbr::lbr_plate_vias(library.root, choice_arg(args, {"footprintName", "name"}));
 }
 
 Json cleanup_libs(LibraryDraft& library, const Json&) { return lbr::lbr_cleanup(library.root); }
