@@ -1,10 +1,11 @@
 #include "bridge/packages3d/attach_package.h"
 
+#include <algorithm>
+
 #include "bridge/common/arguments.h"
 #include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
-#include "bridge/common/part_names.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/texts.h"
@@ -24,10 +25,11 @@ const std::string& text(std::string_view key) { return package_text("attach", ke
 
 /// The refusal when the caller means another footprint of the library than the one that Fusion will take.
 std::optional<Json> other_footprint_meant(const std::string& library, const std::string& package) {
+  const std::vector<std::string> meant = footprints_meant(library, package);
+  if (meant.empty()) return std::nullopt;
   const lbr::LbrElement root = read_library_tree(library);
-  const lbr::LbrElement* meant = find_footprint(root, resolve_library_name(package, "pac", library).name);
   const lbr::LbrElement* first = first_footprint(root);
-  if (package.empty() || !meant || meant == first) return std::nullopt;
+  if (!first || std::ranges::count(meant, lbr::lbr_name(*first)) > 0) return std::nullopt;
   return failure("wrong_footprint_loaded",
                  fill(text("not_first"), {py_str_literal(lbr::lbr_name(*first)), py_str_literal(package)}),
                  text("not_first_hint"));

@@ -5,6 +5,7 @@
 
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
+#include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -30,6 +31,14 @@ const lbr::LbrElement* first_footprint(const lbr::LbrElement& root) { return lbr
 const lbr::LbrElement* find_footprint(const lbr::LbrElement& root, std::string_view name) {
   const lbr::LbrElement* footprints = lbr::lbr_find_deep(root, "packages");
   return footprints ? lbr::lbr_find_named(footprints->children, "package", name) : nullptr;
+}
+
+std::vector<std::string> footprints_meant(const std::string& library, const std::string& name) {
+  if (name.empty()) return {};
+  if (const ResolvedName footprint = resolve_library_name(name, "pac", library)) return {footprint.name};
+  std::vector<std::string> of_component = list_library_file(library).device_packages[name];
+  std::erase(of_component, "");  // of a device without a footprint
+  return of_component;
 }
 
 std::string library_beginning_with(HandlerContext& context, const std::string& path, const std::string& footprint) {

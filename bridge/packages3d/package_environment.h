@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/json.h"
 #include "lbr/element.h"
@@ -25,6 +26,10 @@ std::string name_before_extension(std::string_view path);
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root);
 /// The one of exactly that name; null when the library hasn't got it.
 const lbr::LbrElement* find_footprint(const lbr::LbrElement& root, std::string_view name);
+
+/// The footprints that a caller's name stands for: the one of that name, or all that the component of that name has.
+/// Empty for a name that the library doesn't know, which is only a label.
+std::vector<std::string> footprints_meant(const std::string& library, const std::string& name);
 
 /// A library on which the environment opens with that footprint: the given one, unless the footprint stands further
 /// down in it; then a temporary copy that begins with it. Throws Refusal when that can't be written.

@@ -6,7 +6,6 @@
 #include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
-#include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/attach_package.h"
@@ -40,8 +39,7 @@ struct Wanted {
 };
 
 /// On that footprint; on any for an empty name.
-bool has_3d_package(const std::string& library, const std::string& footprint = {}) {
-  const lbr::LbrElement root = read_library_tree(library);
+bool has_3d_package(const lbr::LbrElement& root, const std::string& footprint = {}) {
   return std::ranges::any_of(lbr::lbr_find_all_deep(root, "package3d"), [&](const lbr::LbrElement* package3d) {
     const bool is_meant = footprint.empty() || lbr::lbr_find_named(lbr::lbr_contents(*package3d, "packageinstances"),
                                                                    "packageinstance", footprint);
@@ -61,7 +59,7 @@ Json attach(HandlerContext& context, const Wanted& wanted) {
       Json::object({{"filePath", wanted.library}, {"modelPath", wanted.model}, {"packageName", wanted.name}}), context);
   dialog_report(reply, context);
   // The model is on its footprint, but nothing is bound before the caller has confirmed Fusion's Save dialog.
-  if (reply["success"].is_true() || has_3d_package(wanted.library))
+  if (reply["success"].is_true() || has_3d_package(read_library_tree(wanted.library)))
     return wanted.with_wrapper(reply).merge(Json::object({{"view", kView}}));
 
   const std::string why =
@@ -75,15 +73,20 @@ Json attach(HandlerContext& context, const Wanted& wanted) {
 }
 
 Json show(HandlerContext& context, const Wanted& wanted) try {
-  // A name that the library doesn't know is only a label, and Fusion takes the first footprint.
-  const std::string footprint = resolve_library_name(wanted.name, "pac", wanted.library).name;
-  const bool is_bound = has_3d_package(wanted.library, footprint);
-  const std::string source = is_bound ? library_beginning_with(context, wanted.library, footprint) : wanted.library;
+  const lbr::LbrElement root = read_library_tree(wanted.library);
+  const std::vector<std::string> meant = footprints_meant(wanted.library, wanted.name);
+  const std::vector<std::string> eligible = meant.empty() ? list_library_file(wanted.library).packages : meant;
+  // The first may be one that still has its Placeholder.
+  const auto bound =
+      std::ranges::find_if(eligible, [&](const std::string& footprint) { return has_3d_package(root, footprint); });
+  const bool is_bound = bound != eligible.end();
+  const std::string source = is_bound ? library_beginning_with(context, wanted.library, *bound) : wanted.library;
   const Json opened = handle_open_lbr(Json::object({{"filePath", source}}), context);
   if (!opened["success"].is_true()) return plain_failure(stage_error("open_lbr", opened));
   if (!is_bound)
     return plain_failure(
-        has_3d_package(wanted.library) ? fill(text("footprint_not_bound"), {footprint}) : text("not_bound"),
+        !meant.empty() && has_3d_package(root) ? fill(text("footprint_not_bound"), {join(meant, " or ")})
+                                               : text("not_bound"),
         {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
   const FrontDocument earlier = front_document(context);
   const Json entered = require_library_active(context, source);

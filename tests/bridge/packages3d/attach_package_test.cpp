@@ -85,6 +85,28 @@ TEST_F(AttachPackageTest, ShowsTheFootprintThatWasAskedFor) {
   EXPECT_EQ(open_documents(fusion).back(), "R0603");
 }
 
+TEST_F(AttachPackageTest, KnowsAComponentOfSeveralFootprints) {
+  const std::string large = R"(<device name="L" package="R0805"/><device name="" package="R0603">)";
+  const std::string parts = replace_all(replace_all(kTwoParts, R"(<device name="" package="R0603">)", large),
+                                        "</packages>", R"(<package name="R0805"/></packages>)");
+  const auto bind = [&](const char* footprint) {
+    ASSERT_EQ(write_file(library, lbr::lbr_bind_package3d_text(parts, {{footprint, "urn:1"}})), "");
+  };
+  const auto show = [&](const char* name) {
+    return run("show_3d_package", {{"libraryPath", library}, {"name", name}});
+  };
+  bind("SO8");
+  const Json other = run("attach_3d_package", {{"filePath", library}, {"modelPath", "a"}, {"packageName", "R/10K"}});
+  EXPECT_EQ(other["errorCode"].as_text(), "wrong_footprint_loaded") << other;
+  EXPECT_TRUE(contains(show("R/10K")["error"].as_text(), "R0603 or R0805 has no 3D package"));
+
+  bind("R0805");  // not the first in the library, which still has its Placeholder
+  for (const char* name : {"R/10K", "some label"}) {
+    EXPECT_TRUE(show(name)["success"].is_true()) << name;
+    EXPECT_EQ(open_documents(fusion).back(), "R0805") << name;
+  }
+}
+
 TEST_F(AttachPackageTest, PutsAModelAloneOnACarrier) {
   const Json missing = run("show_3d_package", {{"stepPath", "missing.step"}});
   EXPECT_EQ(missing["errorCode"].as_text(), "3d_attach_failed") << missing;
