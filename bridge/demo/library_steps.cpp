@@ -62,6 +62,16 @@ Json open_library(DemoRun& run) {
   return handle_open_lbr(Json::object({{"filePath", run.state.library_path}}), run.context);
 }
 
+/// The part's name stands for its symbol or footprint only where it has a single one. Of several, the first is shown.
+std::string name_in_view(const DemoRun& run, std::string_view view) {
+  const std::string part = run.state.deviceset.empty() ? std::string(kSampleDeviceset) : run.state.deviceset;
+  if (view == "dev") return part;
+  const lbr::LbrListing library = list_library_file(run.state.library_path);
+  const auto& by_part = view == "sym" ? library.gate_symbols : library.device_packages;
+  const auto names = by_part.find(part);
+  return names == by_part.end() || names->second.empty() ? part : names->second.front();
+}
+
 struct Binding {
   bool bound = false;
   std::string problem = "no STEP staged";
@@ -137,8 +147,7 @@ DemoStepEnd demo_open_library(DemoRun& run, const DemoStep& step) {
 
 DemoStepEnd demo_show_part(DemoRun& run, const DemoStep& step) {
   const char* view = step.id == "symbol" ? "sym" : step.id == "footprint" ? "pac" : "dev";
-  const std::string part = run.state.deviceset.empty() ? std::string(kSampleDeviceset) : run.state.deviceset;
-  const Json answer = show_library_view(run.context, part, view, run.state.library_path);
+  const Json answer = show_library_view(run.context, name_in_view(run, view), view, run.state.library_path);
   if (!answer["success"].is_true()) return {.error = text_arg(answer, "error", "None")};
   if (answer["screenshot"].is_text()) run.append("shots", demo_shot(step.label, answer["screenshot"].as_text()));
   return {};

@@ -16,10 +16,13 @@ namespace {
 
 constexpr const char* kLibrary = R"(<?xml version="1.0" encoding="utf-8"?>
 <eagle version="9.6.2"><drawing><library>
-<packages><package name="P1"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/></package></packages>
+<packages><package name="P1"><smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/></package>
+<package name="P2"><smd name="1" x="0" y="0" dx="2" dy="2" layer="1"/></package></packages>
 <symbols><symbol name="S1"><pin name="A" x="0" y="0"/></symbol></symbols>
 <devicesets><deviceset name="PROBE"><gates><gate name="G" symbol="S1" x="0" y="0"/></gates>
 <devices><device name="" package="P1"><connects><connect gate="G" pin="A" pad="1"/></connects>
+<technologies><technology name=""/></technologies></device>
+<device name="L" package="P2"><connects><connect gate="G" pin="A" pad="1"/></connects>
 <technologies><technology name=""/></technologies></device></devices></deviceset></devicesets>
 </library></drawing></eagle>)";
 
