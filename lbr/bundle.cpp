@@ -45,6 +45,9 @@ class FolderWalk {
   std::set<fs::path> visited_;
 };
 
+/// Beside "SO8.step", macOS keeps what only it knows of the file as "._SO8.step", in its zips too.
+bool is_companion_of_macos(std::string_view path) { return path.substr(path.rfind('/') + 1).starts_with("._"); }
+
 }  // namespace
 
 LbrBundleScan lbr_scan_bundle_dir(const std::string& folder) {
@@ -54,6 +57,7 @@ LbrBundleScan lbr_scan_bundle_dir(const std::string& folder) {
 
   LbrBundleScan scan;
   for (const std::string& file : files) {
+    if (is_companion_of_macos(file)) continue;
     const std::string path = ascii_lower(file);
     if (path.ends_with(".lbr")) scan.libraries.push_back(file);
     if (path.ends_with(".step") || path.ends_with(".stp")) scan.step_models.push_back(file);

@@ -16,7 +16,8 @@ using Paths = std::vector<std::string>;
 class Bundle : public testing::Test {
  protected:
   Bundle() {
-    for (const char* name : {"Lib.lbr", "A.LBR", "x.lbr.bak", "QFN.stp", "0/old/Lib.lbr", "models/SOIC8.STEP"})
+    for (const char* name : {"Lib.lbr", "A.LBR", "x.lbr.bak", "QFN.stp", "0/old/Lib.lbr", "models/SOIC8.STEP",
+                             "__MACOSX/._A.LBR", "__MACOSX/._QFN.stp"})
       temporary_.write(name, "x");
   }
 
