@@ -90,9 +90,11 @@ std::string limit_text(const Json& finding) {
 
 Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
   Json request = args;
-  request.set("vendor", "jlcpcb");
+  // Where no wiki is set, the caller's limits are all there is.
+  const bool only_callers_own = context.addresses().wiki.empty() && !args["limits"].empty();
+  request.set("vendor", only_callers_own ? Json() : Json("jlcpcb"));
   Json fab = handle_native_check("fab_check", request, context);
-  if (fab["success"].is_false()) issues.add("fab_check", fab["error"]);
+  if (fab["success"].is_false()) issues.add("fab_check", fab["error"], fab["_hint"]);
   for (const Json& finding : fab["outsideLimits"].items())
     issues.list.push_back(Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}}));
   return fab;

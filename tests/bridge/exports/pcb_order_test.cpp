@@ -71,6 +71,17 @@ TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
   EXPECT_EQ(answer["bomFiles"].size(), 3u);
 }
 
+TEST_F(PcbOrder, TakesTheCallersLimitsWhereNoWikiIsSet) {
+  program.program()->addresses.wiki.clear();
+  const Json without = order(R"({"lcscMissing": []})");
+  EXPECT_TRUE(without["ready"].is_false());
+  ASSERT_EQ(without["issues"].size(), 1u) << without;
+  EXPECT_TRUE(contains(without["issues"][0]["_hint"].as_text(), "limits")) << without;
+
+  EXPECT_TRUE(order(R"({"limits": {"minTrack": 0.2}, "lcscMissing": []})")["ready"].is_true());
+  EXPECT_EQ(order(R"({"limits": {"minTrack": 0.5}, "lcscMissing": []})")["issues"].size(), 1u);
+}
+
 TEST_F(PcbOrder, IsNotReadyWhileConnectionsAreOpen) {
   open("amp.brd", design_board());
   const Json answer = order(R"({"lcscMissing": []})");
