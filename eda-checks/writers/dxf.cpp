@@ -193,12 +193,18 @@ std::optional<std::int64_t> layer_number(std::string_view name) {
   return number_after(name, "L");
 }
 
+/// Of a copper layer that isn't there, a file would show the rings of all through holes.
+bool has_copper_layer(const BoardModel& board, const std::string& name) {
+  const Json& layers = (*board.json)["copperLayers"];
+  return is_copper_layer(name) && (!layers.is_array() || std::ranges::count(layers.items(), Json(name)) > 0);
+}
+
 /// Nothing for a name that is no layer and that nothing on the board bears.
 std::optional<DrawnLayer> find_layer(const BoardModel& board, const std::string& name) {
   DrawnLayer layer{name, is_copper_layer(name), std::nullopt};
   if (!layer.copper) layer.number = layer_number(name);
   const auto bears_name = [&](const auto& shape) { return layer.holds(shape); };
-  const bool known = layer.copper || layer.number ||
+  const bool known = has_copper_layer(board, name) || layer.number ||
                      std::any_of(board.tracks.begin(), board.tracks.end(), bears_name) ||
                      std::any_of(board.arcs.begin(), board.arcs.end(), bears_name);
   return known ? std::optional(layer) : std::nullopt;

@@ -114,10 +114,11 @@ TEST(export_dxf, PoursAreDrawnAsPouredWhenThatIsKnown) {
 
 TEST(export_dxf, FindsLayersByNameAndNumber) {
   const char* board =
-      R"({'tracks': [{'layer': 'silk', 'layerId': 33}, {'layer': 'x', 'layerId': 59}, {'layer': 'F.Fab', 'layerId': 21}, {'layer': 'M99'}]})";
-  const std::pair<const char*, int> cases[] = {{"F.Silkscreen", 1}, {"F.SilkS", 1}, {"Mechanical3", 1}, {"M+3", 1},
-                                               {"M4", 0},           {"M99", 1},     {"L21", 1},         {"F.Fab", 1},
-                                               {"M40", -1},         {"L2x", -1},    {"B.Fab", -1}};
+      R"({'tracks': [{'layer': 'silk', 'layerId': 33}, {'layer': 'x', 'layerId': 59}, {'layer': 'F.Fab', 'layerId': 21}, {'layer': 'M99'}],
+          'copperLayers': ['F.Cu', 'In1.Cu', 'In2.Cu', 'B.Cu']})";
+  const std::pair<const char*, int> cases[] = {
+      {"F.Silkscreen", 1}, {"F.SilkS", 1}, {"Mechanical3", 1}, {"M+3", 1},    {"M4", 0},     {"M99", 1},    {"L21", 1},
+      {"F.Fab", 1},        {"M40", -1},    {"L2x", -1},        {"B.Fab", -1}, {"In2.Cu", 0}, {"In3.Cu", -1}};
   for (const auto& [layer, count] : cases) {
     SCOPED_TRACE(layer);
     const Json answer = dxf(board, fill("{'layers': ['{}']}", {layer}));
