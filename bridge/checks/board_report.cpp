@@ -40,6 +40,9 @@ std::optional<Json> add_report_companions(CheckRun& run) {
   if (!run.args["drc"].is_false()) {
     Json drc = live_module_call(run.context, "run_drc", run.args);
     if (!drc["success"].is_false()) run.input.set("drc", std::move(drc));
+    // The check has poured the board, which may have had no planes when it was read.
+    Json pours = live_module_call(run.context, "pour_state", run.args);
+    if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
   }
   if (const auto picture = board_picture(run.context)) run.input.set("picture", *picture);
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.live["documentName"]);
