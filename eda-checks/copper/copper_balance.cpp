@@ -17,6 +17,9 @@ constexpr const char* kBalancedHint =
 constexpr const char* kUnbalancedHint =
     "A mirrored pair differs by more than 20 points of copper: the board can bow or twist through reflow. Pour the "
     "lighter layer (apply_pours, a GND pour or copper thieving), or ask the fab to add thieving on its side.";
+constexpr const char* kUnpouredHint =
+    "The pours in poursWithoutRegions have no copper yet, so this says little: pour the board (repour) and measure "
+    "again.";
 
 /// Of the board's area, in percent.
 std::vector<double> layer_shares(const CopperMaps& maps) {
@@ -66,14 +69,16 @@ Json engine_copper_balance(const CheckInput& input) {
   const Json pairs = mirrored_pairs(inputs->roles, shares);
   const bool balanced =
       std::all_of(pairs.items().begin(), pairs.items().end(), [](const Json& pair) { return pair["ok"].is_true(); });
+  const Json not_poured = pours_without_regions(*inputs);
+  const char* hint = balanced ? kBalancedHint : kUnbalancedHint;
   return Json::object({{"success", true},
                        {"boardMm2", round_to(maps.outline_mask.copper_area(), 1)},
                        {"resolutionMm", maps.step()},
                        {"layers", layer_entries(inputs->roles, maps, shares)},
                        {"pairs", pairs},
                        {"balanced", balanced},
-                       {"poursWithoutRegions", pours_without_regions(*inputs)},
-                       {"_hint", balanced ? kBalancedHint : kUnbalancedHint}});
+                       {"poursWithoutRegions", not_poured},
+                       {"_hint", not_poured.empty() ? hint : kUnpouredHint}});
 }
 
 }  // namespace eda

@@ -75,6 +75,7 @@ TEST(copper_balance, NamesPoursWithoutCopper) {
       "{'layers': [{}, {}]}",
       "{'zones': [{'layer': 'F.Cu', 'net': 'GND', 'filled': true}, {'layer': 'B.Cu', 'net': 'GND', 'filled': false}]}");
   EXPECT_EQ(plain(answer["poursWithoutRegions"]), "[{net:gnd,layer:F.Cu},{net:GND,layer:B.Cu}]");
+  EXPECT_TRUE(contains(answer["_hint"].as_text(), "repour")) << "balanced or not";
 }
 
 TEST(copper_balance, RefusesBoardsWithoutOutlineOrStack) {
