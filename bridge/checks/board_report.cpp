@@ -35,7 +35,9 @@ std::optional<std::string> board_picture(HandlerContext& context) {
 
 std::optional<Json> add_report_companions(CheckRun& run) {
   add_bodies(run);
-  if (FabRecord fab = fab_record_for(run, text_arg(run.args, "vendor", "jlcpcb")); fab.problem.empty())
+  if (run.args["fab"].is_object())
+    run.input.set("fab", run.args["fab"]);
+  else if (FabRecord fab = fab_record_for(run, text_arg(run.args, "vendor", "jlcpcb")); fab.problem.empty())
     run.input.set("fab", std::move(fab.record));
   if (!run.args["drc"].is_false()) {
     Json drc = live_module_call(run.context, "run_drc", run.args);

@@ -20,9 +20,10 @@ TEST_F(BoardReport, IsOnePageWithAllChecksAndAPicture) {
 
   // Without Fusion's help there is no picture, and none of an earlier board.
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_board_image", "kind": "error"})"));
-  const Json plain = run("board_report", R"({"drc": false, "vendor": "nobody", "title": "Amp <2>"})");
+  const Json plain = run("board_report", R"({"drc": false, "fab": {"vendor": "Mine"}, "title": "Amp <2>"})");
   EXPECT_TRUE(plain["drcStoredInBoard"].is_false());
   EXPECT_TRUE(plain["picture"].is_false()) << plain;
+  EXPECT_EQ(plain["sections"][1]["title"], Json("Fab limits (Mine)"));
   EXPECT_TRUE(contains(read_file(plain["path"].as_text()).text, "<h1>Amp &lt;2&gt;</h1>"));
 }
 
@@ -32,8 +33,9 @@ TEST_F(BoardReport, CountsPlanesThatWereNotPouredWhenTheBoardWasOpened) {
                                          <vertex x="39" y="29"/><vertex x="1" y="29"/></polygon>)";
   open("plane.sch", design_schematic());
   open("plane.brd", replace_all(design_board(), kNet, std::string(kNet).append(kPlane)));
-  const Json report = program.run("board_report", Json::object({{"expectDocument", "plane"}}));
+  const Json report = program.run("board_report", Json::object({{"expectDocument", "plane"}, {"vendor", "nobody"}}));
   const std::vector<std::string> rows = split(read_file(report["path"].as_text()).text, "B.Cu</th><td>");
   ASSERT_EQ(rows.size(), 2u) << report;
   EXPECT_GT(std::stod(rows[1]), 70) << "percent of the board";
+  EXPECT_EQ(report["sections"][1]["title"], Json("Fab limits")) << "of a vendor that nobody knows";
 }
