@@ -39,13 +39,12 @@ std::optional<Json> add_report_companions(CheckRun& run) {
     run.input.set("fab", run.args["fab"]);
   else if (FabRecord fab = fab_record_for(run, text_arg(run.args, "vendor", "jlcpcb")); fab.problem.empty())
     run.input.set("fab", std::move(fab.record));
-  if (!run.args["drc"].is_false()) {
-    Json drc = live_module_call(run.context, "run_drc", run.args);
-    if (!drc["success"].is_false()) run.input.set("drc", std::move(drc));
-    // The check has poured the board, which may have had no planes when it was read.
-    Json pours = live_module_call(run.context, "pour_state", run.args);
-    if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
-  }
+  const bool with_drc = !run.args["drc"].is_false();
+  // Both pour the board, which may have had no planes when it was read.
+  Json answer = live_module_call(run.context, with_drc ? "run_drc" : "pour_for_export", run.args);
+  if (with_drc && !answer["success"].is_false()) run.input.set("drc", std::move(answer));
+  Json pours = live_module_call(run.context, "pour_state", run.args);
+  if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
   if (const auto picture = board_picture(run.context)) run.input.set("picture", *picture);
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.live["documentName"]);
   return {};

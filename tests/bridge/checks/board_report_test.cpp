@@ -31,11 +31,15 @@ TEST_F(BoardReport, CountsPlanesThatWereNotPouredWhenTheBoardWasOpened) {
   constexpr std::string_view kNet = R"(<signal name="SIG">)";
   constexpr std::string_view kPlane = R"(<polygon width="0.3" layer="16"><vertex x="1" y="1"/><vertex x="39" y="1"/>
                                          <vertex x="39" y="29"/><vertex x="1" y="29"/></polygon>)";
-  open("plane.sch", design_schematic());
-  open("plane.brd", replace_all(design_board(), kNet, std::string(kNet).append(kPlane)));
-  const Json report = program.run("board_report", Json::object({{"expectDocument", "plane"}, {"vendor", "nobody"}}));
-  const std::vector<std::string> rows = split(read_file(report["path"].as_text()).text, "B.Cu</th><td>");
-  ASSERT_EQ(rows.size(), 2u) << report;
-  EXPECT_GT(std::stod(rows[1]), 70) << "percent of the board";
-  EXPECT_EQ(report["sections"][1]["title"], Json("Fab limits")) << "of a vendor that nobody knows";
+  for (const bool drc : {false, true}) {
+    const std::string name = drc ? "checked" : "unchecked";
+    open(name + ".sch", design_schematic());
+    open(name + ".brd", replace_all(design_board(), kNet, std::string(kNet).append(kPlane)));
+    const Json report =
+        program.run("board_report", Json::object({{"expectDocument", name}, {"vendor", "nobody"}, {"drc", drc}}));
+    const std::vector<std::string> rows = split(read_file(report["path"].as_text()).text, "B.Cu</th><td>");
+    ASSERT_EQ(rows.size(), 2u) << report;
+    EXPECT_GT(std::stod(rows[1]), 70) << "percent of the board " << name;
+    EXPECT_EQ(report["sections"][1]["title"], Json("Fab limits")) << "of a vendor that nobody knows";
+  }
 }
