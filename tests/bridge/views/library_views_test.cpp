@@ -73,7 +73,8 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   EXPECT_EQ(opened["partMetadata"]["componentsTotal"], Json(1));
   EXPECT_EQ((*read_json_file(desk.program.settings_dir() / "open_library.json"))["libraryPath"], Json(path));
 
-  // Without a path the library in front is asked what it has.
+  // Without a path, and with none remembered, the library in front is asked what it has.
+  prefs_set(desk.program.settings_dir(), "lastLibraryPath", nullptr);
   EXPECT_EQ(desk.run("show_symbol", {{"name", "NE555"}})["available"], Json::array({"OPAMP"}));
   EXPECT_TRUE(desk.run("show_footprint", {{"name", "LM358"}})["success"].is_true());
   EXPECT_EQ(desk.last_edit(), "EDIT 'SOIC8.pac'");
@@ -86,6 +87,19 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   const Json shown = desk.run("show_library", {{"libraryPath", path}});
   EXPECT_EQ(shown["activeDocument"], Json("Op_Amps")) << shown;
   EXPECT_TRUE(shown["threeDBound"].is_false());
+}
+
+TEST(library_views, TakeTheLibraryThatWasOpenedLast) {
+  const Desk desk;
+  const std::string older = desk.write("older.lbr", library());
+  const std::string newer = desk.write("newer.lbr", replace_all(library(), "OPAMP", "TIMER"));
+  for (const char* verb : {"open_lbr", "show_library"}) {
+    SCOPED_TRACE(verb);
+    desk.run("show_symbol", {{"name", "OPAMP"}, {"libraryPath", older}});
+    ASSERT_TRUE(desk.run(verb, {{"libraryPath", newer}})["success"].is_true());
+    const Json shown = desk.run("show_symbol", {{"name", "LM358"}});
+    EXPECT_EQ(shown["resolvedName"], Json("TIMER")) << shown;
+  }
 }
 
 TEST(library_views, AnswerParallelCallersWithTheirOwnPictures) {
