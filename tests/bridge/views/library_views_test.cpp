@@ -222,6 +222,17 @@ TEST(library_views, KeepWhatTheUserChangedInALibraryThatAVerbOpened) {
   EXPECT_FALSE(contains(desk.fusion.dialog_answers(), "Don't Save"));
 }
 
+TEST(library_views, CloseWithAllDocumentsUnlessTheUserWorkedInThem) {
+  const Desk desk;
+  for (const char* name : {"parts.lbr", "changed.lbr"})
+    ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write(name, library())}})["success"].is_true());
+  desk.fusion.control("user_edits", Json::object({{"name", "changed"}}));
+  EXPECT_FALSE(desk.run("close_all_documents")["keptOpen"].empty()) << "nobody gave up what was never saved";
+  const Json closing = desk.run("close_all_documents", {{"includeScratch", true}});
+  EXPECT_EQ(closing["closed"][0], Json("parts")) << closing;
+  EXPECT_EQ(desk.documents(), "changed:Elec");
+}
+
 TEST(library_views, DontHoldUpAStopWhileNobodyChangedThem) {
   const Desk desk;
   ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write("parts.lbr", library())}})["success"].is_true());
