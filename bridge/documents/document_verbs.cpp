@@ -1,6 +1,7 @@
 // Verbs about whole documents. Most of their work is done by Python inside Fusion.
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 
 #include "bridge/common/design_views.h"
@@ -12,6 +13,7 @@
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
 
 namespace {
 
@@ -23,8 +25,22 @@ Json handle_electronics_query(const Json& args, HandlerContext& context) {
   return run_module(context, "documents/electronics_query.py", "electronics_query", args);
 }
 
+/// Copies of files in which nobody has worked; their names. Fusion calls them changed from their first moment.
+Json::Array close_untouched_copies(HandlerContext& context) {
+  Json::Array closed;
+  for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array()))
+    if (document["asOpened"].is_true() && close_unless_work(document, context.addin_call())["success"].is_true())
+      closed.push_back(document["name"]);
+  return closed;
+}
+
 Json close_all_documents(const Json& args, HandlerContext& context) {
-  return docs_script_call(context, "close_all_documents", args);
+  const bool with_scratch = args["includeScratch"].is_true() || args["closeUntitled"].is_true();
+  Json::Array closed = with_scratch ? close_untouched_copies(context) : Json::Array();
+  Json reply = docs_script_call(context, "close_all_documents", args);
+  std::ranges::copy(reply["closed"].items(), std::back_inserter(closed));
+  if (reply["success"].is_true()) reply.set("closed", closed);
+  return reply;
 }
 
 /// The add-in's list of what is open, with more about the document in front.

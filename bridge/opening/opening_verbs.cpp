@@ -5,13 +5,26 @@
 #include "bridge/opening/open_library.h"
 #include "bridge/opening/schematic_of_design.h"
 #include "bridge/verbs.h"
+#include "core/context.h"
+#include "core/records/settings.h"
+
+namespace {
+
+/// What a caller opens is from then on the library of those verbs that are told none.
+Json open_lbr(const Json& args, HandlerContext& context) {
+  Json reply = handle_open_lbr(args, context);
+  if (reply["success"].is_true()) prefs_set(context.settings_dir(), "lastLibraryPath", reply["data"]["filePath"]);
+  return reply;
+}
+
+}  // namespace
 
 VerbTable opening_verbs() {
   return {
       {.name = "aps_open", .handler = handle_aps_open, .owner = "addinOwner"},
       {.name = "new_electronics_from_eagle", .handler = handle_new_electronics_from_eagle},
       {.name = "open_cloud_file", .handler = handle_open_cloud_file, .owner = "addinOwner"},
-      {.name = "open_lbr", .handler = handle_open_lbr, .dialogs = DialogCheck::errors, .estimate = "open_lbr"},
+      {.name = "open_lbr", .handler = open_lbr, .dialogs = DialogCheck::errors, .estimate = "open_lbr"},
       {.name = "schematic", .handler = handle_schematic, .owner = "addinOwner"},
   };
 }

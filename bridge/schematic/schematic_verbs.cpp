@@ -50,9 +50,15 @@ constexpr std::string_view kModuleVerbs[] = {
     "variants",
 };
 
-/// Saves the whole design as a new version; `saved` and, when that came to nothing,
-/// `saveResult` go into the reply. The edit stays a success.
-void save_design(HandlerContext& context, const Json& comment, Json& reply) {
+Json run_action(HandlerContext& context, std::string_view action, const Json& args) {
+  return run_module(context, "schematic/schematic.py", action, args, "schematic");
+}
+
+/// Saves the whole design as a new version, when the caller wants that and something has changed. `saved` and, when
+/// that came to nothing, `saveResult` go into the reply. The edit stays a success.
+void save_changes(HandlerContext& context, const Json& args, Json& reply) {
+  if (!args["save"].is_true() || !reply["success"].is_true() || !reply["mutated"].is_true()) return;
+  const Json& comment = args["saveComment"];
   const Json request = Json::object({
       {"documentName", reply["documentName"]},
       {"comment", comment.is_text() ? comment : Json("velquin schematic edit")},
@@ -67,18 +73,10 @@ void save_design(HandlerContext& context, const Json& comment, Json& reply) {
 Json erc_summary(HandlerContext& context, const Json& args) {
   const Json& named = args[args["ercDocument"].is_text() ? "ercDocument" : "expectDocument"];
   const Json request = Json::object({{"expectDocument", named.is_text() ? named : Json()}});
-  const Json check = run_module(context, "schematic/schematic.py", "sch_batch_erc", request, "schematic");
+  const Json check = run_action(context, "sch_batch_erc", request);
   if (!check["success"].is_true()) return Json::object({{"ran", false}, {"error", check["error"]}});
   return Json::object(
       {{"errors", check["errorCount"]}, {"warnings", check["warningCount"]}, {"messages", check["messageCount"]}});
-}
-
-/// Runs an action of the module, and saves what it changed when the caller wants that.
-Json run_action(HandlerContext& context, std::string_view action, const Json& args) {
-  Json reply = run_module(context, "schematic/schematic.py", action, args, "schematic");
-  if (args["save"].is_true() && reply["success"].is_true() && reply["mutated"].is_true())
-    save_design(context, args["saveComment"], reply);
-  return reply;
 }
 
 /// Several edits, all or nothing, between two electrical rule checks.
@@ -111,9 +109,11 @@ Json update_pcb(const Json& args, HandlerContext& context) {
 
 Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& args) {
   if (!args.is_object()) return run_sch_verb(context, verb, Json::object());
-  if (verb == "sch_batch" && !args["dryRun"].is_true()) return run_batch(context, args);
   if (verb == "render_schematic") return render_schematic(args, context);
-  return run_action(context, verb, args);
+  const bool edits_batch = verb == "sch_batch" && !args["dryRun"].is_true();
+  Json reply = edits_batch ? run_batch(context, args) : run_action(context, verb, args);
+  save_changes(context, args, reply);  // after the batch's last check, which makes Fusion call the design changed
+  return reply;
 }
 
 VerbTable schematic_verbs() {

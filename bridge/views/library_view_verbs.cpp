@@ -15,6 +15,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshots.h"
+#include "core/records/settings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/error.h"
@@ -112,6 +113,7 @@ std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wa
   const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
   if (!opened["success"].is_true())
     return plain_failure("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
+  prefs_set(context.settings_dir(), "lastLibraryPath", wanted.path);
   sleep_secs(2);
   return std::nullopt;
 }

@@ -326,7 +326,9 @@ class Electronics(CommandsTest):
                 answer = self.run_command("electron_run", command=command, confirm="yes")
                 self.assertEqual(answer.get("errorCode"), code)
         self.assertEqual(self.copy().content.find("parts/part").get("value"), "a; ADD")
-        self.assertEqual(self.ask("electron_select", names=["R1", "R2"])["selected"], ["R1", "R2"])
+        with mock.patch.object(self.app, "executeTextCommand", wraps=self.app.executeTextCommand) as typed:
+            self.assertEqual(self.ask("electron_select", names=["R1", "R2"])["selected"], ["R1", "R2"])
+        typed.assert_called_with("Electron.run SHOW 'R1' 'R2'")
         self.assertEqual(self.ask("electron_zoom", factor=2, steps=3)["frames"], 3)
 
     def test_a_failed_command_leaves_the_users_questions_alone(self):

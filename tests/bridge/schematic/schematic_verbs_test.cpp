@@ -67,6 +67,10 @@ TEST(schematic_verbs, SaveOnlyWhatChangedAndOnlyWhenAsked) {
   no_save.set("save", "true");
   EXPECT_TRUE(open.program.run("fusion_sch_text", no_save)["saved"].is_false());
   EXPECT_FALSE(open.program.run("fusion_sch_page", Json::object({{"save", true}})).contains("saved"));
+
+  const Json batch = *parse_json(R"({"ops": [{"op": "sch_text", "text": "a", "at": [1, 1]}], "save": true})");
+  EXPECT_TRUE(open.program.run("fusion_sch_batch", batch)["saved"].is_true());
+  EXPECT_TRUE(open.program.run("document_info")["modified"].is_false()) << "by the rule check after the batch";
 }
 
 TEST(schematic_verbs, ABatchThatFailsChangesNothingAndSavesNothing) {

@@ -73,7 +73,8 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   EXPECT_EQ(opened["partMetadata"]["componentsTotal"], Json(1));
   EXPECT_EQ((*read_json_file(desk.program.settings_dir() / "open_library.json"))["libraryPath"], Json(path));
 
-  // Without a path the library in front is asked what it has.
+  // Without a path, and with none remembered, the library in front is asked what it has.
+  prefs_set(desk.program.settings_dir(), "lastLibraryPath", nullptr);
   EXPECT_EQ(desk.run("show_symbol", {{"name", "NE555"}})["available"], Json::array({"OPAMP"}));
   EXPECT_TRUE(desk.run("show_footprint", {{"name", "LM358"}})["success"].is_true());
   EXPECT_EQ(desk.last_edit(), "EDIT 'SOIC8.pac'");
@@ -86,6 +87,19 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   const Json shown = desk.run("show_library", {{"libraryPath", path}});
   EXPECT_EQ(shown["activeDocument"], Json("Op_Amps")) << shown;
   EXPECT_TRUE(shown["threeDBound"].is_false());
+}
+
+TEST(library_views, TakeTheLibraryThatWasOpenedLast) {
+  const Desk desk;
+  const std::string older = desk.write("older.lbr", library());
+  const std::string newer = desk.write("newer.lbr", replace_all(library(), "OPAMP", "TIMER"));
+  for (const char* verb : {"open_lbr", "show_library"}) {
+    SCOPED_TRACE(verb);
+    desk.run("show_symbol", {{"name", "OPAMP"}, {"libraryPath", older}});
+    ASSERT_TRUE(desk.run(verb, {{"libraryPath", newer}})["success"].is_true());
+    const Json shown = desk.run("show_symbol", {{"name", "LM358"}});
+    EXPECT_EQ(shown["resolvedName"], Json("TIMER")) << shown;
+  }
 }
 
 TEST(library_views, AnswerParallelCallersWithTheirOwnPictures) {
@@ -206,6 +220,17 @@ TEST(library_views, KeepWhatTheUserChangedInALibraryThatAVerbOpened) {
   const Json left = desk.front()["documents"];
   EXPECT_EQ(std::ranges::count(left.items(), Json("parts"), [](const Json& row) { return row["name"]; }), 1) << left;
   EXPECT_FALSE(contains(desk.fusion.dialog_answers(), "Don't Save"));
+}
+
+TEST(library_views, CloseWithAllDocumentsUnlessTheUserWorkedInThem) {
+  const Desk desk;
+  for (const char* name : {"parts.lbr", "changed.lbr"})
+    ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write(name, library())}})["success"].is_true());
+  desk.fusion.control("user_edits", Json::object({{"name", "changed"}}));
+  EXPECT_FALSE(desk.run("close_all_documents")["keptOpen"].empty()) << "nobody gave up what was never saved";
+  const Json closing = desk.run("close_all_documents", {{"includeScratch", true}});
+  EXPECT_EQ(closing["closed"][0], Json("parts")) << closing;
+  EXPECT_EQ(desk.documents(), "changed:Elec");
 }
 
 TEST(library_views, DontHoldUpAStopWhileNobodyChangedThem) {

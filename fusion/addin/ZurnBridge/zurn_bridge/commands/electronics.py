@@ -51,7 +51,7 @@ def electron_run(app, args):
 def electron_select(app, args):
     names = arguments.texts(args, "names", "name", "refs", "ref")
     editor.require_editor(app)
-    editor.run(app, f"SHOW {' '.join(map(editor.word, names))};")
+    editor.run(app, f"SHOW {' '.join(map(editor.word, names))}")  # a ";" would end the highlight at once
     return success({"selected": names})
 
 
