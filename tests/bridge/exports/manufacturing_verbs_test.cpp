@@ -154,6 +154,25 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
   EXPECT_EQ(json_text(bom(R"({"variant": "lite"})")["variants"]), R"(["Full","Lite"])");
 }
 
+TEST_F(Manufacturing, TheBillMissesNoLogoThatIsOnTheSheetsToo) {
+  std::string schematic = design_schematic();
+  for (const auto& [end, logo] :
+       {std::pair("</symbols>", R"(<symbol name="LOGO"/>)"),
+        std::pair("</devicesets>",
+                  R"(<deviceset name="LOGO"><gates><gate name="G$1" symbol="LOGO" x="0" y="0"/></gates>)"
+                  R"(<devices><device name="" package="0603"/></devices></deviceset>)"),
+        std::pair("</parts>", R"(<part name="LOGO1" library="parts" deviceset="LOGO" device=""/>)"),
+        std::pair("</instances>", R"(<instance part="LOGO1" gate="G$1" x="0" y="0"/>)")})
+    schematic = replace_all(schematic, end, std::string(logo) + end);
+  open("signed.sch", schematic);
+  open("signed.brd",
+       replace_all(design_board(), "</elements>",
+                   R"(<element name="LOGO1" library="parts" package="0603" value="" x="9" y="9"/>)"
+                   R"(<element name="H1" library="parts" package="0603" value="" x="9" y="5"/></elements>)"));
+  const Json bill = program.run("bom", Json::object({{"expectDocument", "signed"}, {"write", false}}));
+  EXPECT_EQ(json_text(bill["checks"]["boardNotOnSheet"]), R"(["H1"])") << bill;
+}
+
 TEST_F(Manufacturing, TheBillSaysWhenItCannotKnowWhatIsFitted) {
   for (const char* reading : {"variants", "board_bom"}) {
     HandlerContext context = busy_on(reading);
