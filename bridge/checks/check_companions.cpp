@@ -26,6 +26,7 @@ std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
   if (schematic["success"].is_false()) return schematic;
   run.input.set("sheetParts", components_to_bom_rows(schematic));
   if (schematic["sheetDrawing"].is_array()) run.input.set("sheetDrawing", schematic["sheetDrawing"]);
+  run.schematic = std::move(schematic);
   return {};
 }
 

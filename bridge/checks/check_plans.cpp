@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "bridge/checks/check_run.h"
+#include "bridge/schematic/bom_rows.h"
 #include "core/base/json_copy.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -110,6 +111,11 @@ Json hand_on_plan(CheckRun& run, Json result) {
     result.set("mutated", false);
     result.set("_hint", hint.text);
   }
+  return result;
+}
+
+Json compare_with_sheets(CheckRun& run, Json result) {
+  if (Json* board_only = result.find("onBoardOnly")) forget_drawn_parts(run.schematic, *board_only);
   return result;
 }
 

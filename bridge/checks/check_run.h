@@ -17,6 +17,7 @@ struct CheckRun {
   const Json& args;  // the caller's
   Json live;         // how the board was read: boardId, documentName, revision, routeLimits
   Json input;        // the engine's: args, board and its companions
+  Json schematic{};  // as it was read, when a step did so
 };
 
 /// The vendor's limits for the board's number of copper layers and the caller's `process`.
@@ -42,6 +43,7 @@ std::optional<Json> add_report_companions(CheckRun& run);
 using FinishStep = Json (*)(CheckRun& run, Json result);
 
 Json hand_on_plan(CheckRun& run, Json result);
+Json compare_with_sheets(CheckRun& run, Json result);
 Json place_vias(CheckRun& run, Json result);
 Json draw_teardrops(CheckRun& run, Json result);
 Json move_designators(CheckRun& run, Json result);

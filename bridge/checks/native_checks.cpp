@@ -34,7 +34,7 @@ const NativeCheck kChecks[] = {
     {"impedance"},
     {"length_tune", {keep_route_limits}},
     {"net_lengths"},
-    {"pin_pad_check", {add_sheet_parts}},
+    {"pin_pad_check", {add_sheet_parts}, compare_with_sheets},
     {"place_decoupling", {add_bodies}},
     {"placement_check", {add_bodies}},
     {"plan_fanout", {keep_route_limits}},

@@ -1,7 +1,6 @@
 #include "bridge/exports/bill_of_materials.h"
 
 #include <algorithm>
-#include <set>
 #include <string>
 
 #include "bridge/common/arguments.h"
@@ -56,14 +55,6 @@ void leave_out(const Json& excluded, Json& engine_args) {
   for (const Json& name : excluded.items()) not_fitted.push_back(name);
 }
 
-/// Logos, frames and fiducial marks have no pins, so the engine doesn't hear that the sheets have them too.
-void know_drawn_parts(const Json& schematic, Json& bill) {
-  std::set<std::string> on_sheets;
-  for (const Json& part : schematic["components"].items()) on_sheets.insert(ascii_upper(part["designator"].as_text()));
-  std::erase_if(bill.member("checks").member("boardNotOnSheet").mutable_items(),
-                [&](const Json& ref) { return on_sheets.contains(ascii_upper(ref.as_text())); });
-}
-
 void warn_if_unread(const Json& reading, Json& bill) {
   if (reading["success"].is_false())
     bill.set("warning", "Parts that are not to be fitted may be in this bill, their marks can't be read: " +
@@ -108,7 +99,7 @@ Json bom(const Json& args, HandlerContext& context) {
                                               {"board", inputs["board"]},
                                               {"args", engine_args}}));
   if (!bill["success"].is_true()) return bill;
-  know_drawn_parts(schematic, bill);
+  forget_drawn_parts(schematic, bill.member("checks").member("boardNotOnSheet"));
   if (!args["write"].is_false()) {
     const std::string document = text_arg(schematic, "documentName", text_arg(inputs, "documentName", "board"));
     write_order_files(export_output_dir(context, args, "zurn-bom/" + not_a_device(file_word(document))), bill);

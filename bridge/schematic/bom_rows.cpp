@@ -1,6 +1,7 @@
 #include "bridge/schematic/bom_rows.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -61,4 +62,11 @@ Json components_to_bom_rows(const Json& schematic) {
                                  {"params", param_rows(params)}}));
   }
   return rows;
+}
+
+void forget_drawn_parts(const Json& schematic, Json& board_only) {
+  std::set<std::string> drawn;
+  for (const Json& component : schematic["components"].items())
+    if (!has_pads(component)) drawn.insert(component["designator"].as_text());
+  std::erase_if(board_only.mutable_items(), [&](const Json& ref) { return drawn.contains(ref.as_text()); });
 }

@@ -6,3 +6,7 @@
 /// One row for each part that has pads, made of what the schematic module's
 /// "schematic_data" answered. A pin that is joined to several pads gives a row for each.
 Json components_to_bom_rows(const Json& schematic);
+
+/// Takes out of `board_only`, designators that no row has, those that the schematic has without pads: a logo or a
+/// frame is on the sheets all the same.
+void forget_drawn_parts(const Json& schematic, Json& board_only);

@@ -154,7 +154,7 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
   EXPECT_EQ(json_text(bom(R"({"variant": "lite"})")["variants"]), R"(["Full","Lite"])");
 }
 
-TEST_F(Manufacturing, TheBillMissesNoLogoThatIsOnTheSheetsToo) {
+TEST_F(Manufacturing, ALogoOfTheSheetsCountsAsBeingThere) {
   std::string schematic = design_schematic();
   for (const auto& [end, logo] :
        {std::pair("</symbols>", R"(<symbol name="LOGO"/>)"),
@@ -169,8 +169,9 @@ TEST_F(Manufacturing, TheBillMissesNoLogoThatIsOnTheSheetsToo) {
        replace_all(design_board(), "</elements>",
                    R"(<element name="LOGO1" library="parts" package="0603" value="" x="9" y="9"/>)"
                    R"(<element name="H1" library="parts" package="0603" value="" x="9" y="5"/></elements>)"));
-  const Json bill = program.run("bom", Json::object({{"expectDocument", "signed"}, {"write", false}}));
-  EXPECT_EQ(json_text(bill["checks"]["boardNotOnSheet"]), R"(["H1"])") << bill;
+  const Json design = Json::object({{"expectDocument", "signed"}, {"write", false}});
+  EXPECT_EQ(json_text(program.run("bom", design)["checks"]["boardNotOnSheet"]), R"(["H1"])");
+  EXPECT_EQ(json_text(program.run("pin_pad_check", design)["onBoardOnly"]), R"(["H1"])");
 }
 
 TEST_F(Manufacturing, TheBillSaysWhenItCannotKnowWhatIsFitted) {
