@@ -39,7 +39,8 @@ void add_arcs(const BoardModel& board, std::vector<CopperPoint>& points) {
 void add_vias_and_pads(const BoardModel& board, std::vector<CopperPoint>& points) {
   for (const Via& via : board.vias) points.push_back({via.at, via.size / 2, "via", via.json});
   for (const Pad& pad : board.pads) {
-    points.push_back({pad.at, max_number(pad.size_x, pad.size_y) / 2, "pad", pad.json});
+    const double reach = max_number(pad.size_x, pad.size_y) / 2;
+    points.push_back({pad.at, reach, "pad", pad.json, shape_bbox(pad_copper_shape(pad))});
   }
 }
 

@@ -2,6 +2,7 @@
 // how close copper comes to the board's edge, and where.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "eda-checks/base/board_model.h"
@@ -13,6 +14,7 @@ struct CopperPoint {
   double reach;      // mm
   const char* kind;  // "track", "arc", "via", "pad" or "pour"
   const Json* record;
+  std::optional<Box> bounds = {};  // of a pad, which may be long and narrow
 };
 
 /// Ends of tracks, points along arcs, vias, pads, and corners of pours: of

@@ -66,6 +66,15 @@ void add_rails(double rail, std::optional<double> thickness, Json& rules) {
            fill("{} mm, {} mm needed", {plain_number_text(rail), plain_number_text(needed)}));
 }
 
+/// How far a pad reaches over the edge is only estimated.
+double edge_gap(const CopperPoint& point, const Box& board) {
+  const auto least = [&](const Box& copper) {
+    return std::min({copper.x0 - board.x0, board.x1 - copper.x1, copper.y0 - board.y0, board.y1 - copper.y1});
+  };
+  const double by_shape = point.bounds ? least(*point.bounds) : 0;
+  return by_shape > 0 ? by_shape : least({point.at.x, point.at.y, point.at.x, point.at.y}) - point.reach;
+}
+
 void add_tab_count(const TabLayout& tabs, Json& rules) {
   constexpr const char* kRule = "at least 2 sets an edge, one every 50 to 60 mm";
   if (!tabs.holds) {
@@ -90,7 +99,7 @@ EdgeCopper edge_copper(const BoardModel& board, const Json::Array& pours) {
   for (const CopperPoint& point : points) {
     const auto [x, y] = point.at;
     if (box.x0 <= x && x <= box.x1 && box.y0 <= y && y <= box.y1) {
-      const double clearance = std::min({x - box.x0, box.x1 - x, y - box.y0, box.y1 - y}) - point.reach;
+      const double clearance = edge_gap(point, box);
       if (nearest && !(*copper.clearance > clearance)) continue;
       nearest = &point;
       copper.clearance = round_mm(clearance);

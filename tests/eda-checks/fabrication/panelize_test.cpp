@@ -122,6 +122,16 @@ TEST(panelize, HoldsThePlanAgainstTheFabsRules) {
             "false nearest copper 0.45 mm from the board edge (mouse bites leave about 0.5 mm of rough edge)");
 }
 
+TEST(panelize, MeasuresPadsByTheirShape) {
+  const auto nearest = [](std::string_view place) {
+    const std::string pad = fill("'pads': [{'ref': 'J1', 'name': '9', 'sizeX': 1.9, 'sizeY': 0.8, {}}]", {place});
+    return plain(panelize("{}", pad.c_str())["nearestCopperToEdge"]);
+  };
+  EXPECT_EQ(nearest("'x': 20, 'y': 2.9"), "{pad:J1.9,at:[20.0,2.9],mm:0.5}") << "it lies along the edge";
+  EXPECT_EQ(nearest("'x': 20, 'y': 3.2, 'rotation': 90"), "{pad:J1.9,at:[20.0,3.2],mm:0.25}");
+  EXPECT_EQ(nearest("'x': 20, 'y': 2"), "{pad:J1.9,at:[20.0,2.0],mm:-0.95}") << "beyond the edge it is an estimate";
+}
+
 TEST(panelize, MeasuresPouredCopperWhereItIs) {
   // Drawn along the edge, as pours are; the copper keeps its distance.
   const char* const drawn = "'polygons': [{'net': 'GND', 'layer': 'F.Cu', 'points': [[1, 2], [41, 2], [41, 32]]}]";
