@@ -35,6 +35,7 @@ void read_component(const Json& record, BoardModel& board, Component& component)
   component.at = record_point(record);
   component.rotation = component.number("rotation");
   component.bottom = component.text("side") == "bottom";
+  component.fitted = !record["fitted"].is_false();
 }
 
 void read_track(const Json& record, BoardModel& board, Track& track) {

@@ -40,6 +40,7 @@ struct Component : BoardRecord {
   Point at;
   double rotation = 0;
   bool bottom = false;
+  bool fitted = true;
 };
 
 struct Track : BoardRecord {

@@ -73,8 +73,12 @@ double smallest_pitch(std::vector<const Pad*> pads) {
 }
 
 void find_pitches(const BoardModel& board, BoardFacts& facts) {
+  std::set<NameId> unfitted;
+  for (const Component& component : board.components)
+    if (!component.fitted) unfitted.insert(component.ref);
   std::map<std::string_view, std::vector<const Pad*>> smd_parts;
   for (const Pad& pad : board.pads) {
+    if (unfitted.contains(pad.ref)) continue;
     if (pad.ref > 0 && pad.drill == 0) smd_parts[board.ref(pad)].push_back(&pad);
     if (pad.ref > 0 && pad.drill > 0) facts.through_hole_parts.insert(board.ref(pad));
   }
@@ -102,6 +106,8 @@ BoardFacts read_board_facts(const BoardModel& board) {
   for (const Component& component : board.components) {
     const Json& record = *component.json;
     const std::string pattern = ascii_upper(component.text("pattern"));
+    facts.fiducials += ascii_upper(board.ref(component)).starts_with("FID") || contains(pattern, "FIDUCIAL");
+    if (!component.fitted) continue;
     if (refs_with_pads.contains(component.ref)) {
       ++facts.parts;
       if (component.bottom) facts.bottom_parts.push_back(record["ref"]);
@@ -109,7 +115,6 @@ BoardFacts read_board_facts(const BoardModel& board) {
     if (is_tiny(pattern)) {
       facts.tiny_footprints.push_back(Json::object({{"ref", record["ref"]}, {"footprint", record["pattern"]}}));
     }
-    facts.fiducials += ascii_upper(board.ref(component)).starts_with("FID") || contains(pattern, "FIDUCIAL");
   }
   find_pitches(board, facts);
   return facts;

@@ -35,13 +35,13 @@ struct PartCounts {
   int assembled_sides() const { return std::max(static_cast<int>(sides.size()), 1); }
 };
 
-/// Components without pads are nothing to assemble.
+/// Components without pads, and those that stay unfitted, are nothing to assemble.
 PartCounts count_parts(const BoardModel& board) {
   const std::vector<std::vector<int>> pads = pads_by_ref(board);
   PartCounts counts;
   for (const Component& component : board.components) {
     const std::vector<int>& own = pads[static_cast<std::size_t>(std::max(component.ref, 0))];
-    if (own.empty()) continue;
+    if (own.empty() || !component.fitted) continue;
     const int drilled = static_cast<int>(std::count_if(
         own.begin(), own.end(), [&](int pad) { return board.pads[static_cast<std::size_t>(pad)].drill > 0; }));
     ++(drilled > 0 ? counts.tht_parts : counts.smd_parts);

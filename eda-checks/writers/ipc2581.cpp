@@ -40,7 +40,7 @@ std::string ipc_design_name(std::string_view title) {
   return name.empty() ? "board" : name;
 }
 
-bool is_fitted(const IpcPart* part) { return !(*part->component->json)["fitted"].is_false(); }
+bool is_fitted(const IpcPart* part) { return part->component->fitted; }
 
 /// Parts with the same pattern, value and so on share a line, whose quantity is what is to be fitted.
 XmlLines bill_of_materials(IpcDocument& document, std::string_view design) {
