@@ -37,7 +37,7 @@ bool is_dialog(const Json& window) {
 }
 
 std::optional<Json> find_main(HandlerContext& context) {
-  const std::vector<Json> windows = list_fusion_windows(context).windows;
+  const std::vector<Json> windows = fusion_windows(context).windows;
   const auto found = std::ranges::find_if(windows, is_main);
   return found == windows.end() || !window_handle(*found) ? std::nullopt : std::optional(*found);
 }
@@ -76,7 +76,7 @@ bool managed_click(HandlerContext& context, std::string_view tool, const Json& a
 
 WindowHandles shown_dialogs(HandlerContext& context) {
   WindowHandles handles;
-  for (const Json& window : list_fusion_windows(context).windows)
+  for (const Json& window : fusion_windows(context).windows)
     if (is_dialog(window)) handles.push_back(window["hwnd"].as_int());
   return handles;
 }
@@ -85,7 +85,7 @@ std::optional<Json> window_by_title(HandlerContext& context, std::string_view te
                                     const WindowHandles& ignored) {
   const double deadline = now_secs() + timeout_seconds;
   while (now_secs() < deadline) {
-    const std::vector<Json> windows = list_fusion_windows(context).windows;
+    const std::vector<Json> windows = fusion_windows(context).windows;
     if (const Json* window = find_titled(windows, text, ignored)) return *window;
     sleep_secs(0.8);
   }
@@ -96,7 +96,7 @@ bool wait_window_gone(HandlerContext& context, std::string_view text, double tim
                       const WindowHandles& ignored) {
   const double deadline = now_secs() + timeout_seconds;
   while (now_secs() < deadline) {
-    const WindowList list = list_fusion_windows(context);
+    const FusionWindows list = fusion_windows(context);
     if (!list.error && !find_titled(list.windows, text, ignored)) return true;
     sleep_secs(1);
   }

@@ -38,7 +38,7 @@ bool is_dropdown(const Json& window) {
 
 /// The topmost, when there are several.
 std::optional<Json> find_dropdown(HandlerContext& context) {
-  std::vector<Json> found = list_fusion_windows(context).windows;
+  std::vector<Json> found = fusion_windows(context).windows;
   std::erase_if(found, [](const Json& window) { return !is_dropdown(window); });
   const auto top = std::ranges::min_element(found, {}, [](const Json& window) { return window["z"].as_int(99); });
   return top == found.end() ? std::nullopt : std::optional(*top);

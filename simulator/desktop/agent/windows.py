@@ -12,9 +12,10 @@ def list_windows(desktop, args):
 
 @locked
 def enum_windows(desktop, args):
-    """Every top-level window of the given processes, or of all."""
+    """Every top-level window of the given processes, or of all. Its records tell less than those of the list."""
     pids = args.get("pids")
-    return {"windows": _records(desktop, [window for window in desktop.windows if not pids or window.pid in pids])}
+    records = _records(desktop, [window for window in desktop.windows if not pids or window.pid in pids])
+    return {"windows": [_briefly(record) for record in records]}
 
 
 @locked
@@ -100,6 +101,15 @@ def _records(desktop, windows):
     left_out = desktop.settings["keys_left_out"]
     records = [desktop.windows.record(window) for window in windows]
     return [{key: value for key, value in record.items() if key not in left_out} for record in records]
+
+
+def _briefly(record):
+    """Without how the window is shown, and with the rectangle as [left, top, right, bottom]."""
+    brief = {key: value for key, value in record.items() if key not in ("z", "maximized", "minimized", "kind")}
+    if "rect" in brief:
+        left, top, width, height = brief["rect"].values()
+        brief["rect"] = [left, top, left + width, top + height]
+    return brief
 
 
 def _move(desktop, window, args, by):

@@ -128,9 +128,14 @@ TEST_F(ManagedLibraryTest, LeavesOtherWindowsAlone) {
   EXPECT_TRUE(run("managed_library_pull")["upToDate"].is_true());
 
   // Something lies where the dropdown opens.
-  const Json rect = Json::object({{"left", 0}, {"top", 0}, {"width", 1900}, {"height", 1000}});
-  const Json window = Json::object({{"hwnd", 7}, {"title", "Mail"}, {"image", "mail.exe"}, {"rect", rect}, {"z", -1}});
-  const Json answer = Json::object({{"success", true}, {"windows", Json::array({window})}});
+  const Json windows = *parse_json(R"([
+      {"hwnd": 7, "title": "Mail", "image": "mail.exe", "z": 0,
+       "rect": {"left": 0, "top": 0, "width": 1900, "height": 1000}},
+      {"hwnd": 8, "title": "Fusion360", "image": "Fusion360.exe", "className": "Qt683QWindow", "z": 1,
+       "rect": {"left": 500, "top": 200, "width": 240, "height": 96}},
+      {"hwnd": 9, "title": "parts - Autodesk Fusion", "image": "Fusion360.exe", "kind": "normal", "z": 2,
+       "rect": {"left": 0, "top": 0, "width": 1280, "height": 800}}])");
+  const Json answer = Json::object({{"success", true}, {"windows", windows}});
   fusion.control(
       "fault",
       Json::object({{"where", "agent"}, {"command", "desktop_list_windows"}, {"kind", "error"}, {"answer", answer}}));
