@@ -15,6 +15,7 @@
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -73,8 +74,10 @@ bool is_open_dialog_title(std::string_view title) { return ascii_iequals(trim(ti
 bool is_main_window_title(std::string_view title) { return contains(title, "Autodesk Fusion"); }
 
 void restore_minimized_to_bottom(HandlerContext& context, bool (*has_title)(std::string_view title)) {
-  for (const Json& window : list_fusion_windows(context).windows) {
+  const std::vector<std::uint32_t> pids = context.host().fusion_pids();
+  for (const Json& window : list_desktop_windows(context).windows) {
     if (!window["minimized"].is_true() || !has_title(window["title"].as_text())) continue;
+    if (!window_belongs_to_fusion(window, pids, false)) continue;
     for (const char* state : {"restore", "bottom"})
       kelo_post("desktop_set_window_state", Json::object({{"hwnd", window["hwnd"]}, {"state", state}}),
                 context.caller(), kAgentSeconds);

@@ -15,7 +15,6 @@ namespace {
 
 constexpr double kOpenSeconds = 60, kUrlSeconds = 30, kWindowSeconds = 15;
 constexpr int kSearches = 10;
-constexpr std::int64_t kMinimised = -29999;  // Windows keeps minimised windows at -32000
 constexpr std::size_t kShownOfError = 200;
 constexpr const char* kUrlReason = "open the Autodesk consent so cloud search can be signed in";
 constexpr const char* kWindowReason =
@@ -93,7 +92,7 @@ std::optional<std::int64_t> surface_minimised_window(HandlerContext& context, co
     sleep_secs(1);
     const std::vector<Json> windows = list_desktop_windows(context).windows;
     const auto minimised = std::ranges::find_if(windows, [&](const Json& window) {
-      return is_consent_window(window, attempt, before) && window["rect"]["left"].as_int() < kMinimised;
+      return is_consent_window(window, attempt, before) && rect_is_minimised(rect_normalize(window["rect"]));
     });
     if (minimised == windows.end()) continue;
     const std::int64_t hwnd = (*minimised)["hwnd"].as_int();

@@ -16,7 +16,7 @@ constexpr const char* kReason = "signing Fusion in for you (clicking Sign In)";
 /// Fusion's window that asks for the sign-in, else the first that could.
 Json signin_window_of_fusion(HandlerContext& context) {
   Json first;
-  for (const Json& window : list_fusion_windows(context, WindowSearch::desktop).windows) {
+  for (const Json& window : fusion_windows(context).windows) {
     const std::string title = lower(window["title"].as_text());
     const bool welcomes = contains(title, "welcome"), signs_in = contains(title, "signing in");
     if (!window["hwnd"].is_integer() || !(contains(title, "autodesk fusion") || welcomes || signs_in)) continue;
@@ -26,17 +26,15 @@ Json signin_window_of_fusion(HandlerContext& context) {
   return first;
 }
 
-bool is_minimised(const Rect& rect) { return rect.left <= -30000; }
-
 /// Minimised, or too small to show its button.
 bool is_shrunken(const Rect& rect) {
-  return (rect.height > 0 && rect.height < 400) || (rect.width > 0 && rect.width < 600) || is_minimised(rect);
+  return (rect.height > 0 && rect.height < 400) || (rect.width > 0 && rect.width < 600) || rect_is_minimised(rect);
 }
 
 /// Empty when the window is minimised or can't be seen.
 Rect place_on_screen(HandlerContext& context, std::int64_t hwnd) {
   for (const Json& window : list_desktop_windows(context).windows)
-    if (const Rect rect = rect_normalize(window["rect"]); window_handle(window) == hwnd && !is_minimised(rect))
+    if (const Rect rect = rect_normalize(window["rect"]); window_handle(window) == hwnd && !rect_is_minimised(rect))
       return rect;
   return {};
 }

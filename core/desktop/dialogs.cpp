@@ -40,14 +40,13 @@ std::string size_text(const Rect& rect) { return std::to_string(rect.width) + "x
 /// An editor's title holds the name of its document, which may be any word.
 bool is_eagle_editor(const QtWindow& window) { return contains(window.title, "EAGLE"); }
 
-/// Fusion's main window, the largest of them; empty when there is none. A
-/// minimised window has only the size of its icon.
+/// Fusion's main window, the largest of them; empty when there is none.
 Rect main_window_rect(const std::vector<Json>& windows) {
   Rect main;
   for (const Json& window : windows) {
-    if (!window_is_visible(window) || window["minimized"].is_true()) continue;
-    if (!contains(window["title"].as_text(), "Autodesk Fusion")) continue;
+    if (!window_is_visible(window) || !contains(window["title"].as_text(), "Autodesk Fusion")) continue;
     const Rect rect = rect_normalize(window["rect"]);
+    if (rect_is_minimised(rect)) continue;
     if (rect.width * rect.height >= main.width * main.height) main = rect;
   }
   return main;

@@ -138,6 +138,8 @@ Rect rect_normalize(const Json& rect) {
           rect["height"].as_int(rect["bottom"].as_int(top) - top)};
 }
 
+bool rect_is_minimised(const Rect& rect) { return rect.left <= -30000; }
+
 std::optional<std::int64_t> window_handle(const Json& window) {
   const std::int64_t hwnd = window["hwnd"].as_int();
   return hwnd == 0 ? std::nullopt : std::optional(hwnd);

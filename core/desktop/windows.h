@@ -26,6 +26,8 @@ struct Rect {
 /// A rectangle in any of the agent's forms: [left, top, right, bottom], or an
 /// object with left or x, top or y, and width and height or right and bottom.
 Rect rect_normalize(const Json& rect);
+/// Windows keeps minimised windows far off the screen, as small as their icon.
+bool rect_is_minimised(const Rect& rect);
 
 /// The handle; nothing when the record has none that is usable.
 std::optional<std::int64_t> window_handle(const Json& window);
@@ -53,7 +55,8 @@ enum class WindowSearch {
   desktop,           // also those of its launcher, its sign-in and its crash reporter
 };
 
-/// Fusion's top-level windows and no others, hidden ones too.
+/// Fusion's top-level windows and no others, hidden ones too. Their rectangles are arrays, and "kind", "z" and
+/// "minimized" may be missing: who needs those asks for the windows of the desktop.
 WindowList list_fusion_windows(HandlerContext& context, WindowSearch search = WindowSearch::fusion_processes);
 
 enum class WindowState {

@@ -65,6 +65,8 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
   const RunningServer server(program);
   program.program()->addresses.own_command = "http://127.0.0.1:" + std::to_string(server.port()) + "/command";
   const std::string schematic = write_design(fusion.home() / "designs");
+  const Json window = fusion.control("state")["windows"][0]["hwnd"];
+  fusion.control("change_window", Json::object({{"hwnd", window}, {"minimized", true}}));
 
   // Two at once, each with dialogs of its own.
   std::vector<Json> runs, records;
@@ -83,6 +85,8 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
     EXPECT_EQ(json_text(records.back()["result"]["imported"]), R"(["amp.sch","amp.brd"])");
   }
   EXPECT_NE(records[0]["documentName"], records[1]["documentName"]);
+  for (const Json& shown : fusion.control("state")["windows"].items())
+    EXPECT_FALSE(shown["hwnd"] == window && shown["minimized"].is_true()) << "Fusion draws nothing meanwhile";
 }
 
 TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {

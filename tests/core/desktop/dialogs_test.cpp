@@ -44,6 +44,10 @@ TEST(classify_window, TellsWhetherAnUnknownWindowMayBeClosed) {
     EXPECT_EQ(dialogs[0].not_closable_why, c.why_not);
     fusion.control("close_window", Json::object({{"hwnd", hwnd}}));
   }
+  for (const Json& window : windows.items())
+    fusion.control("change_window", Json::object({{"hwnd", window["hwnd"]}, {"minimized", true}}));
+  fusion.shows_dialog("unknown");
+  EXPECT_EQ(classify_window(context).at(0).not_closable_why, "") << "a minimised Fusion is smaller than its dialogs";
 }
 
 TEST(window_controls, AsksTheAgentOnceInTwentySeconds) {
