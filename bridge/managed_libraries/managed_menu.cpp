@@ -68,6 +68,11 @@ Json open_dropdown(HandlerContext& context, const FusionMainWindow& window, Json
                               {"_hint", kNoMenuHint}})};
 }
 
+/// Overlays over the whole screen lie on top as well, but let clicks through: they are tool windows, or have no title.
+bool is_overlay(const Json& window) {
+  return window["kind"] == Json("toolwindow") || window["title"].as_text().empty();
+}
+
 bool covers(const Json& window, std::int64_t x, std::int64_t y) {
   const Rect rect = rect_normalize(window["rect"]);
   return window_is_visible(window) && !window["minimized"].is_true() && x >= rect.left && x < rect.left + rect.width &&
@@ -77,7 +82,7 @@ bool covers(const Json& window, std::int64_t x, std::int64_t y) {
 /// The dropdown takes nothing but real clicks of the mouse, and those go to whatever lies on top.
 void refuse_if_covered(HandlerContext& context, const Json& dropdown, std::int64_t x, std::int64_t y) {
   for (const Json& window : list_desktop_windows(context).windows)
-    if (covers(window, x, y) && window["z"].as_int(99) < dropdown["z"].as_int(99))
+    if (covers(window, x, y) && !is_overlay(window) && window["z"].as_int(99) < dropdown["z"].as_int(99))
       refuse(
           "menu_covered",
           fill("The window {} lies over Fusion's dropdown, and would get the click.",

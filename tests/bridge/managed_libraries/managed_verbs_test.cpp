@@ -128,19 +128,25 @@ TEST_F(ManagedLibraryTest, LeavesOtherWindowsAlone) {
   EXPECT_TRUE(run("managed_library_pull")["upToDate"].is_true());
 
   // Something lies where the dropdown opens.
-  const Json windows = *parse_json(R"([
-      {"hwnd": 7, "title": "Mail", "image": "mail.exe", "z": 0,
+  const std::string windows = R"([
+      {"hwnd": 7, "title": "Mail", "image": "mail.exe", "kind": "normal", "z": 0,
        "rect": {"left": 0, "top": 0, "width": 1900, "height": 1000}},
       {"hwnd": 8, "title": "Fusion360", "image": "Fusion360.exe", "className": "Qt683QWindow", "z": 1,
        "rect": {"left": 500, "top": 200, "width": 240, "height": 96}},
       {"hwnd": 9, "title": "parts - Autodesk Fusion", "image": "Fusion360.exe", "kind": "normal", "z": 2,
-       "rect": {"left": 0, "top": 0, "width": 1280, "height": 800}}])");
-  const Json answer = Json::object({{"success", true}, {"windows", windows}});
-  fusion.control(
-      "fault",
-      Json::object({{"where", "agent"}, {"command", "desktop_list_windows"}, {"kind", "error"}, {"answer", answer}}));
+       "rect": {"left": 0, "top": 0, "width": 1280, "height": 800}}])";
+  const auto lists = [&](const std::string& text) {
+    const Json answer = Json::object({{"success", true}, {"windows", *parse_json(text)}});
+    fusion.control("clear_faults");
+    fusion.control(
+        "fault",
+        Json::object({{"where", "agent"}, {"command", "desktop_list_windows"}, {"kind", "error"}, {"answer", answer}}));
+  };
+  lists(windows);
   EXPECT_TRUE(contains(run("managed_library_unlink")["error"].as_text(), "'Mail' lies over"));
   EXPECT_EQ(json_text(fusion.control("state")["touched"]), "[]");
+  lists(replace_all(windows, R"("mail.exe", "kind": "normal")", R"("overlay.exe", "kind": "toolwindow")"));
+  EXPECT_TRUE(run("managed_library_unlink")["success"].is_true()) << "clicks go through an overlay";
 }
 
 }  // namespace
