@@ -217,9 +217,10 @@ class DecouplingPlanner {
 
   bool is_free(const PlacedPart& cap, const Pose& pose) const {
     const Box box = *part_box_at(cap, pose);
-    const double least = gap_ - kRounding;
-    if (std::any_of(obstacles_.begin(), obstacles_.end(),
-                    [&](const Box& obstacle) { return rect_gap(obstacle, box) < least; })) {
+    const Box inner = box.grown(-kRounding);  // without a gap, parts may touch
+    if (std::any_of(obstacles_.begin(), obstacles_.end(), [&](const Box& obstacle) {
+          return rect_gap(obstacle, box) < gap_ - kRounding || rects_overlap(obstacle, inner);
+        })) {
       return false;
     }
     if (!area_.has_room_for(box)) return false;

@@ -62,6 +62,8 @@ const PlacementCase kPlacements[] = {
     {"and past pins from the other side", "{'ic': 'U1', 'gapMm': 0.5}", ", {'ref': 'J1', 'side': 'bottom'}",
      ", {'ref': 'J1', 'x': 14, 'y': 10, 'layer': '*.Cu', 'drill': 1}",
      "C1 at U1.2 13.5,11.5 0.0; C2 at U1.10 6.5,10.0 0.0", "[]"},
+    {"side by side without a gap, not on each other", "{'ic': 'U1', 'gapMm': 0}", ", {'ref': 'R1'}",
+     ", {'ref': 'R1', 'x': 14, 'y': 10}", "C1 at U1.2 13.0,11.0 0.0; C2 at U1.10 7.0,10.0 0.0", "[]"},
     {"no spot on the right", "{'ic': 'U1', 'gapMm': 0.5}", ", {'ref': 'R1'}",
      ", {'ref': 'R1', 'x': 14, 'y': 10, 'sizeY': 20}", "C2 at U1.10 6.5,10.0 0.0",
      "[{cap:C1,why:no_free_spot,pin:U1.2,side:right}]"},
