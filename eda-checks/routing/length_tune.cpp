@@ -211,6 +211,9 @@ Json plan_answer(const BoardModel& board, const TuneRequest& request, const Serp
   const double adds = polyline_length(serpentine.points) - distance(track.start, track.end);
   Json path = Json::array();
   for (const Point p : serpentine.points) path.push_back(route_point(p, layer));
+  // The tracks that it joins end at the very places where the old one did.
+  path.mutable_items().front().merge(exact_point(track.start));
+  path.mutable_items().back().merge(exact_point(track.end));
   const Json plan = Json::object({{"layer", layer},
                                   {"replaces", ends_of(track)},
                                   {"bumps", serpentine.bumps},

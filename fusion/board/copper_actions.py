@@ -11,6 +11,7 @@ from board_arguments import bad_args, is_number, layer, length, net, point, rows
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import track_copper, via_copper
+from board_geometry import rounded
 from editor_lines import at_point, at_points, quoted, within_reach
 from open_design import Refused
 from route_net import (
@@ -58,7 +59,7 @@ def _planned_via(board, via):
     if not is_number(size) or not is_number(drill) or not 0 < drill < size:
         raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
     x, y = point(via)
-    return via_record(board, net(board, via.get("net")), (round(x, 4), round(y, 4)), within_reach(size), drill)
+    return via_record(board, net(board, via.get("net")), (rounded(x), rounded(y)), within_reach(size), drill)
 
 
 def remove_items(edit, args):

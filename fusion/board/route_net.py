@@ -14,6 +14,7 @@ from board_arguments import bad_args, layer, length, net, point
 from board_changes import unexpected
 from board_clearances import Clearances
 from board_copper import EVERY_LAYER, drawn_pour, gap, pad_copper, track_copper, via_copper
+from board_geometry import rounded
 from eagle_form import place_of_layer
 from editor_lines import at_points, quoted, straight
 from open_design import Refused
@@ -197,7 +198,7 @@ def _stop(board, route, stop, default_layer):
     if not isinstance(stop, dict):
         raise bad_args(f"A stop of a path is {_STOP}")
     x, y = point(stop, "paths")
-    return (round(x, 4), round(y, 4)), layer(board, stop.get("layer") or default_layer)
+    return (rounded(x), rounded(y)), layer(board, stop.get("layer") or default_layer)
 
 
 def _add_via(board, route, place):

@@ -24,7 +24,8 @@ def within_reach(length):
 
 
 def in_mm(length):
-    return f"{within_reach(length):.4f}mm"
+    """To the editor's own step: a line that should join another has to end at the very same place."""
+    return f"{within_reach(length):.6f}mm"
 
 
 def at_point(point):

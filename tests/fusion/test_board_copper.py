@@ -25,6 +25,13 @@ class RouteNet(BoardTest):
         self.assertEqual(after["vias"][0]["size"], 0.908, "the rules' ring")
         self.assertEqual(self.act("route_net", expectedRevision=before["revision"], **plan)["errorCode"], "stale_board")
 
+    def test_begins_exactly_where_another_track_ends(self):
+        """Real boards have such places; lines that miss each other by a hair may not count as joined."""
+        self.open("amp.brd", BOARD.replace('x2="14.15" y2="10" width', 'x2="10.934475" y2="10.3175" width'))
+        end = self.read("routing_state")["tracks"][0]["end"]
+        self.read("route_net", **route({**end, "layer": "F.Cu"}, {"pad": "R2.1"}, net="IN"))
+        self.assertEqual(self.read("routing_state")["tracks"][1]["start"], end)
+
     def test_refuses_what_would_not_pass(self):
         pad = {"pad": "R2.2"}
         cases = [

@@ -30,6 +30,15 @@ TEST(length_tune, ReplacesATrackByASerpentine) {
   EXPECT_EQ(answer["revision"].as_text(), "r7");
 }
 
+TEST(length_tune, EndsExactlyWhereTheTrackDid) {
+  const char* track =
+      ", {'net': 'S', 'layer': 'F.Cu', 'width': 0.2,"
+      " 'start': {'x': 0.934475, 'y': 9.3175}, 'end': {'x': 30.934475, 'y': 9.3175}}";
+  const std::string points = points_text(tune(", 'targetMm': 53", track));
+  EXPECT_TRUE(points.starts_with("0.934475 9.3175, 15.334 9.318, ")) << points;
+  EXPECT_TRUE(points.ends_with(", 30.934475 9.3175")) << points;
+}
+
 struct TuneCase {
   const char* name;
   std::string args, tracks, board;
