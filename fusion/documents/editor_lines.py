@@ -24,8 +24,8 @@ def within_reach(length):
 
 
 def in_mm(length):
-    """To the editor's own step: a line that should join another has to end at the very same place."""
-    return f"{within_reach(length):.6f}mm"
+    """With more than four decimals where they count: a line that should join another ends at the very same place."""
+    return re.sub("0{1,2}$", "", f"{within_reach(length):.6f}") + "mm"
 
 
 def at_point(point):

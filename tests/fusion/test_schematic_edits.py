@@ -28,7 +28,7 @@ class OneEdit(EditTest):
     def test_a_dry_run_types_nothing(self):
         plan = self.verb("sch_text", texts=TEXTS, dryRun=True)
         self.assertEqual((plan["mutated"], len(plan["commands"]), self.typed), (False, 3, []))
-        self.assertIn("TEXT 'a' R0 (10.000000mm 10.000000mm);", plan["commands"][0])
+        self.assertIn("TEXT 'a' R0 (10.0000mm 10.0000mm);", plan["commands"][0])
 
     def test_sheet_and_tab_are_left_as_they_were(self):
         self.ask("show_2d_board")

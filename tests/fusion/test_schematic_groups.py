@@ -69,7 +69,7 @@ class Labels(WiringTest):
         answer = self.verb("sch_edit_label", edits=[{"net": "OUT", "rename": "AUDIO"}])
         self.assertEqual((len(answer["edited"]), self.net("U1.OUT")), (2, "AUDIO"))
         # A click on the second label could take another wire that passes there.
-        self.tamper = lambda line: line.replace("(73.660000mm 76.200000mm)", "(30mm 50.8mm)")
+        self.tamper = lambda line: line.replace("(73.6600mm 76.2000mm)", "(30mm 50.8mm)")
         error = self.run_verb("sch_edit_label", edits=[{"net": "AUDIO", "rename": "LINE"}])["error"]
         self.assertIn("would short AUDIO and MID; every command was undone", error)
 
