@@ -6,6 +6,7 @@
 #include <future>
 
 #include "core/base/text.h"
+#include "core/busy.h"
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -252,6 +253,11 @@ TEST(fusion_restart_for_addin, LoadsTheAddin) {
   const TemporaryProgram program(desktop);
   desktop.starts_fusion_without_addin();
   EXPECT_EQ(program.run("fusion_addin_status")["errorCode"], Json("addin_not_answering"));
+  {
+    const LongOperation waiting("create_library:1");  // until the add-in answers
+    const Json reply = program.run("fusion_readiness");
+    EXPECT_FALSE(reply.contains("addinBusy")) << reply;
+  }
   const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
   EXPECT_TRUE(restarted["addinReady"].is_true()) << restarted;
   EXPECT_TRUE(prefs_get(program.settings_dir(), "lastRestartResult").value()["success"].is_true());
