@@ -67,6 +67,17 @@ TEST(fusion_start, BringsAClosedFusionUpAndKeepsARunningOne) {
   expect_others_untouched(desktop);
 }
 
+TEST(fusion_start, FailsWhenFusionEndsOnItsWayUp) {
+  const Simulator desktop(Simulator::Fusion::closed, kPunctual);
+  const TemporaryProgram program(desktop);
+  std::future<Json> started = std::async(std::launch::async, [&] { return program.run("fusion_start"); });
+  ASSERT_TRUE(eventually([&] { return runs(program); }));
+  desktop.control("crash_fusion");
+  const Json reply = started.get();
+  EXPECT_EQ(reply["errorCode"], Json("fusion_launch_failed")) << reply;
+  EXPECT_FALSE(program.run("fusion_readiness").contains("progress"));
+}
+
 TEST(fusion_start, KeepsAFusionThatIsOnlySilent) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
