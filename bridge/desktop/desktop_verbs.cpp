@@ -61,6 +61,10 @@ Json dismiss_dialogs(const Json& args, HandlerContext& context) {
 
 Json dismiss_recovery(const Json&, HandlerContext& context) {
   const RecoveryDismissal result = handle_dismiss_recovery(context, 5);
+  if (result.left_open)
+    return failure("recovery_prompt_open", "A recovery prompt is still open: it did not take the answer.",
+                   "fusion_check_dialogs shows it with its buttons; fusion_click_fusion presses one by name.",
+                   {{"relocated", result.relocated.to_json()}});
   if (const auto problem = list_fusion_windows(context, WindowSearch::desktop).error; problem && !result.dismissed)
     return agent_unavailable("Whether a recovery prompt is open is unknown: " + *problem)
         .merge(Json::object({{"relocated", result.relocated.to_json()}}));
