@@ -54,8 +54,11 @@ Json window_info(const Json&, HandlerContext& context) {
 
 Json dismiss_dialogs(const Json& args, HandlerContext& context) {
   const Json reply = dismiss_blocking_dialogs(args, context);
-  // While packages are on their way to the hub, the taskbar says so.
-  if (const Json* uploading = reply.find("uploadStillActive")) taskbar_flash(context, uploading->is_true(), 100);
+  // The taskbar says that packages are on their way to the hub. Nobody sees them arrive: the next slow verb clears it.
+  if (reply["uploadStillActive"].is_true())
+    taskbar_activity(context, 100);
+  else if (reply.contains("uploadStillActive"))
+    taskbar_flash(context, false);
   return reply;
 }
 
