@@ -7,6 +7,7 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -20,6 +21,12 @@ struct Operation {
 
 std::mutex operations_mutex;
 std::vector<Operation> operations;
+
+/// As long as no add-in has answered in this Fusion, an operation holds nothing up: it waits for the add-in too.
+std::optional<BusyMarker> own_operation(HandlerContext& context) {
+  std::optional<BusyMarker> operation = long_operation_in_progress();
+  return operation && addin_alive_evidence(context, context.host().fusion_pids()) ? operation : std::nullopt;
+}
 
 }  // namespace
 
@@ -43,12 +50,12 @@ std::optional<BusyMarker> long_operation_in_progress() {
 }
 
 std::optional<BusyMarker> addin_busy_command(HandlerContext& context) {
-  if (auto own = long_operation_in_progress()) return own;
+  if (auto own = own_operation(context)) return own;
   return addin_busy_command(context, addin_status_get(context, 1.5).value_or(Json()));
 }
 
 std::optional<BusyMarker> addin_busy_command(HandlerContext& context, const Json& addin_status) {
-  if (auto own = long_operation_in_progress()) return own;
+  if (auto own = own_operation(context)) return own;
   const double now = now_secs();
   if (addin_status["busy"].is_true())
     return BusyMarker{text_arg(addin_status, "busyCommand", "unknown"),

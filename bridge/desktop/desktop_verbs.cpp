@@ -54,13 +54,20 @@ Json window_info(const Json&, HandlerContext& context) {
 
 Json dismiss_dialogs(const Json& args, HandlerContext& context) {
   const Json reply = dismiss_blocking_dialogs(args, context);
-  // While packages are on their way to the hub, the taskbar says so.
-  if (const Json* uploading = reply.find("uploadStillActive")) taskbar_flash(context, uploading->is_true(), 100);
+  // The taskbar says that packages are on their way to the hub. Nobody sees them arrive: the next slow verb clears it.
+  if (reply["uploadStillActive"].is_true())
+    taskbar_activity(context, 100);
+  else if (reply.contains("uploadStillActive"))
+    taskbar_flash(context, false);
   return reply;
 }
 
 Json dismiss_recovery(const Json&, HandlerContext& context) {
   const RecoveryDismissal result = handle_dismiss_recovery(context, 5);
+  if (result.left_open)
+    return failure("recovery_prompt_open", "A recovery prompt is still open: it did not take the answer.",
+                   "fusion_check_dialogs shows it with its buttons; fusion_click_fusion presses one by name.",
+                   {{"relocated", result.relocated.to_json()}});
   if (const auto problem = list_fusion_windows(context, WindowSearch::desktop).error; problem && !result.dismissed)
     return agent_unavailable("Whether a recovery prompt is open is unknown: " + *problem)
         .merge(Json::object({{"relocated", result.relocated.to_json()}}));

@@ -18,6 +18,8 @@ constexpr const char* kFileDialog = "file_dialog";
 constexpr const char* kUpload = "upload_in_progress";
 constexpr int kFileDialogPasses = 3;
 
+constexpr const char* kStillOpenHint =
+    " {} was NOT seen to close (closed is false): fusion_check_dialogs shows what is still open.";
 constexpr const char* kUploadHint =
     " One was a Hub-UPLOAD 'lose these changes?' prompt: it was declined (No), but the upload is STILL in flight - "
     "poll app.hasActiveJobs (fusion_state) until it drains before any close/saveAs, or you WILL lose the 3D package.";
@@ -32,7 +34,8 @@ Json cannot_see(std::string_view why, std::string_view hint) {
 
 std::vector<std::string> wanted_categories(const Json& args) {
   std::vector<std::string> categories;
-  for (const Json& category : args["categories"].items())
+  const Json& wanted = args["categories"];
+  for (const Json& category : wanted.is_text() ? Json::Array{wanted} : wanted.items())
     if (const std::string_view name = trim(category.as_text()); !name.empty()) categories.emplace_back(name);
   return categories;
 }
@@ -71,7 +74,8 @@ Json::Array close_file_dialogs(HandlerContext& context) {
 }
 
 Json answer_dialog(HandlerContext& context, const ClassifiedWindow& dialog) {
-  const bool closed = dialog.hwnd && request_close(context, *dialog.hwnd);
+  // That the request was delivered doesn't show that the dialog took it.
+  const bool closed = dialog.hwnd && request_close(context, *dialog.hwnd) && wait_window_gone(context, *dialog.hwnd);
   log_line(fill("dismiss_blocking_dialogs: {} {} category={} closed={}",
                 {json_text(dialog.hwnd), dialog.title, dialog.category, closed ? "true" : "false"}));
   ledger_append(context.settings_dir(), "dialog_dismissed",
@@ -115,6 +119,8 @@ Json answer_dialogs(HandlerContext& context, const std::vector<ClassifiedWindow>
   std::string hint =
       fill("Answered {} blocking dialog(s) in the background (No/Cancel - never Yes, never focus-stolen).",
            {std::to_string(dismissed.size())});
+  const auto still_open = std::ranges::count(dismissed, Json(false), [](const Json& entry) { return entry["closed"]; });
+  if (still_open > 0) hint += fill(kStillOpenHint, {std::to_string(still_open)});
   if (uploading) hint += kUploadHint;
   if (!left_open.empty()) hint += fill(kLeftOpenHint, {std::to_string(left_open.size())});
   dismissed.insert(dismissed.end(), file_dialogs.begin(), file_dialogs.end());

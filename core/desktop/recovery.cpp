@@ -72,27 +72,27 @@ bool move_entry(const fs::path& from, const fs::path& to) {
   return true;
 }
 
-void answer_prompt(HandlerContext& context, std::int64_t hwnd, const char* button) {
-  if (!click_control(context, hwnd, button, kAnswerSeconds)) request_close(context, hwnd, kAnswerSeconds);
-}
+struct RecoveryPrompt {
+  std::vector<std::int64_t> windows;
+  const char* button = nullptr;  // what keeps everything as it is; null for windows without one
+};
 
-void close_popups(HandlerContext& context, const std::vector<std::int64_t>& popups) {
-  for (const std::int64_t hwnd : popups) request_close(context, hwnd, kAnswerSeconds);
-  ledger_append(context.settings_dir(), "recovery_wm_close", Json::object({{"windows", popups}}));
-}
-
-/// Answers the first kind of prompt that shows; false when there is none.
-bool answer_recovery_prompt(HandlerContext& context) {
+/// The first kind of prompt that shows.
+std::optional<RecoveryPrompt> find_recovery_prompt(HandlerContext& context) {
   const std::vector<Json> windows = list_fusion_windows(context, WindowSearch::desktop).windows;
   if (const auto question = find_visible_window_by_title(windows, kQuestionTitle))
-    answer_prompt(context, *question, "No");
-  else if (const auto popups = untitled_fusion_popups(windows); !popups.empty())
-    close_popups(context, popups);
-  else if (const auto list = find_visible_window_by_title(windows, kListTitle))
-    answer_prompt(context, *list, "Close");
-  else
-    return false;
-  return true;
+    return RecoveryPrompt{{*question}, "No"};
+  if (const auto popups = untitled_fusion_popups(windows); !popups.empty()) return RecoveryPrompt{popups};
+  if (const auto list = find_visible_window_by_title(windows, kListTitle)) return RecoveryPrompt{{*list}, "Close"};
+  return std::nullopt;
+}
+
+void answer_prompt(HandlerContext& context, const RecoveryPrompt& prompt) {
+  for (const std::int64_t hwnd : prompt.windows)
+    if (!prompt.button || !click_control(context, hwnd, prompt.button, kAnswerSeconds))
+      request_close(context, hwnd, kAnswerSeconds);
+  if (!prompt.button)
+    ledger_append(context.settings_dir(), "recovery_wm_close", Json::object({{"windows", prompt.windows}}));
 }
 
 }  // namespace
@@ -136,17 +136,21 @@ std::vector<std::int64_t> untitled_fusion_popups(const std::vector<Json>& fusion
 }
 
 RecoveryDismissal handle_dismiss_recovery(HandlerContext& context, double wait_seconds) {
-  RecoveryDismissal result{false, handle_relocate_recovery(context.host())};
+  RecoveryDismissal result{.relocated = handle_relocate_recovery(context.host())};
   if (!kelo_client_from_env()) return result;
   const double deadline = now_secs() + std::max(wait_seconds, 0.5);
   // One prompt may follow another, so only two looks without any count as the end.
-  for (int quiet = 0; quiet < 2 && now_secs() < deadline; sleep_secs(0.5)) {
-    if (answer_recovery_prompt(context)) {
+  int quiet = 0;
+  for (; quiet < 2 && now_secs() < deadline; sleep_secs(0.5)) {
+    if (const auto prompt = find_recovery_prompt(context)) {
+      answer_prompt(context, *prompt);
       result.dismissed = true;
       quiet = 0;
     } else if (!result.dismissed || ++quiet == 2) {
       break;
     }
   }
+  result.left_open = result.dismissed && quiet == 0 && find_recovery_prompt(context);
+  result.dismissed &= !result.left_open;
   return result;
 }

@@ -27,7 +27,8 @@ struct RecoveryRelocation {
 RecoveryRelocation handle_relocate_recovery(OsHost& host);
 
 struct RecoveryDismissal {
-  bool dismissed = false;  // a prompt was answered
+  bool dismissed = false;  // a prompt was answered, and went
+  bool left_open = false;  // it took no notice
   RecoveryRelocation relocated;
 };
 

@@ -222,6 +222,17 @@ std::optional<Json> launch(HandlerContext& context) {
   return std::nullopt;
 }
 
+/// While it changes over to another build, Fusion ends and comes back by itself.
+bool has_ended_for_good(HandlerContext& context) {
+  OsHost& host = context.host();
+  return !fusion_is_running(context) && !host.any_runs({"FusionLauncher.exe"}) && !host.fusion_updates_itself();
+}
+
+Json ended_while_starting() {
+  return plain_failure("Fusion started, and ended again before its add-in answered.",
+                       {{"errorCode", "fusion_launch_failed"}, {"installed", true}, {"_hint", kNotStartedHint}});
+}
+
 void close_safe_dialogs(HandlerContext& context) {
   const std::vector<std::string> safe = dialog_rule_sets("AUTO_DISMISS");
   for (const ClassifiedWindow& window : classify_window(context, WindowSearch::desktop))
@@ -321,6 +332,10 @@ Json cold_start(HandlerContext& context, const Start& start) {
   context.forget_fusion_pids();
   close_safe_dialogs(context);
   const ReadyWait wait = wait_until_ready(context, std::max(start.at + 50, now_secs() + 6));
+  if (!wait.ready && has_ended_for_good(context)) {
+    (void)prefs_set(context.settings_dir(), "launchStartedAt", nullptr);
+    return ended_while_starting();
+  }
   return wait.ready ? cold_ready(context, start, recovery, wait.recovery_dismissed)
                     : still_launching(context, start, recovery);
 }

@@ -24,6 +24,10 @@ constexpr const char* kMainThreadBusyHint =
     "Add-in is busy with a long-running command. Do NOT retry add-in commands. Do NOT press Escape — the add-in is "
     "working, not stuck on a dialog. Commands that still work: fusion_window_info, fusion_screenshot_fusion, "
     "fusion_click_fusion, fusion_send_key, fusion_close_window.";
+constexpr const char* kMayAskHint =
+    "A dialog is up while the command runs (blockingDialogs), and may be what it waits for. READ it: "
+    "fusion_check_dialogs tells its text and buttons. A progress window goes by itself; a question waits for its "
+    "answer, which fusion_click_fusion {\"name\": \"<button>\"} gives. Do NOT retry add-in commands before.";
 constexpr const char* kExpiredError =
     "'{}' timed out behind a dialog ({}); the bridge expired it programmatically (rules, then WM_CLOSE). Re-run the "
     "verb.";
@@ -91,7 +95,15 @@ Json no_reason_found(const std::string& command, const Scene& scene) {
        {"data", Json::object({{"command", command}, {"health", scene.health}, {"postOpenScreenshot", scene.shots}})}});
 }
 
-Json main_thread_busy(const Json& status) {
+/// What surely is a dialog: the others may show a document.
+std::vector<Json> dialogs_beside_work(const Scene& scene) {
+  std::vector<Json> dialogs;
+  for (const ClassifiedWindow& dialog : scene.dialogs)
+    if (dialog.closable.value_or(true)) dialogs.push_back(dialog.to_json());
+  return dialogs;
+}
+
+Json main_thread_busy(const Json& status, const Scene& scene) {
   Json reply = plain_failure(fill("Fusion main thread busy — {} running for {}s.",
                                   {text_arg(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
                              {{"errorCode", "main_thread_busy"},
@@ -99,6 +111,10 @@ Json main_thread_busy(const Json& status) {
                               {"elapsedSeconds", status["elapsedSeconds"]},
                               {"_hint", kMainThreadBusyHint}});
   if (!status["walkProgress"].is_null()) reply.set("progress", status["walkProgress"]);
+  if (const std::vector<Json> dialogs = dialogs_beside_work(scene); !dialogs.empty()) {
+    reply.set("blockingDialogs", dialogs);
+    reply.set("_hint", kMayAskHint);
+  }
   return reply;
 }
 
@@ -141,7 +157,7 @@ Json main_thread_blocked(const std::string& command, const Scene& scene, const s
 Json diagnose_main_thread(HandlerContext& context, const std::string& command, const Scene& scene) {
   const bool blocked = scene.health["main_thread"] == Json("blocked");
   if (int_arg(scene.health, "pending_commands") <= 0 && !blocked) return no_reason_found(command, scene);
-  if (const auto status = addin_busy_status(context)) return main_thread_busy(*status);
+  if (const auto status = addin_busy_status(context)) return main_thread_busy(*status, scene);
 
   const std::vector<Json> found = detect_blocking_dialogs(context);
   const DialogExpiry expiry = expire_blocking_dialogs(context, found);

@@ -85,7 +85,8 @@ TEST(addin_gates, RestartAFusionThatLacksTheAddin) {
   const StartedProgram program(desktop);
   desktop.starts_fusion_without_addin();
   sleep_secs(200);
-  const Json restarting = program.ask();
+  // A verb that counts as a long operation itself: it waits for the add-in, and doesn't hold it up.
+  const Json restarting = program.run("fusion_autoroute");
   EXPECT_EQ(restarting["errorCode"], Json("addin_restarting")) << restarting;
   EXPECT_TRUE(restarting["restartStarted"].is_true());
   EXPECT_FALSE(program.ask()["success"].is_true());
@@ -149,6 +150,17 @@ TEST(addin_gates, NameADialogThatKeepsTheAddinSilentAndRestartNothing) {
   EXPECT_TRUE(reply["screenshots"]["mainWindow"].is_text());
   EXPECT_EQ(ledger_since(program.settings_dir(), 0).back()["after"], Json::array({"Fusion 360"}));
   EXPECT_FALSE(program.program()->lifecycle->restarting);
+}
+
+TEST(addin_command_gate, NamesTheDialogThatACommandRaised) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const StartedProgram program(fusion);
+  const char* script = "app.userInterface.messageBox('Delete all sketches?')";
+  const Json reply = program.run("fusion_run_modeling_script", Json::object({{"script", script}}));
+  EXPECT_EQ(reply["errorCode"], Json("main_thread_busy")) << reply;
+  EXPECT_EQ(reply["blockingDialogs"].size(), 1u);
+  EXPECT_FALSE(contains(reply["_hint"].as_text(), "not stuck on a dialog")) << reply["_hint"];
+  EXPECT_EQ(fusion.dialog_answers(), "");
 }
 
 TEST(addin_command_gate, TellsWhyTheAddinIsSilent) {

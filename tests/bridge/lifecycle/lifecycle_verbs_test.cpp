@@ -6,6 +6,7 @@
 #include <future>
 
 #include "core/base/text.h"
+#include "core/busy.h"
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -64,6 +65,17 @@ TEST(fusion_start, BringsAClosedFusionUpAndKeepsARunningOne) {
   EXPECT_EQ(stopped["aliasOf"], Json("fusion_stop"));
   EXPECT_FALSE(runs(program));
   expect_others_untouched(desktop);
+}
+
+TEST(fusion_start, FailsWhenFusionEndsOnItsWayUp) {
+  const Simulator desktop(Simulator::Fusion::closed, kPunctual);
+  const TemporaryProgram program(desktop);
+  std::future<Json> started = std::async(std::launch::async, [&] { return program.run("fusion_start"); });
+  ASSERT_TRUE(eventually([&] { return runs(program); }));
+  desktop.control("crash_fusion");
+  const Json reply = started.get();
+  EXPECT_EQ(reply["errorCode"], Json("fusion_launch_failed")) << reply;
+  EXPECT_FALSE(program.run("fusion_readiness").contains("progress"));
 }
 
 TEST(fusion_start, KeepsAFusionThatIsOnlySilent) {
@@ -252,6 +264,11 @@ TEST(fusion_restart_for_addin, LoadsTheAddin) {
   const TemporaryProgram program(desktop);
   desktop.starts_fusion_without_addin();
   EXPECT_EQ(program.run("fusion_addin_status")["errorCode"], Json("addin_not_answering"));
+  {
+    const LongOperation waiting("create_library:1");  // until the add-in answers
+    const Json reply = program.run("fusion_readiness");
+    EXPECT_FALSE(reply.contains("addinBusy")) << reply;
+  }
   const Json restarted = program.run("fusion_restart_for_addin", Json::object({{"wait", true}}));
   EXPECT_TRUE(restarted["addinReady"].is_true()) << restarted;
   EXPECT_TRUE(prefs_get(program.settings_dir(), "lastRestartResult").value()["success"].is_true());

@@ -5,6 +5,7 @@
 #include "core/desktop/taskbar.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "tests/support/eventually.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -51,6 +52,14 @@ TEST_F(Activity, ShowsOnTheTaskbarWhileTheVerbLasts) {
   ASSERT_EQ(prefs_set(program.settings_dir(), "activityIndicator", "off"), "");
   run_slow_verb();
   EXPECT_TRUE(progress().empty());
+}
+
+TEST_F(Activity, ClearsWhatADeclinedUploadPromptLeftOnTheTaskbar) {
+  fusion.shows_dialog("upload_in_progress");
+  EXPECT_TRUE(program.run("dismiss_blocking_dialogs")["uploadStillActive"].is_true());
+  fusion.is_slow_on("get_app_state", 20);
+  run_slow_verb();
+  EXPECT_TRUE(eventually([&] { return !progress().empty() && progress().back() == "none"; }));
 }
 
 TEST_F(Activity, NamesTheFileInABannerAroundTheCommand) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/records/ledger.h"
@@ -122,6 +123,18 @@ TEST(dismiss_blocking_dialogs, NeverSaysYes) {
   EXPECT_EQ(reply["leftOpen"].size(), 1u);
   EXPECT_EQ(fusion.dialog_answers(), "create_confirm: closed\nfile_dialog: Cancel\nupload_in_progress: closed\n");
   EXPECT_EQ(ledger_since(program.settings_dir(), 0).size(), 4u);
+}
+
+TEST(dismiss_blocking_dialogs, TellsWhatStayedOpen) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  fusion.shows_dialog("create_confirm", *parse_json(R"({"stubborn":true})"));
+  fusion.shows_dialog("what_to_design");
+  const Json reply = dismiss_blocking_dialogs(*parse_json(R"({"categories":"create_confirm"})"), context);
+  EXPECT_EQ(reply["count"], Json(1)) << "a text is a list of one";
+  EXPECT_TRUE(reply["dismissed"][0]["closed"].is_false());
+  EXPECT_TRUE(contains(reply["_hint"].as_text(), "1 was NOT seen to close")) << reply;
 }
 
 TEST(close_dialog, TakesSilenceForNoAnswer) {

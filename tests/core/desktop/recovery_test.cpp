@@ -59,4 +59,7 @@ TEST(handle_dismiss_recovery, KeepsTheWorkAndClosesThePrompts) {
   HandlerContext context = program.context();
   EXPECT_TRUE(handle_dismiss_recovery(context, 600).dismissed);
   EXPECT_EQ(fusion.dialog_answers(), "recovery_question: No\nrecovery_popup: closed\nrecovery: Close\n");
+
+  fusion.shows_dialog("recovery_question", *parse_json(R"({"stubborn":true})"));
+  EXPECT_EQ(program.run("dismiss_recovery")["errorCode"], Json("recovery_prompt_open"));
 }
