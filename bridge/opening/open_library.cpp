@@ -19,6 +19,7 @@
 #include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/screenshots.h"
+#include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -247,4 +248,12 @@ Json handle_open_lbr(const Json& args, HandlerContext& context) {
                   {"partMetadata", coverage},
                   {"data", data},
                   {"_hint", kOpenedHint}});
+}
+
+void remember_library(const HandlerContext& context, const std::string& path) {
+  prefs_set(context.settings_dir(), "lastLibraryPath", path);
+}
+
+std::string last_library_path(const HandlerContext& context) {
+  return prefs_get(context.settings_dir(), "lastLibraryPath").value_or(Json()).as_text();
 }

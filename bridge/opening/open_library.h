@@ -1,6 +1,8 @@
 // Opening an EAGLE library in Fusion's library editor.
 #pragma once
 
+#include <string>
+
 #include "core/base/json.h"
 
 class HandlerContext;
@@ -9,3 +11,8 @@ class HandlerContext;
 /// library's path is args.filePath, lbrPath, libraryPath or path. What Fusion would
 /// reject never reaches it, and older copies of the library are closed first.
 Json handle_open_lbr(const Json& args, HandlerContext& context);
+
+/// What a caller had opened last is the library of those verbs that are told none.
+void remember_library(const HandlerContext& context, const std::string& path);
+/// Empty when there was none.
+std::string last_library_path(const HandlerContext& context);

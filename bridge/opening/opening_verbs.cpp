@@ -5,15 +5,13 @@
 #include "bridge/opening/open_library.h"
 #include "bridge/opening/schematic_of_design.h"
 #include "bridge/verbs.h"
-#include "core/context.h"
-#include "core/records/settings.h"
 
 namespace {
 
 /// What a caller opens is from then on the library of those verbs that are told none.
 Json open_lbr(const Json& args, HandlerContext& context) {
   Json reply = handle_open_lbr(args, context);
-  if (reply["success"].is_true()) prefs_set(context.settings_dir(), "lastLibraryPath", reply["data"]["filePath"]);
+  if (reply["success"].is_true()) remember_library(context, reply["data"]["filePath"].as_text());
   return reply;
 }
 

@@ -18,7 +18,6 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/records/run_registry.h"
-#include "core/records/settings.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 
@@ -57,7 +56,7 @@ constexpr const char* kNotProvenHint =
 
 std::string library_path_of(const Json& args, const HandlerContext& context) {
   const std::string given = replace_all(arg_str(args, {"libraryPath", "filePath"}).value_or(""), "\\", "/");
-  return given.empty() ? last_library_path(context.settings_dir()) : given;
+  return given.empty() ? last_library_path(context) : given;
 }
 
 std::string quoted_name_list(std::vector<std::string> names) {
@@ -247,7 +246,7 @@ Json handle_prove_library(const Json& args, HandlerContext& context) {
   if (const Json opened = open_library(context, path); !opened["success"].is_true())
     return failure("library_open_failed", "open_lbr failed: " + text_arg(opened, "error", "None"), {},
                    {{"artifacts", part->artifacts}});
-  prefs_set(context.settings_dir(), "lastLibraryPath", path);
+  remember_library(context, path);
 
   Proof proof(context, args, path, std::move(*part));
   proof.capture_frames();

@@ -6,7 +6,6 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/records/settings.h"
 #include "core/system/files.h"
 #include "lbr/element.h"
 #include "lbr/error.h"
@@ -115,6 +114,6 @@ OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args
     return {plain_failure("open_lbr failed: " + text_arg(opened, "error", "None"),
                           {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),
             {}};
-  prefs_set(context.settings_dir(), "lastLibraryPath", path);
+  remember_library(context, path);
   return {{}, is_wrapped ? path : ""};
 }

@@ -8,7 +8,6 @@
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/windows.h"
-#include "core/records/settings.h"
 #include "core/system/clock.h"
 
 namespace {
@@ -88,10 +87,6 @@ std::vector<std::string> open_documents(HandlerContext& context) {
   for (const Json& document : context.addin("document_info")["data"]["openDocuments"].items())
     if (!document["name"].as_text().empty()) names.push_back(document["name"].as_text());
   return names;
-}
-
-std::string last_library_path(const std::filesystem::path& settings_dir) {
-  return prefs_get(settings_dir, "lastLibraryPath").value_or(Json()).as_text();
 }
 
 bool close_library_copies(HandlerContext& context, std::string_view library_path) {

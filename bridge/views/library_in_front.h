@@ -2,7 +2,6 @@
 // makes sure that it is the library they are meant for.
 #pragma once
 
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -21,9 +20,6 @@ Json require_library_active(HandlerContext& context, const std::string& library_
 
 /// The names of the documents that are open in Fusion.
 std::vector<std::string> open_documents(HandlerContext& context);
-
-/// The library that a caller had opened last; empty when there was none.
-std::string last_library_path(const std::filesystem::path& settings_dir);
 
 /// Closes the copies of a library that the program opened and nobody has changed; whether there was one.
 bool close_library_copies(HandlerContext& context, std::string_view library_path);

@@ -15,7 +15,6 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshots.h"
-#include "core/records/settings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/error.h"
@@ -69,7 +68,7 @@ Json show_part(const Json& args, HandlerContext& context, const PartVerb& verb) 
   if (!opened.refusal.is_null()) return opened.refusal;
 
   std::string library = opened.wrapped.empty() ? library_path(args) : opened.wrapped;
-  if (library.empty()) library = last_library_path(context.settings_dir());
+  if (library.empty()) library = last_library_path(context);
   Json reply = show_library_view(context, name, verb.view, library);
   if (!opened.wrapped.empty() && reply["success"].is_true()) {
     reply.set("wrappedLibrary", opened.wrapped);
@@ -113,7 +112,7 @@ std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wa
   const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
   if (!opened["success"].is_true())
     return plain_failure("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
-  prefs_set(context.settings_dir(), "lastLibraryPath", wanted.path);
+  remember_library(context, wanted.path);
   sleep_secs(2);
   return std::nullopt;
 }
