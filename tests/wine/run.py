@@ -128,28 +128,17 @@ def end_all(chosen):
 
 
 def run_under_wine(command, environment):
-    """Where `with_wine` can't fix the addresses, Wine sometimes fails to start a program. That has printed nothing."""
-    for _ in range(3):
-        code, has_begun = run_once(command, environment)
-        if code == 0 or has_begun:
-            break
-    return code
-
-
-def run_once(command, environment):
     """Through a pipe of our own: Wine's helpers inherit it and live on, and ctest would wait for them."""
     ours, theirs = os.pipe()
-    test = subprocess.Popen(["wine", *command], env=environment, stdin=subprocess.DEVNULL, stdout=theirs, stderr=theirs)
+    command = [*os.environ["ZURN_START_WINE"].split(), *command]
+    test = subprocess.Popen(command, env=environment, stdin=subprocess.DEVNULL, stdout=theirs, stderr=theirs)
     threading.Thread(target=lambda: (test.wait(), os.write(theirs, b"\0")), daemon=True).start()
-    has_begun = False
     while True:
         printed = os.read(ours, 1 << 16)
-        text = printed.replace(b"\r", b"").replace(b"\0", b"")
-        has_begun = has_begun or text != b""
-        sys.stdout.buffer.write(text)
+        sys.stdout.buffer.write(printed.replace(b"\r", b"").replace(b"\0", b""))
         sys.stdout.flush()
         if b"\0" in printed and test.returncode is not None:
-            return test.returncode, has_begun
+            return test.returncode
 
 
 def main():
