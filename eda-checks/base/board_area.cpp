@@ -12,12 +12,13 @@ std::vector<BoardArea::Edge> BoardArea::edges_of(const BoardModel& board) {
   };
   add_ring(board.outline);
   for (const Ring& cutout : board.cutouts) add_ring(cutout);
+  for (const OutlineLine& line : board.outline_lines) edges.push_back({line.start, line.end, line.width / 2});
   return edges;
 }
 
 BoxIndex BoardArea::index_of(const std::vector<Edge>& edges) {
   std::vector<Box> boxes;
-  for (const Edge& edge : edges) boxes.push_back(segment_box(edge.a, edge.b));
+  for (const Edge& edge : edges) boxes.push_back(segment_box(edge.a, edge.b).grown(edge.reach));
   return BoxIndex(std::move(boxes));
 }
 
@@ -30,7 +31,7 @@ bool BoardArea::contains(Point p) const {
 bool BoardArea::is_clear_of_edges(Point a, Point b, double distance) const {
   return !index_.any_near(segment_box(a, b).grown(max_number(distance, 0)), [&](int i) {
     const Edge& edge = edges_[static_cast<std::size_t>(i)];
-    return segment_distance(a, b, edge.a, edge.b) < distance - kGapTolerance;
+    return segment_distance(a, b, edge.a, edge.b) < distance + edge.reach - kGapTolerance;
   });
 }
 
@@ -49,7 +50,7 @@ bool BoardArea::has_room_for(const Box& box, double distance) const {
   const double least = max_number(distance, 0);
   return !index_.any_near(box.grown(least), [&](int i) {
     const Edge& edge = edges_[static_cast<std::size_t>(i)];
-    return probe_segment_distance(inner, edge.a, edge.b) <= least;
+    return probe_segment_distance(inner, edge.a, edge.b) <= least + edge.reach;
   });
 }
 

@@ -24,6 +24,7 @@ class BoardArea {
  private:
   struct Edge {
     Point a, b;
+    double reach = 0;  // half the width that it is drawn with
   };
   static std::vector<Edge> edges_of(const BoardModel& board);
   static BoxIndex index_of(const std::vector<Edge>& edges);

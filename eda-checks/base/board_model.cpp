@@ -84,6 +84,15 @@ void read_part_holes(const Json& records, BoardModel& board) {
   }
 }
 
+void read_outline_lines(const Json& records, BoardModel& board) {
+  for (const Json& record : records.items()) {
+    const Ring points = json_point_list(record["points"]);
+    for (std::size_t i = 1; i < points.size(); ++i) {
+      board.outline_lines.push_back({points[i - 1], points[i], record["width"].as_double()});
+    }
+  }
+}
+
 template <typename Item>
 void read_all(const Json& records, BoardModel& board, std::vector<Item>& items,
               void (*read)(const Json&, BoardModel&, Item&)) {
@@ -102,6 +111,7 @@ BoardModel read_board(const Json& board) {
   model.outline = board_outline_polygon(board);
   model.outline_box = board_outline_bbox(board);
   for (const Json& cutout : board["outlineCutouts"].items()) model.cutouts.push_back(json_point_list(cutout));
+  read_outline_lines(board["outlineLines"], model);
   read_all(board["pads"], model, model.pads, read_pad);
   read_part_holes(board["holes"], model);
   read_all(board["components"], model, model.components, read_component);

@@ -69,14 +69,21 @@ struct Polygon : BoardRecord {
 /// A pour gives way to other copper when it is poured again; the rest stays as drawn.
 bool is_pour(const Polygon& polygon);
 
+/// A straight piece of what is drawn on the edge's layer.
+struct OutlineLine {
+  Point start, end;
+  double width = 0;
+};
+
 struct BoardModel : BoardRecord {
   // A net is 0 when the record has none or no text; a designator or a layer
   // below 0 is no text (see names.h).
   NameTable refs, nets, layers;
 
-  Ring outline;                    // fewer than 3 points: none
-  std::optional<Box> outline_box;  // with the outline's arcs
-  std::vector<Ring> cutouts;       // milled out of the board
+  Ring outline;                            // fewer than 3 points: none
+  std::optional<Box> outline_box;          // with the outline's arcs
+  std::vector<Ring> cutouts;               // milled out of the board
+  std::vector<OutlineLine> outline_lines;  // of the outline, of cutouts, and slots that are drawn as one line
   std::vector<Pad> pads;
   std::vector<Pad> part_holes;  // for the pegs of soldered parts: pads without copper or name
   std::vector<Component> components;

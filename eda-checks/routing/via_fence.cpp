@@ -56,6 +56,12 @@ double widest_track(const BoardModel& board, const NameSet& nets) {
   return width;
 }
 
+double widest_outline_line(const BoardModel& board) {
+  double width = 0;
+  for (const OutlineLine& line : board.outline_lines) width = max_number(width, line.width);
+  return width;
+}
+
 Fence read_fence(const CheckInput& input, const BoardModel& board) {
   const Json& args = input.args();
   Fence fence;
@@ -69,7 +75,7 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   const double widest = widest_track(board, NameSet(board.nets, fence.nets));
   fence.offset = arg_number_or_text(args, "offsetMm", widest * 0.5 + fence.clearance + fence.via.size * 0.5 + 0.1);
   fence.rim_to_edge = max_number(kRimToEdge, number_arg(args, "edgeClearanceMm"));
-  const double usual_rim = max_number(0.5, fence.rim_to_edge + kRoundingMm);
+  const double usual_rim = max_number(0.5, fence.rim_to_edge + widest_outline_line(board) / 2 + kRoundingMm);
   fence.edge_inset = arg_number_or_text(args, "edgeInsetMm", usual_rim + fence.via.size * 0.5);
   return fence;
 }

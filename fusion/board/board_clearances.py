@@ -26,7 +26,10 @@ class Clearances:
         closed = [model["outline"], *model["outlineCutouts"]] if model["outlineClosed"] else []
         rings = [[tuple(point) for point in ring] for ring in closed]
         self._rings = [Copper("edge", "", None, ring, filled=True) for ring in rings]
-        self._edges = [Copper("edge", "", None, [*ring, ring[0]]) for ring in rings]
+        self._edges = [
+            Copper("edge", "", None, [tuple(point) for point in line["points"]], line["width"] / 2)
+            for line in model["outlineLines"]
+        ]
 
     def conflicts(self, pieces, ends=()):
         """Where the pieces come closer to other copper, and to each other, than the rules allow.

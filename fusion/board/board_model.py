@@ -231,6 +231,6 @@ def _mounting_hole(hole):
 
 def _revision(model):
     """Changes only when copper, parts or the outline change."""
-    watched = ("outlineEdges", "outlineCutouts", "tracks", "arcs", "vias", "polygons", "pads", "components")
+    watched = ("outlineLines", "tracks", "arcs", "vias", "polygons", "pads", "components")
     text = json.dumps([model[name] for name in watched], sort_keys=True)
     return hashlib.sha256(text.encode()).hexdigest()[:16]

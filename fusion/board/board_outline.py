@@ -16,12 +16,16 @@ class Edge:
     start: tuple
     end: tuple
     curve: float = 0.0  # degrees, to the left when positive
+    width: float = 0.0
 
     def reversed(self):
-        return Edge(self.end, self.start, -self.curve)
+        return Edge(self.end, self.start, -self.curve, self.width)
 
     def points(self):
         return sampled_edge(self.start, self.end, self.curve)
+
+    def line(self):
+        return {"points": [rounded_point(p) for p in (*self.points(), self.end)], "width": self.width}
 
     def record(self):
         record = {"kind": "line", "start": rounded_point(self.start), "end": rounded_point(self.end)}
@@ -38,11 +42,17 @@ class Edge:
 
 
 def read_outline(board, parts):
-    """The outline members of the board model. The largest loop is the board's edge, the others are cut out of it."""
+    """The outline members of the board model. The largest loop is the board's edge, the others are cut out of it.
+
+    `outlineLines` are all lines as drawn. One that closes nothing is a slot, as wide as the line, and Fusion keeps
+    copper away from the rim of each line, not from its middle.
+    """
     edges = _edges(board.findall("plain/*"), Placement())
     for part in parts:
         edges += _edges(part.package, part.placement)
-    loops, loose = loops_of(without_repeats(edges))
+    edges = without_repeats(edges)
+    lines = [edge.line() for edge in edges]
+    loops, loose = loops_of(edges)
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
     if not loops:
         problem = "the lines of the dimension layer do not close" if edges else "the dimension layer is empty"
@@ -50,6 +60,7 @@ def read_outline(board, parts):
             "outline": [rounded_point(p) for p in _points(loose)],
             "outlineEdges": [edge.record() for edge in loose],
             "outlineCutouts": [],
+            "outlineLines": lines,
             "outlineClosed": False,
             "outlineProblem": problem,
         }
@@ -57,6 +68,7 @@ def read_outline(board, parts):
         "outline": [rounded_point(p) for p in _points(loops[0])],
         "outlineEdges": [edge.record() for edge in loops[0]],
         "outlineCutouts": [[rounded_point(p) for p in _points(loop)] for loop in loops[1:]],
+        "outlineLines": lines,
         "outlineClosed": True,
         "outlineProblem": f"{len(loose)} line(s) of the dimension layer end in nothing" if loose else None,
     }
@@ -76,15 +88,16 @@ def _edges(shapes, placement, layer=_DIMENSION_LAYER):
     for shape in shapes:
         if shape.get("layer") != layer:
             continue
+        width = number(shape, "width")
         if shape.tag == "wire":
             start = placement.point((number(shape, "x1"), number(shape, "y1")))
             end = placement.point((number(shape, "x2"), number(shape, "y2")))
             curve = number(shape, "curve")
-            edges.append(Edge(start, end, -curve if placement.mirrored else curve))
+            edges.append(Edge(start, end, -curve if placement.mirrored else curve, width))
         elif shape.tag == "circle":
             x, y, radius = (number(shape, name) for name in ("x", "y", "radius"))
             left, right = placement.point((x - radius, y)), placement.point((x + radius, y))
-            edges += [Edge(left, right, 180.0), Edge(right, left, 180.0)]
+            edges += [Edge(left, right, 180.0, width), Edge(right, left, 180.0, width)]
     return [edge for edge in edges if math.dist(edge.start, edge.end) > 1e-9]
 
 

@@ -58,6 +58,14 @@ class RouteNet(BoardTest):
         self.open("amp.brd", BOARD.replace("</package>", '<hole x="5" y="0" drill="1"/></package>'))
         self.assertEqual(self.refuse("route_net", **route(at(18, 10), at(22, 10))), "too_close")
 
+    def test_the_rim_of_a_line_on_the_edge_layer_is_an_edge(self):
+        slot = '<wire x1="20" y1="8" x2="20" y2="12" width="1" layer="20"/>'
+        self.open("amp.brd", BOARD.replace("</plain>", slot + "</plain>"))
+        self.assertEqual(self.refuse("route_net", **route(at(18, 10), at(22, 10))), "too_close")
+        # 0.5 mm from the slot's rim, and half of each width
+        self.assertEqual(self.refuse("route_net", **route(at(21.1, 9), at(21.1, 11))), "too_close")
+        self.read("route_net", **route(at(21.15, 9), at(21.15, 11)))
+
     def test_beside_a_pad_the_track_may_be_as_close_as_the_pad(self):
         close = BOARD.replace('x="15" y="5" rot="MR0"', 'x="15" y="8.75"')  # R3.2 lies 0.15 mm below R2.2
         self.open("amp.brd", close)

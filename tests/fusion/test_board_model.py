@@ -142,13 +142,14 @@ class Outline(unittest.TestCase):
         self.assertEqual((model["outlineClosed"], model["outlineProblem"]), (True, None))
 
     def test_tells_the_edge_from_cutouts_and_leftovers(self):
-        spur = '<wire x1="20" y1="10" x2="25" y2="10" width="0" layer="20"/>'
+        spur = '<wire x1="20" y1="10" x2="25" y2="10" width="0.5" layer="20"/>'
         hole = '<circle x="5" y="5" radius="2" width="0" layer="20"/>'
         repeated = SQUARE + SQUARE
         model = board(plain=hole + spur + repeated)["board"]
         self.assertEqual(len(model["outlineEdges"]), 4)
         self.assertEqual(len(model["outlineCutouts"]), 1)
         self.assertEqual(model["outlineProblem"], "1 line(s) of the dimension layer end in nothing")
+        self.assertIn({"points": [[20, 10], [25, 10]], "width": 0.5}, model["outlineLines"])
 
     def test_gives_arcs_with_their_direction(self):
         arc = '<wire x1="20" y1="10" x2="0" y2="10" width="0" layer="20" curve="{}"/>'

@@ -34,6 +34,8 @@ const FenceCase kFences[] = {
      ", 'vias': [{'net': 'GND', 'position': {'x': 9, 'y': 6}, 'size': 0.6}]", 11, 12, ""},
     {"a slot along the track", ", 'nets': ['RF']", ", 'outlineCutouts': [[[4, 6], [16, 6], [16, 7], [4, 7]]]", 6, 12,
      ""},
+    {"a slot drawn as one line", ", 'nets': ['RF']",
+     ", 'outlineLines': [{'points': [[4, 7.1], [16, 7.1]], 'width': 1.5}]", 6, 12, ""},
     {"a text in copper", ", 'nets': ['RF']",
      ", 'copperTexts': [{'layer': 'B.Cu', 'points': [[8, 6], [10, 6], [10, 7], [8, 7]]}]", 11, 12, ""},
     {"no board to stand on", ", 'nets': ['RF']", ", 'outline': []", 0, 12, "no_room"},
@@ -60,6 +62,9 @@ TEST(via_fence, KeepsItsDistanceFromTrackAndEdge) {
   EXPECT_EQ(json_text(track["planned"]["points"][1]), "[5.0,4.2]");
   EXPECT_EQ(json_text(fence(", 'edge': true")["planned"]["points"][0]), "[0.8,0.8]");
   EXPECT_EQ(json_text(fence(", 'edge': true, 'edgeClearanceMm': 1")["planned"]["points"][0]), "[1.302,1.302]");
+  const Json wide_edge = fence(", 'edge': true, 'edgeClearanceMm': 1",
+                               ", 'outlineLines': [{'points': [[0, 0], [20, 0], [20, 10]], 'width': 0.2}]");
+  EXPECT_EQ(json_text(wide_edge["planned"]["points"][0]), "[1.402,1.402]");
 }
 
 TEST(via_fence, GoesRoundARoundBoard) {
