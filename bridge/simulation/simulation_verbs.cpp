@@ -166,6 +166,7 @@ std::string run_commands(const Simulation& simulation, std::size_t run, const Ru
   std::string text;
   for (const std::string& command : simulation.runs[run].commands) text += command + "\n";
   const std::string signals = written_path(folder.result("signals", run));
+  if (simulation.analysis.is_transfer()) return text + fill("run\nwrdata {} all\n", {signals});
   if (!simulation.analysis.is_noise())
     return text +
            fill("run\nwrdata {} {}\n", {signals, wrdata_vectors(simulation.probes, simulation.analysis.is_ac())});

@@ -18,6 +18,8 @@ struct Analysis {
 
   bool is_ac() const { return kind == "ac"; }
   bool is_noise() const { return kind == "noise"; }
+  /// Gives a gain and impedances, and no voltage of any net.
+  bool is_transfer() const { return kind == "tf"; }
 };
 /// From the verb's `analysis`, else the netlist's own first one, else ".op". Throws Refusal.
 Analysis read_analysis(const Json& analysis, const NetlistScan& netlist);

@@ -87,6 +87,7 @@ Units units_of(const std::string& kind) {
   if (kind == "ac") return {"Hz", "dB"};
   if (kind == "noise") return {"Hz", "V/rtHz"};
   if (kind == "tran") return {"s", "V"};
+  if (kind == "tf") return {"", ""};
   return {kind == "dc" ? "V" : "", "V"};
 }
 
@@ -106,12 +107,12 @@ ResultTable read_result_table(std::string_view text) {
     const std::string_view line = trim(text.substr(0, end));
     text.remove_prefix(std::min(end + 1, text.size()));
     if (line.empty()) continue;
-    if (table.columns == 0) {
-      table.columns = split_words(line).size();
+    if (table.names.empty()) {
+      table.names = split_words(line);
       continue;
     }
     std::vector<double> row = numbers_of(line);
-    if (row.size() == table.columns) table.rows.push_back(std::move(row));
+    if (row.size() == table.names.size()) table.rows.push_back(std::move(row));
   }
   return table;
 }
@@ -140,13 +141,16 @@ std::vector<std::size_t> decimate_points(const ResultTable& table, const std::ve
 std::optional<RunSignals> signals_of_run(const ResultTable& table, const Analysis& analysis,
                                          const std::vector<ProbeSpec>& probes, const std::optional<std::string>& step,
                                          std::size_t most_points) {
-  std::vector<std::string> labels = {"onoise", "inoise"};
-  if (!analysis.is_noise()) {
-    labels.clear();
+  std::vector<std::string> labels;
+  if (analysis.is_noise()) {
+    labels = {"onoise", "inoise"};
+  } else if (analysis.is_transfer()) {
+    labels.assign(table.names.begin() + 1, table.names.end());
+  } else {
     for (const ProbeSpec& probe : probes) labels.push_back(probe.label);
   }
   const std::vector<std::size_t> columns = value_columns(analysis, labels.size());
-  if (columns.back() + (analysis.is_ac() ? 1 : 0) >= table.columns) return std::nullopt;
+  if (columns.empty() || columns.back() + (analysis.is_ac() ? 1 : 0) >= table.names.size()) return std::nullopt;
 
   const std::vector<std::size_t> kept = decimate_points(table, columns, most_points);
   const Units units = units_of(analysis.kind);

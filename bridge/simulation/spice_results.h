@@ -11,7 +11,7 @@
 
 /// Rows of numbers below one line of names.
 struct ResultTable {
-  std::size_t columns = 0;
+  std::vector<std::string> names;  // of the columns
   std::vector<std::vector<double>> rows;
 
   std::vector<double> column_values(std::size_t column, const std::vector<std::size_t>& kept_rows) const;

@@ -17,9 +17,6 @@ constexpr const char* kBalancedHint =
 constexpr const char* kUnbalancedHint =
     "A mirrored pair differs by more than 20 points of copper: the board can bow or twist through reflow. Pour the "
     "lighter layer (apply_pours, a GND pour or copper thieving), or ask the fab to add thieving on its side.";
-constexpr const char* kUnpouredHint =
-    "The pours in poursWithoutRegions have no copper yet, so this says little: pour the board (repour) and measure "
-    "again.";
 
 /// Of the board's area, in percent.
 std::vector<double> layer_shares(const CopperMaps& maps) {

@@ -40,5 +40,8 @@ CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
 
 /// {net, layer} of each drawn pour that was never poured: the maps lack its copper.
 Json pours_without_regions(const CopperInputs& inputs);
+inline constexpr const char* kUnpouredHint =
+    "The pours in poursWithoutRegions have no copper yet, so this says little: pour the board (repour) and measure "
+    "again.";
 
 }  // namespace eda

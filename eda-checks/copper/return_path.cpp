@@ -301,7 +301,10 @@ Json engine_return_path(const CheckInput& input) {
                               {"_hint", findings.empty() ? kCoveredHint : kGapsHint}});
   // Pouring them may close the gaps without any new pour.
   const Json not_poured = pours_without_regions(*inputs);
-  if (!findings.empty() && !not_poured.empty()) answer.set("poursWithoutRegions", not_poured);
+  if (!findings.empty() && !not_poured.empty()) {
+    answer.set("poursWithoutRegions", not_poured);
+    answer.set("_hint", kUnpouredHint);
+  }
   return answer;
 }
 

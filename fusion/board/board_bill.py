@@ -1,7 +1,7 @@
 """The board's own bill of materials.
 
     board_bom  outputDir? -> lines [{quantity, designators, value, package, mpn, manufacturer, mouser, digikey, lcsc}],
-               excluded (the parts that are not fitted), files {name: path} when there is a folder to write them to
+               excluded (the parts that are left out), files {name: path} when there is a folder to write them to
 """
 
 import csv
@@ -49,7 +49,7 @@ _FILES = {
 def read_bill(board, args):
     fitted, excluded = [], []
     for element in board.content.findall("elements/element"):
-        if is_left_out(element, "EXCLUDE_FROM_BOM"):
+        if is_left_out(element, "EXCLUDE_FROM_BOM") or _is_nothing_to_buy(element):
             excluded.append(element.get("name"))
         elif _is_soldered(board, element):
             fitted.append(element)
@@ -58,6 +58,14 @@ def read_bill(board, args):
     if isinstance(args.get("outputDir"), str):
         answer["files"] = _write_files(args["outputDir"].replace("\\", "/"), lines)
     return answer
+
+
+def _is_nothing_to_buy(element):
+    """Libraries mark plated mounting holes and the like so."""
+    return any(
+        (attribute.get("name", "").upper(), attribute.get("value", "").upper()) == ("BOM", "EXCLUDE")
+        for attribute in element.findall("attribute")
+    )
 
 
 def _is_soldered(board, element):

@@ -103,6 +103,14 @@ class BillOfMaterials(BoardTest):
         self.assertEqual([part["ref"] for part in parts if part.get("fitted") is False], ["R10"])
         self.assertNotIn("files", bill)
 
+    def test_a_mounting_hole_that_its_library_keeps_off_the_bill(self):
+        mark = '<attribute name="BOM" value="EXCLUDE" x="0" y="0" size="1" layer="27" display="off"/>'
+        hole = f'<element name="MD1" library="parts" package="0603" value="" x="1" y="2">{mark}</element>'
+        self.open("holes.brd", BOARD.replace("<elements>", f"<elements>{hole}"))
+        bill = self.read("board_bom", expectDocument="holes")
+        self.assertEqual(bill["excluded"], ["MD1", "R10"])
+        self.assertEqual([line["designators"] for line in bill["lines"]], [["J1"], ["R1", "R2"], ["R3"]])
+
     def test_parts_that_are_ordered_by_different_numbers_stay_apart(self):
         board = BOARD.replace('"MPN" value="RC10K"', '"LCSC" value="C1"')
         self.open("two.brd", board.replace('"mpn" value="RC10K"', '"LCSC" value="C2"'))

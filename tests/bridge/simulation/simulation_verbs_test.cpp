@@ -124,6 +124,14 @@ TEST_F(SimulateNetlist, RunsAFileWithoutFusion) {
   EXPECT_NEAR(value_of(filter, 0), -3.0103, 1e-3) << filter;
   EXPECT_NEAR(filter["signals"][0]["phase"][0].as_double(), -45, 1e-3);
 
+  const Json gain = simulate(R"({"analysis": {"type": "raw", "text": ".tf v(out) V1"}})");
+  ASSERT_EQ(gain["signals"].size(), 3u) << gain;
+  EXPECT_NEAR(value_of(gain, 0), 1, 1e-6);
+  EXPECT_TRUE(contains(lower(gain["signals"][1]["signal"].as_text()), "output_impedance")) << gain;
+  EXPECT_NEAR(value_of(gain, 1), 1000, 1e-3);
+  const Json no_source = simulate(R"({"analysis": {"type": "raw", "text": ".tf v(out) V9"}})");
+  EXPECT_TRUE(contains(no_source["error"].as_text(), "aborted")) << no_source;
+
   const Json unknown = simulate(R"({"probes": [{"current": "V9"}]})");
   EXPECT_EQ(unknown["errorCode"], Json("simulation_failed"));
   EXPECT_NE(unknown["error"].as_text().find("no such vector"), std::string::npos) << unknown;

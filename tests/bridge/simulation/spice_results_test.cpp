@@ -8,12 +8,12 @@
 
 TEST(read_result_table, DropsRowsThatAreNotWhole) {
   const ResultTable table = read_result_table("\n time v(a)\n 0 1\n 1\n 2 x 3\n 3 nan\n");
-  EXPECT_EQ(table.columns, 2u);
+  EXPECT_EQ(table.names, (std::vector<std::string>{"time", "v(a)"}));
   EXPECT_EQ(table.rows.size(), 3u);
 }
 
 TEST(decimate_points, KeepsEndsAndTurningPoints) {
-  ResultTable table{2, {}};
+  ResultTable table;
   for (const double y : {0, 1, 2, 3, 4, 5, 4, 3, 2, 1}) table.rows.push_back({0, y});
   EXPECT_EQ(decimate_points(table, {1}, 5), (std::vector<std::size_t>{0, 5, 9}));
   EXPECT_EQ(decimate_points(table, {1}, 2).size(), 10u);
@@ -21,7 +21,7 @@ TEST(decimate_points, KeepsEndsAndTurningPoints) {
 }
 
 TEST(decimate_points, ShowsAllOfASignalThatTurnsTooOften) {
-  ResultTable noisy{3, {}};
+  ResultTable noisy;
   for (int i = 0; i < 1000; ++i) noisy.rows.push_back({0, 5, i == 617 ? 9.0 : i % 2});
   const std::vector<std::size_t> kept = decimate_points(noisy, {1, 2}, 22);
   EXPECT_LE(kept.size(), 22u);

@@ -123,6 +123,7 @@ TEST(return_path, NamesPoursThatWereNeverPoured) {
                               "'F.Cu', 'end': {'x': 5, 'y': 0}}], 'polygons': [{'net': 'GND', 'layer': 'B.Cu'}]},"
                               "'stack': {'layers': [{}, {}]}}"));
   EXPECT_EQ(plain(answer["poursWithoutRegions"]), "[{net:GND,layer:B.Cu}]");
+  EXPECT_TRUE(contains(answer["_hint"].as_text(), "repour")) << answer["_hint"];
   EXPECT_FALSE(return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, kHalfPour).contains("poursWithoutRegions"));
 }
 
