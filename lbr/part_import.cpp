@@ -66,6 +66,20 @@ void check_lost_pads(const LbrElement& library, const std::string& footprint, st
   }
 }
 
+/// The link to the 3D body that the component's device on that footprint has. Nothing when there is none, or when
+/// the footprint got other pads than its `old_pads` (empty when it wasn't replaced): it may be another package now.
+std::optional<LbrElement> kept_body(const LbrElement& library, std::string_view component, const LbrElement& package,
+                                    const std::set<std::string>& old_pads) {
+  const std::vector<std::string> pads = lbr_pad_names(package);
+  if (!old_pads.empty() && std::set(pads.begin(), pads.end()) != old_pads) return std::nullopt;
+  const LbrElement* old = lbr_find_named_ci(lbr_contents(library, "devicesets"), "deviceset", component);
+  if (!old) return std::nullopt;
+  for (const LbrElement& device : lbr_contents(*old, "devices"))
+    if (lbr_attr_text(device.attributes, "package") == lbr_name(package))
+      if (const LbrElement* link = lbr_find_child(device.children, "package3dinstances")) return *link;
+  return std::nullopt;
+}
+
 bool is_drawn(const LbrElement& library, std::string_view symbol) {
   for (const LbrElement& component : lbr_contents(library, "devicesets"))
     for (const LbrElement& gate : lbr_contents(component, "gates"))
@@ -129,16 +143,18 @@ LbrElement make_connects(const std::vector<LbrPinmapEntry>& pinmap, const LbrEle
 }
 
 void add_device(LbrElement& library, LbrElement& component, const std::vector<LbrPinmapEntry>& pinmap,
-                const LbrElement* package) {
+                const LbrElement* package, std::optional<LbrElement> body) {
   // Without connects, the pad numbers wait in the device for a footprint.
   LbrElement& device = lbr_add_first_device(library, component, package ? std::vector<LbrPinmapEntry>() : pinmap);
   if (!package) return;
   lbr_element_set(device, "package", lbr_name(*package));
+  if (body) device.children.push_front(*std::move(body));
   device.children.push_front(make_connects(pinmap, *package));
 }
 
 /// Adds symbol and component.
-void build_component(LbrElement& library, const LbrSymbolSpec& spec, const LbrElement* package) {
+void build_component(LbrElement& library, const LbrSymbolSpec& spec, const LbrElement* package,
+                     std::optional<LbrElement> body) {
   const std::vector<LbrPinmapEntry> pinmap = name_pins(spec);
   lbr_refuse_shared_pads(pinmap);
   LbrElement component = lbr_element_with_attrs("deviceset", {{"name", spec.name}, {"prefix", spec.prefix}});
@@ -147,7 +163,7 @@ void build_component(LbrElement& library, const LbrSymbolSpec& spec, const LbrEl
   LbrElement& gates = component.children.emplace_back(lbr_element_new("gates"));
   gates.children.push_back(
       lbr_element_with_attrs("gate", {{"name", std::string(kGate)}, {"symbol", spec.name}, {"x", "0"}, {"y", "0"}}));
-  add_device(library, component, pinmap, package);
+  add_device(library, component, pinmap, package, std::move(body));
 
   lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pinmap));
   lbr_container_elem(library, "devicesets").children.push_back(std::move(component));
@@ -173,15 +189,18 @@ void set_params(LbrElement& root, const std::string& component, const Json& args
   report.member("steps").push_back(Json::object({{"params", made["paramsSet"]}}));
 }
 
-void import_symbol(LbrElement& root, const std::string& spec_text, const Json& args, Json& report) {
+void import_symbol(LbrElement& root, const std::string& spec_text, const std::set<std::string>& old_pads,
+                   const Json& args, Json& report) {
   const std::string mode = read_mode(args["mode"]);
   LbrSymbolSpec spec = parse_symbol_spec(spec_text, mode);
   if (!args["description"].as_text().empty()) spec.description = args["description"].as_text();
 
   LbrElement& library = lbr_library_elem(root);
   const LbrElement* package = find_package(library, report["footprint"]);
+  std::optional<LbrElement> body;
+  if (package) body = kept_body(library, spec.name, *package, old_pads);
   const bool replaced = remove_component(library, spec.name);
-  build_component(library, spec, package);
+  build_component(library, spec, package, std::move(body));
 
   if (package) report.set("footprint", lbr_name(*package));
   report.set("symbol", spec.name);
@@ -210,7 +229,7 @@ Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& 
   Json report = Json::object({{"footprint", source.footprint}, {"symbol", nullptr}, {"steps", Json::array()}});
   std::set<std::string> old_pads;
   if (source.footprint_spec) old_pads = import_footprint(root, *source.footprint_spec, report);
-  if (source.symbol_spec) import_symbol(root, *source.symbol_spec, args, report);
+  if (source.symbol_spec) import_symbol(root, *source.symbol_spec, old_pads, args, report);
   // Only now: the component that used the old footprint may have been replaced as well.
   if (!old_pads.empty()) check_lost_pads(lbr_library_elem(root), report["footprint"].as_text(), std::move(old_pads));
   return report;

@@ -113,6 +113,32 @@ TEST(lbr_import_part, ReplacesItsOwnFootprintByOneWithOtherPads) {
   EXPECT_EQ(second.error, "");
 }
 
+TEST(lbr_import_part, KeepsThe3dBodyOfAFootprintThatStaysTheSame) {
+  const std::string body = R"(<package3dinstances><package3dinstance package3d_urn="urn:1" /></package3dinstances>)";
+  const Imported bound =
+      import({kFootprintSpec, kSymbolSpec, {}}, "{}", lbr_parse(lbr_new_library_xml("bound by Fusion")));
+  const LbrElement library =
+      lbr_parse(replace_all(lbr_to_xml(bound.root), "</connects>", fill("</connects>{}", {body})));
+  const std::string redrawn = replace_all(kFootprintSpec, "PAD|2|1|0|1|1|", "PAD|2|1|0|1|1.2|");
+  struct {
+    const char* name;
+    LbrPartSource source;
+    bool stays;
+  } const cases[] = {
+      {"a new symbol", {{}, kSymbolSpec, "SOIC8"}, true},
+      {"a larger pad", {redrawn, kSymbolSpec, {}}, true},
+      {"the name in another letter case", {replace_all(redrawn, "SOIC8", "Soic8"), kSymbolSpec, {}}, true},
+      {"one more pad", {redrawn + "PAD|3|0|3|1|1|rect|0|top\n", kSymbolSpec, {}}, false},
+      {"another footprint", {replace_all(redrawn, "SOIC8", "DIP8"), kSymbolSpec, {}}, false},
+      {"no footprint", {{}, kSymbolSpec, {}}, false},
+  };
+  for (const auto& c : cases) {
+    const Imported again = import(c.source, "{}", library);
+    EXPECT_EQ(again.error, "") << c.name;
+    EXPECT_EQ(contains(again.last_component(), fill("</connects>{}<technologies>", {body})), c.stays) << c.name;
+  }
+}
+
 TEST(lbr_import_part, ChangesNothingWithoutSpecs) {
   const Imported part = import({{}, {}, "F"}, R"({"params": {}})");
   EXPECT_EQ(lbr_to_xml(part.root), lbr_to_xml(lbr_parse(kLibrary)));
