@@ -15,7 +15,8 @@
 class TestWithClips : public testing::Test {
  protected:
   TestWithClips() {
-    const std::string player = fill("#!/bin/sh\necho \"$$ $3\" >> '{}'\nexec sleep 300\n", {path_for_linux(log_)});
+    const std::string player =
+        fill("#!/bin/sh\nprintf '%s\\n' \"$$ $3\" >> '{}'\nexec sleep 300\n", {path_for_linux(log_)});
     write_program(folder_.path() / "powershell", player);
     variables.set("PATH", search_path_with(folder_.path()));
   }
