@@ -1,8 +1,12 @@
 #include "bridge/router.h"
 
+#include <algorithm>
+#include <cmath>
 #include <exception>
+#include <optional>
 #include <stdexcept>
 
+#include "bridge/catalog.h"
 #include "bridge/finish_reply.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
@@ -13,6 +17,7 @@
 #include "core/desktop/activity.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
+#include "core/editor_turn.h"
 #include "core/log.h"
 #include "core/records/settings.h"
 #include "core/records/timings.h"
@@ -20,6 +25,8 @@
 #include "core/system/files.h"
 
 namespace {
+
+constexpr double kLeastPatience = 30;
 
 /// A verb that no handler owns goes to the sidecar when one runs.
 Json hand_to_sidecar(std::string_view name, const Json& args, HandlerContext& context) {
@@ -51,6 +58,51 @@ void check_dialogs(const Verb& verb, Json& reply, HandlerContext& context) {
 void record_duration(const Verb& verb, double seconds, const Json& reply, const HandlerContext& context) {
   if (verb.timed) verb_time_record(context.settings_dir(), verb.name, seconds, !reply["success"].is_false());
   if (!verb.estimate.empty()) timing_record(context.settings_dir(), verb.estimate, seconds);
+}
+
+/// Waits for a quarter of the time that the verb's caller allows at most.
+double patience(std::string_view verb, const HandlerContext& context) {
+  const Catalog* catalog = context.program().catalog.get();
+  const VerbSpec* spec = catalog ? catalog->find("fusion_" + std::string(verb)) : nullptr;
+  return std::max(spec ? (*spec)["timeoutSeconds"].as_double() / 4 : 0, kLeastPatience);
+}
+
+Json editor_busy(const HandlerContext& context) {
+  const EditorHolder holder = editor_holder().value_or(EditorHolder{{}, now_secs()});
+  const std::string work = holder.verb.empty() ? "Work on a library" : "fusion_" + holder.verb;
+  const double elapsed = std::round(now_secs() - holder.since);
+  const auto typical = timing_eta_known(context.settings_dir(), "verb:" + holder.verb);
+  const double left = std::max(std::round(typical.value_or(elapsed + kLeastPatience) - elapsed), 5.0);
+  const std::string seconds = json_text(left);
+  return failure("editor_busy", fill("{} has kept Fusion's editor for {} s.", {work, json_text(elapsed)}),
+                 fill("Nothing was done. Post this again in some {} s.", {seconds}),
+                 {{"busyCommand", work}, {"elapsedSeconds", elapsed}, {"retryAfterSeconds", left}});
+}
+
+/// All that the verb does in Fusion goes to the same documents.
+class BoundSteps {
+ public:
+  BoundSteps(HandlerContext& context, bool keeps_tab, const Json& args) : context_(context) {
+    context.begin_steps(keeps_tab, args[args["expectDocument"].is_text() ? "expectDocument" : "documentName"]);
+  }
+  ~BoundSteps() { context_.end_steps(); }
+  BoundSteps(const BoundSteps&) = delete;
+  BoundSteps& operator=(const BoundSteps&) = delete;
+
+ private:
+  HandlerContext& context_;
+};
+
+Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
+  if (verb.turn == Turn::none) return verb.handler(args, context);
+  std::optional<DesignTurn> turn;
+  if (verb.turn != Turn::reads) {
+    const DesignUse use = verb.turn == Turn::keeps ? DesignUse::keeps : DesignUse::changes;
+    turn.emplace(verb.name, use, patience(verb.name, context));
+    if (!turn->is_taken()) return editor_busy(context);
+  }
+  const BoundSteps steps(context, verb.turn == Turn::keeps, args);
+  return verb.handler(args, context);
 }
 
 }  // namespace
@@ -106,7 +158,7 @@ Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& contex
   {
     std::optional<LongOperation> operation;
     if (verb.long_operation) operation.emplace("fusion_" + std::string(verb.name));
-    reply = verb.handler(args, context);
+    reply = in_its_turn(verb, args, context);
   }
   check_dialogs(verb, reply, context);
   if (verb.lists_pictures) screenshot_list(reply);

@@ -17,6 +17,14 @@ enum class DialogCheck {
   report,  // modal dialogs are listed on the answer as well
 };
 
+/// How a verb's steps in Fusion go with what other callers do there.
+enum class Turn {
+  none,     // one step that changes no design, or none at all
+  reads,    // several steps: all go to the design that the first one found
+  changes,  // one step: it waits for whoever keeps a design
+  keeps,    // several: nobody changes a design in between, and the user's tab comes back at the end
+};
+
 struct Verb {
   std::string_view name;  // without "fusion_"
   VerbHandler handler;
@@ -35,6 +43,7 @@ struct Verb {
   bool takes_any_args = false;
   /// The paths of pictures in the answer are gathered under `screenshots`. Off where they are only examples.
   bool lists_pictures = true;
+  Turn turn = Turn::none;
 };
 
 using VerbTable = std::vector<Verb>;

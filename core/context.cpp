@@ -1,5 +1,6 @@
 #include "core/context.h"
 
+#include "core/base/hashes.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
@@ -7,6 +8,7 @@
 #include "core/desktop/desktop_state.h"
 #include "core/lifecycle/addin_call.h"
 #include "core/lifecycle/state.h"
+#include "core/system/clock.h"
 #include "core/system/environment.h"
 #include "os-win/os_host.h"
 
@@ -19,6 +21,9 @@ Program::Program()
 Program::~Program() = default;
 
 namespace {
+
+/// How long a step waits for another caller's step to end.
+constexpr double kStepPatience = 60;
 
 std::string address_from(std::string address) {
   while (address.ends_with('/')) address.pop_back();
@@ -54,7 +59,29 @@ const std::vector<std::uint32_t>& HandlerContext::fusion_pids() {
 std::optional<std::filesystem::path> HandlerContext::launcher() { return host().fusion_launcher_path(); }
 
 Json HandlerContext::addin(std::string_view command, const Json& args) {
-  return addin_call_ ? addin_call_(command, args) : addin_call_compat(*this, command, args);
+  const auto send = [&](const Json& sent) {
+    return addin_call_ ? addin_call_(command, sent) : addin_call_compat(*this, command, sent);
+  };
+  if (steps_.turn.is_null()) return send(args);
+  Json sent = args;
+  sent.set("turn", steps_.turn);
+  Json answer = send(sent);
+  // Others may read in between, which must not end a verb in its middle.
+  for (const double deadline = now_secs() + kStepPatience; answer["notRun"].is_true() && now_secs() < deadline;) {
+    sleep_secs(0.5);
+    answer = send(sent);
+  }
+  if (answer.erase("movedTab")) steps_.moved_tab = true;
+  return answer;
+}
+
+void HandlerContext::begin_steps(bool keeps_tab, const Json& document) {
+  steps_.turn = Json::object({{"id", random_hex_id()}, {"keepsTab", keeps_tab}, {"document", document}});
+}
+
+void HandlerContext::end_steps() {
+  if (steps_.moved_tab) addin("end_turn", Json::object({{"id", steps_.turn["id"]}}));
+  steps_ = Steps();
 }
 
 AddinCall HandlerContext::addin_call() {

@@ -128,6 +128,11 @@ class HandlerContext {
   Json addin(std::string_view command, const Json& args = Json::object());
   /// The same as a value, for functions that take one.
   AddinCall addin_call();
+  /// From here on all steps go to the documents that the first of them found; those that name none to `document`, or
+  /// without one to the first. With `keeps_tab` their tab stays in front in between; `end_steps` brings the user's
+  /// back.
+  void begin_steps(bool keeps_tab, const Json& document);
+  void end_steps();
   /// Replaces the way add-in commands are sent, for a task with rules of its own.
   void send_addin_commands_with(AddinCall call) { addin_call_ = std::move(call); }
 
@@ -140,4 +145,13 @@ class HandlerContext {
   CallerContext caller_;
   std::optional<std::vector<std::uint32_t>> fusion_pids_;
   AddinCall addin_call_;
+  /// A copy is made for a thread that goes on after the verb, whose steps are its own.
+  struct Steps {
+    Steps() = default;
+    Steps(const Steps&) {}
+    Steps& operator=(const Steps&) { return *this = Steps(); }
+    Steps& operator=(Steps&&) = default;
+    Json turn;  // how the add-in is told: {"id", "keepsTab", "document"}
+    bool moved_tab = false;
+  } steps_;
 };

@@ -202,5 +202,7 @@ Json handle_update_footprints_from_library(const Json& args, HandlerContext& con
 
 VerbTable board_footprint_verbs() {
   return {{.name = "swap_footprint", .handler = refuses<handle_swap_footprint>, .dialogs = DialogCheck::report},
-          {.name = "update_footprints_from_library", .handler = refuses<handle_update_footprints_from_library>}};
+          {.name = "update_footprints_from_library",
+           .handler = refuses<handle_update_footprints_from_library>,
+           .turn = Turn::reads}};
 }

@@ -8,7 +8,6 @@
 #include <filesystem>
 #include <vector>
 
-#include "bridge/common/editor_turn.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -95,8 +94,6 @@ std::string printed_text(const Json& answer) {
 }
 
 Json handle_board_stackup(const Json&, HandlerContext& context) {
-  const EditorTurn turn;  // the measurement is of the 3D board that is in front
-  context.addin("show_2d_board");
   const std::string path = path_text(context.host().temp_dir() / "zurn_stackup.brd");
   // An earlier board could be taken for this one.
   if (const std::error_code error = remove_entry(path))
@@ -153,4 +150,6 @@ Json measured_board(const Json& answer) {
                        {"dielectric_mm", parse_number(z).value_or(0)}});
 }
 
-VerbTable board_stackup_verbs() { return {{.name = "board_stackup", .handler = handle_board_stackup}}; }
+VerbTable board_stackup_verbs() {
+  return {{.name = "board_stackup", .handler = handle_board_stackup, .turn = Turn::keeps}};
+}

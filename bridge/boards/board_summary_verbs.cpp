@@ -8,6 +8,7 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
+#include "bridge/documents/documents.h"
 #include "bridge/verbs.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
@@ -179,11 +180,12 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
   Json request = args;
   const std::string preset = arg_str(args, "preset").value_or("all");
   choose_layers(request, preset);
-  if (request["outputPath"].is_null())
-    request.set("outputPath",
-                path_text(context.host().temp_dir() / "zurn-board-layers" / (file_word(preset) + ".png")));
+  if (request["outputPath"].is_null()) {
+    const std::string name =
+        fill("{}-{}.png", {file_word(asked_design_name(context, args, "board")), file_word(preset)});
+    request.set("outputPath", path_text(context.host().temp_dir() / "zurn-board-layers" / name));
+  }
 
-  context.addin("show_2d_board", Json::object({{"expectDocument", args["expectDocument"]}}));
   Json answer = context.addin("export_board_image", request);
   if (answer["success"].is_false()) return answer;
   const std::string& path = request["outputPath"].as_text();
@@ -199,6 +201,6 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable board_summary_verbs() {
-  return {{.name = "board_summary", .handler = board_summary},
-          {.name = "render_board_layers", .handler = refuses<render_board_layers>}};
+  return {{.name = "board_summary", .handler = board_summary, .turn = Turn::reads},
+          {.name = "render_board_layers", .handler = refuses<render_board_layers>, .turn = Turn::keeps}};
 }

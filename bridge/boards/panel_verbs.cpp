@@ -117,5 +117,6 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable panel_verbs() {
-  return {{.name = "panelize", .handler = refuses<handle_panelize>, .dialogs = DialogCheck::report}};
+  return {
+      {.name = "panelize", .handler = refuses<handle_panelize>, .dialogs = DialogCheck::report, .turn = Turn::reads}};
 }

@@ -174,4 +174,6 @@ Json replicate_layout(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable replicate_layout_verbs() { return {{.name = "replicate_layout", .handler = refuses<replicate_layout>}}; }
+VerbTable replicate_layout_verbs() {
+  return {{.name = "replicate_layout", .handler = refuses<replicate_layout>, .turn = Turn::keeps}};
+}

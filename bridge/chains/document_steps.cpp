@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bridge/common/arguments.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/packages3d/scratch_documents.h"
 #include "core/base/reply.h"
@@ -12,6 +11,7 @@
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
+#include "core/editor_turn.h"
 #include "core/lifecycle/probes.h"
 #include "core/records/ledger.h"
 #include "core/records/run_registry.h"

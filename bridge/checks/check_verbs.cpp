@@ -4,16 +4,8 @@
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/verbs.h"
 
-namespace {
-
-Json native_check(const Json& args, HandlerContext& context) {
-  return handle_native_check(context.verb, args, context);
-}
-
-}  // namespace
-
 VerbTable check_verbs() {
-  VerbTable verbs = {{.name = "silkscreen_prep", .handler = handle_silkscreen_prep}};
-  for (const std::string_view name : native_check_verbs()) verbs.push_back({.name = name, .handler = native_check});
+  VerbTable verbs = native_check_verbs();
+  verbs.push_back({.name = "silkscreen_prep", .handler = handle_silkscreen_prep, .turn = Turn::reads});
   return verbs;
 }

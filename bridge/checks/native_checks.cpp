@@ -15,38 +15,40 @@ struct NativeCheck {
   std::string_view name;
   std::vector<GatherStep> gather = {};
   FinishStep finish = hand_on_plan;
+  Turn turn = Turn::reads;  // `keeps` where it looks at the 3D board, or changes what it has read
 };
 
 const NativeCheck kChecks[] = {
     {"assembly_check", {add_missing_part_numbers}},
-    {"auto_classes", {}, write_net_classes},
+    {"auto_classes", {}, write_net_classes, Turn::keeps},
     {"board_report",
      {add_missing_part_numbers, add_always_checked, add_report_companions, add_schematic},
-     write_report},
-    {"check_clearance", {add_bodies}},
+     write_report,
+     Turn::keeps},
+    {"check_clearance", {add_bodies}, hand_on_plan, Turn::keeps},
     {"check_orientation"},
     {"copper_balance"},
     {"current_capacity"},
     {"estimate_cost", {add_prices}},
     {"fab_check", {add_fab_record}},
-    {"find_space", {add_bodies}},
-    {"height_check", {require_bodies}},
+    {"find_space", {add_bodies}, hand_on_plan, Turn::keeps},
+    {"height_check", {require_bodies}, hand_on_plan, Turn::keeps},
     {"impedance"},
     {"length_tune", {keep_route_limits}},
     {"net_lengths"},
     {"pin_pad_check", {add_sheet_parts}, compare_with_sheets},
-    {"place_decoupling", {add_bodies}},
-    {"placement_check", {add_bodies}},
+    {"place_decoupling", {add_bodies}, hand_on_plan, Turn::keeps},
+    {"placement_check", {add_bodies}, hand_on_plan, Turn::keeps},
     {"plan_fanout", {keep_route_limits}},
     {"plan_route", {keep_route_limits}},
     {"return_path"},
     {"review_board", {add_always_checked, add_sheet_parts}},
     {"route_pair", {keep_route_limits}},
     {"schematic_review", {add_schematic}},
-    {"silk_designators", {}, move_designators},
-    {"teardrops", {}, draw_teardrops},
-    {"thermal_vias", {}, place_vias},
-    {"via_fence", {keep_route_limits}, place_vias},
+    {"silk_designators", {}, move_designators, Turn::keeps},
+    {"teardrops", {}, draw_teardrops, Turn::keeps},
+    {"thermal_vias", {}, place_vias, Turn::keeps},
+    {"via_fence", {keep_route_limits}, place_vias, Turn::keeps},
 };
 
 /// Another name, such as "panelize", gets the board with its standard companions.
@@ -74,6 +76,10 @@ void address_result(const Json& live, Json& result) {
   copy_known(live, {"boardId", "documentName", "revision", "copperWarning"}, result);
 }
 
+Json native_check(const Json& args, HandlerContext& context) {
+  return handle_native_check(context.verb, args, context);
+}
+
 }  // namespace
 
 Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context) {
@@ -92,8 +98,9 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
   return steps.finish(run, std::move(result));
 }
 
-std::vector<std::string_view> native_check_verbs() {
-  std::vector<std::string_view> names;
-  for (const NativeCheck& check : kChecks) names.push_back(check.name);
-  return names;
+VerbTable native_check_verbs() {
+  VerbTable verbs;
+  for (const NativeCheck& check : kChecks)
+    verbs.push_back({.name = check.name, .handler = native_check, .turn = check.turn});
+  return verbs;
 }

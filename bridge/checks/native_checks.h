@@ -2,15 +2,12 @@
 #pragma once
 
 #include <string_view>
-#include <vector>
 
-#include "core/base/json.h"
-
-class HandlerContext;
+#include "bridge/verb_table.h"
 
 /// Reads the board and what else the check needs, runs it, and carries its plan out
 /// or makes it ready for the next verb. `check` is the engine's name for it.
 Json handle_native_check(std::string_view check, const Json& args, HandlerContext& context);
 
 /// The checks that are verbs of their own, under the engine's names.
-std::vector<std::string_view> native_check_verbs();
+VerbTable native_check_verbs();

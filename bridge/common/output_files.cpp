@@ -1,6 +1,7 @@
 #include "bridge/common/output_files.h"
 
 #include "bridge/common/arguments.h"
+#include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -8,15 +9,7 @@
 #include "core/system/paths.h"
 #include "os-win/os_host.h"
 
-std::string sanitize_file_stem(std::string_view document) {
-  std::string stem;
-  for (const char32_t code : code_points(document)) {
-    const bool kept = (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z') || (code >= '0' && code <= '9') ||
-                      code == '-' || code == '_' || code == '.';
-    stem += kept ? static_cast<char>(code) : '_';
-  }
-  return stem;
-}
+std::string sanitize_file_stem(std::string_view document) { return safe_file_stem(document); }
 
 std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder) {
   // Fusion writes some of the files, and has another working folder.

@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "bridge/common/design_views.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/documents/documents.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
@@ -58,12 +57,9 @@ Json render_board_3d(const Json& args, HandlerContext& context) {
   Json picture = docs_script_call(context, "render_board_3d", args);
   if (picture["errorCode"].as_text() != "no_3d_board") return picture;
   // Fusion makes the 3D board when it is shown for the first time.
-  const EditorTurn turn;
-  const Json users_tab = docs_script_call(context, "front_tab");
   const Json shown =
       activate_electronics_design(context, "show_3d_board", Json::object({{"documentName", args["expectDocument"]}}));
   picture = docs_script_call(context, "render_board_3d", args);
-  if (users_tab["index"].is_integer()) docs_script_call(context, "switch_tab", users_tab);
   picture.set("shown3d", shown["success"].is_true());
   return picture;
 }
@@ -107,17 +103,9 @@ struct BoardFacts {
 BoardFacts read_board(HandlerContext& context, const Json& design) {
   const Json board = open_document_of_kind(design, "board");
   if (board.is_null()) return {Json::object({{"error", "The design has no board open"}})};
-  // Only the board of the design in front can be read.
-  const EditorTurn turn;
-  const Json& users_tab = design["front"];
-  const bool elsewhere = users_tab["index"] != board["tab"];
-  if (elsewhere)
-    docs_script_call(context, "switch_tab",
-                     Json::object({{"index", board["tab"]}, {"name", board["name"]}, {"kind", board["kind"]}}));
-  const Json named = Json::object({{"expectDocument", design["name"]}});
+  const Json named = Json::object({{"expectDocument", design["documentId"]}});
   const Json state = live_module_call(context, "routing_state", named);
   const Json classes = live_module_call(context, "net_classes", named);
-  if (elsewhere && users_tab["index"].is_integer()) docs_script_call(context, "switch_tab", users_tab);
   return {board_summary(state), class_names(classes)};
 }
 
@@ -131,7 +119,7 @@ Json project_info(const Json& args, HandlerContext& context) {
           "has open and the cloud files beside it.");
     return design;
   }
-  const Json sheets = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", design["name"]}}));
+  const Json sheets = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", design["documentId"]}}));
   const BoardFacts board = read_board(context, design);
   return success({
       {"name", design["name"]},
@@ -155,6 +143,10 @@ Json docs_script_call(HandlerContext& context, std::string_view action, const Js
   return run_module(context, "documents/documents.py", action, args, "document");
 }
 
+std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {
+  return text_arg(docs_script_call(context, "asked_design", args), "name", otherwise);
+}
+
 Json open_design_files(HandlerContext& context, Json args, std::string_view other_name) {
   if (args["expectDocument"].is_null() && args[other_name].is_text()) args.set("expectDocument", args[other_name]);
   return docs_script_call(context, "project_files", args);
@@ -171,9 +163,9 @@ VerbTable document_verbs() {
       {.name = "close_all_documents", .handler = close_all_documents},
       {.name = "document_info", .handler = document_info},
       {.name = "electronics_query", .handler = handle_electronics_query},
-      {.name = "project_info", .handler = project_info},
+      {.name = "project_info", .handler = project_info, .turn = Turn::keeps},
       {.name = "project_rename", .handler = project_rename},
-      {.name = "render_board_3d", .handler = render_board_3d},
-      {.name = "save_document", .handler = handle_save_document},
+      {.name = "render_board_3d", .handler = render_board_3d, .turn = Turn::keeps},
+      {.name = "save_document", .handler = handle_save_document, .turn = Turn::changes},
   };
 }

@@ -10,6 +10,9 @@ class HandlerContext;
 /// Runs an action of fusion/documents/documents.py inside Fusion and answers its reply.
 Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args = Json::object());
 
+/// The name of the design that `args` mean; `otherwise` when none is open.
+std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise);
+
 /// The documents and cloud files of the design that args.expectDocument names, else
 /// args[other_name], else of the one in front; a failure when none of them is open.
 Json open_design_files(HandlerContext& context, Json args, std::string_view other_name);

@@ -45,8 +45,8 @@ std::string document_base(const Json& args, const std::string& library_name) {
   const std::string& name = args["name"].as_text();
   std::string base;
   for (const char c : name.empty() ? library_name + "-showcase" : name)
-    if (base.size() < kLongestName && file_word({&c, 1}) == std::string_view(&c, 1)) base += c;
-  return not_a_device(base);
+    if (file_word({&c, 1}) == std::string_view(&c, 1)) base += c;
+  return not_a_device(first_chars(base, kLongestName));
 }
 
 LbrElement read_library(const std::string& path) {

@@ -22,13 +22,13 @@ Json export_odb(const Json& args, HandlerContext& context) { return live_module_
 
 VerbTable export_verbs() {
   return {
-      {.name = "board_dxf", .handler = writer_export},
+      {.name = "board_dxf", .handler = writer_export, .turn = Turn::reads},
       {.name = "export_bom", .handler = export_bom},
-      {.name = "export_gencad", .handler = writer_export},
-      {.name = "export_ipc2581", .handler = writer_export},
-      {.name = "export_odb", .handler = export_odb},
-      {.name = "export_pdf", .handler = export_pdf},
-      {.name = "jlcpcb_order", .handler = handle_jlcpcb_order},
-      {.name = "project_snapshot", .handler = project_snapshot},
+      {.name = "export_gencad", .handler = writer_export, .turn = Turn::keeps},
+      {.name = "export_ipc2581", .handler = writer_export, .turn = Turn::keeps},
+      {.name = "export_odb", .handler = export_odb, .turn = Turn::keeps},
+      {.name = "export_pdf", .handler = export_pdf, .turn = Turn::keeps},
+      {.name = "jlcpcb_order", .handler = handle_jlcpcb_order, .turn = Turn::keeps},
+      {.name = "project_snapshot", .handler = project_snapshot, .turn = Turn::keeps},
   };
 }

@@ -199,7 +199,7 @@ Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
 }  // namespace
 
 VerbTable manufacturing_verbs() {
-  return {{.name = "bom", .handler = handle_bom},
-          {.name = "export_manufacturing", .handler = handle_export_manufacturing},
-          {.name = "export_pos", .handler = handle_export_pos}};
+  return {{.name = "bom", .handler = handle_bom, .turn = Turn::reads},
+          {.name = "export_manufacturing", .handler = handle_export_manufacturing, .turn = Turn::keeps},
+          {.name = "export_pos", .handler = handle_export_pos, .turn = Turn::reads}};
 }

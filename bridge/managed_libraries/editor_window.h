@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/refusal.h"
 #include "core/base/json.h"
+#include "core/editor_turn.h"
 
 class HandlerContext;
 

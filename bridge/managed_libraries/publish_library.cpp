@@ -5,7 +5,6 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/work_folder.h"
@@ -14,6 +13,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/own_documents.h"
+#include "core/editor_turn.h"
 #include "core/system/clock.h"
 
 namespace {

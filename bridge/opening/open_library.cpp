@@ -8,7 +8,6 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
@@ -19,6 +18,7 @@
 #include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/screenshots.h"
+#include "core/editor_turn.h"
 #include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"

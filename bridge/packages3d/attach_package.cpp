@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bridge/common/arguments.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/opening/open_library.h"
@@ -14,6 +13,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
 

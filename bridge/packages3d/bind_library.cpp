@@ -4,7 +4,6 @@
 #include <system_error>
 
 #include "bridge/common/arguments.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/make_package.h"
@@ -16,6 +15,7 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
+#include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/bind_package3d.h"

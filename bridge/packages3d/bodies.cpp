@@ -166,14 +166,6 @@ class BodyList {
   std::set<std::string> through_hole_;
 };
 
-/// The board as the caller names it. Its 3D model may be in front, so the 2D board is shown for a second try.
-Json read_board(HandlerContext& context, const Json& args) {
-  Json board = live_module_call(context, "routing_state", args);
-  if (board["errorCode"].as_text() != "wrong_document") return board;
-  context.addin("show_2d_board");
-  return live_module_call(context, "routing_state", args);
-}
-
 }  // namespace
 
 Json bodies_reply(const Json& model_3d, const Json& board) {
@@ -198,15 +190,16 @@ Json bodies_reply(const Json& model_3d, const Json& board) {
 }
 
 Json handle_bodies(const Json& args, HandlerContext& context) {
-  const Json board = read_board(context, args);
+  const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
 
-  const Json shown = context.addin("show_3d_board");
+  const Json named = Json::object({{"expectDocument", args["expectDocument"]}});
+  const Json shown = context.addin("show_3d_board", named);
   if (shown["success"].is_false())
     return failure("no_3d_board", fill("could not switch the design to its 3D PCB: {}", {shown["error"].as_text()}), {},
                    {{"show3d", shown}});
-  const Json model_3d = run_module(context, "packages3d/board_bodies.py", "read", Json::object());
-  const Json back = context.addin("show_2d_board");
+  const Json model_3d = run_module(context, "packages3d/board_bodies.py", "read", args);
+  const Json back = context.addin("show_2d_board", named);
 
   if (model_3d["success"].is_false())
     return failure("no_3d_board", fill("the 3D read failed: {}", {model_3d["error"].as_text()}), {},

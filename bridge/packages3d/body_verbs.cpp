@@ -5,5 +5,6 @@
 #include "bridge/verbs.h"
 
 VerbTable body_verbs() {
-  return {{.name = "bodies", .handler = handle_bodies}, {.name = "generate_body", .handler = handle_generate_body}};
+  return {{.name = "bodies", .handler = handle_bodies, .turn = Turn::keeps},
+          {.name = "generate_body", .handler = handle_generate_body}};
 }

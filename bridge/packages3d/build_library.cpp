@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "bridge/common/arguments.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
@@ -17,6 +16,7 @@
 #include "bridge/packages3d/work_folder.h"
 #include "bridge/views/library_in_front.h"
 #include "core/base/text.h"
+#include "core/editor_turn.h"
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"

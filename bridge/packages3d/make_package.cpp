@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bridge/common/document_names.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
@@ -23,6 +22,7 @@
 #include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/screenshot_files.h"
+#include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 

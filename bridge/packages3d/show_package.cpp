@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bridge/common/arguments.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
@@ -20,6 +19,7 @@
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
+#include "core/editor_turn.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/proving/cloud_thumbnail.h"
@@ -17,6 +16,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/editor_turn.h"
 #include "core/records/run_registry.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"

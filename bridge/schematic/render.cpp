@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "bridge/common/arguments.h"
+#include "bridge/documents/documents.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/names.h"
@@ -25,11 +26,13 @@ std::string sheet_word(const Json& sheet) {
   return sheet.as_double(-1) >= 0 ? fixed_text(sheet.as_double(), 0) : "1";  // 2.0 is sheet 2
 }
 
-/// All files of a sheet's renders begin with this.
+/// All files of a sheet's renders begin with this. Without a name of the caller's, each design has its own.
 std::string file_base(const Json& args, HandlerContext& context) {
+  const std::string name = arg_str(args, "name").value_or("");
   const std::string folder =
       arg_path(args, "outputDir").value_or(path_text(context.host().temp_dir()) + "/zurn-schematic-renders");
-  return folder + "/" + file_word(arg_str(args, "name").value_or("schematic")) + "-s" + sheet_word(args["sheet"]);
+  return folder + "/" + file_word(name.empty() ? asked_design_name(context, args, "schematic") : name) + "-s" +
+         sheet_word(args["sheet"]);
 }
 
 struct RenderFiles {

@@ -8,9 +8,8 @@
 
 namespace {
 
-/// Each is an action of the module under the same name.
-constexpr std::string_view kModuleVerbs[] = {
-    // reads
+// Each is an action of the module under the same name.
+constexpr std::string_view kReads[] = {
     "cross_check",
     "cross_probe",
     "export_spice",
@@ -25,7 +24,8 @@ constexpr std::string_view kModuleVerbs[] = {
     "schematic_data",
     "sch_update_from_library",
     "sch_zoom",
-    // edits
+};
+constexpr std::string_view kEdits[] = {
     "annotate",
     "doc_params",
     "sch_batch",
@@ -60,7 +60,7 @@ void save_changes(HandlerContext& context, const Json& args, Json& reply) {
   if (!args["save"].is_true() || !reply["success"].is_true() || !reply["mutated"].is_true()) return;
   const Json& comment = args["saveComment"];
   const Json request = Json::object({
-      {"documentName", reply["documentName"]},
+      {"expectDocument", args["expectDocument"]},  // and not the answer's name, which may fit another design
       {"comment", comment.is_text() ? comment : Json("velquin schematic edit")},
   });
   const Json answer = run_module(context, "documents/save_document.py", "save_document", request);
@@ -121,6 +121,9 @@ VerbTable schematic_verbs() {
       {.name = "read_schematic", .handler = read_schematic},
       {.name = "update_pcb", .handler = update_pcb},
   };
-  for (const std::string_view name : kModuleVerbs) table.push_back({.name = name, .handler = module_verb});
+  for (const std::string_view name : kReads)
+    table.push_back({.name = name, .handler = module_verb, .turn = Turn::reads});
+  for (const std::string_view name : kEdits)
+    table.push_back({.name = name, .handler = module_verb, .turn = Turn::changes});
   return table;
 }

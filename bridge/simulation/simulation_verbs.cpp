@@ -313,4 +313,6 @@ Json handle_simulate(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-VerbTable simulation_verbs() { return {{.name = "simulate", .handler = refuses<handle_simulate>}}; }
+VerbTable simulation_verbs() {
+  return {{.name = "simulate", .handler = refuses<handle_simulate>, .turn = Turn::reads}};
+}

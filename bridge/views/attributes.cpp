@@ -7,7 +7,6 @@
 #include <optional>
 
 #include "bridge/common/arguments.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/part_names.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
@@ -20,6 +19,7 @@
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshot_files.h"
+#include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/error.h"

@@ -7,7 +7,6 @@
 
 #include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
 #include "bridge/verbs.h"
@@ -20,6 +19,7 @@
 #include "core/base/text.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/desktop/windows.h"
+#include "core/editor_turn.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"

@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "bridge/common/document_names.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/part_names.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
@@ -18,6 +17,7 @@
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
+#include "core/editor_turn.h"
 #include "core/log.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"

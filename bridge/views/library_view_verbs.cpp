@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "bridge/common/document_names.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/view_manners.h"
 #include "bridge/opening/open_library.h"
@@ -15,6 +14,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/screenshots.h"
+#include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/error.h"

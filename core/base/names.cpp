@@ -8,9 +8,8 @@ std::string with_underscores(std::string_view text, std::string_view kept_signs)
   std::string word;
   for (const char c : text) {
     const bool kept = (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') ||
-                      kept_signs.find(c) != std::string_view::npos;
-    const bool continues = (static_cast<unsigned char>(c) & 0xC0) == 0x80;  // the rest of a character in UTF-8
-    if (!continues) word += kept ? c : '_';
+                      static_cast<unsigned char>(c) >= 0x80 || kept_signs.find(c) != std::string_view::npos;
+    word += kept ? c : '_';
   }
   return word;
 }

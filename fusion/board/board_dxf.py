@@ -13,6 +13,7 @@ from board_geometry import Placement, number, rectangle_points
 from board_outline import Edge, loops_of, without_repeats
 from board_parts import mirrored_layer, read_parts
 from dxf_file import DxfFile
+from host_files import file_stem
 from open_design import Refused
 
 # The names that board tools share, and EAGLE's layers for them.
@@ -42,7 +43,7 @@ def write_dxf(board, args):
     folder = args.get("outputDir")
     folder = folder if isinstance(folder, str) else os.path.join(tempfile.gettempdir(), "zurn-board-dxf")
     folder = folder.replace("\\", "/")
-    stem = re.sub(r"[^A-Za-z0-9_.-]", "_", board.keys["documentName"])
+    stem = file_stem(board.keys["documentName"])
     files = []
     for name in names:
         drawing = DxfFile(name, units)

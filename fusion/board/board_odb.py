@@ -15,6 +15,7 @@ from pathlib import Path
 from board_arguments import bad_args
 from cam_job import BY_HAND, POUR, run_cam_job
 from editor_lines import quoted, type_line
+from host_files import file_stem
 from open_board import OpenBoard, find_board
 from open_design import Refused
 
@@ -37,7 +38,7 @@ def export_odb(app, args):
     if args.get("compression") not in (None, "tgz"):
         raise bad_args("compression is tgz")
     folder = folder.replace("\\", "/")
-    name = re.sub(r"[^A-Za-z0-9_.-]", "_", board.keys["documentName"])
+    name = file_stem(board.keys["documentName"])
     path = f"{folder}/{name}.odb.tgz"
     with tempfile.TemporaryDirectory(prefix="zurn-odb-", ignore_cleanup_errors=True) as work:
         tree = _write_tree(app, work)

@@ -11,7 +11,7 @@ Errors and warnings are counted without those that the user approved.
 
 from board_copper import Copper, fixed_copper, gap
 from open_board import OpenBoard, find_board
-from open_design import Refused, is_named, same_design
+from open_design import Refused, asked_design
 from rule_checks import counts, drc_findings, erc_results
 
 _LISTED = 200
@@ -82,15 +82,12 @@ def _objects(there, layer, at):
 
 
 def run_erc(app, args):
-    front = app.activeDocument
-    documents = same_design(app, front) if front else {}
-    named = [documents[kind] for kind in ("schematic", "board") if kind in documents]
-    if not any(is_named(document, args.get("expectDocument")) for document in named):
-        raise Refused("wrong_document", "expectDocument must match the active board name exactly")
-    schematic = documents.get("schematic")
+    if not args.get("expectDocument"):
+        raise Refused("wrong_document", "expectDocument is required: the name of the design")
+    schematic = asked_design(app, {"expectDocument": args["expectDocument"]}).get("schematic")
     if schematic is None:
-        raise Refused("no_schematic", f"{front.name} has no schematic open beside it")
+        raise Refused("no_schematic", f"{args['expectDocument']} has no schematic open")
     return erc_results(app, schematic)
 
 
-CHECKS = {"routing_drc": routing_drc, "run_drc": run_drc, "run_erc": run_erc}
+CHECKS = {"routing_drc": routing_drc, "run_drc": run_drc}

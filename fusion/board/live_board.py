@@ -1,7 +1,7 @@
 """Reads and changes the board that is open in Fusion.
 
 handle(app, args, action) -> success, mutated, boardId, documentName, revision, and what the action adds.
-  expectDocument    always the exact name of the board in front
+  expectDocument    always the name of the board's design, which needn't be in front; its board comes forward meanwhile
   boardId, expectedRevision  of the board as the caller read it: a change is refused when the board is another by now
 
 Each module with actions lists them at its top.
@@ -12,12 +12,12 @@ from board_dxf import write_dxf
 from board_edit import BoardEdit
 from board_odb import export_odb, pour_for_export
 from board_reads import READS
-from check_actions import CHECKS
+from check_actions import CHECKS, run_erc
 from class_actions import CLASS_ACTIONS
 from copper_actions import COPPER_ACTIONS
 from copy_routing import copy_routing
 from open_board import OpenBoard, find_board
-from open_design import Refused
+from open_design import Refused, in_front
 from part_actions import PART_ACTIONS
 from pour_actions import POUR_ACTIONS
 from route_net import route_net
@@ -39,16 +39,23 @@ _JOBS = {**CHECKS, "export_odb": export_odb, "pour_for_export": pour_for_export}
 
 def handle(app, args, action):
     try:
-        if action in _JOBS:
-            return _JOBS[action](app, args)
-        # net_classes reads, unless it gets a class to write.
-        if action in _READS and not (action in _CHANGES and args.get("name")):
-            board = OpenBoard(app, find_board(app, args))
-            return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
-        if action in _CHANGES:
-            edit = BoardEdit(app, args)
-            added = edit.carry_out(_CHANGES[action])
-            return {"success": True, "mutated": True, **edit.board.keys, **added}
-        raise Refused("unknown_action", f"The board module has no action {action}")
+        if action == "run_erc":  # which needs no board
+            return run_erc(app, args)
+        with in_front(app, find_board(app, args)):
+            return _act(app, args, action)
     except Refused as refused:
         return {"mutated": False, **refused.answer}
+
+
+def _act(app, args, action):
+    if action in _JOBS:
+        return _JOBS[action](app, args)
+    # net_classes reads, unless it gets a class to write.
+    if action in _READS and not (action in _CHANGES and args.get("name")):
+        board = OpenBoard(app, find_board(app, args))
+        return {"success": True, "mutated": False, **board.keys, **_READS[action](board, args)}
+    if action in _CHANGES:
+        edit = BoardEdit(app, args)
+        added = edit.carry_out(_CHANGES[action])
+        return {"success": True, "mutated": True, **edit.board.keys, **added}
+    raise Refused("unknown_action", f"The board module has no action {action}")

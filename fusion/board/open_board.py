@@ -1,4 +1,4 @@
-"""The board that is in front in Fusion, read from a fresh copy."""
+"""An open board, read from a fresh copy."""
 
 from functools import cached_property
 
@@ -8,28 +8,29 @@ from board_model import board_model
 from board_rules import DesignRules
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, file_of, is_named, kind_of, plain_name, same_design, show_tab
+from open_design import Refused, asked_design, callers_name, file_of, identity
 
 
 def find_board(app, args):
-    """The document that `expectDocument` names, which must be the board of the design in front."""
-    expected, front = args.get("expectDocument"), app.activeDocument
-    board = front if front and kind_of(front) == "board" else None
-    if front and not board:
-        board = same_design(app, front).get("board")
-    # Each file of a design has its own version in its name.
-    if not board or not any(is_named(document, expected) for document in same_design(app, board).values()):
-        hint = f"The board in front is named {board.name!r}." if board else "No board is open in front."
-        raise Refused("wrong_document", "expectDocument must match the active board name exactly", _hint=hint)
-    if board != front:
-        show_tab(app, board)
+    """The board of the design that `expectDocument` names, wherever it is."""
+    if not args.get("expectDocument"):
+        raise Refused("wrong_document", "expectDocument is required: the name of the board's design", _hint=_open(app))
+    board = asked_design(app, {"expectDocument": args["expectDocument"]}).get("board")
+    if not board:
+        raise Refused("wrong_document", f"{args['expectDocument']} has no board open", _hint=_open(app))
     return board
+
+
+def _open(app):
+    front = app.activeDocument
+    return f"The document in front is named {front.name!r}." if front else "No document is open."
 
 
 class OpenBoard:
     """One state of the board; reading it again gives another."""
 
     def __init__(self, app, document):
+        self.app = app
         self.document = document
         self.source = eagle_copy(app, document).decode("utf-8")
         self.drawing = parse(self.source).find("drawing")
@@ -57,8 +58,8 @@ class OpenBoard:
         """What every answer says of the board."""
         file = file_of(self.document)
         return {
-            "boardId": file.id if file else f"unsaved:{self.document.name}",
-            "documentName": plain_name(self.document),
+            "boardId": file.id if file else f"unsaved:{self.document.name}:{identity(self.document)}",
+            "documentName": callers_name(self.app, self.document),
             "revision": self.model["revision"],
             **{name: self.model[name] for name in ("copperWarning",) if name in self.model},
         }

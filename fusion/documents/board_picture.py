@@ -15,7 +15,8 @@ import os
 import adsk.core
 import adsk.fusion
 from board_arguments import bad_args, is_number, texts
-from open_design import Refused, file_of, in_front, is_named, kind_of, open_tabs, plain_name, wait_until
+from host_files import file_stem
+from open_design import Refused, find_design, in_front, partner, plain_name, wait_until
 from output_files import output_path, written_whole
 
 SIDES = {
@@ -35,8 +36,8 @@ MM = 10  # in Fusion's cm
 
 
 def render_board_3d(app, args):
-    wanted = Wanted(args)
     board = board_in_3d(app, args.get("expectDocument"))
+    wanted = Wanted(args, file_stem(plain_name(board)))
     problem = f"Fusion did not write {wanted.path}"
     with in_front(app, board):
         viewport = app.activeViewport
@@ -70,7 +71,7 @@ def render_board_3d(app, args):
 class Wanted:
     """What the caller asks for, checked."""
 
-    def __init__(self, args):
+    def __init__(self, args, design):
         self.side = str(args.get("side") or "top").lower()
         if self.side not in SIDES:
             raise bad_args("side is top, bottom, left, right, front, back or iso")
@@ -78,7 +79,7 @@ class Wanted:
         self.format = str(args.get("format") or (extension if extension in FORMATS else "png")).lower()
         if self.format not in FORMATS:
             raise bad_args(f"format is one of {', '.join(FORMATS)}")
-        self.path = output_path(args.get("outputPath"), "zurn-render", f"board-{self.side}.{self.format}")
+        self.path = output_path(args.get("outputPath"), "zurn-render", f"{design}-{self.side}.{self.format}")
         self.width = pixels(args, "width", 1600)
         self.height = pixels(args, "height", 900)
         self.transparent = args.get("background") == "transparent" and self.format == "png"
@@ -120,26 +121,15 @@ def degrees(value):
 
 
 def board_in_3d(app, name):
-    """The 3D board of the design of that name, or of the one in front."""
-    anchor = app.activeDocument
-    if name:
-        anchor = next((document for document in open_tabs(app) if is_named(document, name)), None)
+    """The 3D board of the design of that name, or of the one in front. A 3D design by itself will do."""
+    anchor = find_design(app, name) or (None if name else app.activeDocument)
     if not anchor:
         raise Refused("no_3d_board", f"No open document is named {name}" if name else "No document is open")
-    if kind_of(anchor) == "model":
-        return anchor
-    for document in open_tabs(app):
-        if kind_of(document) == "model" and plain_name(document) == plain_name(anchor) and together(anchor, document):
-            return document
-    raise Refused(
-        "no_3d_board", f"The design {anchor.name} has no 3D PCB open: show it once with fusion_show_3d_board"
-    )
-
-
-def together(document, other):
-    """Whether two documents of one name can belong to one design."""
-    files = file_of(document), file_of(other)
-    return None in files or files[0].parentFolder.id == files[1].parentFolder.id
+    board = partner(app, anchor, "model")
+    if not board:
+        hint = "show it once with fusion_show_3d_board"
+        raise Refused("no_3d_board", f"The design {anchor.name} has no 3D PCB open: {hint}")
+    return board
 
 
 @contextlib.contextmanager

@@ -1,18 +1,17 @@
 """What Fusion has open, and pictures of it.
 
 handle(app, args, action), by action:
+  asked_design           expectDocument or documentName (else the design in front) -> name, documentId
   document_info          -> name, kind, productType, saved, modified, path, version, project of the document in front
   close_all_documents    see close_documents.py
   render_board_3d        see board_picture.py
   project_files          see design_files.py
-  front_tab, switch_tab  see document_tabs.py
 """
 
 from board_picture import render_board_3d
 from close_documents import close_all_documents
 from design_files import project_files
-from document_tabs import document_kind, front_tab, switch_tab
-from open_design import Refused, file_of, path_of, product_type
+from open_design import Refused, asked_design, document_kind, file_of, identity, path_of, plain_name, product_type
 
 
 def handle(app, args, action):
@@ -41,11 +40,15 @@ def document_info(app, args):
     }
 
 
+def design_name(app, args):
+    document = next(iter(asked_design(app, args).values()))
+    return {"name": plain_name(document), "documentId": identity(document)}
+
+
 ACTIONS = {
+    "asked_design": design_name,
     "close_all_documents": close_all_documents,
     "document_info": document_info,
-    "front_tab": front_tab,
     "project_files": project_files,
     "render_board_3d": render_board_3d,
-    "switch_tab": switch_tab,
 }

@@ -10,7 +10,7 @@ import re
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, design_documents, plain_name
+from open_design import Refused, asked_design, callers_name
 
 ENTITIES = {"instance": "schematic", "element": "board"}
 
@@ -23,7 +23,7 @@ def handle(app, args, action):
         fields = args.get("fields")
         if fields and not (isinstance(fields, list) and all(isinstance(field, str) for field in fields)):
             raise Refused("bad_args", 'fields is a list of texts, such as ["name", "value"]')
-        documents = design_documents(app, args, to_read=True)
+        documents = asked_design(app, args)
         if kind not in documents:
             raise Refused(f"no_{kind}", f"The design has no {kind} open")
         drawing = parse(eagle_copy(app, documents[kind])).find("drawing")
@@ -32,7 +32,7 @@ def handle(app, args, action):
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
     limit = args.get("limit") if isinstance(args.get("limit"), int) else 1000
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
-    return {"success": True, "documentName": plain_name(documents[kind]), "items": items, "total": len(rows)}
+    return {"success": True, "documentName": callers_name(app, documents[kind]), "items": items, "total": len(rows)}
 
 
 def instances(drawing):

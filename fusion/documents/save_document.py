@@ -8,7 +8,7 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   linkedBoard  the name of the design's board, None when no board is open
 """
 
-from open_design import Refused, design_documents, path_of, plain_name, wait_until
+from open_design import Refused, asked_design, path_of, plain_name, wait_until
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
@@ -16,7 +16,7 @@ UPLOAD_SECONDS = 60
 
 def handle(app, args, action):
     try:
-        return save_design(app, design_documents(app, args), args.get("comment") or DEFAULT_COMMENT)
+        return save_design(app, asked_design(app, args, careful=True), args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer
 

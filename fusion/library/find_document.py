@@ -4,22 +4,20 @@ handle(app, {"name", "withOpen"?}, action) -> {"name", "matched", "inHub", "open
 `open` are the first open documents.
 """
 
-from open_design import open_tabs
+from open_documents import Refused, find_document, open_tabs
 
 _MOST_NAMES = 8
 
 
 def handle(app, args, action):
-    document = next((one for one in open_tabs(app) if _plain(one.name) == _plain(args["name"])), None)
+    try:
+        document = find_document(app, args["name"] or "")
+    except Refused as refused:
+        return refused.answer
     found = {"name": document and document.name, "matched": document is not None, "inHub": _is_in_hub(document)}
     if args.get("withOpen"):
         found["open"] = [one.name for one in open_tabs(app)][:_MOST_NAMES]
     return found
-
-
-def _plain(name):
-    """Unsaved changes show as an asterisk."""
-    return (name or "").replace("*", "").strip()
 
 
 def _is_in_hub(document):

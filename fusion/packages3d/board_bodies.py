@@ -1,6 +1,6 @@
 """Where the parts of the open board stand in its 3D model.
 
-handle(app, args, action) -> board, parts, document; or error
+handle(app, {expectDocument (else the design in front)}, action) -> board, parts, document; or error
   board   the board's own box
   parts   [{ref, package, box, boxes, visible, rotation, turned}]; boxes has a row for each body or sub-assembly
 
@@ -12,12 +12,24 @@ import math
 
 import adsk.core
 import adsk.fusion
+from open_design import Refused, asked_design, in_front
 
 _MM = 10  # Fusion measures in cm
 _ASKEW_DEGREES = 0.5
 
 
 def handle(app, args, action):
+    try:
+        model = asked_design(app, args).get("model")
+        if not model:
+            return {"error": "the design has no 3D PCB open"}
+        with in_front(app, model):
+            return _read(app)
+    except Refused as refused:
+        return {"error": str(refused)}
+
+
+def _read(app):
     design = adsk.fusion.Design.cast(app.activeProduct)
     if not design:
         product = app.activeProduct.productType if app.activeProduct else "none"

@@ -1,14 +1,8 @@
 """Files that Fusion's editor writes: pictures and netlists."""
 
-import re
-
 from editor_lines import confirmed, quoted, type_line
 from output_files import written_whole
 from sch_reading import sfail
-
-
-def safe_name(name):
-    return re.sub(r"[^A-Za-z0-9_.-]", "_", name)
 
 
 def export_file(app, command, path, code, problem):

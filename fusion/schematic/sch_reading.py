@@ -9,7 +9,7 @@ from xml.etree import ElementTree
 
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, document_named, kind_of, partner, plain_name
+from open_design import Refused, callers_name, find_design, partner
 from sch_library import Lib
 from user_programs import ulp_output
 
@@ -23,19 +23,19 @@ def sfail(code, message):
 
 
 def sch_doc(app, args):
-    """The schematic document of the design that is in front, or that `expectDocument` names."""
+    """The schematic of the design that `expectDocument` names, else of the one in front."""
     expected = args.get("expectDocument")
-    anchor = document_named(app, expected) if expected else app.activeDocument
+    anchor = find_design(app, expected)
     if expected and not anchor:
         sfail("wrong_document", f"No open document is named {expected}")
+    anchor = anchor or app.activeDocument
     if not anchor:
         sfail("no_document", "No document is open: open the electronics design first")
-    found = anchor if kind_of(anchor) == "schematic" else partner(app, anchor, "schematic")
+    found = partner(app, anchor, "schematic")
     if not found:
         sfail(
             "no_schematic",
-            f"The document in front ({anchor.name}) has no schematic open beside it: open the electronics design "
-            "(its project document)",
+            f"{anchor.name} has no schematic open beside it: open the electronics design (its project document)",
         )
     return found
 
@@ -43,7 +43,7 @@ def sch_doc(app, args):
 class Snapshot:
     """A schematic as it was at one moment. `keys` is what every answer says of it."""
 
-    def __init__(self, root, document=None, path=None):
+    def __init__(self, root, document=None, name=None, path=None):
         self.root = root
         self.document = document
         self.schematic = root.find("drawing/schematic")
@@ -51,7 +51,7 @@ class Snapshot:
         if path:
             source = {"source": "file", "filePath": path}
         else:
-            source = {"source": "live", "documentName": plain_name(document)}
+            source = {"source": "live", "documentName": name}
         self.keys = {**source, "revision": self.revision}
 
     @cached_property
@@ -85,7 +85,7 @@ def sch_snapshot(app, args):
 
 
 def read_document(app, document):
-    return Snapshot(_parsed(eagle_copy(app, document), document.name), document)
+    return Snapshot(_parsed(eagle_copy(app, document), document.name), document, callers_name(app, document))
 
 
 def sch_root_from_file(path):

@@ -7,7 +7,7 @@ one sheet takes `sheet`; edits take `expectedRevision` and `dryRun`.
 A Fusion schematic is one document with numbered sheets. Coordinates are in millimetres with y up.
 """
 
-from open_design import Refused
+from open_design import Refused, bring_forward, in_front
 from rule_checks import erc_results
 from sch_batch import sch_batch
 from sch_board_links import BOARD_LINKS
@@ -44,19 +44,29 @@ SCHEMATIC_READS = DESIGN_READS | PLAN_READS
 
 def handle(app, args, action):
     try:
-        if action in EDITS:
-            if not _only_lists(action, args):
-                refuse_file(args)
-            return carry_out(Edit(app, args), EDITS[action])
-        if action == "sch_batch":
-            return sch_batch(app, args, EDITS)
-        if action == "sch_batch_erc":  # the program asks for it before and after a batch
-            return erc_results(app, sch_doc(app, args))
-        if action in VIEWS:
-            return VIEWS[action](app, args)
-        return _read(app, args, action)
+        if args.get("filePath"):
+            return _act(app, args, action)
+        document = sch_doc(app, args)
+        if args.get("stay") is True:
+            bring_forward(app, document)
+        with in_front(app, document):
+            return _act(app, args, action)
     except Refused as refused:
         return refused.answer
+
+
+def _act(app, args, action):
+    if action in EDITS:
+        if not _only_lists(action, args):
+            refuse_file(args)
+        return carry_out(Edit(app, args), EDITS[action])
+    if action == "sch_batch":
+        return sch_batch(app, args, EDITS)
+    if action == "sch_batch_erc":  # the program asks for it before and after a batch
+        return erc_results(app, sch_doc(app, args))
+    if action in VIEWS:
+        return VIEWS[action](app, args)
+    return _read(app, args, action)
 
 
 def _only_lists(action, args):

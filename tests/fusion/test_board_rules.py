@@ -83,7 +83,8 @@ class Checks(BoardTest):
         self.assertEqual(erc["messageCount"], len(erc["messages"]))
         self.assertEqual(sum(erc["byCode"].values()), erc["messageCount"])
         self.assertEqual((erc["schematic"], self.app.activeProduct.productType), ("pre", "BoardProductType"))
-        self.assertEqual(self.act("run_erc", expectDocument="amp")["errorCode"], "wrong_document")
+        for name, code in [("amp", "no_schematic"), ("nobody", "wrong_document"), ("", "wrong_document")]:
+            self.assertEqual(self.act("run_erc", expectDocument=name)["errorCode"], code)
 
 
 class RuleFiles(BoardTest):

@@ -49,7 +49,7 @@ class Facts(DocumentsTest):
 
     def test_a_design_is_its_tabs_and_its_cloud_files(self):
         self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))
-        self.ask("close_document", name="amp")  # the board
+        self.ask("close_document")  # the board
         schematic, board = self.do("project_files", project="amp")["files"]
         self.assertEqual((schematic["kind"], schematic["open"], schematic["tab"]), ("schematic", True, 1))
         self.assertEqual((board["kind"], board["open"], board["version"]), ("board", False, 1))
@@ -63,7 +63,7 @@ class Facts(DocumentsTest):
         self.assertEqual(self.names(), ["Untitled", "amp v2", "amp v1"])
         design = self.do("project_files")
         self.assertEqual((design["name"], [row["open"] for row in design["files"]]), ("amp", [True, True]))
-        for name, fits in [("amp", True), ("amp v1", True), ("amp v2", True), ("amp v3", False), ("am", False)]:
+        for name, fits in [("amp", True), ("amp v1", True), ("amp v2", True), ("amp v3", True), ("am", False)]:
             asked = f"result = handle(app, {{'expectDocument': {name!r}}}, 'routing_state')"
             answer = self.run_module("board/live_board.py", asked)
             # The next save changes the version, so callers get a name that they can go on with.
@@ -74,8 +74,9 @@ class Facts(DocumentsTest):
         self.open("amp.sch", SCHEMATIC_FILE)
         files = self.do("project_files", project="amp")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", False)])
-        self.open("other.sch", SCHEMATIC_FILE)
-        files = self.do("project_files", project="amp")["files"]
+        self.open("other.sch", SCHEMATIC_FILE)  # what is in front doesn't change what a name means
+        self.assertEqual(self.do("project_files", project="amp")["files"], files)
+        files = self.do("project_files", project="amp v1")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", True), ("board", True)])
 
     def test_nothing_is_done_to_another_document_than_the_one_meant(self):
@@ -99,14 +100,6 @@ class Facts(DocumentsTest):
                     self.assertEqual(self.run_module("schematic/schematic.py", asked)["documentName"], "first")
                 else:
                     self.assertEqual(self.run_module("schematic/schematic.py", asked)["errorCode"], "tab_not_shown")
-
-    def test_the_tab_in_front_is_found_again(self):
-        self.open("amp.sch", SCHEMATIC_FILE)
-        front = self.do("front_tab")
-        self.open("other.sch", SCHEMATIC_FILE)
-        self.session.documents.insert(0, self.session.documents.pop())  # as when Fusion opens a tab further left
-        self.do("switch_tab", **front)
-        self.assertEqual(self.app.activeDocument.name, "amp")
 
 
 class Closing(DocumentsTest):
@@ -154,7 +147,6 @@ class Closing(DocumentsTest):
     def test_an_invisible_document_is_no_tab_and_stays(self):
         hidden = self.app.documents.add(0, False)
         self.open("amp.lbr", LIBRARY_FILE)
-        self.assertEqual(self.do("front_tab")["index"], 1)
         answer = self.do("close_all_documents", includeScratch=True)
         self.assertEqual((answer["closed"], answer["remaining"], hidden.isValid), (["Untitled"], 1, True))
 

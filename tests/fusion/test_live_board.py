@@ -23,19 +23,23 @@ def poured(islands):
 
 
 class Reads(BoardTest):
-    def test_the_board_must_be_the_one_in_front(self):
-        for wrong in ("Amp", "", None):
+    def test_the_board_must_be_named(self):
+        for wrong in ("am", "", None):
             answer = self.act("routing_state", expectDocument=wrong)
             self.assertEqual((answer["errorCode"], answer["success"]), ("wrong_document", False))
-            self.assertIn("'amp'", answer["_hint"])
         self.assertEqual(self.act("fly")["errorCode"], "unknown_action")
-        self.open("other.sch", SCHEMATIC_FILE)
-        self.assertEqual(self.act("netlist")["errorCode"], "wrong_document")
 
-    def test_another_document_of_the_design_gives_way_to_the_board(self):
-        self.ask("show_schematic")
-        self.assertEqual(self.read("netlist")["netCount"], 4)
-        self.assertEqual(self.app.activeProduct.productType, "BoardProductType")
+    def test_the_board_needs_not_be_in_front(self):
+        for users_tab in ("its schematic", "another design"):
+            with self.subTest(users_tab):
+                if users_tab == "its schematic":
+                    self.ask("show_schematic")
+                else:
+                    self.open("other.sch", SCHEMATIC_FILE)
+                front = self.app.activeDocument
+                self.assertEqual(self.read("netlist")["netCount"], 4)
+                self.read("move_parts", parts=[{"ref": "R1", "x": 8 + len(users_tab) / 10, "y": 8}])
+                self.assertEqual(self.app.activeDocument, front)
 
     def test_routing_state_counts_what_the_copper_does_not_join(self):
         state = self.read("routing_state")

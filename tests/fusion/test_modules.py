@@ -41,13 +41,16 @@ class SaveDocument(ModulesTest):
         self.assertTrue(answer["files"][0]["path"].endswith("/Audio/amp.fsch"))
         self.assertEqual(self.app.documents.item(1).dataFile.description, "two parts moved")
 
-    def test_of_two_designs_of_one_name_the_edited_schematic_is_saved(self):
+    def test_of_two_designs_of_one_name_none_is_saved_by_a_guess(self):
         for name, text, folder in [("amp.brd", BOARD_FILE, "Video"), ("amp.sch", SCHEMATIC_FILE, "Audio")]:
             self.open(name, text)
             self.ask("save_to_cloud", name="amp", folderPath=folder)
             self.session.mark_modified(self.session.active)
-        self.session.new_design()
-        self.assertEqual([file["kind"] for file in self.save(documentName="amp")["files"]], ["schematic"])
+        refusal = self.save(documentName="amp")
+        self.assertEqual(refusal["errorCode"], "ambiguous_document")
+        self.assertEqual([one["folder"] for one in refusal["candidates"]], ["Video", "Audio"])
+        saved = self.save(documentName=refusal["candidates"][0]["documentId"])
+        self.assertEqual([file["kind"] for file in saved["files"]], ["board"])
 
     def test_a_save_without_a_new_version_is_a_failure(self):
         self.saved_design()

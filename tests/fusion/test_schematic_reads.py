@@ -23,6 +23,8 @@ class FindingTheSchematic(SchematicTest):
             self.ask(show)
             self.ask("save_to_cloud", name="amp")
         self.ask("show_3d_board")
+        unsaved = [one for one in self.session.documents if one.title() == "amp*" and not one.model]
+        self.session.documents.remove(unsaved[0])
         front = self.app.activeDocument
         self.assertEqual((front.products.item(0).productType, front.isSaved), ("DesignProductType", False))
         for args in ({}, {"expectDocument": "amp"}):

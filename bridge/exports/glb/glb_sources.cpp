@@ -3,11 +3,11 @@
 #include <filesystem>
 
 #include "bridge/common/arguments.h"
-#include "bridge/common/editor_turn.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/export_record.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
+#include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"

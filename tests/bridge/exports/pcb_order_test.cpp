@@ -111,6 +111,7 @@ TEST_F(PcbOrder, HoldsNoFilesOfABoardThatCameToTheFrontMeanwhile) {
     if (command == "export_gerbers") open("other.brd", replace_all(routed_board(), "U1", "U9"));
     return program.context().addin(command, args);
   });
+  context.begin_steps(true, "amp");
   handle_jlcpcb_order(Json::object({{"expectDocument", "amp"}, {"outputDir", path_text(folder)}}), context);
   EXPECT_TRUE(files().contains("amp-gerbers.zip"));
   EXPECT_TRUE(contains(read_file(folder / "cpl-jlcpcb.csv").text, "U1,"));

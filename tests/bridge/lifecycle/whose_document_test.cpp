@@ -82,10 +82,7 @@ class WhoseDocument : public TwoParts {
     return {};
   }
 
-  Json id_in_front() {
-    const Json tab = run_module(context, "documents/documents.py", "front_tab", Json::object());
-    return documents().at(static_cast<std::size_t>(tab["index"].as_int()))["documentId"];
-  }
+  Json id_in_front() { return context.addin("get_app_state")["data"]["documentId"]; }
 
   std::vector<Kind> kinds_of_work() {
     return {

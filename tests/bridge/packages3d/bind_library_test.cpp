@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "bridge/common/editor_turn.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/editor_turn.h"
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
 #include "core/records/timings.h"

@@ -2,8 +2,8 @@
 
 import re
 
-from . import arguments, documents
-from .documents import BOARD, ELECTRONICS, MODEL, PROJECT, SCHEMATIC
+from . import arguments, documents, open_documents
+from .documents import BOARD, MODEL, SCHEMATIC
 from .replies import CommandFailed
 
 SWITCH_COMMANDS = {SCHEMATIC: "SwitchSchDocCmd", BOARD: "SwitchPcbDocCmd"}
@@ -13,11 +13,11 @@ NAMES = {SCHEMATIC: "schematic", BOARD: "2D board", MODEL: "3D board"}
 def anchor(app, args):
     """A document of the design that the arguments name, else of the one in front."""
     name = arguments.text(args, "documentName", "expectDocument", "name", default=None)
-    candidates = (documents.named(app, name) or [documents.find(app, name)]) if name else [app.activeDocument]
-    candidates.sort(key=lambda document: document != app.activeDocument)  # of two designs of a name, the one in front
-    for document in candidates:
-        if any(member(app, document, kind) for kind in ELECTRONICS):
-            return document
+    document = open_documents.find_design(app, name)
+    if document:
+        return document
+    if name:
+        documents.find(app, name)  # refuses a name that no document has
     what = f"'{name}' is no electronics design" if name else "No electronics design is in front"
     raise CommandFailed(
         f"{what}: open or create an electronics design first.",
@@ -28,33 +28,7 @@ def anchor(app, args):
 
 def member(app, document, kind):
     """The open document of that kind in the same design as `document`, or None."""
-    if documents.product_type(document) == kind:
-        return document
-    if not document:
-        return None
-    tabs = [tab for tab in documents.open_tabs(app) if documents.product_type(tab) == kind]
-    file = documents.file_of(document)
-    if file:
-        return next((tab for tab in tabs if same_place(file, documents.file_of(tab))), None)
-    group, name = unsaved_group(app, document), documents.plain_name(document)
-    namesakes = [tab for tab in tabs if tab in group and documents.plain_name(tab) == name]
-    is_3d = documents.product_type(document) == MODEL  # which a saved design has long before that is saved too
-    return next((tab for tab in namesakes if is_3d or not tab.isSaved), None)
-
-
-def same_place(file, other):
-    return other is not None and file.name == other.name and file.parentFolder.id == other.parentFolder.id
-
-
-def unsaved_group(app, document):
-    """The tabs of an unsaved design: from its project's tab to the next project's."""
-    tabs = documents.open_tabs(app)
-    first = last = tabs.index(document)
-    while first > 0 and documents.product_type(tabs[first]) != PROJECT:
-        first -= 1
-    while last + 1 < len(tabs) and documents.product_type(tabs[last + 1]) != PROJECT:
-        last += 1
-    return tabs[first:last + 1]
+    return open_documents.design_of(app, document).get(kind) if document else None
 
 
 def view(app, args, kind):
@@ -77,7 +51,7 @@ def show(app, args, kind):
         try:
             switch(app, member(app, start, BOARD) or start, kind, 10 if existing else 60)
             return True
-        except (CommandFailed, RuntimeError):
+        except (open_documents.Refused, RuntimeError):
             if not existing:
                 raise
     documents.bring_forward(app, existing)
@@ -88,8 +62,9 @@ def switch(app, start, kind, seconds):
     command = switch_command(app, kind)
     documents.bring_forward(app, start)
     app.executeTextCommand(f"Commands.Start {command}")
-    if not documents.wait_until(lambda: documents.product_type(app.activeDocument) == kind, seconds):
+    if not documents.wait_until(lambda: open_documents.is_view_of(app.activeDocument, start, kind), seconds):
         raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
+    open_documents.note_view(app.activeDocument, start)
 
 
 def switch_command(app, kind):

@@ -1,40 +1,31 @@
-"""Open documents: what they are, finding one, and bringing one forward."""
+"""What the add-in tells of open documents. Which of them a caller means is decided in open_documents.py."""
 
-import contextlib
-import re
-import uuid
-
-import adsk
-
-from . import clock
-from .open_tabs import file_of, open_tabs, plain_name, product_type, switch_to_tab
+from . import open_documents
+from .open_documents import (
+    BOARD,
+    ELECTRONICS,
+    LIBRARIES,
+    MODEL,
+    PROJECT,
+    SCHEMATIC,
+    bring_forward,
+    callers_name,
+    file_of,
+    identity,
+    in_front,
+    open_tabs,
+    plain_name,
+    product_type,
+    wait_until,
+)
 from .replies import CommandFailed
-
-SCHEMATIC = "SchematicProductType"
-BOARD = "BoardProductType"
-PROJECT = "EcadDesignProductType"
-MODEL = "DesignProductType"
-LIBRARIES = ("ElectronLibraryProductType", "ElectronicsLibraryProductType")
-ELECTRONICS = (SCHEMATIC, BOARD, PROJECT)
-
-_identities = []  # (document, id); Fusion's objects can be compared, but not hashed
-
-
-def identity(document):
-    """The same for as long as the document is open. Fusion's own ids won't do: a copy has its original's."""
-    _identities[:] = [known for known in _identities if known[0].isValid]
-    for known, known_id in _identities:
-        if known == document:
-            return known_id
-    _identities.append((document, uuid.uuid4().hex))
-    return _identities[-1][1]
 
 
 def identified(app, document_id):
-    for document in open_tabs(app):
-        if identity(document) == document_id:
-            return document
-    raise CommandFailed("That document isn't open any more.", "document_not_open")
+    document = open_documents.identified(app, document_id)
+    if not document:
+        raise CommandFailed("That document isn't open any more.", "document_not_open")
+    return document
 
 
 def row(document):
@@ -69,68 +60,22 @@ def state(app):
     document = app.activeDocument
     return {
         "activeDocument": document.name if document else None,
+        "documentId": identity(document) if document else None,
         "activeWorkspace": workspace(app),
         "productType": product_type(document),
     }
 
 
-def named(app, name):
-    """The open documents of that name.
-
-    Callers write names as they saw them: with the "*" of unsaved changes, in other letter case, or without the version
-    that Fusion puts behind a saved name. The strictest reading that finds anything counts.
-    """
-    wanted = name.strip().rstrip("*").strip()
-    in_any_case = wanted.casefold()
-    without_version = re.sub(r"\s+v\d+$", "", in_any_case)
-    readings = (
-        lambda document: document.name == wanted,
-        lambda document: document.name.casefold() == in_any_case,
-        lambda document: plain_name(document).casefold() == in_any_case,  # which may itself end in "v2"
-        lambda document: plain_name(document).casefold() == without_version,
-    )
-    found = ([document for document in open_tabs(app) if fits(document)] for fits in readings)
-    return next(filter(None, found), [])
-
-
 def find(app, name, kind=None):
-    """The open document of that name, the active one first. One of the product type `kind` comes before all others."""
-    found = named(app, name)
-    found = [document for document in found if product_type(document) == kind] or found
-    if not found:
-        names = [document.name for document in open_tabs(app)]
-        raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)
-    return next((document for document in found if document == app.activeDocument), found[0])
+    """The open document of that name, to look at or to edit; one of the product type `kind` comes before all others."""
+    return open_documents.find_document(app, name, kind) or _not_open(app, name)
 
 
-def bring_forward(app, document):
-    """What follows is done to the document in front, so it must be that one."""
-    if not switch_to_tab(app, document, wait_until):
-        raise CommandFailed(f"Fusion did not bring '{document.name}' forward.", "tab_not_shown")
+def find_to_close(app, name):
+    """The document of that name, to close it, save it or give it another name. Being in front decides nothing here."""
+    return open_documents.find_to_close(app, name) or _not_open(app, name)
 
 
-@contextlib.contextmanager
-def in_front(app, document):
-    """`document` is in front for the length of the block; then the one that was there comes back."""
-    before = app.activeDocument
-    if document == before:
-        yield
-        return
-    try:
-        bring_forward(app, document)
-        yield
-    finally:
-        if before:
-            with contextlib.suppress(CommandFailed):  # what was done stays done
-                bring_forward(app, before)
-
-
-def wait_until(condition, seconds):
-    """Lets Fusion work until the condition holds; False when it never did."""
-    deadline = clock.now() + seconds
-    while not condition():
-        if clock.now() > deadline:
-            return False
-        adsk.doEvents()
-        clock.sleep(0.2)
-    return True
+def _not_open(app, name):
+    names = [document.name for document in open_tabs(app)]
+    raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)

@@ -1,6 +1,7 @@
 """Files on Fusion's machine, for the add-in and for the modules that are sent to it."""
 
 import os
+import re
 import tempfile
 import time
 import uuid
@@ -11,6 +12,11 @@ TRIES = 40
 
 def temp_folder():
     return os.environ.get("TEMP") or tempfile.gettempdir()
+
+
+def file_stem(name):
+    """A design's name in that of a file, with the letters and digits of every script."""
+    return re.sub(r"[^\w.-]", "_", name)
 
 
 def plain_temp_folder():

@@ -139,6 +139,7 @@ def held_up(name, job):
         "Fusion runs one command at a time. Wait and send this one again; nothing of it was run.",
         busyCommand=job.name,
         elapsedSeconds=elapsed,
+        notRun=True,
     )
 
 

@@ -4,12 +4,14 @@ import json
 import math
 from typing import Callable, NamedTuple
 
+from .open_documents import Refused
 
-class CommandFailed(Exception):
+
+class CommandFailed(Refused):
     """Ends a command with a failure answer; further members go into the answer as they are."""
 
     def __init__(self, error, code=None, hint=None, **more):
-        super().__init__(error)
+        super().__init__(code, error)
         self.answer = {"success": False, "error": error}
         if code:
             self.answer["errorCode"] = code

@@ -56,7 +56,7 @@ TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
   EXPECT_EQ(reply["gates"]["pinSize"], Json("a&b"));
   EXPECT_TRUE(reply["_hint"].as_text().starts_with("Publish gates NOT met: molecule_anchored")) << reply["_hint"];
   EXPECT_EQ(fusion.asked("conversion", "convert").at(0)["uploads"].size(), 4U);
-  EXPECT_EQ(program.run("get_app_state")["data"]["productType"], Json("DesignProductType"));
+  EXPECT_EQ(program.run("get_app_state")["data"]["productType"], Json("BoardProductType"));
 
   const Json record = read_json_file(folder + "export.json").value();
   EXPECT_EQ(values(record["files"], "role"), "step board_eagle_brd silk_png_top silk_png_bottom fab_zip");

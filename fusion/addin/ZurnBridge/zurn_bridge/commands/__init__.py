@@ -6,7 +6,8 @@ Each module's description lists its commands with what they take and what their 
 
 import traceback
 
-from ..replies import CommandFailed, raised
+from .. import open_documents
+from ..replies import CommandFailed, Refused, raised
 from . import (
     application,
     banner,
@@ -35,6 +36,11 @@ COMMANDS = {
     **sources.COMMANDS,
 }
 
+# What is in front counts for these where no name is given, so each says which document it was.
+ON_A_DOCUMENT = {
+    command for module in (board, electronics, gerbers, models, sources) for command in module.COMMANDS.values()
+}
+
 
 def run(app, main_thread, name, args, caller_waits):
     """The answer of the command `name`; a failure is an answer too."""
@@ -48,10 +54,22 @@ def run(app, main_thread, name, args, caller_waits):
 
 
 def answer(command, app, args):
+    """`turn` tells of which verb the command is a step; every command takes it."""
+    with open_documents.step_of(args.get("turn")):
+        reply = outcome(command, app, args)
+        if isinstance(reply, dict):
+            if reply["success"] and command in ON_A_DOCUMENT:
+                reply.setdefault("documentName", open_documents.name_of_used(app))
+            if open_documents.has_moved():
+                reply["movedTab"] = True
+        return reply
+
+
+def outcome(command, app, args):
     try:
         mechanical.session.announce_if_due()
         return command(app, args)
-    except CommandFailed as failed:
+    except Refused as failed:
         return failed.answer
     except OSError as error:
         return CommandFailed(

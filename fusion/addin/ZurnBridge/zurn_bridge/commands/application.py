@@ -10,6 +10,7 @@
                          that has come up since, openDocuments [row]. The program has just opened it from a file;
                          with scratch true, it has made it
     close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about
+    end_turn             id: the verb's steps are over, and the user's tab comes back
 
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
@@ -24,8 +25,8 @@ asked.
 
 import contextlib
 
-from .. import arguments, as_opened, documents
-from ..replies import AnswerFirst, CommandFailed, success
+from .. import arguments, as_opened, documents, open_documents
+from ..replies import AnswerFirst, CommandFailed, Refused, success
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
 SAVE_SECONDS = 10
@@ -74,7 +75,7 @@ def close_document(app, args):
         refuse_to_leave_work(app, document)
         return close_unless_work(app, document)
     name = arguments.text(args, "name", default=None)
-    document = documents.find(app, name) if name else documents.active(app)
+    document = documents.find_to_close(app, name) if name else documents.active(app)
     gives_work_up = args.get("save") is False and args.get("saveToClose") is not True
     if documents.product_type(document) == documents.PROJECT and not gives_work_up:
         refuse_to_leave_work(app, document)
@@ -150,7 +151,7 @@ def prompt_shown(document):
 def noting_failure(failed, name):
     try:
         yield
-    except (CommandFailed, RuntimeError) as error:
+    except (Refused, RuntimeError) as error:
         failed.append(f"{name}: {error}")
 
 
@@ -179,6 +180,11 @@ def close_all_documents(app, args):
     return success(data)
 
 
+def end_turn(app, args):
+    open_documents.end_turn(app, args["id"])
+    return success()
+
+
 COMMANDS = {
     "get_app_state": get_app_state,
     "document_info": document_info,
@@ -186,4 +192,5 @@ COMMANDS = {
     "close_document": close_document,
     "note_as_opened": note_as_opened,
     "close_all_documents": close_all_documents,
+    "end_turn": end_turn,
 }

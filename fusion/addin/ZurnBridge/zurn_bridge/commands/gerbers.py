@@ -15,7 +15,7 @@ from pathlib import Path
 
 from .. import arguments, documents, editor
 from ..cam_job import BY_HAND, run_cam_job
-from ..host_files import move_over
+from ..host_files import file_stem, move_over
 from ..replies import CommandFailed, success
 from .board import bundled, read
 
@@ -27,7 +27,7 @@ _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 def export_gerbers(app, args):
     document, board = read(app, args)
     job_path = bundled(board.copper_layers(), "cam")
-    zip_path = f"{arguments.output_folder(args)}/{re.sub(r'[^A-Za-z0-9_.-]+', '_', document.name)}-gerbers.zip"
+    zip_path = f"{arguments.output_folder(args)}/{file_stem(documents.callers_name(app, document))}-gerbers.zip"
     job = job_for(job_path, board.copper_layers())
     with documents.in_front(app, document):
         files = written_files(app, job)

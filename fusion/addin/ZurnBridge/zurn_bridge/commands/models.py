@@ -2,11 +2,11 @@
 
     import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees -> activeDocument, activeWorkspace,
                      productType of the new design. With a place or a turn, the model is one component that stands so
-    export_step      outputPath -> path, fileSize
-    export_stl       outputPath -> path, fileSize
+    export_step      outputPath, documentName? (an electronics design, for its 3D board) -> path, fileSize
+    export_stl       outputPath, documentName? -> path, fileSize
     export_dxf       outputPath, sketch? (else the first) -> path, sketch. Board layers as DXF are another verb's work
-    inspect_bodies   limit (200) -> bodies (how many), items [{name, component, sizeMm, minMm, maxMm, volumeMm3, faces,
-                     visible}]
+    inspect_bodies   limit (200), documentName? -> bodies (how many), items [{name, component, sizeMm, minMm, maxMm,
+                     volumeMm3, faces, visible}]
     take_screenshot  outputPath?, width (1600), height (1000) -> path. Of an electronics editor: what it shows
 """
 
@@ -16,14 +16,18 @@ import os
 import adsk.core
 import adsk.fusion
 
-from .. import arguments, clock, documents, editor
+from .. import arguments, clock, designs, documents, editor, open_documents
 from ..replies import CommandFailed, success
 
 MM = 10  # millimetres in the centimetre that Fusion counts in
 
 
-def design(app):
-    found = adsk.fusion.Design.cast(app.activeProduct)
+def design(app, args=None):
+    """The one in front; for a step of a verb on an electronics design, or with its name, that design's 3D board."""
+    name = arguments.text(args or {}, "documentName", "expectDocument", default=None)
+    board = open_documents.find_design(app, name) if name or args and open_documents.is_bound() else None
+    model = designs.member(app, board, documents.MODEL)
+    found = adsk.fusion.Design.cast(model.products.item(0) if model else app.activeProduct)
     if not found:
         raise CommandFailed("The document in front is no 3D design.", "no_3d_design", "fusion_show_3d_board shows one.")
     return found
@@ -64,15 +68,15 @@ def placement(at, rotation):
 
 
 def export_step(app, args):
-    manager = design(app).exportManager
+    manager = design(app, args).exportManager
     path = arguments.output_path(args)
     return exported(path, manager.execute(manager.createSTEPExportOptions(path)))
 
 
 def export_stl(app, args):
-    manager = design(app).exportManager
-    path = arguments.output_path(args)
-    return exported(path, manager.execute(mesh_options(manager.createSTLExportOptions, design(app), path)))
+    wanted = design(app, args)
+    path, manager = arguments.output_path(args), wanted.exportManager
+    return exported(path, manager.execute(mesh_options(manager.createSTLExportOptions, wanted, path)))
 
 
 def mesh_options(create, design, path):
@@ -101,7 +105,7 @@ def exported(path, done, **more):
 
 
 def inspect_bodies(app, args):
-    root = design(app).rootComponent
+    root = design(app, args).rootComponent
     found = [(root.name, body) for body in root.bRepBodies]
     found += [(occurrence.name, body) for occurrence in root.allOccurrences for body in occurrence.bRepBodies]
     rows = [body_row(component, body) for component, body in found[: int(arguments.number(args, "limit", 200))]]

@@ -12,7 +12,7 @@ All answer activeDocument, activeWorkspace and productType.
 
 import os
 
-from .. import arguments, cloud, documents
+from .. import arguments, cloud, documents, open_documents
 from ..replies import AnswerFirst, CommandFailed, success
 
 ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
@@ -89,9 +89,9 @@ def open_design(app, args):
         return open_local_file(app, arguments.existing_file(args, "filePath", "path"))
     name = arguments.text(args, "fileName", "name", "documentName", default=None)
     if name and not (args.get("urn") or args.get("fileId")):
-        found = documents.named(app, name)
+        found = open_documents.find_document(app, name)
         if found:
-            documents.bring_forward(app, found[0])
+            documents.bring_forward(app, found)
             return success(documents.state(app))
         args = {**args, "fileName": name}
     return open_cloud_file(app, args)
