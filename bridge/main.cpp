@@ -105,6 +105,7 @@ int main(int count, char** arguments) {
     return serve(options);
   } catch (const std::exception& error) {
     log_line(error.what());
+    keep_console_readable();
     return 1;
   }
 }

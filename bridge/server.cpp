@@ -15,11 +15,13 @@
 #include "bridge/one_request_server.h"
 #include "bridge/router.h"
 #include "bridge/tour/remote_panel.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/sidecar.h"
 #include "core/context.h"
 #include "core/log.h"
 #include "core/system/files.h"
+#include "core/system/http.h"
 #include "core/system/process.h"
 #include "core/system/sockets.h"
 #include "version.h"
@@ -29,7 +31,9 @@ namespace {
 constexpr std::size_t kMaxBody = std::size_t{64} << 20;
 constexpr std::size_t kRoomForChunkSizes = kMaxBody / 8;
 constexpr int kBacklog = 1024;
-constexpr const char* kJson = "application/json";
+constexpr const char* kName = "zurn-velquin";
+/// Windows PowerShell reads an answer as ISO-8859-1 unless its charset is named.
+constexpr const char* kJson = "application/json; charset=utf-8";
 
 /// Gives every connection a thread: verbs wait for Fusion for minutes, so a
 /// pool of fixed size would run dry. Threads that are done serve the next one.
@@ -146,9 +150,30 @@ std::optional<std::string> read_body(const httplib::Request& request, httplib::R
   return std::nullopt;
 }
 
+/// Windows PowerShell sends a text in ISO-8859-1 unless a charset is named, with "?" for every letter that it lacks.
+bool may_have_lost_letters(const httplib::Request& request, std::string_view body) {
+  return contains(body, "?") && contains(request.get_header_value("User-Agent"), "WindowsPowerShell/") &&
+         !contains(ascii_lower(request.get_header_value("Content-Type")), "charset=");
+}
+
+/// Nothing when every letter arrived. A refusal has status 200, as those of the verbs: of any other, Windows
+/// PowerShell shows the number alone.
+std::optional<std::string> refuse_spoilt_letters(const httplib::Request& request, std::string_view body) {
+  const bool is_readable = is_utf8(body);
+  if (is_readable && !may_have_lost_letters(request, body)) return std::nullopt;
+  return json_text(failure(
+      "not_utf8",
+      is_readable
+          ? "Windows PowerShell sends \"?\" for letters such as \"Ω\" unless a charset is named, so what stands "
+            "for the \"?\" in this request can't be known."
+          : "The request's body is no UTF-8, so its letters beyond ASCII can't be read.",
+      "Nothing was done. Send UTF-8: in Windows PowerShell, add -ContentType 'application/json; charset=utf-8' to "
+      "Invoke-RestMethod."));
+}
+
 Json status_answer(Program& program) {
   return Json::object({{"success", true},
-                       {"name", "zurn-velquin"},
+                       {"name", kName},
                        {"version", kVersion},
                        {"pid", static_cast<std::int64_t>(process_id())},
                        {"catalog", Json::object({{"contract", program.catalog->contract},
@@ -157,6 +182,25 @@ Json status_answer(Program& program) {
                        {"sidecar", sidecar_state(program)},
                        {"settingsFolder", path_text(program.settings_dir)},
                        {"shell", kShell}});
+}
+
+/// After a port was refused: why, and what helps.
+std::string cannot_listen(const std::string& host, int port) {
+  const std::string address = fill("{}:{}", {host, std::to_string(port)});
+  constexpr double kSeconds = 3;
+  const Json status =
+      parse_json(http_get(fill("http://127.0.0.1:{}/status", {std::to_string(port)}), kSeconds).body).value_or(Json());
+  if (status["name"] == Json(kName))
+    return fill(
+        "{} is taken: this program runs there already, as process {}. Use that one, or start another with "
+        "--port and a free number.",
+        {address, json_text(status["pid"])});
+  return fill(
+      port_answers(port, kSeconds)
+          ? "{} is taken by another program. End that one, or start this one with --port and a free number."
+          : "The system doesn't let this program listen on {}. Start it with --port and another number, and see "
+            "that ZURN_BIND_HOST, if it is set, is an address of this machine.",
+      {address});
 }
 
 }  // namespace
@@ -179,7 +223,7 @@ struct Server::Listeners {
     add_routes(*server);
     const bool bound =
         port == 0 ? (port = server->bind_to_any_port(host.c_str())) > 0 : server->bind_to_port(host.c_str(), port);
-    if (!bound) throw std::runtime_error(fill("cannot listen on {}:{}", {host, std::to_string(port)}));
+    if (!bound) throw std::runtime_error(cannot_listen(host, port));
     set_backlog(listening, kBacklog);  // the library's own queue holds five
     servers.push_back(std::move(server));
     return port;
@@ -205,7 +249,10 @@ struct Server::Listeners {
     for (const auto& [path, answer] : post_routes)
       server.Post(path, [answer = answer](const httplib::Request& request, httplib::Response& response,
                                           const httplib::ContentReader& reader) {
-        if (const auto body = read_body(request, response, reader)) response.set_content(answer(*body, request), kJson);
+        const auto body = read_body(request, response, reader);
+        if (!body) return;
+        const auto refusal = refuse_spoilt_letters(request, *body);
+        response.set_content(refusal ? *refusal : answer(*body, request), kJson);
       });
     server.Get("/status", [this](const httplib::Request&, httplib::Response& response) {
       response.set_content(json_text(status_answer(*program)), kJson);

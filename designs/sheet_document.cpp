@@ -12,7 +12,8 @@ namespace designs {
 
 namespace {
 
-constexpr std::size_t kLargestSchematic = 1'000'000'000;
+/// Some forty times the largest that was seen; a small archive can unpack to any size.
+constexpr std::size_t kLargestSchematic = 50'000'000;
 
 /// With or without the library's address.
 std::string library_key(std::string_view library, std::string_view name) { return fill("{}\n{}", {library, name}); }

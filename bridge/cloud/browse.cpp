@@ -29,35 +29,37 @@ Json browse_hubs(HandlerContext& context, const std::optional<std::string>& want
     const std::string id = hub["id"].as_text();
     if (wanted && *wanted != id) continue;
     Json projects = Json::array();
-    const auto found = aps_hub_projects(context, id);
-    if (!found) ++failed;
-    for (const Json& project : found.value_or(std::vector<Json>()))
+    const ApsList found = aps_hub_projects(context, id);
+    if (!found.pages.whole()) ++failed;
+    for (const Json& project : found.elements)
       projects.push_back(Json::object({{"name", project["attributes"]["name"]}, {"id", project["id"]}}));
     project_count += projects.size();
     hubs.push_back(
         Json::object({{"hub", hub["attributes"]["name"]}, {"hubId", id}, {"projects", std::move(projects)}}));
   }
   std::string output = fill("{} hub(s), {} project(s)", {std::to_string(hubs.size()), std::to_string(project_count)});
-  if (failed > 0) output += fill("; the projects of {} hub(s) could not be listed", {std::to_string(failed)});
+  if (failed > 0) output += fill("; the projects of {} hub(s) could not all be listed", {std::to_string(failed)});
   return listed(output, Json::object({{"level", "hubs"}, {"hubs", std::move(hubs)}}));
 }
 
 Json browse_folder(HandlerContext& context, const std::string& project_id, const std::string& folder_id) {
-  const ApsResponse answer =
-      aps_get(context, fill("/data/v1/projects/{}/folders/{}/contents", {aps_id(project_id), aps_id(folder_id)}),
-              {{"page[limit]", "200"}});
+  const ApsList contents = aps_list(
+      context, fill("/data/v1/projects/{}/folders/{}/contents", {aps_id(project_id), aps_id(folder_id)}), kLongPages);
   Json items = Json::array();
-  for (const Json& element : answer.body["data"].items()) {
+  for (const Json& element : contents.elements) {
     const Json& attributes = element["attributes"];
     const Json& name = attributes[attributes["displayName"].is_text() ? "displayName" : "name"];
     items.push_back(
         Json::object({{"name", name.is_text() ? name : Json()}, {"type", element["type"]}, {"id", element["id"]}}));
   }
-  const Json reply =
-      listed(std::to_string(items.size()) + " item(s)",
-             Json::object({{"level", "folder"}, {"projectId", project_id}, {"folderId", folder_id}, {"items", items}}));
-  if (answer.ok()) return reply;
-  return not_listed(reply, fill("The folder could not be listed (HTTP {}).", {std::to_string(answer.status)}));
+  std::string output = std::to_string(items.size()) + " item(s)";
+  if (contents.pages.more) output += ", and the folder holds more";
+  Json data = Json::object({{"level", "folder"}, {"projectId", project_id}, {"folderId", folder_id}, {"items", items}});
+  if (contents.pages.more) data.set("more", true);
+  const Json reply = listed(output, std::move(data));
+  const ApsResponse& last = contents.pages.last;
+  if (last.ok()) return reply;
+  return not_listed(reply, fill("The folder could not be listed (HTTP {}).", {std::to_string(last.status)}));
 }
 
 /// Callers seldom know the hub of a project, so without `hub_id` every hub is asked for it.
@@ -93,4 +95,6 @@ Json browse(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-Json handle_aps_browse(const Json& args, HandlerContext& context) { return refuses<browse>(args, context); }
+Json handle_aps_browse(const Json& args, HandlerContext& context) {
+  return run_signed_in(refuses<browse>, args, context);
+}

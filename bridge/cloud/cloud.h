@@ -5,9 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "bridge/verb_table.h"
 #include "core/base/json.h"
-
-class HandlerContext;
 
 // The state of the account
 Json handle_aps_status(const Json& args, HandlerContext& context);
@@ -28,6 +27,9 @@ Json handle_aps_upload(const Json& args, HandlerContext& context);
 Json reply_aps_not_signed_in(const HandlerContext& context);
 /// Ends the verb with that answer unless a token is there (see bridge/common/refusal.h).
 void require_cloud_sign_in(const HandlerContext& context);
+
+/// Runs such a verb. When the cloud ends the sign-in on the way, that is the answer, whatever the verb made of it.
+Json run_signed_in(VerbHandler verb, const Json& args, HandlerContext& context);
 
 /// A text of hints.json, or one of its lists.
 Json cloud_hint(std::string_view key);

@@ -112,18 +112,19 @@ struct History {
   std::vector<Json> versions;  // newest first
 };
 
-History history(const Json& args, HandlerContext& context, bool whole) {
+History history(const Json& args, HandlerContext& context, bool with_ids) {
   require_cloud_sign_in(context);
   const CloudFile file = resolve_cloud_file(context, args);
   const std::string id = aps_file_id(file.id);  // versions are listed for the file, also when one of them was named
   const std::string path = fill("/data/v1/projects/{}/items/{}/versions", {aps_id(file.project_id), url_component(id)});
-  const ApsResponse answer = whole ? aps_get(context, path, {{"page[limit]", "200"}}) : aps_get(context, path);
+  const ApsList list = aps_list(context, path, kLongPages);
+  const ApsResponse& answer = list.pages.last;
   if (!answer.ok())
     fail("Could not fetch versions.",
          Json::object(
              {{"httpStatus", answer.status}, {"body", answer.error ? Json::object() : answer.body}, {"itemUrn", id}}));
   History found{file.name.value_or(id), {}, {}};
-  for (const Json& version : answer.body["data"].items()) found.versions.push_back(version_record(version, whole));
+  for (const Json& version : list.elements) found.versions.push_back(version_record(version, with_ids));
   std::ranges::stable_sort(found.versions, std::greater<>(),
                            [](const Json& version) { return version["versionNumber"].as_int(); });
   found.data = Json::object(
@@ -173,6 +174,12 @@ CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
   return {*project_id, *id, name};
 }
 
-Json handle_aps_download(const Json& args, HandlerContext& context) { return refuses<download>(args, context); }
-Json handle_aps_versions(const Json& args, HandlerContext& context) { return refuses<versions>(args, context); }
-Json handle_aps_file_info(const Json& args, HandlerContext& context) { return refuses<file_info>(args, context); }
+Json handle_aps_download(const Json& args, HandlerContext& context) {
+  return run_signed_in(refuses<download>, args, context);
+}
+Json handle_aps_versions(const Json& args, HandlerContext& context) {
+  return run_signed_in(refuses<versions>, args, context);
+}
+Json handle_aps_file_info(const Json& args, HandlerContext& context) {
+  return run_signed_in(refuses<file_info>, args, context);
+}

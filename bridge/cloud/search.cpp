@@ -22,7 +22,7 @@ namespace {
 
 constexpr std::int64_t kUsualLimit = 50;
 constexpr std::int64_t kRecentLimit = 200;
-constexpr std::int64_t kRelatedLimit = 10;
+constexpr std::size_t kRelatedLimit = 10;
 constexpr std::size_t kRelatedHits = 12, kRelatedFolders = 6;
 
 constexpr const char* kFallbackSource =
@@ -57,6 +57,7 @@ Scope scope_of(const Json& args, HandlerContext& context) {
 Json counts_json(const WalkCounts& counts) {
   Json scanned = Json::object({{"hubs", counts.hubs}, {"projects", counts.projects}, {"folders", counts.folders}});
   if (counts.failed_listings > 0) scanned.set("failedListings", counts.failed_listings);
+  if (counts.cut_listings > 0) scanned.set("cutListings", counts.cut_listings);
   return scanned;
 }
 
@@ -72,9 +73,13 @@ void require_a_folder_read(const WalkCounts& counts) {
 }
 
 /// The answer's `output`, which also tells when it may lack files.
-std::string with_failures(const std::string& output, const WalkCounts& counts) {
-  if (counts.failed_listings == 0) return output;
-  return fill("{}; {} listing(s) failed, so files may be missing", {output, std::to_string(counts.failed_listings)});
+std::string with_failures(std::string output, const WalkCounts& counts) {
+  if (counts.failed_listings > 0)
+    output += fill("; {} listing(s) failed, so files may be missing", {std::to_string(counts.failed_listings)});
+  if (counts.cut_listings > 0)
+    output += fill("; {} folder(s) hold more files than are looked at, so the newest may be missing",
+                   {std::to_string(counts.cut_listings)});
+  return output;
 }
 
 std::string first_words(const std::vector<std::string>& words, std::size_t count) {
@@ -85,7 +90,7 @@ std::vector<Json> related_hits(const HandlerContext& context, const Scope& scope
                                const std::stop_token& stop = {}) {
   WalkCounts ignored;
   const auto folders = aps_walk_parallel(context, scope.hubs, scope.filter, ignored, stop);
-  return aps_search_parallel(context, folders, {shortened, kRelatedLimit, false}, ignored, stop);
+  return aps_search_parallel(context, folders, {shortened, false, kRelatedLimit}, ignored, stop);
 }
 
 /// Searches for the beginning of the name, by its number of words. The longest and the
@@ -194,14 +199,11 @@ Json search(const Json& args, HandlerContext& context) {
   const std::int64_t asked_limit = int_arg(args, "limit", -1), limit = asked_limit < 0 ? kUsualLimit : asked_limit;
   const Scope scope = scope_of(args, context);
 
-  // Folders tell their files in no order: with a low limit the newest might not be among the first.
-  const std::int64_t folder_limit = std::max(limit, kUsualLimit);
-
   WalkCounts counts;
   const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
   const std::vector<std::string> words = split_words(lower(query));
   ShortenedSearches shortened(context, scope, words);
-  std::vector<Json> hits = aps_search_parallel(context, folders, {query, folder_limit, true}, counts);
+  std::vector<Json> hits = aps_search_parallel(context, folders, {query, true}, counts);
   require_a_folder_read(counts);
   std::ranges::stable_sort(hits, newest_first);
 
@@ -241,7 +243,7 @@ Json recent(const Json& args, HandlerContext& context) {
   const Scope scope = scope_of(args, context);
   WalkCounts counts;
   const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
-  std::vector<Json> files = aps_search_parallel(context, folders, {"", kRecentLimit, false}, counts);
+  std::vector<Json> files = aps_search_parallel(context, folders, {""}, counts);
   require_a_folder_read(counts);
   std::ranges::stable_sort(files, newest_first);
   const std::size_t count = files.size();
@@ -256,5 +258,9 @@ Json recent(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-Json handle_aps_search(const Json& args, HandlerContext& context) { return refuses<search>(args, context); }
-Json handle_aps_recent(const Json& args, HandlerContext& context) { return refuses<recent>(args, context); }
+Json handle_aps_search(const Json& args, HandlerContext& context) {
+  return run_signed_in(refuses<search>, args, context);
+}
+Json handle_aps_recent(const Json& args, HandlerContext& context) {
+  return run_signed_in(refuses<recent>, args, context);
+}

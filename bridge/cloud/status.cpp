@@ -87,6 +87,13 @@ void require_cloud_sign_in(const HandlerContext& context) {
   if (!aps_access_token(context)) throw Refusal{reply_aps_not_signed_in(context)};
 }
 
+Json run_signed_in(VerbHandler verb, const Json& args, HandlerContext& context) {
+  const bool had_token = !aps_read_json(aps_dir(context), "tokens.json")["access_token"].as_text().empty();
+  Json reply = verb(args, context);
+  const bool signed_out = had_token && reply["success"].is_false() && !aps_access_token(context);
+  return signed_out ? reply_aps_not_signed_in(context) : reply;
+}
+
 Json handle_aps_status(const Json&, HandlerContext& context) {
   const auto folder = aps_dir(context);
   const Json tokens = aps_read_json(folder, "tokens.json");

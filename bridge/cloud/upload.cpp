@@ -158,7 +158,9 @@ Json create_folder(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-Json handle_aps_upload(const Json& args, HandlerContext& context) { return refuses<upload>(args, context); }
+Json handle_aps_upload(const Json& args, HandlerContext& context) {
+  return run_signed_in(refuses<upload>, args, context);
+}
 Json handle_aps_create_folder(const Json& args, HandlerContext& context) {
-  return refuses<create_folder>(args, context);
+  return run_signed_in(refuses<create_folder>, args, context);
 }

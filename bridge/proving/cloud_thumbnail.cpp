@@ -78,11 +78,18 @@ Json look_for_thumbnail(HandlerContext& context, const WorkFolder& folder, const
     return Json::object({{"state", "error"}, {"why", "projectId and folderId required"}});
   const std::string contents =
       fill("/data/v1/projects/{}/folders/{}/contents", {aps_id(folder.project_id), aps_id(*folder.folder_id)});
-  const ApsResponse listing = aps_get(context, contents, {{"include", "versions"}});
+  std::optional<Json> found;
+  std::size_t item_count = 0;
+  const ApsPages pages = aps_each_page(context, contents, {{"include", "versions"}}, [&](const Json& page) {
+    item_count += page["data"].size();
+    if (const Json* entry = find_design(page, design)) found = thumbnail_of(*entry);
+    return !found;
+  });
+  const ApsResponse& listing = pages.last;
   if (listing.error) return Json::object({{"state", "not_signed_in"}});
   if (!listing.ok())
     return Json::object({{"state", "error"}, {"http", listing.status}, {"why", listing.body["error"]}});
-  if (const Json* entry = find_design(listing.body, design)) return thumbnail_of(*entry);
+  if (found) return *found;
 
   // Most packages lie one level down, in the folder of a task whose name the library doesn't tell.
   if (is_file_id(design.urn))
@@ -90,7 +97,7 @@ Json look_for_thumbnail(HandlerContext& context, const WorkFolder& folder, const
       return thumbnail_of(version);
   return Json::object({{"state", "not_found"},
                        {"searched", Json::object({{"urn", without_query(design.urn)}, {"name", design.name}})},
-                       {"itemCount", listing.body["data"].items().size()}});
+                       {"itemCount", item_count}});
 }
 
 /// The last 3D package that has a URN, else the first by its name.

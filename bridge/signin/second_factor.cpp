@@ -49,6 +49,12 @@ Json refusal(const char* code, const char* status_verb) {
                  signin_texts("second_factor")[code]["hint"].text(), {{"statusVerb", status_verb}});
 }
 
+Json strangers_page(const std::string& host) {
+  const Texts texts = signin_texts("second_factor")["strangers_page"];
+  return failure("strangers_page", fill(texts["error"].text(), {host}), texts["hint"].text(),
+                 {{"statusVerb", "fusion_readiness"}});
+}
+
 Json code_field_not_found(std::int64_t hwnd, std::vector<Json> fields) {
   fields.resize(std::min(fields.size(), kFieldsShown));
   for (Json& field : fields)  // which may be a part of the code, or anything else that somebody typed
@@ -72,7 +78,9 @@ Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   if (!wall.hwnd.is_integer()) return refusal("no_2fa_window", "fusion_readiness");
 
   const std::int64_t hwnd = wall.hwnd.as_int();
-  std::vector<Json> fields = edit_fields(context, hwnd);
+  const PageForm form = edit_fields(context, hwnd);
+  if (!form.stranger.empty()) return strangers_page(form.stranger);
+  std::vector<Json> fields = form.fields;
   // Any page of the sign-in may ask for the code, but it may also be at an earlier step.
   if (wall.wall != "twofactor_email_code") std::erase_if(fields, asks_for_credentials);
   const std::optional<std::string> typed = type_code(context, hwnd, fields, digits);

@@ -13,8 +13,13 @@ class HandlerContext;
 /// Whether a window of the agent's list is a web browser's.
 bool is_browser_window(const Json& window);
 
-/// Without the browser's own address bar.
-std::vector<Json> edit_fields(const HandlerContext& context, std::int64_t hwnd);
+struct PageForm {
+  std::vector<Json> fields;  // without the browser's own address bar
+  /// Whose page it is, when the address bar tells and that is neither Autodesk nor an identity provider: it gets
+  /// neither the user's address nor a code, whatever its title says.
+  std::string stranger;
+};
+PageForm edit_fields(const HandlerContext& context, std::int64_t hwnd);
 /// Name and automation id in lower case, to look for a word in.
 std::string uia_element_key(const Json& element);
 /// What answers and steps call the field.

@@ -6,7 +6,9 @@
 #include <filesystem>
 #include <memory>
 
+#include "bridge/signin/signin_page.h"
 #include "core/base/hashes.h"
+#include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/clock.h"
@@ -25,7 +27,7 @@ constexpr const char* kQuery =
     "SELECT url, last_visit_time FROM urls"
     " WHERE url LIKE 'https://developer.api.autodesk.com/authentication/v2/authorize%'"
     " OR url LIKE 'https://signin.autodesk.com/as/authorize%'"
-    " ORDER BY last_visit_time DESC LIMIT 6";
+    " ORDER BY last_visit_time DESC";
 
 /// A running browser keeps its history locked, so a copy is read. Where somebody
 /// has been is nobody else's business: the copy lies in a folder that only this
@@ -53,8 +55,25 @@ class HistoryCopy {
   bool copied_ = false;
 };
 
-/// Only Fusion's own identity client asks with one of these.
-bool is_fusions(std::string_view url) { return contains(url, "idsdk") || contains(url, "idmgr"); }
+/// Whoever is sent there gets the user's login. Another application can register itself with Autodesk, and put
+/// Fusion's words into its request.
+bool comes_back_to_autodesk(std::string_view url) {
+  constexpr std::string_view kKey = "redirect_uri=";
+  const std::string_view request = url.substr(0, url.find('#'));
+  bool comes_back = false;
+  for (const std::string& pair : split(request.substr(request.find('?') + 1), "&")) {
+    const std::string decoded = url_decode(pair);
+    if (!decoded.starts_with(kKey)) continue;
+    comes_back = is_autodesk_host(page_host(decoded.substr(kKey.size())));
+    if (!comes_back) return false;
+  }
+  return comes_back;
+}
+
+/// Only Fusion's own identity client asks with one of these words.
+bool is_fusions(std::string_view url) {
+  return (contains(url, "idsdk") || contains(url, "idmgr")) && comes_back_to_autodesk(url);
+}
 
 void read_visits(const fs::path& file, const OAuthVisit& where, std::vector<OAuthVisit>& visits) {
   sqlite3* opened = nullptr;
@@ -68,7 +87,8 @@ void read_visits(const fs::path& file, const OAuthVisit& where, std::vector<OAut
     const auto* url = reinterpret_cast<const char*>(sqlite3_column_text(prepared, 0));
     const double visited_at = static_cast<double>(sqlite3_column_int64(prepared, 1)) / 1e6 - kBrowserEpoch;
     const double age = now_secs() - visited_at;
-    if (!url || !is_fusions(url) || age > kOldest) continue;
+    if (age > kOldest) return;
+    if (!url || !is_fusions(url)) continue;
     visits.push_back(where);
     visits.back().url = url;
     visits.back().age_secs = static_cast<std::int64_t>(age);

@@ -48,11 +48,6 @@ std::vector<Json> texts_in(const Json& list) {
   return texts;
 }
 
-bool is_at_provider(const std::string& url) {
-  const std::string host = page_host(url);
-  return host == "accounts.google.com" || host == "login.microsoftonline.com" || host == "appleid.apple.com";
-}
-
 /// One page after the other. Each step answers when the road ends there, and
 /// nothing when the page was led on and has to be read again.
 class PageDriver {
@@ -73,7 +68,7 @@ class PageDriver {
     if (!page.is_object()) return stage("unreadable");
     if (page["signedIn"].is_true() || page["openProduct"].is_true()) return open_product();
     if (page["hasPassword"].is_true()) return stage("password_required", {}, {{"method", "password"}});
-    return is_at_provider(page["url"].as_text()) ? choose_account(page) : choose_method(page);
+    return is_provider_host(page_host(page["url"].as_text())) ? choose_account(page) : choose_method(page);
   }
 
   Json open_product() {
@@ -155,6 +150,19 @@ std::string page_host(std::string_view url) {
   if (!url.starts_with(kScheme)) return {};
   url.remove_prefix(kScheme.size());
   return std::string(url.substr(0, url.find_first_of("/?#")));
+}
+
+bool is_autodesk_host(std::string_view host) {
+  // Browsers end a host at more characters than `page_host` does: "evil.example\@x.autodesk.com" is the first one.
+  const bool is_plain = std::ranges::all_of(
+      host, [](unsigned char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-' || c == '.'; });
+  return is_plain && (host == "autodesk.com" || host.ends_with(".autodesk.com"));
+}
+
+bool is_provider_host(std::string_view host) {
+  constexpr std::string_view kHosts[] = {"accounts.google.com", "appleid.apple.com", "login.live.com",
+                                         "login.microsoftonline.com", "www.facebook.com"};
+  return std::ranges::find(kHosts, host) != std::end(kHosts);
 }
 
 std::string page_script(std::string_view file, const std::string& argument) {

@@ -14,6 +14,11 @@ class HandlerContext;
 /// Whose page it is; empty unless it came over HTTPS. Any site can put another's name into its path or its query.
 std::string page_host(std::string_view url);
 
+/// Autodesk's, as nobody else can name a host.
+bool is_autodesk_host(std::string_view host);
+/// That of a company through which people sign in to Autodesk, such as Google.
+bool is_provider_host(std::string_view host);
+
 /// A call of the function in one of the script files. `argument` is JSON, or empty.
 std::string page_script(std::string_view file, const std::string& argument);
 

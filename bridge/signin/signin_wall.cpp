@@ -67,7 +67,12 @@ SigninWall signin_wall(HandlerContext& context, const std::vector<std::int64_t>&
 SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, const std::optional<std::string>& email) {
   if (wall.wall != "credentials" || !wall.hwnd.is_integer()) return wall;
   const std::int64_t hwnd = wall.hwnd.as_int();
-  const std::vector<Json> fields = edit_fields(context, hwnd);
+  const PageForm form = edit_fields(context, hwnd);
+  const std::vector<Json>& fields = form.fields;
+  if (!form.stranger.empty()) {
+    wall.advance = fill("typed nothing: the page is at {}, which isn't Autodesk's", {form.stranger});
+    return wall;
+  }
   if (asks_for_password(fields)) {
     wall.wall = "password";
     wall.advance = "password field present - the human step";
@@ -83,7 +88,7 @@ SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, cons
   wall.advanced = true;
   wall.advance += "; invoked " + py_str_literal(pressed);
   sleep_secs(kPageSeconds);
-  if (asks_for_password(edit_fields(context, hwnd))) {
+  if (asks_for_password(edit_fields(context, hwnd).fields)) {
     wall.wall = "password";
     wall.advance += "; page advanced to the PASSWORD step";
   }

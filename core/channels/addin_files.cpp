@@ -15,6 +15,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kName = "ZurnBridge";
+constexpr const char* kCache = "__pycache__";
 
 fs::path bundled_addin() { return program_folder() / "addin" / kName; }
 
@@ -23,11 +24,24 @@ std::map<fs::path, std::string> files_below(const fs::path& folder) {
   std::map<fs::path, std::string> files;
   std::error_code error;
   for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    if (entry->path().filename() == "__pycache__" || entry_kind(entry->path()) == EntryKind::link)
+    if (entry->path().filename() == kCache || entry_kind(entry->path()) == EntryKind::link)
       entry.disable_recursion_pending();
     if (entry->is_regular_file(error)) files[entry->path().lexically_relative(folder)] = read_file(entry->path()).text;
   }
   return files;
+}
+
+/// Python prefers what it has compiled to what stands in the file, so a damaged cache would keep the add-in from
+/// starting for good.
+void remove_caches(const fs::path& folder) {
+  std::vector<fs::path> caches;
+  std::error_code error;
+  for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    const bool is_cache = entry->path().filename() == kCache;
+    if (is_cache) caches.push_back(entry->path());
+    if (is_cache || entry_kind(entry->path()) == EntryKind::link) entry.disable_recursion_pending();
+  }
+  for (const fs::path& cache : caches) remove_tree(cache);
 }
 
 }  // namespace
@@ -36,11 +50,12 @@ AddinSync sync_addin(OsHost& host) {
   AddinSync result;
   const auto wanted = files_below(bundled_addin());
   if (wanted.empty()) {
-    result.problems.push_back("the add-in's files are missing beside the program: " + path_text(bundled_addin()));
+    result.problems.push_back("its files are missing beside the program: " + path_text(bundled_addin()));
     return result;
   }
   for (const fs::path& dir : host.addin_dirs()) {
     const fs::path copy = dir / kName;
+    remove_caches(copy);
     const auto present = files_below(copy);
     if (present == wanted) continue;
     // First, since on Windows a name that has changed only its letter case is still the same file.
@@ -64,6 +79,11 @@ void deploy_addin(OsHost& host) {
   const AddinSync sync = sync_addin(host);
   for (const fs::path& folder : sync.updated) log_line("add-in updated in " + path_text(folder));
   for (const std::string& problem : sync.problems) log_line("add-in not synchronised: " + problem);
+}
+
+std::optional<fs::path> missing_addin_files() {
+  const fs::path folder = bundled_addin();
+  return entry_kind(folder / "ZurnBridge.manifest") == EntryKind::missing ? std::optional(folder) : std::nullopt;
 }
 
 std::string expected_addin_version() {

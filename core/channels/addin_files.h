@@ -17,11 +17,13 @@ struct AddinSync {
 };
 
 /// Makes every copy equal to the program's own: changed files are replaced,
-/// files that the add-in no longer has are removed.
+/// files that the add-in no longer has are removed, and so is what Python has compiled.
 AddinSync sync_addin(OsHost& host);
 /// The same, with the outcome in the log. Fusion loads the copies when it starts.
 void deploy_addin(OsHost& host);
 
+/// Where the add-in's files should be beside the program, when they aren't: somebody has moved the program alone.
+std::optional<std::filesystem::path> missing_addin_files();
 /// The version in the manifest beside the program; "unknown" when unreadable.
 std::string expected_addin_version();
 /// Compares the version that the running add-in reported with the program's:

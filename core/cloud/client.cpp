@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <iterator>
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -14,6 +15,8 @@ namespace {
 
 constexpr double kRequestSeconds = 120;
 constexpr std::size_t kMaxAnswer = std::size_t{10} << 20;
+constexpr int kMostPages = 25;
+constexpr int kUnauthorized = 401;
 
 ApsResponse failed(ApsError::Kind kind, std::string detail = {}) {
   ApsError error{kind, std::move(detail)};
@@ -36,6 +39,30 @@ std::string address_of(const HandlerContext& context, const ApsRequest& request)
   address += request.target;
   if (!request.query.empty()) address += (contains(address, "?") ? "&" : "?") + query_string(request.query);
   return address;
+}
+
+ApsResponse send(const HandlerContext& context, const ApsRequest& request, const std::string& token) {
+  if (!aps_count_call(aps_dir(context))) return failed(ApsError::Kind::usage_cap_reached);
+  HttpRequest http;
+  http.url = address_of(context, request);
+  http.method = request.method;
+  http.headers = {{"Authorization", "Bearer " + token}};
+  if (request.body) {
+    http.headers.emplace_back("Content-Type", request.content_type);
+    http.body = json_text(*request.body);
+  }
+  http.timeout_seconds = kRequestSeconds;
+  http.max_bytes = kMaxAnswer;
+  const HttpAnswer answer = http_request(http);
+  if (answer.status == 0) return failed(ApsError::Kind::http, answer.problem);
+  const std::string text = to_utf8(answer.body);
+  const std::optional<Json> body = parse_json(text);
+  return {answer.status, body.value_or(Json::object({{"text", text}})), {}, body.has_value()};
+}
+
+std::string next_page(const Json& body) {
+  const Json& next = body["links"]["next"];
+  return next["href"].is_text() ? next["href"].as_text() : next.as_text();
 }
 
 }  // namespace
@@ -64,23 +91,15 @@ ApsResponse aps_request(const HandlerContext& context, const ApsRequest& request
   if (!token) return failed(ApsError::Kind::not_signed_in);
   const std::string path = aps_path_of(context, request.target);
   if (!is_free(path)) return failed(ApsError::Kind::blocked_non_free_endpoint, path.empty() ? request.target : path);
-  if (!aps_count_call(aps_dir(context))) return failed(ApsError::Kind::usage_cap_reached);
 
-  HttpRequest http;
-  http.url = address_of(context, request);
-  http.method = request.method;
-  http.headers = {{"Authorization", "Bearer " + *token}};
-  if (request.body) {
-    http.headers.emplace_back("Content-Type", request.content_type);
-    http.body = json_text(*request.body);
-  }
-  http.timeout_seconds = kRequestSeconds;
-  http.max_bytes = kMaxAnswer;
-  const HttpAnswer answer = http_request(http);
-  if (answer.status == 0) return failed(ApsError::Kind::http, answer.problem);
-  const std::string text = to_utf8(answer.body);
-  const std::optional<Json> body = parse_json(text);
-  return {answer.status, body.value_or(Json::object({{"text", text}})), {}, body.has_value()};
+  ApsResponse response = send(context, request, *token);
+  if (response.status != kUnauthorized) return response;
+  // The cloud may end a token before its time, as after a change of password.
+  const std::optional<std::string> renewed = aps_token_in_place_of(context, *token);
+  if (renewed) response = send(context, request, *renewed);
+  if (response.status != kUnauthorized) return response;
+  if (renewed) aps_end_signin(context, *renewed);
+  return failed(ApsError::Kind::not_signed_in);
 }
 
 ApsResponse aps_get(const HandlerContext& context, const std::string& target,
@@ -97,6 +116,32 @@ ApsResponse aps_post(const HandlerContext& context, const std::string& target, J
   request.target = target;
   request.body = std::move(body);
   return aps_request(context, request);
+}
+
+ApsPages aps_each_page(const HandlerContext& context, const std::string& target,
+                       const std::vector<std::pair<std::string, std::string>>& query,
+                       const std::function<bool(const Json& body)>& take) {
+  ApsPages pages;
+  std::string next = target;
+  while (!next.empty() && pages.count < kMostPages) {
+    pages.last = pages.count == 0 ? aps_get(context, next, query) : aps_get(context, next);  // links bring their query
+    if (!pages.last.ok()) break;
+    ++pages.count;
+    next = next_page(pages.last.body);
+    if (!take(pages.last.body)) break;
+  }
+  pages.more = pages.last.ok() && !next.empty();
+  return pages;
+}
+
+ApsList aps_list(const HandlerContext& context, const std::string& target,
+                 const std::vector<std::pair<std::string, std::string>>& query) {
+  ApsList list;
+  list.pages = aps_each_page(context, target, query, [&](const Json& body) {
+    std::ranges::move(aps_data_list(body), std::back_inserter(list.elements));
+    return true;
+  });
+  return list;
 }
 
 std::string aps_id(std::string_view id) {

@@ -5,6 +5,7 @@
 // to Autodesk only, whatever address a caller or an answer gives.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -53,6 +54,28 @@ ApsResponse aps_request(const HandlerContext& context, const ApsRequest& request
 ApsResponse aps_get(const HandlerContext& context, const std::string& target,
                     std::vector<std::pair<std::string, std::string>> query = {});
 ApsResponse aps_post(const HandlerContext& context, const std::string& target, Json body);
+
+/// How the reading of a list went, which the cloud gives out page by page.
+struct ApsPages {
+  ApsResponse last;   // an error, or an answer that isn't ok(), ended the reading
+  int count = 0;      // of the pages that were read
+  bool more = false;  // the list goes on behind them
+
+  bool whole() const { return last.ok() && !more; }
+};
+/// Hands the body of each page to `take`, until that answers false. Very long lists are cut off.
+ApsPages aps_each_page(const HandlerContext& context, const std::string& target,
+                       const std::vector<std::pair<std::string, std::string>>& query,
+                       const std::function<bool(const Json& body)>& take);
+/// All elements of a list; those of the pages that were read, when it is not whole.
+struct ApsList {
+  std::vector<Json> elements;
+  ApsPages pages;
+};
+ApsList aps_list(const HandlerContext& context, const std::string& target,
+                 const std::vector<std::pair<std::string, std::string>>& query = {});
+/// The most elements that the cloud puts on a page.
+inline const std::vector<std::pair<std::string, std::string>> kLongPages = {{"page[limit]", "200"}};
 
 /// The path whose service a target asks, without its query; "" when it isn't one of Autodesk's.
 std::string aps_path_of(const HandlerContext& context, std::string_view target);

@@ -24,9 +24,8 @@ fs::path folders_file(const HandlerContext& context, std::string_view project_id
 
 ApsResponse aps_hubs(const HandlerContext& context) { return aps_get(context, "/project/v1/hubs"); }
 
-std::optional<std::vector<Json>> aps_hub_projects(const HandlerContext& context, std::string_view hub_id) {
-  const ApsResponse answer = aps_get(context, fill("/project/v1/hubs/{}/projects", {aps_id(hub_id)}));
-  return answer.ok() ? std::optional(aps_data_list(answer.body)) : std::nullopt;
+ApsList aps_hub_projects(const HandlerContext& context, std::string_view hub_id) {
+  return aps_list(context, fill("/project/v1/hubs/{}/projects", {aps_id(hub_id)}));
 }
 
 std::optional<std::vector<Json>> aps_top_folders(const HandlerContext& context, std::string_view hub_id,

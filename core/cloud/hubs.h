@@ -13,8 +13,7 @@ class HandlerContext;
 
 /// The answer to the question for the hubs; `aps_data_list` of its body lists them.
 ApsResponse aps_hubs(const HandlerContext& context);
-/// The first page of a hub's projects; nothing when they can't be listed.
-std::optional<std::vector<Json>> aps_hub_projects(const HandlerContext& context, std::string_view hub_id);
+ApsList aps_hub_projects(const HandlerContext& context, std::string_view hub_id);
 /// Nothing when they can't be listed. They seldom change, so they are kept for six hours.
 std::optional<std::vector<Json>> aps_top_folders(const HandlerContext& context, std::string_view hub_id,
                                                  std::string_view project_id);

@@ -14,8 +14,6 @@ namespace {
 
 constexpr std::size_t kWalkThreads = 32;
 constexpr std::size_t kSearchThreads = 12;
-constexpr int kMaxPages = 25;
-const std::pair<std::string, std::string> kPageSize = {"page[limit]", "200"};
 
 /// Runs work(0) to work(count - 1) on up to `threads` threads, beginning in that order.
 void run_side_by_side(std::size_t count, std::size_t threads, const std::function<void(std::size_t)>& work) {
@@ -30,20 +28,15 @@ void run_side_by_side(std::size_t count, std::size_t threads, const std::functio
 
 std::vector<Json> projects_of(const HandlerContext& context, const std::string& hub_id,
                               const std::optional<std::string>& wanted, std::int64_t& failed) {
-  const auto listed = aps_hub_projects(context, hub_id);
-  if (!listed) ++failed;
-  std::vector<Json> projects = listed.value_or(std::vector<Json>());
-  if (!wanted) return projects;
+  ApsList listed = aps_hub_projects(context, hub_id);
+  if (!listed.pages.whole()) ++failed;
+  std::vector<Json>& projects = listed.elements;
+  if (!wanted) return std::move(projects);
   std::erase_if(projects, [&](const Json& project) { return project["id"].as_text() != *wanted; });
-  // Only the hub's first page was listed, so the project may exist all the same.
+  // It may exist all the same: not every project that can be read is listed.
   if (projects.empty())
     projects.push_back(Json::object({{"id", *wanted}, {"attributes", Json::object({{"name", *wanted}})}}));
-  return projects;
-}
-
-std::string next_page(const Json& body) {
-  const Json& next = body["links"]["next"];
-  return next["href"].is_text() ? next["href"].as_text() : next.as_text();
+  return std::move(projects);
 }
 
 /// The same for a file and for each of its versions: a folder lists files, the index their latest versions.
@@ -54,21 +47,16 @@ class Matches {
  public:
   explicit Matches(const CloudQuery& query) : text_(lower(query.text)), limit_(query.limit) {}
 
-  /// False when there are enough.
-  bool offer(const Json& element) {
-    const std::string file = file_key(element);
-    if (seen_.contains(file)) return true;
-    if (contains(lower(aps_attr_str(element, "displayName")), text_)) {
-      seen_.insert(file);
-      found_.push_back(element);
-    }
-    return static_cast<std::int64_t>(found_.size()) < limit_;
+  void offer(const Json& element) {
+    if (is_enough() || !contains(lower(aps_attr_str(element, "displayName")), text_)) return;
+    if (seen_.insert(file_key(element)).second) found_.push_back(element);
   }
+  bool is_enough() const { return limit_ && found_.size() >= *limit_; }
   const std::vector<Json>& found() const { return found_; }
 
  private:
   std::string text_;
-  std::int64_t limit_;
+  std::optional<std::size_t> limit_;
   std::set<std::string> seen_;
   std::vector<Json> found_;
 };
@@ -76,12 +64,12 @@ class Matches {
 /// How the requests for one folder went.
 struct Listings {
   bool any_read = false;
-  int failed = 0;
+  int failed = 0, cut = 0;
 
-  bool count(const ApsResponse& answer) {
-    if (answer.ok()) return any_read = true;
-    ++failed;
-    return false;
+  void count(const ApsPages& pages, bool enough) {
+    any_read |= pages.count > 0;
+    failed += !pages.last.ok();
+    cut += pages.last.ok() && pages.more && !enough;
   }
 };
 
@@ -90,19 +78,17 @@ void search_folder(const HandlerContext& context, const WalkEntry& folder, Match
                    const std::stop_token& stop) {
   const std::string path =
       fill("/data/v1/projects/{}/folders/{}", {aps_id(folder.project_id), aps_id(folder.folder_id)});
-  const ApsResponse contents = aps_get(context, path + "/contents", {kPageSize});
-  if (listings.count(contents))
-    for (const Json& element : contents.body["data"].items())
-      if (element["type"] == Json("items") && !matches.offer(element)) return;
-
-  std::string page = path + "/search";
-  for (int i = 0; i < kMaxPages && !page.empty() && !stop.stop_requested(); ++i) {
-    const ApsResponse answer = i == 0 ? aps_get(context, page, {kPageSize}) : aps_get(context, page);
-    if (!listings.count(answer)) return;
-    for (const Json& element : answer.body["data"].items())
-      if (!matches.offer(element)) return;
-    page = next_page(answer.body);
-  }
+  const auto offer_all = [&](const char* list, bool holds_folders) {
+    if (matches.is_enough() || stop.stop_requested()) return;
+    const ApsPages pages = aps_each_page(context, path + list, kLongPages, [&](const Json& body) {
+      for (const Json& element : body["data"].items())
+        if (!holds_folders || element["type"] == Json("items")) matches.offer(element);
+      return !matches.is_enough() && !stop.stop_requested();
+    });
+    listings.count(pages, matches.is_enough());
+  };
+  offer_all("/contents", true);
+  offer_all("/search", false);
 }
 
 Json search_hit(const Json& element, const WalkEntry& folder, bool with_hub_id) {
@@ -136,11 +122,10 @@ struct ListedFolder {
 ListedFolder list_by_name(const HandlerContext& context, const WalkEntry& folder,
                           const std::vector<std::string>& words) {
   ListedFolder listed;
-  const ApsResponse answer = aps_get(
+  const ApsList contents = aps_list(
       context, fill("/data/v1/projects/{}/folders/{}/contents", {aps_id(folder.project_id), aps_id(folder.folder_id)}),
-      {kPageSize});
-  if (answer.status != 200) return listed;
-  for (const Json& element : answer.body["data"].items()) {
+      kLongPages);
+  for (const Json& element : contents.elements) {
     const Json& attributes = element["attributes"];
     const std::string name = text_arg(attributes, "displayName", attributes["name"].as_text());
     if (element["type"] == Json("folders")) {
@@ -208,6 +193,7 @@ std::vector<Json> aps_search_parallel(const HandlerContext& context, const std::
   for (const Listings& folder : listings) {
     counts.folders_read += folder.any_read;
     counts.failed_listings += folder.failed;
+    counts.cut_listings += folder.cut;
   }
   return each_file_once(joined(hits));
 }

@@ -23,6 +23,7 @@ struct WalkEntry {
 struct WalkCounts {
   std::int64_t hubs = 0, projects = 0, folders = 0;
   std::int64_t folders_read = 0, failed_listings = 0;
+  std::int64_t cut_listings = 0;  // longer than what is read of one
 };
 
 /// What the walk keeps to; nothing for all hubs, all projects.
@@ -35,9 +36,10 @@ std::vector<WalkEntry> aps_walk_parallel(const HandlerContext& context, const st
                                          const WalkFilter& filter, WalkCounts& counts, std::stop_token stop = {});
 
 struct CloudQuery {
-  std::string text;         // a part of the name, in any letter case; "" for every file
-  std::int64_t limit = 50;  // of each top folder
+  std::string text;  // a part of the name, in any letter case; "" for every file
   bool with_hub_ids = false;
+  /// Of each top folder. Folders tell their files in no order, so the newest may be among the others.
+  std::optional<std::size_t> limit = {};
 };
 
 /// The files below those folders, {name, type, id, projectId, projectName, lastModified, hubId?},

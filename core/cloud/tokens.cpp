@@ -1,6 +1,7 @@
 #include "core/cloud/tokens.h"
 
 #include <cerrno>
+#include <functional>
 
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -89,6 +90,17 @@ std::optional<std::string> live_token(const fs::path& folder) {
   return tokens["access_token"].as_text();
 }
 
+/// Unless somebody has put another token in its place meanwhile.
+void change_refused_token(const fs::path& folder, const std::string& refused,
+                          const std::function<void(Json&)>& change) {
+  const FileLock lock(folder / kTokens);
+  Json tokens = aps_read_json(folder, kTokens);
+  if (tokens["access_token"] != Json(refused)) return;
+  change(tokens);
+  if (const std::string problem = aps_write_json(folder, kTokens, tokens); !problem.empty())
+    log_line("the cloud's token could not be changed: " + problem);
+}
+
 }  // namespace
 
 bool aps_token_is_live(const Json& tokens, long long now) {
@@ -119,4 +131,14 @@ std::optional<std::string> aps_access_token(const HandlerContext& context) {
   if (lock && !aps_token_is_live(tokens, unix_now()) && !refresh_token.empty())
     renew_tokens(context, folder, refresh_token);
   return live_token(folder);
+}
+
+std::optional<std::string> aps_token_in_place_of(const HandlerContext& context, const std::string& refused) {
+  change_refused_token(aps_dir(context), refused, [](Json& tokens) { tokens.set("expires_at", 0); });
+  const std::optional<std::string> token = aps_access_token(context);
+  return token == refused ? std::nullopt : token;
+}
+
+void aps_end_signin(const HandlerContext& context, const std::string& refused) {
+  change_refused_token(aps_dir(context), refused, [](Json& tokens) { tokens = Json::object(); });
 }

@@ -19,6 +19,9 @@ constexpr const char* kExhausted =
     "Fusion has been restarted {} times and the add-in still does not serve. This is no longer a slow launch: "
     "screenshot the Fusion hwnd and read screenshots[] for a blocking dialog, or check whether Fusion is crashing at "
     "startup (fusionCrashed / crash_report).";
+constexpr const char* kAddinFilesMissing =
+    "The add-in's files are missing beside the program, so Fusion can't be given them: {}. Unpack the whole zip, start "
+    "the program where it lies, then restart Fusion. {}";
 constexpr const char* kOverrun =
     "{} - this is longer than this machine has ever taken; restarting Fusion, since the add-in only loads at launch";
 
@@ -181,6 +184,12 @@ void report_start_failure(const ReadinessFacts& facts, Json& reply) {
   reply.set("_hint", text_arg(*facts.addin_start_failed, "_hint") + " " + text_arg(reply, "_hint"));
 }
 
+void report_missing_addin(const ReadinessFacts& facts, Json& reply) {
+  if (!facts.addin_files_missing) return;
+  reply.set("addinFilesMissing", *facts.addin_files_missing);
+  reply.set("_hint", fill(kAddinFilesMissing, {*facts.addin_files_missing, text_arg(reply, "_hint")}));
+}
+
 Json opening(const ReadinessFacts& facts, const State& state) {
   return Json::object({{"success", true},
                        {"hostApp", "Fusion 360"},
@@ -232,5 +241,6 @@ ReadinessReply readiness_reply(const ReadinessFacts& facts) {
   reply.set("lastSignedInAt", launch.get("lastSignedInAt"));
   report_update(facts, reply);
   report_start_failure(facts, reply);
+  report_missing_addin(facts, reply);
   return result;
 }

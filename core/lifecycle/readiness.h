@@ -23,7 +23,8 @@ struct ReadinessFacts {
   std::optional<Json> fusion_user;
   std::optional<Json> progress_override;  // shown in place of a progress of its own
   std::optional<Json> addin_start_failed;
-  std::optional<Json> busy;  // what holds Fusion's main thread
+  std::optional<std::string> addin_files_missing;  // the folder beside the program that isn't there
+  std::optional<Json> busy;                        // what holds Fusion's main thread
   std::size_t crash_reports_cleared = 0;
   bool installed = false;
   bool installing = false;

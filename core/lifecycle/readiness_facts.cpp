@@ -14,6 +14,7 @@
 #include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
+#include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "os-win/programs.h"
 #include "version.h"
@@ -73,6 +74,7 @@ ReadinessFacts status_report(HandlerContext& context) {
   }
 
   facts.expected_addin_version = expected_addin_version();
+  if (const auto folder = missing_addin_files()) facts.addin_files_missing = path_text(*folder);
   facts.bridge_version = kVersion;
   facts.now = now_secs();
   facts.now_text = local_time_text(facts.now, "%Y-%m-%dT%H:%M:%S");

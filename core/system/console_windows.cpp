@@ -35,3 +35,10 @@ void prepare_console() {
   // A click selects text, and while any is selected, whoever prints waits.
   if (mode_before) SetConsoleMode(input(), (mode_before & ~DWORD{ENABLE_QUICK_EDIT_MODE}) | ENABLE_EXTENDED_FLAGS);
 }
+
+void keep_console_readable() {
+  constexpr DWORD kMinute = 60'000;
+  DWORD others[2];
+  const DWORD users = GetConsoleProcessList(others, 2);  // with this program; a shell would be another
+  if (users == 1) Sleep(kMinute);
+}

@@ -14,6 +14,11 @@ from sch_library import Lib
 from user_programs import ulp_output
 
 
+# Some forty times the largest that was seen. Once read, a schematic takes eleven times its size, of the memory in which
+# Fusion keeps unsaved work, and a small archive can unpack to any size.
+LARGEST = 50_000_000
+
+
 class SchError(Refused):
     """Ends an action of this module with a failure answer."""
 
@@ -94,12 +99,20 @@ def sch_root_from_file(path):
         sfail("file_not_found", f"No file at {path} on the Fusion machine")
     if not zipfile.is_zipfile(path):
         with open(path, "rb") as file:
-            return _parsed(file.read(), path)
+            return _parsed(_content(file, path), path)
     with zipfile.ZipFile(path) as archive:
         names = [name for name in archive.namelist() if name.lower().endswith(".sch")]
         if len(names) != 1:
             sfail("invalid_file", f"Expected one schematic inside {path}, found {len(names)}")
-        return _parsed(archive.read(names[0]), path)
+        with archive.open(names[0]) as file:
+            return _parsed(_content(file, path), path)
+
+
+def _content(file, path):
+    data = file.read(LARGEST + 1)
+    if len(data) > LARGEST:
+        sfail("invalid_file", f"{path} holds more than {LARGEST // 1_000_000} MB, which no schematic needs")
+    return data
 
 
 def _parsed(data, where):

@@ -9,7 +9,7 @@ import clock
 from cloud import Cloud
 
 _BUCKET = "wip.dm.prod"
-_PAGE = 20
+_PAGE = 20  # The cloud's own pages hold up to 200.
 _EDITOR = "Alex Sample"
 # Fusion's own files go by their name alone.
 _FUSION = {"f3d", "f3z", "fsch", "fbrd", "flbr", "fprj"}
@@ -26,7 +26,7 @@ class Files:
         steps = request.parts()
         try:
             if steps[0] == "project":
-                return self._hubs(steps[3:])
+                return self._hubs(request, steps[3:])
             if steps[0] == "oss":
                 return self._object(request, steps[5])
             project = self._find_project(steps[3])
@@ -36,13 +36,13 @@ class Files:
 
     # Hubs, projects and folders
 
-    def _hubs(self, steps):
+    def _hubs(self, request, steps):
         hubs = self._cloud.places()
         if not steps:
             return _list(_place(hub, "hubs") for hub in hubs)
         hub = _by_id(hubs, steps[0])
         if len(steps) == 2:
-            return _list(_place(project, "projects") for project in hub.places())
+            return _page(request, hub.places(), lambda project: _place(project, "projects"))
         return _list([_place(_by_id(hub.places(), steps[2]), "folders")])
 
     def _find_project(self, id):
@@ -67,7 +67,8 @@ class Files:
         if not file or file not in _files_below(project):
             raise KeyError(id)
         if what == ["versions"]:
-            return _list(_version(file, number, settings) for number in range(file.version, 0, -1))
+            numbers = range(file.version, 0, -1)
+            return _page(request, numbers, lambda number: _version(file, number, settings))
         if what == ["tip"]:
             return 200, {"data": _version(file, file.version, settings)}
         if kind == "versions" and not what:
@@ -76,19 +77,19 @@ class Files:
 
     def _contents(self, request, folder, settings):
         """The latest version of each file comes along."""
-        files = folder.files()
-        status, body = _list([_place(inside, "folders") for inside in folder.places()] + [_item(f) for f in files])
-        return status, body | {"included": [_version(file, file.version, settings) for file in files]}
+        places, files = folder.places(), folder.files()
+
+        def element(inside):
+            return _place(inside, "folders") if inside in places else _item(inside)
+
+        status, body = _page(request, places + files, element)
+        shown = {item["id"] for item in body["data"]}
+        return status, body | {"included": [_version(f, f.version, settings) for f in files if f.id in shown]}
 
     def _search(self, request, folder, settings):
-        """The index: the latest version of every file below the folder, page by page. It learns of new names late."""
+        """The index: the latest version of every file below the folder. It learns of new names late."""
         known = [file for file in _files_below(folder) if _display_name(file) not in settings["cloud_not_indexed"]]
-        page = int(request.query.get("page[number]", 0))
-        shown = [_version(file, file.version, settings) for file in known[page * _PAGE:(page + 1) * _PAGE]]
-        links = {}
-        if len(known) > (page + 1) * _PAGE:
-            links["next"] = {"href": f"{request.origin}{request.path}?page[number]={page + 1}"}
-        return 200, {"data": shown, "links": links}
+        return _page(request, known, lambda file: _version(file, file.version, settings))
 
     def _make_folder(self, project, data):
         parent = _find_folder(project, data["relationships"]["parent"]["data"]["id"])
@@ -143,6 +144,15 @@ class Files:
 
 def _list(elements):
     return 200, {"jsonapi": {"version": "1.0"}, "data": list(elements)}
+
+
+def _page(request, elements, describe):
+    """One page of a list, with a link to the next."""
+    page = int(request.query.get("page[number]", 0))
+    status, body = _list(describe(element) for element in elements[page * _PAGE:(page + 1) * _PAGE])
+    if len(elements) > (page + 1) * _PAGE:
+        body["links"] = {"next": {"href": f"{request.origin}{request.path}?page[number]={page + 1}"}}
+    return status, body
 
 
 def _conflict(name):

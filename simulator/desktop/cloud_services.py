@@ -126,7 +126,7 @@ class CloudServices:
             return self.accounts.token(dict(parse_qsl(request.body.decode())))
         if request.path.startswith("/storage/"):
             return Answer(*self._files.storage(request))
-        if not self.accounts.signed_in(request):
+        if not (settings["cloud_takes_tokens"] and self.accounts.signed_in(request)):
             return Answer(401, {"developerMessage": "The token is not valid or expired.", "errorCode": "AUTH-006"})
         if request.path == "/userinfo":
             return Answer(200, PROFILE)

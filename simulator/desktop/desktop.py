@@ -64,6 +64,7 @@ class Desktop:
             "shell_answer": "approve",  # What the user answers otherwise.
             "wisp_login": False,  # The automated browser has a stored login.
             "approves_cloud": True,  # The user approves the sign-in to the cloud in a page that opens.
+            "cloud_takes_tokens": True,  # Otherwise it refuses them all, new ones too.
             "cloud_app_has_product": True,  # The application may use the cloud's services for files.
             "cloud_not_indexed": [],  # Names of files that the cloud's index doesn't know yet.
             "thumbnail_seconds": 15,  # How long the cloud takes to draw a file's thumbnail; None: for ever.

@@ -110,6 +110,54 @@ TEST(server, RefusesRequestsOfWebPages) {
       EXPECT_EQ(server.ask(path, {{c.header, c.value}}).status, c.status) << c.header << " " << c.value;
 }
 
+/// Windows PowerShell sends a text in ISO-8859-1 unless a charset is named, and reads the answer likewise.
+TEST(server, RefusesLettersThatGotLostOnTheWay) {
+  const struct {
+    const char *name, *user_agent, *content_type, *text;
+    bool refused;
+  } cases[] = {
+      {"µ as ISO-8859-1", "WindowsPowerShell/5.1.19041.1", "application/x-www-form-urlencoded",
+       "4,7\xB5"
+       "F",
+       true},
+      {"Ω, which it lacks", "WindowsPowerShell/5.1.19041.1", "application/x-www-form-urlencoded", "4k7?", true},
+      {"with its charset", "WindowsPowerShell/5.1.19041.1", "application/json; charset=utf-8", "4,7µF?", false},
+      {"ASCII alone", "WindowsPowerShell/5.1.19041.1", "application/x-www-form-urlencoded", "4k7", false},
+      {"any other client", "curl/7.88.1", "application/x-www-form-urlencoded", "4,7µF?", false},
+  };
+  const TemporaryProgram program;
+  const RunningServer server(program);
+  for (const auto& c : cases) {
+    HttpRequest request;
+    request.url = server.url() + "/command";
+    request.method = "POST";
+    request.headers = {{"User-Agent", c.user_agent}, {"Content-Type", c.content_type}};
+    request.body = fill(R"({"command": "fusion_describe", "args": {"verb": "{}"}})", {c.text});
+    const HttpAnswer answer = http_request(request);
+    EXPECT_EQ(answer.status, 200) << "or its reason wouldn't be shown";
+    EXPECT_EQ(answer.header("Content-Type"), "application/json; charset=utf-8");
+    const Json reply = parse_json(answer.body).value_or(Json());
+    EXPECT_EQ(reply["errorCode"] == Json("not_utf8"), c.refused) << c.name << reply;
+  }
+}
+
+TEST(server, SaysWhoHasItsPort) {
+  const TemporaryProgram program;
+  const RunningServer first(program);
+  httplib::Server stranger;
+  const int taken = stranger.bind_to_any_port("127.0.0.1");
+  const auto problem = [&](int port) -> std::string {
+    try {
+      Server(program.program(), std::make_shared<const Router>(program.program())).bind("127.0.0.1", port);
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+    return "bound";
+  };
+  EXPECT_TRUE(contains(problem(first.port()), "this program runs there already")) << problem(first.port());
+  for (const int port : {first.port(), taken}) EXPECT_TRUE(contains(problem(port), "--port")) << problem(port);
+}
+
 TEST(server, AnswersHugeAndUnknownRequests) {
   const TemporaryProgram program;
   const RunningServer server(program);

@@ -1,9 +1,10 @@
-"""The README's recipe, posted as it stands there to the program beside a simulated Fusion.
+"""The README's recipe, posted to the program beside a simulated Fusion, as Windows PowerShell would post it.
 
 ZURN_PROGRAM names the built program.
 """
 
 import csv
+import email.message
 import json
 import os
 import re
@@ -18,6 +19,7 @@ from pathlib import Path
 from xml.etree import ElementTree
 
 TOP = Path(__file__).resolve().parents[2]
+README = (TOP / "README.md").read_text("utf-8")
 
 
 class Recipe(unittest.TestCase):
@@ -39,13 +41,21 @@ class Recipe(unittest.TestCase):
             time.sleep(0.2)
 
     def post(self, body):
+        """Both ways PowerShell takes ISO-8859-1 unless a charset is named, and "?" for what that lacks."""
+        headers = email.message.Message()
+        headers["Content-Type"] = re.search("-ContentType '([^']*)'", README)[1]
+        request = urllib.request.Request(
+            f"http://{self.address}/command",
+            body.encode(headers.get_content_charset("latin-1"), "replace"),
+            {"User-Agent": "Mozilla/5.0 (Windows NT; en-US) WindowsPowerShell/5.1.19041.1", **headers},
+        )
         opener = urllib.request.build_opener(urllib.request.ProxyHandler({}))
-        with opener.open(f"http://{self.address}/command", body.encode()) as answer:
-            return json.load(answer)
+        with opener.open(request) as answer:
+            return json.loads(answer.read().decode(answer.headers.get_content_charset("latin-1")))
 
     def test_a_land_pattern_becomes_an_order(self):
         answers = {}
-        for body in re.findall(r"^post '([^']*)'$", (TOP / "README.md").read_text("utf-8"), re.MULTILINE):
+        for body in re.findall(r"^post '([^']*)'$", README.replace("10k", "10 kΩ"), re.MULTILINE):
             answer = answers[json.loads(body)["command"]] = self.post(body)
             self.assertTrue(answer["success"], (body, answer))
 
@@ -70,6 +80,7 @@ class Recipe(unittest.TestCase):
         for name, designators in (("bom-jlcpcb.csv", ["R1,R2"]), ("cpl-jlcpcb.csv", ["R1", "R2"])):
             rows = csv.DictReader((folder / name).read_text("utf-8").splitlines())
             self.assertEqual([row["Designator"] for row in rows], designators)
+        self.assertIn("10 kΩ", (folder / "bom.csv").read_text("utf-8"))
 
 
 if __name__ == "__main__":

@@ -4,6 +4,7 @@
 
 #include "core/base/hashes.h"
 #include "lbr/error.h"
+#include "tests/support/zips.h"
 
 using namespace designs;
 
@@ -39,5 +40,6 @@ TEST(sheet_document_text, GoesByTheContent) {
   EXPECT_EQ(read(*base64_decode(kOneSchematic)), "<eagle/>");
   EXPECT_EQ(read(*base64_decode(kTwoSchematics)), "x.sch holds 2 schematic files, expected one");
   EXPECT_EQ(read(*base64_decode(kOtherBytes)), "stream did not contain valid UTF-8");
+  EXPECT_EQ(read(zip_of({{"a.sch", std::string(50'000'001, ' ')}})), "a.sch is too large to be read");
   EXPECT_TRUE(read("PK, the planet").starts_with("x.sch is a zip but not a readable Fusion container: "));
 }

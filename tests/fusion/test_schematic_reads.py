@@ -2,6 +2,7 @@
 
 import unittest
 import unittest.mock
+import zipfile
 
 from schematic_support import SCHEMATIC, SchematicTest
 
@@ -42,11 +43,15 @@ class FindingTheSchematic(SchematicTest):
         broken.write_text("<eagle>")
         board = self.home / "a.brd"
         board.write_text("<eagle><drawing><board/></drawing></eagle>")
+        swollen = self.home / "swollen.fsch"
+        with zipfile.ZipFile(swollen, "w", zipfile.ZIP_DEFLATED) as archive:
+            archive.writestr("a.sch", SCHEMATIC + " " * 50_000_000)
         cases = [
             ("wrong_document", {"expectDocument": "nobody"}),
             ("file_not_found", {"filePath": "/nowhere.sch"}),
             ("invalid_file", {"filePath": str(broken)}),
             ("invalid_file", {"filePath": str(board)}),
+            ("invalid_file", {"filePath": str(swollen)}),
             ("no_sheet", {"sheet": 3}),
             ("no_sheet", {"sheet": True}),
             ("no_sheet", {"sheet": 1.5}),

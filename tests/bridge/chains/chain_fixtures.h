@@ -19,6 +19,7 @@
 #include "os-win/os_host.h"
 #include "tests/support/eventually.h"
 #include "tests/support/own_folders.h"
+#include "tests/support/zips.h"
 
 /// A library of two-pin components, each given with its footprint.
 inline std::string library_of(const std::vector<std::pair<std::string, std::string>>& components) {
@@ -42,35 +43,6 @@ inline std::string library_of(const std::vector<std::pair<std::string, std::stri
 <pin name="1" x="-5.08" y="0" length="short"/><pin name="2" x="5.08" y="0" length="short" rot="R180"/></symbol>
 </symbols><devicesets>{}</devicesets></library></drawing></eagle>)",
               {packages, devicesets});
-}
-
-struct Zipped {
-  std::string name;
-  std::string bytes = {};
-  std::optional<std::uint32_t> claimed_size = {};
-};
-
-/// Written by hand, since no zip library writes the lies that a test needs.
-inline std::string zip_of(const std::vector<Zipped>& files) {
-  const auto number = [](std::size_t value, int bytes) {
-    std::string text;
-    for (int i = 0; i < bytes; ++i) text += static_cast<char>(value >> 8 * i);
-    return text;
-  };
-  std::string zip, directory;
-  for (const Zipped& file : files) {
-    std::uint32_t crc = ~0u;
-    for (const unsigned char byte : file.bytes) {
-      crc ^= byte;
-      for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
-    }
-    const std::string header = number(10, 2) + std::string(8, '\0') + number(~crc, 4) + number(file.bytes.size(), 4) +
-                               number(file.claimed_size.value_or(file.bytes.size()), 4) + number(file.name.size(), 4);
-    directory += "PK\1\2" + number(10, 2) + header + std::string(10, '\0') + number(zip.size(), 4) + file.name;
-    zip += "PK\3\4" + header + file.name + file.bytes;
-  }
-  return zip + directory + "PK\5\6" + number(0, 4) + number(files.size(), 2) + number(files.size(), 2) +
-         number(directory.size(), 4) + number(zip.size(), 4) + number(0, 2);
 }
 
 /// Answers as a Fusion in which everything works, until a test says otherwise.

@@ -136,6 +136,31 @@ TEST_F(CloudFiles, AreNotCalledAbsentWhenTheyCouldNotBeListed) {
   }
 }
 
+TEST_F(CloudFiles, AreSortedBeforeTheListIsCut) {
+  constexpr int kFiles = 210;  // more than any list answers, on pages of 20
+  const fs::path project = desktop.home() / "cloud" / "Alex Sample" / "Admin Project";
+  for (int i = 0; i < kFiles; ++i) {
+    const std::string name = fill("part {}", {std::to_string(1000 + i)});
+    const Json version = Json::object({{"at", 1'700'000'000 + i}, {"description", ""}});
+    const Json record = Json::object({{"id", fill("urn:adsk.wipprod:dm.lineage:{}", {std::to_string(i)})},
+                                      {"name", name},
+                                      {"extension", "step"},
+                                      {"versions", Json::array({version})}});
+    EXPECT_EQ(write_file(project / (name + ".step") / "item.json", json_text(record)), "");
+    EXPECT_EQ(write_file(project / (name + ".step") / "1", "x"), "");
+  }
+  const Json newest("part 1209.step");
+  const Json recent = data("aps_recent", Json::object());
+  EXPECT_EQ(recent["results"][0]["name"], newest);
+  EXPECT_EQ(recent["results"].size(), 200);
+  const Json found = data("aps_search", Json::object({{"query", "part"}, {"limit", 1}}));
+  EXPECT_EQ(found["results"][0]["name"], newest);
+  EXPECT_EQ(found["count"], Json(kFiles));
+  const Json folder = data("aps_browse", Json::object({{"projectId", project_id}, {"folderId", root_id}}));
+  EXPECT_EQ(folder["items"].size(), kFiles);
+  EXPECT_FALSE(folder.contains("more"));
+}
+
 TEST_F(CloudFiles, KeepTheRegionOfTheirHub) {
   const Json version = Json::object({{"projectId", project_id}, {"urn", "urn:adsk.wipemea:fs.file:vf.Ab?version=4"}});
   EXPECT_EQ(program.run("aps_versions", version)["data"]["itemUrn"], Json("urn:adsk.wipemea:dm.lineage:Ab"));

@@ -115,6 +115,20 @@ TEST_F(CloudSignin, RenewsAnExpiredTokenOnce) {
   EXPECT_EQ(aps_read_json(folder, "last_refresh_error.json")["error"], Json("invalid_grant"));
 }
 
+TEST_F(CloudSignin, AsksForANewOneWhenTheCloudEndsItEarly) {
+  desktop.signs_in_to_cloud();
+  desktop.control("expire_cloud_tokens");  // while tokens.json says that they live on
+  const Json browsed = program.run("aps_browse");
+  EXPECT_TRUE(browsed["success"].is_true()) << browsed;
+  EXPECT_EQ(desktop.asked("cloud", "/authentication/v2/token").size(), 1);
+
+  desktop.control("settings", Json::object({{"cloud_takes_tokens", false}}));
+  for (const char* verb : {"aps_browse", "aps_recent"})
+    EXPECT_EQ(program.run(verb)["errorCode"], Json("aps_not_signed_in")) << verb;
+  EXPECT_FALSE(status()["signedIn"].is_true());
+  EXPECT_EQ(desktop.asked("cloud", "/authentication/v2/token").size(), 2);
+}
+
 TEST_F(CloudSignin, AsksFreeServicesOfTheCloudOnly) {
   desktop.signs_in_to_cloud();
   for (const char* path : {"/modelderivative/v2/job", "/data/v1/../../modelderivative/v2/job",

@@ -65,7 +65,7 @@ void note_visits(const TemporaryProgram& program, const std::vector<std::string>
       program.context().host().local_dir() / "Google" / "Chrome" / "User Data" / "Default";
   std::filesystem::create_directories(profile);
   const auto microseconds = static_cast<std::int64_t>((now_secs() - age + 11'644'473'600) * 1e6);
-  std::string statements = "CREATE TABLE urls (url, last_visit_time);";
+  std::string statements = "CREATE TABLE IF NOT EXISTS urls (url, last_visit_time); DELETE FROM urls;";
   for (const std::string& url : urls)
     statements += fill("INSERT INTO urls VALUES ('{}', {});", {url, std::to_string(microseconds)});
   sqlite3* history = nullptr;
@@ -74,7 +74,8 @@ void note_visits(const TemporaryProgram& program, const std::vector<std::string>
   sqlite3_close(history);
 }
 
-constexpr const char* kSigninRequest = "https://signin.autodesk.com/as/authorize?idmgr";
+constexpr const char* kSigninRequest =
+    "https://signin.autodesk.com/as/authorize?client_id=x&redirect_uri=https%3A%2F%2Fsignin.autodesk.com%2Fidmgr";
 
 Json edit(const char* name) { return Json::object({{"name", name}, {"role", "Edit"}}); }
 Json button(const char* name) { return Json::object({{"name", name}, {"role", "Button"}}); }
@@ -245,6 +246,25 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
   EXPECT_TRUE(no_button["success"].is_true() && no_button["submitted"].is_false()) << no_button;
   EXPECT_EQ(typed_and_closed(hwnd), "|123456|");
 
+  const struct {
+    const char* address;
+    bool typed;
+  } pages[] = {
+      {"accounts.google.com/signin/challenge", true},
+      {"https://signin.autodesk.com/as/authorize?state=a.b", true},
+      {"2-step-verification.example/autodesk.com", false},
+      {"signin.autodesk.com.evil.example", false},
+      {"http://signin.autodesk.com/as", false},
+      {"about:blank", false},
+  };
+  for (const auto& page : pages) {
+    Json shown = bar;
+    shown.set("value", page.address);
+    hwnd = shows({shown, edit("Code"), verify});
+    EXPECT_EQ(post(123456)["success"].is_true(), page.typed) << page.address;
+    EXPECT_EQ(typed_and_closed(hwnd), page.address + std::string(page.typed ? "|123456||" : "|||"));
+  }
+
   hwnd = shows({edit("Email")}, "Sign in - Autodesk");
   EXPECT_EQ(post(123456)["errorCode"], Json("code_field_not_found"));
   EXPECT_EQ(typed_and_closed(hwnd), "|");
@@ -257,14 +277,27 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
   EXPECT_EQ(refused["controlsSeen"].size(), 1);
 }
 
-TEST(recent_fusion_oauth_visits, TakesNoPageThatOnlyMentionsAutodesk) {
+/// Whoever the page comes back to gets the user's login.
+TEST(recent_fusion_oauth_visits, TakesOnlyFusionsOwnRequests) {
+  const std::string request =
+      "https://developer.api.autodesk.com/authentication/v2/authorize?client_id=other&state=idmgr";
+  const std::string back = "&redirect_uri=", good = back + "https%3A%2F%2Fsignin.autodesk.com%2F";
   const Simulator desktop(Simulator::Fusion::closed, 1);
   const TemporaryProgram program(desktop);
   HandlerContext context = program.context();
-  note_visits(program, {std::string("https://other.example/?") + kSigninRequest, kSigninRequest}, 1);
-  const std::vector<OAuthVisit> found = recent_fusion_oauth_visits(context);
-  ASSERT_EQ(found.size(), 1);
-  EXPECT_EQ(found[0].url, kSigninRequest);
+  for (const std::string& url : {
+           std::string("https://other.example/?") + kSigninRequest,
+           request,
+           request + back + "https%3A%2F%2Fother.example%2Fidmgr",
+           request + back + "https%3A%2F%2Fautodesk.com.other.example%2F",
+           request + back + "https%3A%2F%2Fother.example%5C%40signin.autodesk.com%2F",
+           request + good + back + "https%3A%2F%2Fother.example%2F",
+           request + "#" + good,
+           std::string(kSigninRequest),
+       }) {
+    note_visits(program, {url}, 1);
+    EXPECT_EQ(recent_fusion_oauth_visits(context).size(), url == kSigninRequest ? 1 : 0) << url;
+  }
 }
 
 TEST(browser_profile_label, NamesTheAccountOnce) {

@@ -92,6 +92,10 @@ TEST(readiness, PutsNotesOnTheAdvice) {
   const ReadinessReply stale = readiness_reply(facts);
   EXPECT_TRUE(stale.reply["_hint"].as_text().starts_with("BROKEN. STALE add-in: Fusion is running add-in v1.1 "));
   EXPECT_FALSE(stale.ready_advice);
+
+  facts.addin_files_missing = "C:/only/addin";
+  const std::string advice = readiness_reply(facts).reply["_hint"].as_text();
+  EXPECT_TRUE(advice.starts_with("The add-in's files are missing beside the program")) << advice;
 }
 
 TEST(readiness, RestartsFusionWhenTheAddinNeverComes) {
