@@ -245,6 +245,13 @@ Json lbr_package3d_models(const std::vector<const LbrElement*>& libraries, const
   return models;
 }
 
+Json lbr_read_pads(const LbrElement& package) {
+  const LayerNames numbers(package);  // which names no layers
+  PackageReader reader(numbers);
+  for (const LbrElement& child : package.children) reader.read(child);
+  return reader.pads();
+}
+
 Json lbr_read_footprint(const LbrElement& root, const std::optional<std::string>& library, std::string_view name) {
   const std::vector<const LbrElement*> libraries = find_libraries(root, library);
   const Footprint footprint = find_footprint(libraries, name);

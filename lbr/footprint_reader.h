@@ -18,6 +18,9 @@ Json lbr_read_footprint(const LbrElement& root, const std::optional<std::string>
 /// The same for a text. Throws LbrError when it can't be read, with nothing but the reason.
 Json lbr_read_footprint(std::string_view text, const std::optional<std::string>& library, std::string_view name);
 
+/// Its pads and holes alone, as above; layers go by their numbers.
+Json lbr_read_pads(const LbrElement& package);
+
 /// The 3D packages of `libraries` that serve `package`.
 Json lbr_package3d_models(const std::vector<const LbrElement*>& libraries, const LbrElement& package);
 

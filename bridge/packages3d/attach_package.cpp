@@ -47,6 +47,7 @@ void note_import(const Json& result, Json& steps) {
   if (!result["bodies"].is_null())
     steps.push_back(
         fill("bodies: {}; layers hidden: {}", {py_literal(result["bodies"]), py_literal(result["layersHidden"])}));
+  if (const std::string warning = unclear_standing(result["standing"]); !warning.empty()) steps.push_back(warning);
 }
 
 }  // namespace
@@ -74,10 +75,12 @@ Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   if (is_older_design(generator, earlier)) return stage_failed(older_design_error(generator), steps);
   steps.push_back("Create3DPackage: ok (Package3DEnvironment)");
 
+  const lbr::LbrElement tree = read_library_tree(*library);
   const Json imported = run_package_model(context, "attach",
                                           Json::object({{"document", generator.name},
                                                         {"modelPath", *model},
                                                         {"orient", !args["orient"].is_false()},
+                                                        {"pads", pads_under_model(first_footprint(tree))},
                                                         {"layersOff", layers_off(args)}}));
   if (!imported["success"].is_true()) return stage_failed(stage_error("import/orient", imported), steps);
   note_import(imported["data"]["result"], steps);

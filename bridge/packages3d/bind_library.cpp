@@ -53,8 +53,9 @@ std::string footprint_of(const lbr::LbrElement& component) {
   refuse_plainly(fill("deviceset {} has no footprint to put a 3D package on", {lbr::lbr_name(component)}));
 }
 
-std::string mint(HandlerContext& context, const std::string& library, const std::string& model,
-                 const std::string& component, const std::string& footprint) {
+/// The answer of the mint, which has a `wip_urn`.
+Json mint(HandlerContext& context, const std::string& library, const std::string& model, const std::string& component,
+          const std::string& footprint) {
   const std::string source = library_beginning_with(context, library, footprint);
   Json minted = handle_make_3d_package(
       Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}), context);
@@ -63,7 +64,7 @@ std::string mint(HandlerContext& context, const std::string& library, const std:
     refuse_plainly("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
                    {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
   if (source != library) close_library_copies(context, source);
-  return minted["wip_urn"].as_text();
+  return minted;
 }
 
 /// Keeps the library from before its first binding in `copy`. Empty on success, else what went wrong.
@@ -134,8 +135,12 @@ Json bind_library(const Json& args, HandlerContext& context) {
 
   if (!find_footprint(root, footprint)) refuse_plainly(fill("no package {} in the library", {footprint}));
   const EditorTurn turn;
-  const std::string urn = mint(context, *library, *model, name, footprint);
-  return reopen(context, *library, name, urn, write_binding(*library, name, {footprint, urn}));
+  const Json minted = mint(context, *library, *model, name, footprint);
+  const std::string& urn = minted["wip_urn"].as_text();
+  Json reply = reopen(context, *library, name, urn, write_binding(*library, name, {footprint, urn}));
+  if (const std::string warning = unclear_standing(minted["standing"]); !warning.empty())
+    reply.set("warnings", Json::array({warning}));
+  return reply;
 }
 
 }  // namespace

@@ -127,6 +127,7 @@ class LibraryBuild {
                          {"success", true},
                          {"wip_urn", minted["wip_urn"]},
                          {"dims_mm", minted["dims_mm"]},
+                         {"standing", minted["standing"]},
                          {"pin1", minted["pin1"]},
                          {"stepStory", step_story(minted["bodies"])}});
   }

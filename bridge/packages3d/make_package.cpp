@@ -43,20 +43,12 @@ Json step_source_record(const std::string& path) {
                        {"note", "the STEP is imported as-is; the bridge never rewrites it"}});
 }
 
-Json warnings(const MintRequest& request) {
+Json warnings(const MintRequest& request, const Json& standing) {
   if (!request.placement.is_null()) return Json::array();
-  return Json::array({text(request.orient ? "heuristic_warning" : "orient_off_warning")});
-}
-
-/// [x, y] in mm; null when the footprint has no pad of the name "1".
-Json pad1_of(const lbr::LbrElement& footprint) {
-  for (const lbr::LbrElement& pad : footprint.children) {
-    if ((pad.tag != "smd" && pad.tag != "pad") || lbr::lbr_name(pad) != "1") continue;
-    const auto x = parse_number(lbr::lbr_attr_text(pad.attributes, "x"));
-    const auto y = parse_number(lbr::lbr_attr_text(pad.attributes, "y"));
-    if (x && y) return Json::array({*x, *y});
-  }
-  return {};
+  if (!request.orient) return Json::array({text("orient_off_warning")});
+  Json warnings = Json::array({text("heuristic_warning")});
+  if (const std::string warning = unclear_standing(standing); !warning.empty()) warnings.push_back(warning);
+  return warnings;
 }
 
 /// One mint, step by step. A step that can't go on throws the reply.
@@ -72,7 +64,7 @@ class Mint {
     const lbr::LbrElement* footprint = first_footprint(library);
     if (footprint) check_loaded_footprint(lbr::lbr_name(*footprint));
     before_ = capture_footprint();
-    const Json answer = place_and_save(footprint ? pad1_of(*footprint) : Json());
+    const Json answer = place_and_save(pads_under_model(footprint));
     after_ = capture("after");
 
     const Json& result = answer["data"]["result"];
@@ -130,13 +122,13 @@ class Mint {
     return capture("before");
   }
 
-  Json place_and_save(const Json& pad1) {
+  Json place_and_save(const Json& pads) {
     return run_package_model(context_, "mint",
                              Json::object({{"document", generator_},
                                            {"modelPath", request_.model},
                                            {"orient", request_.orient},
                                            {"placement", request_.placement},
-                                           {"pad1", pad1},
+                                           {"pads", pads},
                                            {"layersOff", layers_off(args_)},
                                            {"name", request_.document_name},
                                            {"nameAtOnce", name_is_free_},
@@ -150,8 +142,9 @@ class Mint {
 
   Json placement_record(const Json& result) const {
     if (result["placement"].is_object()) return result["placement"];
-    const Json heuristics =
-        Json::object({{"orient", request_.orient}, {"centering", false}, {"pin1", result["pin1"]["status"]}});
+    const Json heuristics = Json::object({{"orient", request_.orient},
+                                          {"centering", result["standing"]["status"].as_text() == "moved"},
+                                          {"pin1", result["pin1"]["status"]}});
     return Json::object({{"requested", nullptr},
                          {"heuristics", heuristics},
                          {"verification", "heuristic (no explicit placement to verify against)"}});
@@ -164,10 +157,11 @@ class Mint {
     return success({{"wip_urn", urn},
                     {"lineageUrn", result["path"]},
                     {"dims_mm", result["dims"]},
+                    {"standing", result["standing"]},
                     {"pin1", result["pin1"]},
                     {"placement", placement_record(result)},
                     {"source", source_},
-                    {"warnings", warnings(request_)},
+                    {"warnings", warnings(request_, result["standing"])},
                     {"bodies", result["bodies"]},
                     {"renamedTo", result["renamedTo"]},
                     {"fileName", request_.file_name()},

@@ -7,12 +7,14 @@
 #include "bridge/common/library_edit.h"
 #include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
+#include "bridge/packages3d/texts.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
 #include "core/system/files.h"
+#include "lbr/footprint_reader.h"
 #include "lbr/xml.h"
 #include "os-win/os_host.h"
 
@@ -54,6 +56,19 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
   const std::string problem = write_file_copy(copy, lbr::lbr_to_xml(root));
   if (!problem.empty()) refuse_plainly(fill("cannot write {}: {}", {path_text(copy), problem}));
   return path_text(copy);
+}
+
+Json pads_under_model(const lbr::LbrElement* footprint) {
+  Json pads = Json::array();
+  if (!footprint) return pads;
+  for (const Json& pad : lbr::lbr_read_pads(*footprint).items())
+    if (pad["type"].as_text() != "smd" || pad["layers"][0].as_text() == "1") pads.push_back(pad);
+  return pads;
+}
+
+std::string unclear_standing(const Json& standing) {
+  if (standing["status"].as_text() != "unclear") return {};
+  return fill(package_text("make", "unclear_standing"), {standing["why"].as_text()});
 }
 
 bool is_older_design(const FrontDocument& now, const FrontDocument& before) {

@@ -43,6 +43,12 @@ std::string older_design_error(const FrontDocument& now);
 /// Notes the design that the generator has begun since `before` as the program's scratch; see `note_as_opened`.
 Json note_generator_design(HandlerContext& context, const FrontDocument& before);
 
+/// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
+Json pads_under_model(const lbr::LbrElement* footprint);
+/// What to tell when `standing`, of the answer of package_model.py, says that the model was left as it was drawn
+/// because its pins didn't tell how it stands. Empty otherwise.
+std::string unclear_standing(const Json& standing);
+
 /// The names in args.layersOff, sorted and each once.
 Json layers_off(const Json& args);
 

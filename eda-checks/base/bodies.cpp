@@ -76,8 +76,13 @@ std::optional<std::vector<PartBody>> read_bodies(const CheckInput& input) {
   bodies.reserve(records.size());
   for (const Json& record : records.items()) {
     if (record["ref"].as_text().empty()) continue;
-    PartBody body{record["ref"].as_text(),  read_corners(record),     {},
-                  record["z0"].as_double(), record["z1"].as_double(), record["side"].as_text() == "bottom"};
+    PartBody body{record["ref"].as_text(),
+                  read_corners(record),
+                  {},
+                  record["z0"].as_double(),
+                  record["z1"].as_double(),
+                  record["side"].as_text() == "bottom",
+                  record["leadsPastFarSideMm"].as_double()};
     body.box = body.corners.empty() ? read_box(record) : ring_bounds(body.corners);
     bodies.push_back(std::move(body));
   }

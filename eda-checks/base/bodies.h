@@ -16,6 +16,7 @@ struct PartBody {
   Box box;
   double z0 = 0, z1 = 0;  // above the surface that the part sits on
   bool bottom = false;
+  double past_far_side = 0;  // how far its leads come out of the board on the other side
 };
 
 /// Nothing when the input has no list of bodies: the check then works with pads

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <unordered_set>
 
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/bodies.h"
+#include "eda-checks/base/leads.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
@@ -14,7 +16,8 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "Heights are each part's tallest body above the surface it sits on (bottom-side parts below the bottom). "
+    "Heights are each part's tallest body above the surface it sits on (bottom-side parts below the bottom), and how "
+    "far its leads come out on the other side (leads true). "
     "collisions and tooClose compare body boxes; the tool's component clearance DRC (run_drc) checks the real shapes. "
     "ok covers the parts that have bodies; complete is false while noBody lists parts with no 3D body and so no "
     "height: "
@@ -24,25 +27,27 @@ const char* side_name(bool bottom) { return bottom ? "bottom" : "top"; }
 
 // ---- heights
 
-/// {ref, side, heightMm, rect} of each part, the tallest first.
-Json::Array part_heights(const std::vector<PartBody>& bodies) {
-  struct Part {
-    bool bottom;
-    double height = 0;
+/// {ref, side, heightMm, rect, leads?} of each part on its side, and of its leads on the other; the tallest first.
+Json::Array part_heights(const std::vector<PartBody>& bodies, const std::vector<PartBody>& leads) {
+  struct Height {
+    double mm = 0;
     Box box = kNoBox;
   };
-  std::map<std::string_view, Part> parts;
-  for (const PartBody& body : bodies) {
-    Part& part = parts.try_emplace(body.ref, Part{body.bottom}).first->second;
-    part.height = max_number(part.height, body.z1);
-    part.box = joined(part.box, body.box);
-  }
   Json::Array heights;
-  for (const auto& [ref, part] : parts) {
-    heights.push_back(Json::object({{"ref", ref},
-                                    {"side", side_name(part.bottom)},
-                                    {"heightMm", round_mm(part.height)},
-                                    {"rect", box_json(part.box)}}));
+  for (const std::vector<PartBody>* of : {&bodies, &leads}) {
+    std::map<std::pair<std::string_view, bool>, Height> parts;
+    for (const PartBody& body : *of) {
+      Height& height = parts[{body.ref, body.bottom}];
+      height.mm = max_number(height.mm, body.z1);
+      height.box = joined(height.box, body.box);
+    }
+    for (const auto& [part, height] : parts) {
+      heights.push_back(Json::object({{"ref", part.first},
+                                      {"side", side_name(part.second)},
+                                      {"heightMm", round_mm(height.mm)},
+                                      {"rect", box_json(height.box)}}));
+      if (of == &leads) heights.back().set("leads", true);
+    }
   }
   std::stable_sort(heights.begin(), heights.end(),
                    [](const Json& a, const Json& b) { return a["heightMm"].as_double() > b["heightMm"].as_double(); });
@@ -129,8 +134,6 @@ struct Meeting {
 
 using Meetings = std::map<std::pair<std::string_view, std::string_view>, Meeting>;
 
-bool heights_overlap(const PartBody& a, const PartBody& b) { return std::min(a.z1, b.z1) - std::max(a.z0, b.z0) > 0; }
-
 /// The worst meeting of each pair of parts. Sweeps along x, so that far bodies are never compared.
 Meetings find_meetings(const std::vector<PartBody>& bodies, double least_gap) {
   std::vector<const PartBody*> sorted;
@@ -174,6 +177,12 @@ Json parts_without_body(const CheckInput& input, const std::vector<PartBody>& bo
   return refs;
 }
 
+std::size_t part_count(const std::vector<PartBody>& bodies) {
+  std::set<std::string_view> refs;
+  for (const PartBody& body : bodies) refs.insert(body.ref);
+  return refs.size();
+}
+
 }  // namespace
 
 Json engine_height_check(const CheckInput& input) {
@@ -182,7 +191,11 @@ Json engine_height_check(const CheckInput& input) {
     return engine_fail("no_bodies", "the input has no bodies: pass the bodies companion (<prefix>_bodies) as bodies");
   }
   const Json& args = input.args();
-  const Json::Array heights = part_heights(*bodies);
+  const BoardModel* board = engine_board(input);
+  const std::vector<PartBody> leads = board ? leads_past_board(*board, *bodies, 0) : std::vector<PartBody>();
+  const Json::Array heights = part_heights(*bodies, leads);
+  std::vector<PartBody> all = *bodies;
+  all.insert(all.end(), leads.begin(), leads.end());
   Json over_limit = Json::array();
   add_over_limit(heights, false, arg_number_opt(args, "maxTopMm"), over_limit);
   add_over_limit(heights, true, arg_number_opt(args, "maxBottomMm"), over_limit);
@@ -190,11 +203,11 @@ Json engine_height_check(const CheckInput& input) {
   const Regions regions = read_regions(args["regions"]);
   if (regions.problem) return engine_fail("bad_args", regions.problem);
   Json region_hits = Json::array();
-  for (const Region& region : regions.regions) add_region_hits(*bodies, region, region_hits);
+  for (const Region& region : regions.regions) add_region_hits(all, region, region_hits);
 
   const double least_gap = number_arg(args, "minGapMm", 0);
   Json collisions = Json::array(), too_close = Json::array();
-  for (const auto& [refs, meeting] : find_meetings(*bodies, least_gap)) {
+  for (const auto& [refs, meeting] : find_meetings(all, least_gap)) {
     (meeting.plan.overlap ? collisions : too_close)
         .push_back(Json::object({{"parts", Json::array({refs.first, refs.second})},
                                  {meeting.plan.overlap ? "overlapMm" : "gapMm", round_mm(meeting.plan.mm)},
@@ -207,7 +220,7 @@ Json engine_height_check(const CheckInput& input) {
                        {"ok", over_limit.empty() && region_hits.empty() && collisions.empty() && too_close.empty()},
                        {"complete", no_body.empty()},
                        {"bodies", bodies->size()},
-                       {"parts", heights.size()},
+                       {"parts", part_count(*bodies)},
                        {"tallest", Json::object({{"top", first_of_side(heights, "top")},
                                                  {"bottom", first_of_side(heights, "bottom")}})},
                        {"overLimit", over_limit},

@@ -1,6 +1,10 @@
 #include "eda-checks/placement/placement_check.h"
 
+#include <set>
+#include <utility>
+
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/leads.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/placement/placement_score.h"
@@ -10,7 +14,8 @@ namespace {
 
 constexpr const char* kHint =
     "courtyardOverlaps: parts closer than twice marginMm (their pads and bodies): move them apart (move_parts, "
-    "find_space). offOrOverEdge parts must come onto the board; nearEdge pads risk the router or the V-cut (JLCPCB: "
+    "find_space); with leadOf, leads of that part come out of the board inside the other. offOrOverEdge parts must "
+    "come onto the board; nearEdge pads risk the router or the V-cut (JLCPCB: "
     "0.4 mm from a V-cut, 0.2 from a routed edge). onMountingHoles: a screw head lands on the part. Without bodies "
     "(bodiesUsed false) a part's box is its pads only: pass the bodies companion to count overhanging bodies. score "
     "(0-100, grade A-F) weighs these with connectorsOffEdge (a connector deep inside the board), decouplingFar (a "
@@ -44,6 +49,52 @@ Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>&
     }
   }
   return overlaps;
+}
+
+constexpr double kUsualLead = 1;  // what is left of a lead when it is soldered
+
+/// Tells whether a part stands where a lead from the other side comes out.
+class PartsOnLeads {
+ public:
+  PartsOnLeads(const BoardModel& board, const std::vector<PartBody>& bodies)
+      : board_(board), bodies_(bodies), pads_(pads_by_ref(board)) {}
+
+  bool stands_on(const PartBox& part, const PartBody& lead) const {
+    if (part.bottom != lead.bottom || !rects_overlap(part.box, lead.box)) return false;
+    const std::string& ref = board_.refs.text(part.ref);
+    if (ref == lead.ref) return false;
+    for (const int pad : pads_[static_cast<std::size_t>(part.ref)])
+      if (rects_overlap(pad_rect_bounds(board_.pads[static_cast<std::size_t>(pad)]), lead.box)) return true;
+    bool has_body = false;
+    for (const PartBody& body : bodies_) {
+      if (body.ref != ref) continue;
+      if (heights_overlap(body, lead) && body_plan_relation(body, lead).overlap) return true;
+      has_body = true;
+    }
+    return !has_body;
+  }
+
+ private:
+  const BoardModel& board_;
+  const std::vector<PartBody>& bodies_;
+  std::vector<std::vector<int>> pads_;
+};
+
+/// Adds the pairs of which one stands on the other's leads, once each.
+void add_parts_on_leads(const BoardModel& board, const std::vector<PartBox>& parts, const std::vector<PartBody>& bodies,
+                        Json& overlaps) {
+  const PartsOnLeads on_leads(board, bodies);
+  std::set<std::pair<std::string_view, NameId>> known;
+  for (const PartBody& lead : leads_past_board(board, bodies, kUsualLead)) {
+    for (const PartBox& part : parts) {
+      if (known.contains({lead.ref, part.ref}) || !on_leads.stands_on(part, lead)) continue;
+      known.emplace(board.refs.text(board.refs.find(lead.ref)), part.ref);
+      overlaps.push_back(Json::object({{"parts", Json::array({board.refs.text(part.ref), lead.ref})},
+                                       {"side", part.bottom ? "bottom" : "top"},
+                                       {"leadOf", lead.ref},
+                                       {"at", point_pair(lead.box.center())}}));
+    }
+  }
 }
 
 /// How the pads of a part lie to the board's edge.
@@ -114,6 +165,7 @@ Json placement_check(const BoardModel& board, const std::optional<std::vector<Pa
   if (board.outline.size() < 3) return engine_fail("no_outline", "the board has no outline");
   const std::vector<PartBox> parts = part_boxes(board, bodies.value_or(std::vector<PartBody>()));
   Overlaps overlaps = courtyard_overlaps(board, parts, bodies, limits.margin);
+  add_parts_on_leads(board, parts, bodies.value_or(std::vector<PartBody>()), overlaps.real);
   EdgeFindings edge = edge_findings(board, parts, limits.edge);
   const Json score = placement_score(board, parts, overlaps.real.size(), edge.off_or_over.size(), limits.connector_edge,
                                      limits.decoupling);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -161,8 +162,8 @@ class SheetReview {
   void find_dangling_wire_ends(Json::Array& findings) const {
     for (int wire = 0; wire < static_cast<int>(wires_.size()); ++wire) {
       const Line& line = wires_[static_cast<std::size_t>(wire)];
-      for (const Point end : {line.a, line.b}) {
-        if (is_connected(end, wire)) continue;
+      for (const auto& [end, other] : {std::pair(line.a, line.b), std::pair(line.b, line.a)}) {
+        if (is_connected(end, wire) || (is_connected(other, wire) && is_end_under_label(end, line))) continue;
         findings.push_back(Json::object(
             {{"check", "dangling_wire_end"},
              {"sheet", sheet_},
@@ -238,6 +239,14 @@ class SheetReview {
     }
     const std::vector<int> ends = end_index_.near(end, kTouchMm);
     return std::any_of(ends.begin(), ends.end(), [&](int other) { return other / 2 != wire; });
+  }
+
+  /// A label anywhere on a wire says where it goes on; its free end only gives the text room. Not so beside a pin.
+  bool is_end_under_label(Point end, const Line& wire) const {
+    return pin_index_.near(end, kHintMm).empty() &&
+           std::any_of(labels_.begin(), labels_.end(), [&](const Label& label) {
+             return point_segment_distance(label.at, wire.a, wire.b) <= kTouchMm;
+           });
   }
 
   /// What the wire end may have been meant for.

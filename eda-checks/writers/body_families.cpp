@@ -79,22 +79,28 @@ BodySolid leaded_body(const Json& d, double size_x, double size_y) {
   return body_box(-size_x / 2, -size_y / 2, dim(d, "A1"), size_x / 2, size_y / 2, dim(d, "A"), kPlastic);
 }
 
-/// Leads on the left from the top down, then on the right from the bottom up.
-Solids soic(const Json& d) {
+/// Leads on the left from the top down, then on the right from the bottom up, where `right_pitch` may be another.
+Solids two_rows(const Json& d, double right_pitch) {
   const GullWing wing = gull_wing(d);
   const int pins = count(d, "pins"), right = pins / 2, left = pins - right;
   const double inner = dim(d, "E1") / 2, tip = dim(d, "E") / 2, pitch = dim(d, "e"), first = (left - 1) * pitch / 2;
   Solids solids{leaded_body(d, dim(d, "E1"), dim(d, "D"))};
   for (int i = 0; i < left; ++i) solids.push_back(wing.lead(inner, tip, first - i * pitch, -1));
-  for (int i = 0; i < right; ++i) solids.push_back(wing.lead(inner, tip, i * pitch - first, 1));
+  for (int i = 0; i < right; ++i) solids.push_back(wing.lead(inner, tip, i * right_pitch - first, 1));
   return solids;
 }
 
-/// With three pins, the third stands alone in the middle of its side.
+Solids soic(const Json& d) { return two_rows(d, dim(d, "e")); }
+
+/// An odd lead is missing in the middle of its side: of five, the fifth stands across from the first. With three,
+/// the third stands alone in the middle, and the others two steps apart.
 Solids sot23(const Json& d) {
-  if (count(d, "pins") != 3) return soic(d);
+  const int pins = count(d, "pins");
+  const double pitch = dim(d, "e");
+  if (pins > 3 && pins % 2 == 1) return two_rows(d, pitch * (pins / 2) / (pins / 2 - 1));
+  if (pins != 3) return soic(d);
   const GullWing wing = gull_wing(d);
-  const double inner = dim(d, "E1") / 2, tip = dim(d, "E") / 2, pitch = dim(d, "e");
+  const double inner = dim(d, "E1") / 2, tip = dim(d, "E") / 2;
   return {leaded_body(d, dim(d, "E1"), dim(d, "D")), wing.lead(inner, tip, pitch, -1),
           wing.lead(inner, tip, -pitch, -1), wing.lead(inner, tip, 0, 1)};
 }

@@ -1,4 +1,4 @@
-"""A part's STEP model on the footprint of the design in front: importing, laying it flat, placing it, hiding layers.
+"""A part's STEP model on the footprint of the design in front: importing, measuring, turning, placing, hiding layers.
 
 Lengths are in cm, as in Fusion, unless a name says mm.
 """
@@ -10,6 +10,7 @@ import adsk.core
 
 X, Y, Z = (1, 0, 0), (0, 1, 0), (0, 0, 1)
 _GROUP_PREFIX = "Zurn."
+_DEEPEST = 6
 
 
 def import_model(app, design, path):
@@ -31,23 +32,38 @@ def in_mm(lengths):
     return [round(length * 10, 2) for length in lengths]
 
 
-def lay_flat(model, size):
-    """Turns a flat model that stands on an edge onto the board. A tall one, such as a capacitor, is meant to stand."""
-    dx, dy, dz = size
-    is_flat = min(size) < max(size) / 2
-    is_tall = dz >= dx and dz >= dy
-    if not is_flat or is_tall:
-        return
-    if dy == min(size):
-        turn(model, X, math.pi / 2)
-    elif dx == min(size):
-        turn(model, Y, math.pi / 2)
+def face_boxes(model):
+    """(low, high) of each face, in mm, as the model lies now."""
+    return [
+        tuple([length * 10 for length in corner.asArray()] for corner in (box.minPoint, box.maxPoint))
+        for body in bodies(model)
+        for face in body.faces
+        if (box := face.boundingBox)
+    ]
+
+
+def bodies(occurrence, depth=0):
+    """An occurrence's bodies lie where the model lies now; its component's would lie as they did in the file."""
+    yield from occurrence.bRepBodies
+    if depth < _DEEPEST:
+        for child in occurrence.childOccurrences:
+            yield from bodies(child, depth + 1)
 
 
 def turn(model, axis, angle):
     """About that axis through the origin."""
+    _transform(model, _rotation(axis, angle))
+
+
+def move(model, x_mm, y_mm):
+    matrix = adsk.core.Matrix3D.create()
+    matrix.translation = adsk.core.Vector3D.create(x_mm / 10, y_mm / 10, 0)
+    _transform(model, matrix)
+
+
+def _transform(model, by):
     matrix = model.transform2
-    matrix.transformBy(_rotation(axis, angle))
+    matrix.transformBy(by)
     model.transform2 = matrix
 
 

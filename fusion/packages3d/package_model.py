@@ -2,13 +2,14 @@
 
 handle(app, args, action)
   fit     shows the whole design
-  attach  document (the generator's name, when known), modelPath, orient, layersOff
-          -> dims_mm, layersError?, bodies, layersHidden
+  attach  document (the generator's name, when known), modelPath, orient, pads of the footprint, layersOff
+          -> dims_mm, standing, layersError?, bodies, layersHidden
   finish  -> finished; Fusion then asks whether to save
-  mint    as attach, and: placement {translation, rotation} or None, pad1 [x, y] in mm or None, name,
-          nameAtOnce (not only when it is saved), task, workFolder, projectName, folderPath, defaultProjectId
-          -> bodies, layersHidden, pin1, placement; once saved: path (the file's id), dims, savedTo?, renamedTo?,
-          document (its name now); else err, errorCode?, projErr?, projErr2?, createErr?
+  mint    as attach, and: placement {translation, rotation} or None, name, nameAtOnce (not only when it is saved),
+          task, workFolder, projectName, folderPath, defaultProjectId
+          -> bodies, layersHidden, standing, pin1, placement
+          once saved: path (the file's id), dims, savedTo?, renamedTo?, document (its name now)
+          else: err, errorCode?, projErr?, projErr2?, createErr?
 """
 
 import contextlib
@@ -17,7 +18,8 @@ import adsk.fusion
 
 import model_placing
 import package_saving
-from pin1_mark import align_pin1
+from model_standing import stand_on_pads
+from pin1_mark import find_mark
 
 
 def handle(app, args, action):
@@ -33,11 +35,12 @@ def fit(app, args):
 def attach(app, args):
     design = _design(app, args["document"])
     model = model_placing.import_model(app, design, args["modelPath"])
-    size = model_placing.extents(model)
+    size, standing = model_placing.extents(model), None
     if args["orient"]:
-        model_placing.lay_flat(model, size)
+        standing = stand_on_pads(model, args["pads"])["standing"]
         model_placing.keep_position(design)
-    return {"dims_mm": model_placing.in_mm(size), **model_placing.hide_layers(model, args["layersOff"])}
+    hidden = model_placing.hide_layers(model, args["layersOff"])
+    return {"dims_mm": model_placing.in_mm(size), "standing": standing, **hidden}
 
 
 def finish(app, args):
@@ -54,7 +57,7 @@ def mint(app, args):
             document.name = args["name"]
     chip = model_placing.import_model(app, design, args["modelPath"])
     size = model_placing.extents(chip)
-    position = _position(chip, size, args)
+    position = _position(chip, args)
     model_placing.keep_position(design)
     fit(app, args)
     report = {**model_placing.hide_layers(chip, args["layersOff"]), **position}
@@ -76,12 +79,16 @@ def _design(app, name):
     return design
 
 
-def _position(chip, size, args):
-    """By the maker's own transform, else by shape and pin-1 mark, else not at all -> pin1, placement"""
+def _position(chip, args):
+    """By the maker's own transform, else by pins and pin-1 mark, else not at all -> standing, pin1, placement"""
     if placement := args["placement"]:
         placed = model_placing.place(chip, placement["translation"], placement["rotation"])
-        return {"pin1": {**align_pin1(chip, None), "status": "skipped_explicit_placement"}, "placement": placed}
+        return {"standing": None, "pin1": _unturned(chip, "skipped_explicit_placement"), "placement": placed}
     if not args["orient"]:
-        return {"pin1": {**align_pin1(chip, None), "status": "skipped_orient_false"}, "placement": None}
-    model_placing.lay_flat(chip, size)
-    return {"pin1": align_pin1(chip, args["pad1"]), "placement": None}
+        return {"standing": None, "pin1": _unturned(chip, "skipped_orient_false"), "placement": None}
+    return {**stand_on_pads(chip, args["pads"]), "placement": None}
+
+
+def _unturned(chip, status):
+    mark = find_mark(chip)
+    return {"pad1_mm": None, "mark_mm": model_placing.in_mm(mark) if mark else None, "rotatedDeg": 0, "status": status}

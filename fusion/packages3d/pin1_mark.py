@@ -1,60 +1,34 @@
-"""Turning a chip so that its pin-1 mark, a small round dimple near a corner of its top, points to pad 1."""
+"""The mark at pin 1 of a chip: a small round dimple near a corner of its top."""
 
 import math
 
 import adsk.core
 
-from model_placing import Z, in_mm, turn
+from model_placing import bodies
 
-_DEEPEST = 6
 _SMALLEST_BODY_CM3 = 0.005  # Below that: leads, balls and letters.
 _BELOW_TOP_CM = 0.03
 _LARGEST_RADIUS_CM = 0.1
+_NEAR_CM = 0.001
+_AS_FAR = 0.9
 
 
-def align_pin1(chip, pad1_mm):
-    """Without a pad the mark is only looked for -> pad1_mm, mark_mm, rotatedDeg, status"""
-    report = {"pad1_mm": pad1_mm, "mark_mm": None, "rotatedDeg": 0, "status": "unchecked"}
-    try:
-        mark = _find_mark(chip)
-        if mark:
-            report["mark_mm"] = in_mm(mark)
-        if not pad1_mm:
-            report["status"] = "no_pad1_in_lbr"
-        elif not mark:
-            report["status"] = "no_mark_on_chip"
-        else:
-            quarters = round((_direction(pad1_mm) - _direction(mark)) / (math.pi / 2)) % 4
-            if quarters:
-                turn(chip, Z, quarters * math.pi / 2)
-            report.update(rotatedDeg=quarters * 90, status="rotated" if quarters else "aligned")
-    except Exception as error:
-        report["status"] = "error: " + str(error)[:80]
-    return report
-
-
-def _direction(point):
-    return math.atan2(point[1], point[0])
-
-
-def _find_mark(chip):
-    """(x, y) of the small circle on the top that is farthest from the middle, or None."""
-    top = chip.boundingBox.maxPoint.z
-    circles = (circle for body in _bodies(chip) if _volume(body) >= _SMALLEST_BODY_CM3 for circle in _circles(body))
-    marks = [
+def find_mark(chip):
+    """(x, y) in cm of the whole circle on the top that is farthest from the middle; None when none stands out."""
+    box = chip.boundingBox
+    middle = [(low + high) / 2 for low, high in zip(box.minPoint.asArray(), box.maxPoint.asArray())]
+    centres = [
         (circle.center.x, circle.center.y)
-        for circle in circles
-        if abs(circle.center.z - top) <= _BELOW_TOP_CM and circle.radius <= _LARGEST_RADIUS_CM
+        for body in bodies(chip)
+        if _volume(body) >= _SMALLEST_BODY_CM3
+        for circle in _whole_circles(body)
+        if abs(circle.center.z - box.maxPoint.z) <= _BELOW_TOP_CM
     ]
-    return max(marks, key=lambda mark: abs(mark[0]) + abs(mark[1]), default=None)
-
-
-def _bodies(occurrence, depth=0):
-    """An occurrence's bodies lie where the chip lies now; its component's would lie as they did in the file."""
-    yield from occurrence.bRepBodies
-    if depth < _DEEPEST:
-        for child in occurrence.childOccurrences:
-            yield from _bodies(child, depth + 1)
+    reach = {centre: math.dist(centre, middle[:2]) for centre in centres}
+    farthest = [centre for centre in reach if reach[centre] >= _AS_FAR * max(reach.values())]
+    # Marks of the mould, or screws, lie in several corners.
+    alike = all(math.dist(centre, farthest[0]) <= _LARGEST_RADIUS_CM for centre in farthest)
+    return farthest[0] if farthest and alike else None
 
 
 def _volume(body):
@@ -64,8 +38,28 @@ def _volume(body):
         return 0
 
 
-def _circles(body):
+def _whole_circles(body):
+    """Lying ones that keep clear of the body's sides. Those of a rounded edge or a round pin touch them."""
+    arcs = {}
     for edge in body.edges:
         curve = edge.geometry
-        if isinstance(curve, (adsk.core.Circle3D, adsk.core.Arc3D)):
+        if not isinstance(curve, (adsk.core.Circle3D, adsk.core.Arc3D)) or curve.radius > _LARGEST_RADIUS_CM:
+            continue
+        if abs(curve.normal.z) < 0.99 or not _is_inside(curve, body.boundingBox):
+            continue
+        if isinstance(curve, adsk.core.Circle3D):
             yield curve
+            continue
+        # Some programs write a circle as several arcs.
+        place = tuple(round(length / _NEAR_CM) for length in (*curve.center.asArray(), curve.radius))
+        arcs[place] = arcs.get(place, 0) + abs(curve.endAngle - curve.startAngle)
+        if arcs[place] >= math.tau - 0.01:
+            yield curve
+
+
+def _is_inside(circle, box):
+    low, high, centre = (point.asArray()[:2] for point in (box.minPoint, box.maxPoint, circle.center))
+    return all(
+        start + circle.radius + _NEAR_CM < at < end - circle.radius - _NEAR_CM
+        for start, end, at in zip(low, high, centre)
+    )

@@ -5,8 +5,8 @@
 
 from open_design import Refused
 from sch_arguments import rows_of
-from sch_engine import Edit, UndoSteps, carry_out, refuse_file, refuse_stale
-from sch_editor import take_back
+from sch_editor import TakenBack, take_back
+from sch_engine import Edit, UndoSteps, carry_out, refuse_file, refuse_stale, what_stays
 from sch_reading import read_document, sch_doc, sch_snapshot, sfail
 
 _SHARED = ("expectDocument", "sheet")
@@ -95,31 +95,41 @@ def _planned(app, ops, shared, edits, start):
 
 
 def _failed(app, start, index, name, output, results):
-    steps, now = 0, read_document(app, start.document) if UndoSteps.typed else start
-    # Where the ops changed nothing, an UNDO would take the user's own earlier edit.
-    if now.state != start.state:
-        _, steps, now = take_back(app, start.document, UndoSteps.typed, start.state)
-    answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False}
+    """Undoes the ops before the failed one, and says what stays when that fails as well."""
+    taken = _undo_all(app, start)
+    answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False, "results": results}
     why = f"op {index} ({name}) failed: {output.get('error')}"
     op_error = {"errorCode": output.get("errorCode"), "error": output.get("error")}
-    if now.state == start.state:
+    if taken.complete:
         return {
             **answer,
-            "results": results,
-            "undoneSteps": steps,
+            "undoneSteps": taken.steps,
             "error": f"{why}. Nothing is changed: the ops before it were undone",
             "opError": op_error,
             **start.keys,
         }
-    left = f"ops 0-{index - 1} are left in place" if index else "what it changed is left in place"
+    undo = f"UNDO ended with: {taken.problem}" if taken.problem else "UNDO did not bring the schematic back"
     return {
         **answer,
         "errorCode": "batch_partial",
         "mutated": True,
         "partial": True,
         "ranOps": list(range(index)),
-        "results": results,
-        "error": f"{why}. UNDO did not bring the schematic back to its revision before the batch, so {left}",
+        "error": f"{why}. Undoing the batch failed too: {undo}. {what_stays(start, taken.snapshot)}. Look at it in "
+        "Fusion before you post the batch again: what stays would be there twice",
         "opError": op_error,
-        **now.keys,
+        **(taken.snapshot.keys if taken.snapshot else {**start.keys, "revision": None}),
     }
+
+
+def _undo_all(app, start):
+    """Where the ops changed nothing, an UNDO would take the user's own earlier edit."""
+    if not UndoSteps.typed:
+        return TakenBack(True, 0, start)
+    try:
+        now = read_document(app, start.document)
+    except (Refused, RuntimeError, OSError) as error:
+        return TakenBack(False, 0, None, str(error))
+    if now.state == start.state:
+        return TakenBack(True, 0, now)
+    return take_back(app, start.document, UndoSteps.typed, start.state)

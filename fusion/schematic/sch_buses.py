@@ -12,7 +12,7 @@ from editor_lines import at_point, at_points, confirmed, quoted, straight
 from open_design import Refused
 from sch_arguments import names_of, number_of, point_of, rows_of
 from sch_compare import covers
-from sch_geometry import middle, rounded, shifted
+from sch_geometry import middle, nearest_on_line, rounded, shifted
 from sch_reading import sfail
 from sch_routes import corners, find_pin, first_leg, moved_pins, points_of, same_net
 from sch_sheet import Wire, pin_key, wire_id
@@ -93,10 +93,8 @@ def _plan_entry(sheet, entry):
     end = rounded(shifted(at, direction, size))
     bus = next((wire for wire in sheet.buses if wire.passes(end)), None)
     if bus is None:
-        sfail(
-            "entry_off_bus",
-            f"The entry from {at} would end at {end}, which is on no bus: extend the bus with sch_bus first",
-        )
+        way_on = _way_onto_bus(sheet, at, end)
+        sfail("entry_off_bus", f"The entry from {at} would end at {end}, which is on no bus: {way_on}")
     member = entry.get("member") or next((wire.net for wire in sheet.wires if wire.passes(at)), None)
     if not member:
         sfail("bad_args", f"No wire ends at {at}: give member (the bus member the entry carries)")
@@ -104,6 +102,16 @@ def _plan_entry(sheet, entry):
         known = ", ".join(bus_members(bus.net))[:200]
         sfail("not_a_member", f"{member} is not a member of bus {bus.net} ({known})")
     return {"id": wire_id("entry", at, end), "at": at, "end": end, "onBus": bus.id, "member": str(member)}
+
+
+def _way_onto_bus(sheet, at, end):
+    """Where the entry has to begin for its end to meet the bus; where no bus is near, one has to be drawn first."""
+    nearest = min(sheet.buses, key=lambda wire: wire.distance(end), default=None)
+    if nearest is None or nearest.distance(end) > _ENTRY:
+        return "extend the bus with sch_bus first"
+    onto = nearest_on_line(end, nearest.start, nearest.end)
+    start = rounded([a + b - c for a, b, c in zip(at, onto, end)])
+    return f"bus {nearest.net} passes {nearest.distance(end):.2f} mm beside it. An entry at {start} ends on the bus"
 
 
 def _member_line(member, points):

@@ -11,7 +11,7 @@ from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
 from sch_reading import sfail
-from sch_sheet import Sheet
+from sch_sheet import Sheet, sheets_with
 from sch_sheet_reads import PAGE_KEYS
 
 # Attributes
@@ -84,8 +84,14 @@ def sheet_params(edit, args):
     ]
     if wrong:
         edit.undo(f"attributes {', '.join(wrong[:5])} did not read back")
-    done = {"sheet": edit.sheet.number, "designators": found, "paramsSet": len(edit.commands)}
-    return edit.reply(updated=found, notFound=missing, sheets=[done])
+    by_sheet = {}
+    for part in found:
+        by_sheet.setdefault(next(iter(sheets_with(edit.before, part)), None), []).append(part)
+    done = [
+        {"sheet": number, "designators": parts, "paramsSet": len(parts) * len(wanted)}
+        for number, parts in by_sheet.items()
+    ]
+    return edit.reply(updated=found, notFound=missing, sheets=done)
 
 
 # Sheets

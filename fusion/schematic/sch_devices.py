@@ -8,6 +8,7 @@ from eagle_form import parse
 from editor_lines import quoted
 from lbr_use import use_library
 from open_design import in_front
+from sch_device_diff import BoardFacts
 from sch_library import named
 from sch_reading import sfail
 
@@ -160,10 +161,26 @@ def device_pins(library, deviceset, variant):
 
 def refuse_other_version(edit, name, device):
     """A design that already holds a library of that name can give the part from its own, older copy."""
-    lib = edit.after.lib
+    lib, source = edit.after.lib, device.source
     part = lib.parts[name]
-    if device_pins(lib.library(part).element, lib.deviceset(part), lib.device(part)) != device.pins():
+    library, deviceset, variant = lib.library(part).element, lib.deviceset(part), lib.device(part)
+    technology = part.get("technology", "")
+    differences = BoardFacts(library, deviceset, variant, technology).differences(
+        BoardFacts(source.element, device.deviceset, device.variant, technology)
+    )
+    others = [words for fact, words in _FACTS.items() if fact in differences]
+    if _pin_names(device_pins(library, deviceset, variant)) != _pin_names(device.pins()):
+        others.insert(0, "pins")
+    if others:
         edit.undo(
-            f"{name} came with other pins than {device.name} has in {device.source.path}: the design holds another "
-            f"version of the library {device.source.name} (fusion_sch_update_from_library shows the differences)"
+            f"{name} came with other {', other '.join(others)} than {device.name} has in {source.path}: the design "
+            f"holds another version of the library {source.name} (fusion_sch_update_from_library shows the "
+            "differences). Update it in Fusion first: Library Manager > Update"
         )
+
+
+_FACTS = {"footprint": "footprints", "pinPads": "pads on its pins", "pads": "pads", "attributes": "attributes"}
+
+
+def _pin_names(pins):
+    return {(pin["gate"], pin["pin"]) for pin in pins}

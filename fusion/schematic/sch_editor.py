@@ -4,7 +4,7 @@ import contextlib
 from typing import NamedTuple
 
 from editor_lines import confirmed, type_line
-from open_design import in_front
+from open_design import Refused, in_front
 from sch_reading import Snapshot, current_sheet, read_document
 
 _MORE_UNDOS = 2  # than commands were typed
@@ -34,10 +34,23 @@ class TakenBack(NamedTuple):
 
     complete: bool
     steps: int
-    snapshot: Snapshot  # the schematic as it is now
+    snapshot: Snapshot  # the schematic as it is now; None when it can't be read
+    problem: str = ""  # why UNDO stopped on the way
 
 
 def take_back(app, document, steps, state):
+    try:
+        return _take_back(app, document, steps, state)
+    except (Refused, RuntimeError, OSError) as error:
+        problem = str(error)
+    try:
+        snapshot = read_document(app, document)
+    except (Refused, RuntimeError, OSError):
+        return TakenBack(False, 0, None, problem)
+    return TakenBack(snapshot.state == state, 0, snapshot, problem)
+
+
+def _take_back(app, document, steps, state):
     """Undoes about so many steps, until the schematic is in that state again; if it never is, all of them are redone.
 
     A command that Fusion declined made no step, and another may have made two. So the schematic is read after each of

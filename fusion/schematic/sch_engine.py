@@ -85,14 +85,17 @@ class Edit:
         taken = take_back(self.app, self.before.document, self.steps, self.before.state)
         if taken.complete:
             sfail("readback_mismatch", f"{why}; every command was undone")
-        if taken.snapshot.state == self.after.state:
+        if taken.snapshot and taken.snapshot.state == self.after.state:
             where = "left in place"
         else:
-            where = f"in an unknown state (revision {taken.snapshot.revision})"
+            where = f"in an unknown state (revision {taken.snapshot.revision if taken.snapshot else 'not readable'})"
+        how = f"so the {taken.steps} steps undone were redone"
+        if taken.problem:
+            how = f"which ended with: {taken.problem}"
         sfail(
             "readback_mismatch",
-            f"{why}; UNDO did not return the schematic to its revision before the edit, so the {taken.steps} steps "
-            f"undone were redone: the edit is {where}. Check it in Fusion",
+            f"{why}; UNDO did not return the schematic to its revision before the edit, {how}: the edit is {where}. "
+            f"{what_stays(self.before, taken.snapshot)}. Check it in Fusion",
         )
 
     # Comparing
@@ -127,6 +130,23 @@ class Edit:
             self.undo("Not every command ran")
         head = {"success": True, "mutated": True, **self.after.keys, "sheet": self.sheet.number, "saved": False}
         return {**head, **keys}
+
+
+def what_stays(before, now):
+    """In words, what an edit has left that could not be undone; `now` is None for a schematic that can't be read."""
+    if now is None:
+        return "What stays of it can't be told, as Fusion gives no copy of the schematic"
+    kept, parts = before.lib.parts, now.lib.parts
+    rows = [
+        ("new parts", [name for name in parts if name not in kept]),
+        ("missing parts", [name for name in kept if name not in parts]),
+        ("new sheets", [str(number) for number in range(len(before.sheets) + 1, len(now.sheets) + 1)]),
+    ]
+    for number, (old, new) in enumerate(zip(before.sheets, now.sheets), 1):
+        changed = changed_aspects(Sheet(before, number, old), Sheet(now, number, new))
+        rows.append((f"changed on sheet {number}", changed))
+    told = "; ".join(f"{what}: {', '.join(names[:12])}" for what, names in rows if names)
+    return f"What stays is {told or 'a change of values, names or attributes'}"
 
 
 def refuse_file(args):

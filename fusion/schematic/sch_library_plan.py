@@ -5,6 +5,7 @@
 """
 
 from sch_arguments import names_of
+from sch_device_diff import BoardFacts
 from sch_devices import library_file
 from sch_library import named
 from sch_reading import sfail
@@ -35,13 +36,15 @@ def sch_update_from_library(design, args):
             "never raises. The plan is below.",
             **answer,
             "_hint": "Update the parts in Fusion (Library Manager > Update, or right-click a part > Update); then "
-            "fusion_run_erc.",
+            "call this again: differs is 0 once the placed parts have it. fusion_run_erc checks the wiring.",
         }
     return {
         **answer,
         "_hint": "A plan: each placed part against the same-named deviceset in the libraries given (gates, pins, "
-        "symbol drawing, attributes). Fusion updates parts from their library itself (it asks about each one), so "
-        "apply is refused. droppedWiredPins names pins a new symbol would drop that are wired on the sheet.",
+        "symbol drawing, the pads of each pin, the footprint's pads, attributes). Fusion updates parts from their "
+        "library itself (it asks about each one), so apply is refused. Call this again after the update: differs is "
+        "0 once the placed parts have it. droppedWiredPins names pins a new symbol would drop that are wired on the "
+        "sheet.",
     }
 
 
@@ -74,7 +77,7 @@ def _compare(lib, part, files, wired):
         return {**row, "library": where, "status": "library_not_found", "why": why}
     diff, dropped = {}, []
     _compare_gates(lib, part, library, new, diff, dropped)
-    _compare_device(lib, part, new, diff)
+    _compare_device(lib, part, library, new, diff)
     several = len(held.findall("gates/gate")) > 1
     dropped = [f"{gate}.{pin}" if several else pin for gate, pin in dropped if (gate, pin) in wired]
     return {
@@ -137,27 +140,14 @@ def _shape(element):
     return element.tag, sorted(element.items()), (element.text or "").strip(), [_shape(one) for one in element]
 
 
-def _compare_device(lib, part, new, diff):
+def _compare_device(lib, part, library, new, diff):
     device, technology = part.get("device", ""), part.get("technology", "")
     new_device = named(new, "devices/device", device)
-    new_technology = named(new_device, "technologies/technology", technology)
-    if new_technology is None:
+    if named(new_device, "technologies/technology", technology) is None:
         diff["device"] = f"the library has no device {device!r} (technology {technology!r}) of {new.get('name')}"
         return
-    old_technology = named(lib.device(part), "technologies/technology", technology)
-    old, now = _values(old_technology), _values(new_technology)
-    changed = {
-        name: {"held": old.get(name), "library": now.get(name)}
-        for name in sorted(old.keys() | now.keys())
-        if old.get(name) != now.get(name)
-    }
-    if changed:
-        diff["attributes"] = changed
-
-
-def _values(technology):
-    found = [] if technology is None else technology.findall("attribute")
-    return {attribute.get("name"): attribute.get("value", "") for attribute in found}
+    held = BoardFacts(lib.library(part).element, lib.deviceset(part), lib.device(part), technology)
+    diff.update(held.differences(BoardFacts(library, new, new_device, technology)))
 
 
 PLAN_READS = {"sch_update_from_library": sch_update_from_library}

@@ -49,7 +49,7 @@ def sch_edit(edit, args):
     planned, failed = [], []
     for row in rows_of(args.get("edits"), expected):
         try:
-            part = _part_named(parts, row.get("designator"))
+            part = _part_named(parts, row.get("designator"), edit.sheet)
             edit.commands.append(_command(part, row, taken))
             planned.append((part, {"designator": row["designator"], "check": row["action"]}))
         except Refused as refused:
@@ -84,12 +84,12 @@ def _parts_of(snapshot, sheet):
     return list(rows.values())
 
 
-def _part_named(parts, name):
+def _part_named(parts, name, sheet):
     """By the name that it has by now, else by the one that it had before these edits."""
     left = [part for part in parts if not part.deleted]
     named_so = [part for part in left if part.name == name] + [part for part in left if part.old_name == name]
     if not named_so:
-        sfail("designator_not_found", f"no part {name} on this sheet")
+        sfail("designator_not_found", f"no part {name} on this sheet{sheet.elsewhere(name)}")
     return named_so[0]
 
 
@@ -199,7 +199,8 @@ def sch_reset_fields(edit, args):
     placed = {instance.get("part") for instance in edit.sheet.instances}
     missing = [name for name in wanted if name not in placed]
     if missing:
-        sfail("designator_not_found", f"No part {', '.join(missing)} on sheet {edit.sheet.number}")
+        where = edit.sheet.elsewhere(*missing)
+        sfail("designator_not_found", f"No part {', '.join(missing)} on sheet {edit.sheet.number}{where}")
     fields = [_FIELDS.get(name.lower(), name.upper()) for name in names_of(args.get("fields")) or ["name", "value"]]
     homes, moves, untouched = [], [], []
     for instance in edit.sheet.instances:

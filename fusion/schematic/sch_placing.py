@@ -1,7 +1,7 @@
 """Edits that place library parts and put others in their stead.
 
   sch_place_part   symbol, library (or libraryPath), footprint?, designator?, rotation?, x?, y? (mil), partId?, comment?
-                   -> designator, libref, atMil, pins, footprints, pinsOnOtherNets
+                   -> designator, libref, atMil, pins, footprints, pinsOnOtherNets, gatesToPlace
   sch_swap_part    designator, symbol, library (or libraryPath), footprint?, keepComment?
                    -> now, oldPinsNotOnNew, newPinsNotOnOld, lostConnections, pinsJoined
 """
@@ -15,11 +15,10 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_geometry import MIL, NEAR, distance_to_line, same
 from sch_reading import sfail
 from sch_routes import moved_pins, same_net
-from sch_sheet import pin_key, pin_name
+from sch_sheet import gates_placed, pin_key, pin_name, sheets_with
 from sch_shorts import Groups, is_given_name
 
 _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
-_VALUE_LENGTH = 40
 
 
 # Placing
@@ -27,7 +26,11 @@ _VALUE_LENGTH = 40
 
 def sch_place_part(edit, args):
     device = Device(library_source(edit.before.lib, args), args)
-    name = _designator(edit.before.lib.parts, args.get("designator"), device.deviceset.get("prefix") or "U")
+    gate = _gate(device, args.get("partId", 1))
+    parts = edit.before.lib.parts
+    wanted = str(args.get("designator") or "")
+    adds_gate = wanted in parts and _is_device(parts[wanted], device) and gate not in gates_placed(edit.before, wanted)
+    name = wanted if adds_gate else _designator(parts, wanted, device.deviceset.get("prefix") or "U")
     at_mil = [number_of(args.get(axis, 1000), "x and y are numbers, in mil") for axis in ("x", "y")]
     if any(abs(value * MIL) > _FARTHEST for value in at_mil):
         sfail(
@@ -35,8 +38,9 @@ def sch_place_part(edit, args):
             "Fusion cannot place a part this far out (past about 2 m it drops it silently and the name stays "
             "unusable): keep x and y within 76770 mil",
         )
-    edit.commands = [_add_command(device, name, args, [value * MIL for value in at_mil])]
-    value = _value_text(args.get("comment"))
+    named_gate = gate if adds_gate or gate != device.gates[0].get("name") else None
+    edit.commands = [_add_command(device, name, named_gate, args, [value * MIL for value in at_mil])]
+    value = text_of(args.get("comment"))
     if value:
         edit.commands.append(value_command(name, value))
     answer = {
@@ -51,26 +55,59 @@ def sch_place_part(edit, args):
     load(edit.app, edit.before.document, device.source)
     edit.run()
     new = _new_parts(edit)
-    if device.source.path and not new:
+    if device.source.path and not new and not adds_gate:
         not_loaded(device.source)
-    complete = [one.upper() for one in new] == [name.upper()] and (
-        not value or edit.after.lib.parts[new[0]].get("value") == value
-    )
-    pins = [pin for pin in edit.now.pins if pin["ref"] in new]
+    complete = [one.upper() for one in new or [wanted]] == [name.upper()] and bool(new) != adds_gate
+    name = new[0] if new else name
+    pins = _new_pins(edit, name)
     names_wires = any(pin["electrical"] == "supply" for pin in pins)
-    if not complete or edit.changed("parts", *["wires", "labels"] * names_wires):
+    if (
+        not complete
+        or named_gate and named_gate not in gates_placed(edit.after, name)
+        or value and edit.after.lib.parts[name].get("value") != value
+        or edit.changed("parts", *["wires", "labels"] * names_wires)
+    ):
         edit.undo(f"{name} did not read back as the one part added")
-    refuse_other_version(edit, new[0], device)
+    refuse_other_version(edit, name, device)
     if names_wires:
         _check_named_wires(edit, pins)
     # A pin that comes to lie on a wire is connected with it, without a question.
     joined = [pin_name(pin) for pin in pins if pin["net"]]
     return edit.reply(
-        **answer | {"designator": new[0]},
+        **answer | {"designator": name},
         **({"pinsOnOtherNets": joined} if joined else {}),
-        _hint="Then wire it: fusion_sch_connect {connections:[{designator, pin, net}]}. Fusion adds it to the board "
-        "as well (beside the outline): place it with fusion_move_parts.",
+        **_gates_to_place(edit.after, name, device),
     )
+
+
+_WIRE_IT = (
+    "Then wire it: fusion_sch_connect {connections:[{designator, pin, net}]}. Fusion adds it to the board as well "
+    "(beside the outline): place it with fusion_move_parts."
+)
+
+
+def _gates_to_place(snapshot, name, device):
+    """Of a part with several gates, one at a time comes onto the sheet; the pins of the others can't be wired yet."""
+    placed = gates_placed(snapshot, name)
+    left = [
+        {"partId": number, "gate": one.get("name")}
+        for number, one in enumerate(device.gates, 1)
+        if one.get("name") not in placed
+    ]
+    if not left:
+        return {"_hint": _WIRE_IT}
+    missing = ", ".join(f"{row['gate']} (partId {row['partId']})" for row in left)
+    return {
+        "gatesToPlace": left,
+        "_hint": f"{name} isn't complete: post this again with designator {name} and the partId of each gate that is "
+        f"missing, {missing}. {_WIRE_IT}",
+    }
+
+
+def _new_pins(edit, name):
+    """Of the gate that was placed."""
+    before = {(one.get("part"), one.get("gate")) for one in edit.sheet.instances}
+    return [pin for pin in edit.now.pins if pin["ref"] == name and (name, pin["gate"]) not in before]
 
 
 def _designator(parts, wanted, prefix):
@@ -92,19 +129,19 @@ def check_designator(name):
         sfail("bad_args", f"designator {name!r} has characters EAGLE does not take")
 
 
-def _add_command(device, name, args, point):
+def _gate(device, part_id):
+    if isinstance(part_id, bool) or not isinstance(part_id, int) or not 1 <= part_id <= len(device.gates):
+        sfail("bad_args", f"partId {part_id}: {device.name} has {len(device.gates)} gate(s)")
+    return device.gates[part_id - 1].get("name")
+
+
+def _add_command(device, name, gate, args, point):
+    """Without a gate, Fusion begins with the first."""
     rotation = args.get("rotation", 0)
     if isinstance(rotation, bool) or rotation not in (0, 90, 180, 270):
         sfail("bad_args", "rotation is 0, 90, 180 or 270")
-    part_id = args.get("partId", 1)
-    if isinstance(part_id, bool) or not isinstance(part_id, int) or not 1 <= part_id <= len(device.gates):
-        sfail("bad_args", f"partId {part_id}: {device.name} has {len(device.gates)} gate(s)")
-    gate = f" {quoted(device.gates[part_id - 1].get('name'))}" if part_id > 1 else ""
-    return confirmed("YES", f"ADD {quoted(device.reference)} {quoted(name)}{gate} R{int(rotation)} {at_point(point)}")
-
-
-def _value_text(value):
-    return text_of(value)[:_VALUE_LENGTH]
+    which = f" {quoted(gate)}" if gate else ""
+    return confirmed("YES", f"ADD {quoted(device.reference)} {quoted(name)}{which} R{int(rotation)} {at_point(point)}")
 
 
 def value_command(name, value):
@@ -150,9 +187,9 @@ def sch_swap_part(edit, args):
     now = edit.after.lib.parts.get(name)
     if device.source.path and now is not None and was == {key: now.get(key, "") for key in was}:
         not_loaded(device.source)
-    replaced = now is not None and now.get("deviceset").lower() == device.name.lower()
+    replaced = now is not None and _is_device(now, device)
     if replaced and args.get("keepComment") and part.get("value"):
-        edit.again([value_command(name, _value_text(part.get("value")))])
+        edit.again([value_command(name, part.get("value"))])
     if not replaced or edit.changed("parts", "wires", "junctions", "labels"):
         edit.undo(f"{name} did not read back as {device.full_name}")
     refuse_other_version(edit, name, device)
@@ -178,18 +215,20 @@ def sch_swap_part(edit, args):
     )
 
 
+def _is_device(part, device):
+    """Also of the same variant: one component can have many footprints."""
+    wanted = device.name, device.variant.get("name", ""), device.source.name
+    return [part.get(key, "").lower() for key in ("deviceset", "device", "library")] == [one.lower() for one in wanted]
+
+
 def _part_on_sheet(edit, wanted):
     name = str(wanted or "")
     part = edit.before.lib.parts.get(name)
     if part is None:
         sfail("designator_not_found", f"No part {name} on the schematic")
-    sheets = [
-        number
-        for number, sheet in enumerate(edit.before.sheets, 1)
-        if any(instance.get("part") == name for instance in sheet.findall("instances/instance"))
-    ]
-    if edit.sheet.number not in sheets:  # its connections could not be checked from here
-        sfail("designator_not_found", f"{name} is not on sheet {edit.sheet.number} but on {sheets}: pass that sheet")
+    if edit.sheet.number not in sheets_with(edit.before, name):  # its connections could not be checked from here
+        where = edit.sheet.elsewhere(name)
+        sfail("designator_not_found", f"No part {name} on sheet {edit.sheet.number}{where}")
     return name, part
 
 

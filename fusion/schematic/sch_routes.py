@@ -23,7 +23,7 @@ def find_pin(sheet, name):
 def pin_of(sheet, ref, pin):
     rows = [row for row in sheet.pins if row["ref"] == ref]
     if not rows:
-        sfail("designator_not_found", f"No part {ref} on this sheet")
+        sfail("designator_not_found", f"No part {ref} on this sheet{sheet.elsewhere(ref)}")
     pin = str(pin)
     tests = (
         lambda row: pin in (row["number"] or "").split(),

@@ -66,11 +66,33 @@ class Text(NamedTuple):
         return point_id("text", self.at)
 
 
+def sheets_with(snapshot, part):
+    """The numbers of the sheets that show the part, or a gate of it."""
+    return [
+        number
+        for number, sheet in enumerate(snapshot.sheets, 1)
+        if any(instance.get("part") == part for instance in sheet.findall("instances/instance"))
+    ]
+
+
+def gates_placed(snapshot, part):
+    """The gates of the part that are on any sheet."""
+    placed = snapshot.schematic.findall("sheets/sheet/instances/instance")
+    return {instance.get("gate") for instance in placed if instance.get("part") == part}
+
+
 class Sheet:
     def __init__(self, snapshot, number, element):
         self.number = number
         self.element = element
         self.lib = snapshot.lib
+        self._snapshot = snapshot
+
+    def elsewhere(self, *parts):
+        """What to add when parts are missing here: the sheets that they are on."""
+        on = {part: [number for number in sheets_with(self._snapshot, part) if number != self.number] for part in parts}
+        rows = [f"{part} is on sheet {' and '.join(map(str, numbers))}" for part, numbers in on.items() if numbers]
+        return f" ({', '.join(rows)}: pass that sheet)" if rows else ""
 
     @cached_property
     def segments(self):

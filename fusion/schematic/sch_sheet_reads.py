@@ -169,7 +169,8 @@ def sch_pins(design, sheet, args):
     wanted = names_of(args.get("references") or args.get("refs"))
     rows = [dict(pin) for pin in sheet.pins if not wanted or pin["ref"] in wanted]
     if wanted and not rows:
-        sfail("designator_not_found", f"No part {', '.join(wanted)} on sheet {sheet.number}")
+        names = ", ".join(wanted)
+        sfail("designator_not_found", f"No part {names} on sheet {sheet.number}{sheet.elsewhere(*wanted)}")
     if args.get("connections") is not False:
         for row in rows:
             row.update(_connections(sheet, row))

@@ -92,7 +92,7 @@ class OneEdit(EditTest):
         self.tamper = lambda line: line.replace("'b'", "'B'") if "TEXT" in line else None if line == "UNDO;" else line
         code, error = self.failure("sch_text", texts=TEXTS)
         self.assertEqual(code, "readback_mismatch")
-        self.assertIn("the edit is left in place. Check it in Fusion", error)
+        self.assertIn("the edit is left in place. What stays is changed on sheet 1: texts. Check it in Fusion", error)
 
     def test_a_schematic_that_changed_meanwhile_is_left_alone(self):
         self.type("VALUE 'R1' '1k';")
@@ -159,12 +159,26 @@ class Batch(EditTest):
                 self.assertEqual(self.revision(), self.start)
                 self.type("REDO;")
 
-    def test_ops_that_can_not_be_undone_are_named(self):
-        self.tamper = lambda line: None if line == "UNDO;" else line
-        ops = [{"op": "sch_text", "text": "a", "at": [5, 5]}, {"op": "sch_delete_wire", "ids": ["wire:0"]}]
-        reply = self.run_verb("sch_batch", ops=ops)
-        self.assertEqual((reply["errorCode"], reply["mutated"], reply["ranOps"]), ("batch_partial", True, [0]))
-        self.assertEqual(reply["revision"], self.revision())
+    def test_what_can_not_be_undone_is_named(self):
+        def refuse(line):
+            if line == "UNDO;":
+                raise RuntimeError("3 : UNDO is not available")
+            return line
+
+        add = {"op": "sch_place_part", "library": "parts", "symbol": "R", "designator": "R7", "y": 4000}
+        ops = [add, {"op": "sch_text", "text": "a", "at": [5, 5]}, {"op": "sch_delete_wire", "ids": ["wire:0"]}]
+        for tamper, why in [
+            (lambda line: None if line == "UNDO;" else line, "UNDO did not bring the schematic back"),
+            (refuse, "UNDO ended with: 3 : UNDO is not available"),
+        ]:
+            with self.subTest(why):
+                self.tamper = tamper
+                reply = self.run_verb("sch_batch", ops=ops)
+                self.assertEqual((reply["errorCode"], reply["ranOps"]), ("batch_partial", [0, 1]))
+                self.assertIn(f"{why}. What stays is new parts: R7; changed on sheet 1: texts, parts.", reply["error"])
+                self.assertEqual(reply["revision"], self.revision())
+                self.tamper = lambda line: line
+                self.type("UNDO; UNDO;")
 
     def test_ops_that_changed_nothing_are_not_undone(self):
         ops = [{"op": "doc_params", "set": {"REV": "A"}}, {"op": "sch_delete_wire", "ids": ["wire:0"]}]

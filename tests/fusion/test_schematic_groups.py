@@ -41,6 +41,8 @@ class Buses(WiringTest):
         for code, change in cases:
             with self.subTest(change):
                 self.assertEqual(self.refusal("sch_bus_entry", entries=[{**entry, **change}]), code)
+        beside = self.run_verb("sch_bus_entry", entries=[{**entry, "at": [50.8, 22.5]}])["error"]
+        self.assertIn("passes 0.36 mm beside it. An entry at [50.8, 22.86] ends on the bus", beside)
 
     def test_pins_are_fanned_onto_a_bus(self):
         answer = self.verb("sch_connect_to_bus", pins=["R1.1", "U1.IN", "R2.1"], start=1, entry="left")

@@ -3,8 +3,28 @@
 import unittest
 
 from schematic_support import SCHEMATIC
-from support import LIBRARY_FILE
+from support import LIBRARY, LIBRARY_FILE
 from test_schematic_wiring import WiringTest
+
+
+PACKAGE = '<package name="0402"><smd name="1" x="-0.5" y="0" dx="0.5" dy="0.5" layer="1"/></package>'
+SMALLER = """<device name="-0402" package="0402"><connects><connect gate="G$1" pin="1" pad="1"/>
+<connect gate="G$1" pin="2" pad="2"/></connects><technologies><technology name=""/></technologies></device>"""
+# What is corrected in a library, and how the plan of an update tells it.
+CORRECTIONS = {
+    "pads on its pins": (
+        [('pad="1"', 'pad="7"'), ('pad="2"', 'pad="1"'), ('pad="7"', 'pad="2"')],
+        {"pinPads": {"1": {"held": "1", "library": "2"}, "2": {"held": "2", "library": "1"}}},
+    ),
+    "pads": (
+        [('name="1" x="-0.85"', 'name="1" x="-0.80"'), ('<smd name="2"', '<hole x="0" y="3" drill="1"/><smd name="2"')],
+        {"pads": {"added": ["hole at 0, 3"], "removed": [], "changed": ["1"]}},
+    ),
+    "attributes": (
+        [('<technology name=""/>\n', '<technology name=""><attribute name="MPN" value="RC0603"/></technology>')],
+        {"attributes": {"MPN": {"held": None, "library": "RC0603"}}},
+    ),
+}
 
 
 class PartsTest(WiringTest):
@@ -27,10 +47,21 @@ class Placing(PartsTest):
         for wanted, expected in [(None, "R4"), ("RN?", "RN1"), ("R_X", "R_X")]:
             answer = self.verb("sch_place_part", library="parts", symbol="r", designator=wanted, x=3000)
             self.assertEqual(answer["designator"], expected)
-        value = "a; DELETE 'R1'"
+        value = "a; DELETE 'R1', and all of what follows"
         self.verb("sch_place_part", library="chips", symbol="LMV321", partId=2, rotation=90, comment=value, x=5000)
         chip = self.part("U2")
         self.assertEqual((chip["comment"], chip["gates"][0]["gate"], chip["xMm"]), (value, "P", 127.0))
+
+    def test_the_gates_of_a_part_one_by_one(self):
+        amplifier = {"library": "chips", "symbol": "LMV321", "designator": "U7"}
+        first = self.verb("sch_place_part", **amplifier, x=5000)
+        self.assertEqual(first["gatesToPlace"], [{"partId": 2, "gate": "P"}])
+        self.assertEqual(self.refusal("sch_place_part", **amplifier), "designator_taken")
+        second = self.verb("sch_place_part", **amplifier, partId=2, x=6000)
+        self.assertNotIn("gatesToPlace", second)
+        self.assertEqual([gate["gate"] for gate in self.part("U7")["gates"]], ["A", "P"])
+        self.verb("sch_connect", connections=[{"designator": "U7", "pin": "V+", "net": "VCC"}])
+        self.assertEqual(self.refusal("sch_place_part", **amplifier, partId=2), "designator_taken")
 
     def test_what_is_refused_before_fusion_hears_of_it(self):
         brackets = self.library("brackets.lbr", ('device name="-0603"', 'device name="-0603(1608)"'))
@@ -87,10 +118,15 @@ class Placing(PartsTest):
     def test_the_designs_own_older_copy_is_no_substitute(self):
         path = self.library()
         self.verb("sch_place_part", library=path, symbol="R", y=4000)
-        self.library("more parts.lbr", ('pad="1"', 'pad="7"'), ('pad="2"', 'pad="1"'), ('pad="7"', 'pad="2"'))
-        answer = self.run_verb("sch_place_part", library=path, symbol="R", y=5000)
-        self.assertIn("the design holds another version of the library more parts", answer["error"])
-        self.assertIsNone(self.part("R5"))
+        for what, (changes, diff) in CORRECTIONS.items():
+            with self.subTest(what):
+                self.library("more parts.lbr", *changes)
+                answer = self.run_verb("sch_place_part", library=path, symbol="R", y=5000)
+                self.assertIn(f"R5 came with other {what} than R has in ", answer["error"])
+                self.assertIn("the design holds another version of the library more parts", answer["error"])
+                self.assertIsNone(self.part("R5"))
+                rows = self.verb("sch_update_from_library", library=path)["parts"]
+                self.assertEqual([row["diff"] for row in rows if row["designator"] == "R4"], [diff])
 
 
 class Replacing(PartsTest):
@@ -102,6 +138,24 @@ class Replacing(PartsTest):
         joined = [{"pin": "1", "from": [35.56, 50.8], "to": [38.1, 50.8], "net": "MID"}]
         self.assertEqual((answer["pinsJoined"], answer["lostConnections"]), (joined, []))
         self.assertEqual(self.net("R2.1"), "MID")
+
+    def test_another_variant_of_the_same_component(self):
+        both = LIBRARY.replace("</devices>", f"{SMALLER}</devices>", 1)
+        both = both.replace("</packages>", f"{PACKAGE}</packages>", 1)
+        self.open("variants.sch", SCHEMATIC.replace(LIBRARY, both))
+        swap = {"library": "parts", "symbol": "R", "designator": "R2", "footprint": "0402"}
+        self.tamper = lambda line: None if "REPLACE" in line else line
+        error = self.run_verb("sch_swap_part", **swap)["error"]
+        self.assertIn("R2 did not read back as R-0402; Fusion made no change", error)
+        self.tamper = lambda line: line
+        self.verb("sch_swap_part", **swap)
+        self.assertEqual(self.part("R2")["device"], "-0402")
+
+    def test_a_long_value_is_kept(self):
+        long = "100 nF, X7R, 50 V, 10 %, for the supply of the analogue part"
+        self.verb("sch_edit", edits=[{"designator": "R2", "action": "comment", "text": long}])
+        self.verb("sch_swap_part", library=self.library("new.lbr"), symbol="R", designator="R2", keepComment=True)
+        self.assertEqual(self.part("R2")["comment"], long)
 
     def test_a_pad_on_another_net_is_reported_and_not_shorted(self):
         """The new resistor has its pads the other way round."""
@@ -165,7 +219,8 @@ class Parts(PartsTest):
         answer = self.verb("sch_edit", edits=edits)
         self.assertEqual((answer["applied"], {row["result"] for row in answer["results"]}), (5, {"ok"}))
         errors = [row["error"] for row in answer["failed"]]
-        self.assertEqual(errors, ["r1 is taken", "no part GND1 on this sheet", "no part R3 on this sheet"])
+        other_sheet = "no part R3 on this sheet (R3 is on sheet 2: pass that sheet)"
+        self.assertEqual(errors, ["r1 is taken", "no part GND1 on this sheet", other_sheet])
         moved, renamed = self.part("R1"), self.part("R9")
         self.assertEqual((moved["xMm"], moved["yMm"]), (25.4, 12.7))
         self.assertEqual((renamed["rotation"], renamed["comment"]), (270.0, "it's 4k7"))
@@ -241,7 +296,8 @@ class Design(PartsTest):
 
     def test_parameters_of_parts(self):
         answer = self.verb("sheet_params", designators="R1, R3, X9", params="mpn=ABC;LCSC=C123")
-        self.assertEqual((answer["notFound"], answer["sheets"][0]["paramsSet"]), (["X9"], 4))
+        rows = [{"sheet": sheet, "designators": [part], "paramsSet": 2} for sheet, part in [(1, "R1"), (2, "R3")]]
+        self.assertEqual((answer["notFound"], answer["sheets"]), (["X9"], rows))
         self.assertEqual(self.part("R3")["params"], {"MPN": "ABC", "LCSC": "C123"})
         self.assertEqual(self.refusal("sheet_params", designators=["X9"], params={"A": 1}), "designator_not_found")
 

@@ -58,6 +58,12 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
             std::filesystem::status(library).permissions());
 }
 
+TEST_F(BindLibraryTest, PassesOnThatThePinsDoNotTellHowTheModelStands) {
+  EXPECT_FALSE(bind("{}").contains("warnings"));
+  const Json args = Json::object({{"stepPath", model("narrow", R"({"size":[10,2,4]})")}, {"force", true}});
+  EXPECT_EQ(bind(json_text(args).c_str())["warnings"].size(), 1u);
+}
+
 TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
   ASSERT_EQ(write_file(library, replace_all(kTwoParts, R"(package="R0603")", R"(package="SO8")")), "");
   const Json first = bind("{}"), second = bind(R"({"deviceset":"R/10K"})");

@@ -79,19 +79,13 @@ TEST_F(MakePackageTest, TurnsTheMarkToPad1AndSavesBesideAnOlderDesign) {
   EXPECT_EQ(cloud_files("ab").size(), 2u);
 }
 
-TEST_F(MakePackageTest, LaysFlatOnlyWhatStandsOnAnEdge) {
-  // The mark is on the top that the file has; a model that was turned over has it on a side.
-  const struct {
-    const char *shape, *status;
-  } kCases[] = {
-      {R"({"size":[10,2,4],"mark":[-4,0.5]})", "no_mark_on_chip"},
-      {R"({"size":[2,10,4],"mark":[0,4]})", "no_mark_on_chip"},
-      {R"({"size":[10,4,20],"mark":[-1,1]})", "aligned"},
-      {R"({"size":[10,5,6],"mark":[-1,1]})", "aligned"},
-  };
-  int count = 0;
-  for (const auto& c : kCases)
-    EXPECT_EQ(make(model("chip" + std::to_string(++count), c.shape))["pin1"]["status"].as_text(), c.status) << c.shape;
+TEST_F(MakePackageTest, SaysWhenThePinsDoNotTellHowItStands) {
+  const Json stands = make(model("chip"));
+  EXPECT_EQ(json_text(stands["standing"]), R"({"status":"stands"})");
+  const Json unclear = make(model("narrow", R"({"size":[10,2,4]})"));
+  EXPECT_EQ(unclear["standing"]["status"].as_text(), "unclear") << unclear;
+  ASSERT_EQ(unclear["warnings"].size(), 2u);
+  EXPECT_TRUE(contains(unclear["warnings"][1].as_text(), "(whichever way it is turned, some pad has no pin on it)"));
 }
 
 TEST_F(MakePackageTest, FollowsTheMakersPlacementIntoANamedProject) {

@@ -69,6 +69,22 @@ TEST(height_check, FindsBodiesThatCollide) {
   }
 }
 
+TEST(height_check, LeadsReachTheOtherSide) {
+  Json input = bodies_input(
+      "[{'ref': 'J1', 'x1': 9, 'z1': 8.5, 'leadsPastFarSideMm': 1.4},"
+      " {'ref': 'U1', 'x0': 4, 'x1': 6, 'z1': 1, 'side': 'bottom'}]",
+      "{'maxBottomMm': 1.2, 'regions': [{'rect': [0, 0, 9, 9], 'maxMm': 1.3, 'side': 'bottom'}]}");
+  input.set("board",
+            json("{'components': [{'ref': 'J1', 'side': 'top'}, {'ref': 'U1', 'side': 'bottom'}], 'pads':"
+                 " [{'ref': 'J1', 'x': 2, 'y': 0.5, 'drill': 1}, {'ref': 'J1', 'x': 5, 'y': 0.5, 'drill': 1}]}"));
+  const Json answer = run("height_check", input);
+  EXPECT_EQ(answer["parts"], Json(2));
+  EXPECT_EQ(plain(answer["tallest"]["bottom"]), "{ref:J1,side:bottom,heightMm:1.4,rect:[1.5,0.0,5.5,1.0],leads:true}");
+  EXPECT_EQ(plain(answer["overLimit"]), "[{ref:J1,side:bottom,heightMm:1.4,limitMm:1.2,overByMm:0.2}]");
+  EXPECT_EQ(plain(answer["regionHits"]), "[{region:region 1,ref:J1,heightMm:1.4,maxMm:1.3,overByMm:0.1}]");
+  EXPECT_EQ(plain(answer["collisions"]), "[{parts:[J1,U1],overlapMm:1.0,at:[5.0,0.5]}]");
+}
+
 TEST(height_check, NamesPartsWithoutABody) {
   Json input = bodies_input(kThree);
   input.member("bodies").set("noBody", json("['X9']"));

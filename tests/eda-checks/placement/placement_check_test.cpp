@@ -64,6 +64,31 @@ TEST(placement_check, FindsOverlapsEdgesAndHoles) {
   }
 }
 
+TEST(placement_check, FindsPartsThatStandOnLeadsFromTheOtherSide) {
+  const char* kOnLead = "[{parts:[U1,J1],side:bottom,leadOf:J1,at:[5.0,5.0]}]";
+  const struct {
+    const char *name, *bodies, *overlaps;
+  } kCases[] = {
+      {"without bodies", "null", kOnLead},
+      {"the lead ends in the chip", "[{'ref': 'J1', 'z1': 8, 'leadsPastFarSideMm': 1.4}, {'ref': 'U1', 'z1': 1}]",
+       kOnLead},
+      {"the lead ends below it", "[{'ref': 'J1', 'leadsPastFarSideMm': 1.4}, {'ref': 'U1', 'z0': 2, 'z1': 3}]", "[]"},
+      {"the lead ends in the board", "[{'ref': 'J1', 'leadsPastFarSideMm': 0}, {'ref': 'U1', 'z1': 1}]", "[]"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    Json input = board_with(
+        "{'ref': 'U1', 'x': 2, 'y': 5}, {'ref': 'U1', 'x': 8, 'y': 5}, {'ref': 'J1', 'x': 5, 'y': 5, 'drill': 1}",
+        "{'ref': 'U1', 'side': 'bottom'}, {'ref': 'J1', 'side': 'top'}");
+    Json bodies = json(c.bodies);
+    for (Json& body : bodies.mutable_items())
+      body.merge(json("{'x0': 1, 'x1': 9, 'y0': 3, 'y1': 7, 'side': 'top'}"))
+          .set("side", body["ref"].as_text() == "U1" ? "bottom" : "top");
+    if (!bodies.is_null()) input.set("bodies", bodies);
+    EXPECT_EQ(plain(run("placement_check", input)["courtyardOverlaps"]), c.overlaps);
+  }
+}
+
 TEST(placement_check, TellsStackedPartsFromOverlaps) {
   Json input =
       board_with("{'ref': 'TP1', 'x': 5, 'y': 5}, {'ref': 'U1', 'x': 2, 'y': 5}, {'ref': 'U1', 'x': 8, 'y': 5}");

@@ -208,6 +208,14 @@ const DrawingCase kDrawings[] = {
      "{'wires': [{'a': [0, 0], 'b': [10, 0]}, {'a': [5, 0], 'b': [5, 5]}, {'a': [6, 0], 'b': [5, 5]}],"
      " 'noConnects': [[0, 0], [10, 0]], 'junctions': [[6, 0]], 'labels': [{'text': 'A', 'at': [3, 0]}]}",
      {"warning dangling_wire_end: Wire end at (5, 0) connects to nothing"}},
+    {"a label on a wire that a pin is on names its free end, unless that misses a pin",
+     "{'wires': [{'a': [0, 0], 'b': [10, 0]}, {'a': [0, 5], 'b': [10, 5]}, {'a': [0, 9], 'b': [10, 9]}],"
+     " 'labels': [{'text': 'A', 'at': [3, 0]}, {'text': 'B', 'at': [3, 5]}, {'text': 'C', 'at': [3, 9]}],"
+     " 'pins': [{'ref': 'U1', 'number': '1', 'at': [0, 0]}, {'ref': 'U1', 'number': '2', 'at': [10, 9]},"
+     "          {'ref': 'U1', 'number': '3', 'at': [-0.5, 9]}]}",
+     {"warning dangling_wire_end: Wire end at (0, 5) connects to nothing",
+      "warning dangling_wire_end: Wire end at (10, 5) connects to nothing",
+      "warning dangling_wire_end: Wire end at (0, 9) connects to nothing; pin U1.3 is 0.5 mm away at (-0.5, 9)"}},
     {"a bus takes wires and labels anywhere",
      "{'wires': [{'a': [3, 0], 'b': [3, 5]}], 'buses': [{'a': [0, 0], 'b': [9, 0]}, {'a': [0, 5], 'b': [9, 5]}],"
      " 'labels': [{'text': 'D[0..7]', 'at': [7, 0]}]}",

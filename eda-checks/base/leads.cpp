@@ -1,0 +1,37 @@
+#include "eda-checks/base/leads.h"
+
+#include <algorithm>
+#include <map>
+
+#include "eda-checks/base/designators.h"
+
+namespace eda {
+
+std::vector<PartBody> leads_past_board(const BoardModel& board, const std::vector<PartBody>& bodies,
+                                       double usual_length) {
+  std::map<std::string_view, double> lengths;
+  for (const PartBody& body : bodies) {
+    double& length = lengths.try_emplace(body.ref, 0).first->second;
+    length = max_number(length, body.past_far_side);
+  }
+  std::map<std::string_view, bool> on_bottom;
+  for (const Component& component : board.components) on_bottom[board.ref(component)] = component.bottom;
+
+  std::vector<PartBody> leads;
+  for (const Pad& pad : board.pads) {
+    if (!(pad.drill > 0) || pad.ref <= 0) continue;
+    const std::string& ref = board.ref(pad);
+    const auto known = lengths.find(ref);
+    // The holes of a test point are empty.
+    const double usual = designator_prefix(ref) == "TP" ? 0 : usual_length;
+    const double length = known == lengths.end() ? usual : known->second;
+    if (!(length > 0)) continue;
+    const Box box = Box{pad.at.x, pad.at.y, pad.at.x, pad.at.y}.grown(pad.drill / 2);
+    leads.push_back(PartBody{ref, {}, box, 0, length, !on_bottom[ref], 0});
+  }
+  return leads;
+}
+
+bool heights_overlap(const PartBody& a, const PartBody& b) { return std::min(a.z1, b.z1) - std::max(a.z0, b.z0) > 0; }
+
+}  // namespace eda

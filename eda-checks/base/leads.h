@@ -1,0 +1,19 @@
+// Leads of through-hole parts, where they come out on the other side of the board.
+#pragma once
+
+#include <vector>
+
+#include "eda-checks/base/board_model.h"
+#include "eda-checks/base/bodies.h"
+
+namespace eda {
+
+/// Each lead as a body of the side on which it comes out. A part without a body has leads of `usual_length`; of
+/// 0 it has none.
+std::vector<PartBody> leads_past_board(const BoardModel& board, const std::vector<PartBody>& bodies,
+                                       double usual_length);
+
+/// Whether the tops of one reach higher than the feet of the other, and the other way round.
+bool heights_overlap(const PartBody& a, const PartBody& b);
+
+}  // namespace eda

@@ -1,0 +1,87 @@
+"""Brings a 3D model onto the pads of its footprint, with its pin 1 where pad 1 is.
+
+Only the model's own pins say how it has to stand: a header is right although it is flat, and a chip that stands on an
+edge has its leads beside the pads. Where they don't tell, the model stays as its maker has drawn it.
+"""
+
+import math
+
+from model_placing import X, Y, Z, face_boxes, in_mm, move, turn
+from pad_fit import fits
+from pin1_mark import find_mark
+
+_QUARTER = math.pi / 2
+
+
+def stand_on_pads(model, pads):
+    """`pads` are the rows that the program has read of the footprint -> standing, pin1.
+
+    standing   status: stands, turned, moved, or unclear with the reason in `why`
+    pin1       pad1_mm, mark_mm, rotatedDeg, status
+    """
+    pad1 = next((pad["at"] for pad in pads if pad["number"] == "1"), None)
+    pin1 = {"pad1_mm": pad1, "mark_mm": None, "rotatedDeg": 0, "status": "unchecked"}
+    found = fits(face_boxes(model), [_under_model(pad) for pad in pads])
+    tips = {(fit.turn.tip_axis, fit.turn.tip) for fit in found}
+    if not found or len(tips) > 1 and found[0].turn.tip:
+        many = "the model would stand on its pads in several ways" if found else _NO_WAY if pads else _NO_PADS
+        return {"standing": {"status": "unclear", "why": many}, "pin1": _note_mark(model, pin1)}
+    first = found[0].turn
+    turn(model, (X, Y)[first.tip_axis], first.tip * _QUARTER)
+    found = [fit for fit in found if fit.turn[:2] == first[:2]]
+    fit = _towards_pad1(_note_mark(model, pin1), found, _middle(pads), model.boundingBox)
+    turn(model, Z, fit.turn.spin * _QUARTER)
+    move(model, *fit.shift)
+    pin1["rotatedDeg"] = fit.turn.spin * 90
+    status = "moved" if any(fit.shift) else "turned" if fit.turn.tip or fit.turn.spin else "stands"
+    return {"standing": {"status": status}, "pin1": pin1}
+
+
+_NO_PADS = "the footprint's pads aren't known"
+_NO_WAY = "whichever way it is turned, some pad has no pin on it"
+
+
+def _under_model(pad):
+    (x, y), (width, height) = pad["at"], pad["sizeMm"]
+    cos, sin = (abs(part(math.radians(pad["rotation"]))) for part in (math.cos, math.sin))
+    dx, dy = (width * cos + height * sin) / 2, (width * sin + height * cos) / 2
+    box = [x - dx, y - dy, x + dx, y + dy]
+    return {"box": box, "drilled": pad["type"] != "smd", "isHole": pad["type"] == "npth"}
+
+
+def _middle(pads):
+    places = list(zip(*(pad["at"] for pad in pads if pad["type"] != "npth")))
+    return [(min(values) + max(values)) / 2 for values in places]
+
+
+def _note_mark(model, pin1):
+    mark = find_mark(model)
+    if mark:
+        pin1["mark_mm"] = in_mm(mark)
+    pin1["status"] = "no_pad1_in_lbr" if not pin1["pad1_mm"] else "unchecked" if mark else "no_mark_on_chip"
+    return pin1
+
+
+def _towards_pad1(pin1, found, middle, box):
+    """Of the ways in which it stands, the one whose mark is nearest to pad 1; the first when nothing tells."""
+    if pin1["status"] != "unchecked":
+        return found[0]
+    # A pad 1 in the middle of the pads may still lie aside of the footprint's origin.
+    middle = next((one for one in (middle, (0, 0)) if math.dist(one, pin1["pad1_mm"]) > 0.01), None)
+    if middle is None:
+        return found[0]
+
+    of_model = [(low + high) * 5 for low, high in zip(box.minPoint.asArray(), box.maxPoint.asArray())]
+    mark, pad = _direction(of_model, pin1["mark_mm"]), _direction(middle, pin1["pad1_mm"])
+
+    def off(fit):
+        """How far the mark then points away from pad 1."""
+        return abs(math.remainder(mark + fit.turn.spin * _QUARTER - pad, math.tau))
+
+    best = min(found, key=off)
+    pin1["status"] = "rotated" if best.turn.spin else "aligned"
+    return best
+
+
+def _direction(start, end):
+    return math.atan2(end[1] - start[1], end[0] - start[0])

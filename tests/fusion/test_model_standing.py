@@ -1,0 +1,104 @@
+"""3D models that come onto their footprint, in a simulated Fusion."""
+
+import sys
+import unittest
+
+import surroundings
+from support import FusionTest
+
+sys.path.append(str(surroundings.TOP / "fusion/packages3d"))
+
+import adsk.fusion  # noqa: E402
+import model_placing  # noqa: E402
+import solids  # noqa: E402
+import step_files  # noqa: E402
+from model_standing import stand_on_pads  # noqa: E402
+
+
+def box(x1, y1, z1, x2, y2, z2, rounds=()):
+    """In mm."""
+    rounds = [([length / 10 for length in centre], (0, 0, 1), radius / 10) for *centre, radius in rounds]
+    return solids.Body("Body", [one / 10 for one in (x1, y1, z1)], [one / 10 for one in (x2, y2, z2)], rounds)
+
+
+def pads(places, size, kind="smd"):
+    rows = [(str(number), list(at)) for number, at in enumerate(places, 1)]
+    return [{"number": number, "type": kind, "at": at, "sizeMm": size, "rotation": 0.0} for number, at in rows]
+
+
+# Five pins in a row, the first at the origin; they reach 3 mm into the board and 8.5 mm above it.
+HEADER = [box(-1.27, -11.43, 0, 1.27, 1.27, 2.5)] + [
+    box(-0.32, -2.54 * pin - 0.32, -3, 0.32, -2.54 * pin + 0.32, 8.5) for pin in range(5)
+]
+HEADER_PADS = pads([(0, -2.54 * pin) for pin in range(5)], [1.7, 1.7], "thru")
+CENTRED_PADS = pads([(0, 5.08 - 2.54 * pin) for pin in range(5)], [1.7, 1.7], "thru")
+
+LEADS = [(side * 2.7, side * (1.27 * pin - 1.905)) for side in (-1, 1) for pin in range(4)]
+SOIC_PADS = pads(LEADS, [1.5, 0.6])
+CORNERS = [(x * 1.75, y * 2.25, 1.75, 0.2) for x in (-1, 1) for y in (-1, 1)]  # the rounded edges of the body
+
+
+def soic(*marks):
+    body = box(-1.95, -2.45, 0.15, 1.95, 2.45, 1.75, [*CORNERS, *((x, y, 1.75, 0.3) for x, y in marks)])
+    return [body] + [box(x - 0.3, y - 0.2, 0, x + 0.3, y + 0.2, 0.8) for x, y in LEADS]
+
+
+UP, ON_EDGE, ON_SIDE = (), ("X", 1), ("Y", -1)  # how the model's file has it
+
+
+class Standing(FusionTest):
+    def stand(self, bodies, footprint, lying=UP):
+        """The reports, and the model's box in mm."""
+        root = solids.Component("part")
+        root.bodies = bodies
+        step_files.write(str(self.home / "part.step"), root)
+        design = adsk.fusion.Design.cast(self.app.activeProduct)
+        model = model_placing.import_model(self.app, design, str(self.home / "part.step"))
+        if lying:
+            model_placing.turn(model, getattr(model_placing, lying[0]), lying[1] * 3.14159265358979 / 2)
+        report = stand_on_pads(model, footprint)
+        found = model.boundingBox
+        corners = [*found.minPoint.asArray(), *found.maxPoint.asArray()]
+        return report["standing"]["status"], report["pin1"], [round(length * 10, 3) + 0.0 for length in corners]
+
+    def test_only_the_pins_say_how_a_model_stands(self):
+        upright = [-1.27, -11.43, -3, 1.27, 1.27, 8.5]
+        centred = [-1.27, -6.35, -3, 1.27, 6.35, 8.5]
+        on_board = [-3, -2.45, 0, 3, 2.45, 1.75]
+        turned_pads = pads([(-y, x) for x, y in LEADS], [0.6, 1.5])
+        one_more = [*SOIC_PADS, *pads([(9, 9)], [1, 1])]
+        chip = [box(-0.8, -0.4, 0, 0.8, 0.4, 0.45)]
+        chip_pads = pads([(-0.75, 0), (0.75, 0)], [0.9, 0.95])
+        cases = [
+            ("a header is flat, and right", HEADER, HEADER_PADS, UP, "stands", upright),
+            ("a header that lies on its side", HEADER, HEADER_PADS, ON_EDGE, "turned", upright),
+            ("pin 1 is not the footprint's origin", HEADER, CENTRED_PADS, UP, "moved", centred),
+            ("a chip with leads", soic(), SOIC_PADS, UP, "stands", on_board),
+            ("on its long edge", soic(), SOIC_PADS, ON_EDGE, "turned", on_board),
+            ("on its leads' tips", soic(), SOIC_PADS, ON_SIDE, "turned", on_board),
+            ("on a footprint that is turned", soic(), turned_pads, UP, "turned", [-2.45, -3, 0, 2.45, 3, 1.75]),
+            ("a resistor", chip, chip_pads, UP, "stands", [-0.8, -0.4, 0, 0.8, 0.4, 0.45]),
+            ("a pad that the model hasn't got", soic(), one_more, ON_EDGE, "unclear", [-3, -1.75, -2.45, 3, 0, 2.45]),
+            ("no known pads", HEADER, [], ON_EDGE, "unclear", [-1.27, -8.5, -11.43, 1.27, 3, 1.27]),
+        ]
+        for name, bodies, footprint, lying, status, corners in cases:
+            with self.subTest(name):
+                found, _, at = self.stand(bodies, footprint, lying)
+                self.assertEqual((found, at), (status, corners))
+
+    def test_a_dimple_is_the_mark_and_a_rounded_edge_is_not(self):
+        cases = [
+            ("rounded edges alone", [], "no_mark_on_chip", 0),
+            ("at pad 1", [(-1.4, 1.9)], "aligned", 0),
+            ("at the corner across", [(1.4, -1.9)], "rotated", 180),
+            ("at the corner beside it, where the leads allow no quarter turn", [(-1.4, -1.9)], "aligned", 0),
+            ("one in each of two corners", [(-1.4, 1.9), (1.4, -1.9)], "no_mark_on_chip", 0),
+        ]
+        for name, marks, status, degrees in cases:
+            with self.subTest(name):
+                _, pin1, _ = self.stand(soic(*marks), SOIC_PADS)
+                self.assertEqual((pin1["status"], pin1["rotatedDeg"]), (status, degrees))
+
+
+if __name__ == "__main__":
+    unittest.main()
