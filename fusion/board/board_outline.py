@@ -2,13 +2,14 @@
 
 import itertools
 import math
-from collections import defaultdict
+from collections import Counter, defaultdict
 from dataclasses import dataclass, replace
 
 from board_geometry import Placement, area, arc_or_none, number, rounded, rounded_point, sampled_edge
 
 _DIMENSION_LAYER = "20"
 _SAME_POINT_MM = 0.01
+_LEAST_AREA = 1  # mm2
 
 
 @dataclass(frozen=True)
@@ -54,8 +55,8 @@ def read_outline(board, parts):
     lines = [edge.line() for edge in edges]
     loops, loose = loops_of(edges)
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
-    if not loops:
-        problem = "the lines of the dimension layer do not close" if edges else "the dimension layer is empty"
+    problem = _why_open(loops, loose) if edges else "the dimension layer is empty"
+    if problem:
         return {
             "outline": [rounded_point(p) for p in _points(loose)],
             "outlineEdges": [edge.record() for edge in loose],
@@ -72,6 +73,28 @@ def read_outline(board, parts):
         "outlineClosed": True,
         "outlineProblem": f"{len(loose)} line(s) of the dimension layer end in nothing" if loose else None,
     }
+
+
+def _why_open(loops, loose):
+    """None when the largest loop is the board's edge. A window in the board is not, where the edge itself is open."""
+    if loops and not _encloses_more(loose, loops[0]):
+        return None
+    ends = Counter(tuple(rounded_point(point)) for edge in loose for point in (edge.start, edge.end))
+    places = [f"({x:g}, {y:g})" for (x, y), count in ends.items() if count == 1]
+    return f"the lines of the dimension layer do not close: they end at {' and '.join(places[:2])}"
+
+
+def _encloses_more(loose, loop):
+    """Not so a single line, such as a V-cut that reaches over the edge."""
+    if not loose or abs(area([*_points(loose), loose[-1].end])) < _LEAST_AREA:
+        return False
+    (left, low, right, high), (x1, y1, x2, y2) = _box(loop), _box(loose)
+    return min(x1 - left, y1 - low, right - x2, high - y2) < -_SAME_POINT_MM
+
+
+def _box(edges):
+    xs, ys = zip(*(point for edge in edges for point in (*edge.points(), edge.end)))
+    return min(xs), min(ys), max(xs), max(ys)
 
 
 def closed_rings(shapes, placement, layer):
@@ -138,19 +161,69 @@ def loops_of(edges):
         ends.append(nodes.of(edge.end))
 
     loops = []
-    for node, leaving in at_node.items():
-        while leaving:
-            loop, here = [], node
-            while at_node[here]:
-                edge = at_node[here][0]
-                take(edge)
-                # Starts where the last edge ended, so that the ring has no gap.
-                loop.append(replace(edge, start=loop[-1].end) if loop else edge)
-                here = nodes.of(edge.end)
-                if here == node:
-                    break
-            loops.append(loop)
+    for start, leaving in at_node.items():
+        if not leaving:
+            continue
+        joined = _joined_nodes(start, at_node, nodes)
+        if any(len(at_node[node]) > 2 for node in joined):
+            around, inner = _around({edge for node in joined for edge in at_node[node]}, nodes)
+            loops += around
+            loose += inner
+            for node in joined:
+                at_node[node] = []
+            continue
+        loop = []
+        while at_node[start if not loop else nodes.of(loop[-1].end)]:
+            edge = at_node[start if not loop else nodes.of(loop[-1].end)][0]
+            take(edge)
+            # Starts where the last edge ended, so that the ring has no gap.
+            loop.append(replace(edge, start=loop[-1].end) if loop else edge)
+        loops.append(loop)
     return loops, loose
+
+
+def _joined_nodes(start, at_node, nodes):
+    found, new = {start}, [start]
+    while new:
+        for edge in at_node[new.pop()]:
+            node = nodes.of(edge.end)
+            if node not in found:
+                found.add(node)
+                new.append(node)
+    return found
+
+
+def _around(edges, nodes):
+    """Of lines that branch, such as boards side by side with a V-cut between them: what lies around all, and the rest.
+
+    `edges` holds each line in both directions.
+    """
+    leaving = defaultdict(list)  # node: the edges that leave it, by their direction
+    for edge in edges:
+        leaving[nodes.of(edge.start)].append(edge)
+    for turns in leaving.values():
+        turns.sort(key=_direction)
+
+    faces, seen = [], set()
+    for first in sorted(edges, key=lambda edge: (edge.start, edge.end)):
+        face, edge = [], first
+        while edge not in seen:
+            seen.add(edge)
+            face.append(edge)
+            turns = leaving[nodes.of(edge.end)]
+            edge = turns[turns.index(edge.reversed()) - 1]  # the first on the left
+        if face:
+            faces.append(face)
+    # What is enclosed runs counter-clockwise; the way round all of it runs clockwise.
+    outline = min(faces, key=lambda face: area(_points(face)))
+    within = without_repeats(edge for edge in edges if edge not in outline and edge.reversed() not in outline)
+    loops, inner = loops_of(within)
+    return [outline, *loops], inner
+
+
+def _direction(edge):
+    start, towards = (*edge.points(), edge.end)[:2]
+    return math.atan2(towards[1] - start[1], towards[0] - start[0])
 
 
 class _Nodes:

@@ -163,7 +163,35 @@ class Outline(unittest.TestCase):
     def test_says_when_it_does_not_close(self):
         model = board(plain=SQUARE.rsplit("<", 1)[0])["board"]
         self.assertEqual((model["outlineClosed"], model["outlineCutouts"]), (False, []))
-        self.assertEqual(model["outlineProblem"], "the lines of the dimension layer do not close")
+        ends = "the lines of the dimension layer do not close: they end at (0, 10) and (0, 0)"
+        self.assertEqual(model["outlineProblem"], ends)
+
+    def test_a_window_is_not_taken_for_the_board(self):
+        window = '<circle x="10" y="5" radius="3" width="0" layer="20"/>'
+        for gap, closed in ((0.05, False), (0.005, True)):
+            edge = SQUARE.replace('x1="0" y1="0" x2="0"', f'x1="0" y1="{gap}" x2="0"')
+            model = board(plain=edge + window)["board"]
+            self.assertEqual(model["outlineClosed"], closed)
+            if not closed:
+                self.assertIn("they end at (0, 0.05) and (0, 0)", model["outlineProblem"])
+
+    def test_boards_with_a_common_edge_are_one_outline(self):
+        cuts = [
+            ("between two boards", '<wire x1="20" y1="0" x2="20" y2="10" width="0" layer="20"/>', 40, 1),
+            ("over the edge", '<wire x1="10" y1="-3" x2="10" y2="13" width="0" layer="20"/>', 20, 1),
+        ]
+        neighbour = "".join(
+            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
+            for x1, y1, x2, y2 in ((20, 0, 40, 0), (40, 0, 40, 10), (40, 10, 20, 10))
+        )
+        for name, cut, width, loose in cuts:
+            with self.subTest(name):
+                model = board(plain=SQUARE + cut + (neighbour if width == 40 else ""))["board"]
+                self.assertTrue(model["outlineClosed"])
+                xs, ys = zip(*model["outline"])
+                self.assertEqual((min(xs), max(xs), min(ys), max(ys)), (0, width, 0, 10))
+                self.assertEqual(model["outlineCutouts"], [])
+                self.assertEqual(model["outlineProblem"], f"{loose} line(s) of the dimension layer end in nothing")
 
 
 class Companions(unittest.TestCase):
