@@ -7,10 +7,12 @@
 #include <string_view>
 #include <vector>
 
+#include "bridge/checks/native_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/exports/bill_of_materials.h"
+#include "bridge/exports/board_faults.h"
 #include "bridge/exports/placement_files.h"
 #include "bridge/exports/writer_exports.h"
 #include "bridge/verbs.h"
@@ -98,6 +100,12 @@ class ManufacturingSet {
     changed_board = answer["moved"].as_int() > 0;
   }
 
+  void check_board() {
+    for (const Json& fault : board_faults(context_, document_)) issues.push_back(fault);
+    const Json features = handle_native_check("fab_check", Json::object({{"expectDocument", document_}}), context_);
+    for (const Json& fault : parts_beside_board(features["measured"])) issues.push_back(fault);
+  }
+
   void write_gerbers() {
     Json request = Json::object({{"outputDir", folder_ + "/gerber"}});
     // Else they would be those of whatever board is in front.
@@ -178,6 +186,7 @@ Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
 
   ManufacturingSet set(context, args["expectDocument"], folder);
   if (!args["silkPrep"].is_false()) set.tidy_silkscreen();
+  if (has_board) set.check_board();
   set.write_gerbers();
   set.write_placement();
   set.write_bill();

@@ -11,6 +11,7 @@
 #include "bridge/checks/native_checks.h"
 #include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
+#include "bridge/exports/board_faults.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -78,6 +79,9 @@ struct Issues {
   void add(std::string_view from, const Json& what, const Json& hint = {}) {
     list.push_back(order_issue(from, what, hint));
   }
+  void add_all(const Json::Array& more) {
+    for (const Json& issue : more) list.push_back(issue);
+  }
 };
 
 /// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
@@ -125,17 +129,6 @@ Json write_gerbers(HandlerContext& context, const Json& args, const std::string&
   if (answer["zipPath"].is_null())
     issues.add("export_gerbers", text_arg(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
   return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
-}
-
-/// What the copper leaves open, once the CAM job has poured the planes.
-void check_connections(HandlerContext& context, const Json& args, Issues& issues) {
-  const Json board = live_module_call(context, "routing_state", args);
-  if (board["success"].is_false()) issues.add("routing_state", board["error"]);
-  if (board["unconnected"].as_int() == 0) return;
-  std::vector<std::string> nets;
-  for (const Json& split : board["splitNets"].items()) nets.push_back(split["net"].as_text());
-  issues.add("routing_state", fill("{} connection(s) are still to be routed, of the nets {}",
-                                   {json_text(board["unconnected"]), join(nets, ", ")}));
 }
 
 /// The paths of the bill of materials and of the placement file.
@@ -212,9 +205,10 @@ Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
   if (auto failure = make_order_folder(folder, arg_path(args, "outputDir").has_value())) return *failure;
 
   Issues issues;
+  issues.add_all(board_faults(context, args["expectDocument"]));  // first, since it pours what the next ones measure
   const Json fab = check_limits(context, args, issues);
+  issues.add_all(parts_beside_board(fab["measured"]));
   const Json gerbers = write_gerbers(context, args, folder, issues);
-  if (!gerbers["path"].is_null()) check_connections(context, args, issues);
   const Json files = write_assembly_files(context, args, folder, issues);
   const Json assembly = check_assembly(context, args, issues);
   const Json stack = live_module_call(context, "layer_stack", args);

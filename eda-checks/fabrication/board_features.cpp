@@ -4,6 +4,7 @@
 
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/copper_points.h"
 
 namespace eda {
@@ -97,12 +98,28 @@ bool is_plated_slot(const BoardModel& board, const Ring& cutout) {
 }
 
 /// The copper that comes closest to the outline or to a cutout, the first on equal gaps.
-/// The distance has no sign: copper beyond the edge measures like copper inside.
+/// Pads beside the board count as below 0; of other copper the distance has no sign.
 class NearestToEdge {
  public:
   explicit NearestToEdge(const BoardModel& board) : edges_(board.cutouts) {
     std::erase_if(edges_, [&](const Ring& cutout) { return is_plated_slot(board, cutout); });
     edges_.push_back(board.outline);
+  }
+
+  bool is_on_board(Point p) const {
+    return point_in_polygon(p, edges_.back()) &&
+           std::none_of(edges_.begin(), edges_.end() - 1, [&](const Ring& cut) { return point_in_polygon(p, cut); });
+  }
+
+  /// Not so a castellated pad, which the edge cuts through.
+  bool is_beside_board(const Pad& pad) const { return !is_on_board(pad.at) && gap_of(pad_copper_shape(pad)) > 0; }
+
+  /// The poured copper, whose rings are its true edge.
+  void add_ring(const Ring& ring, const Json* record) {
+    for (std::size_t i = 0; i < ring.size(); ++i) {
+      const Point a = ring[i], b = ring[(i + 1) % ring.size()];
+      offer({segment_box(a, b).center(), 0, "pour", record}, gap_of(CopperShape::stadium(a, b, 0)));
+    }
   }
 
   /// Beside a notch or a slot the middle of a line may come closer than its ends.
@@ -117,7 +134,8 @@ class NearestToEdge {
   /// By its shape; how far a pad reaches over the edge is only estimated.
   void add_pad(const Pad& pad) {
     const double reach = max_number(pad.size_x, pad.size_y) / 2, gap = gap_of(pad_copper_shape(pad));
-    offer({pad.at, reach, "pad", pad.json}, gap > 0 ? gap : min_number(to_edges(pad.at) - reach, 0));
+    const double over = is_on_board(pad.at) ? to_edges(pad.at) - reach : -to_edges(pad.at) - reach;
+    offer({pad.at, reach, "pad", pad.json}, gap > 0 && is_on_board(pad.at) ? gap : min_number(over, 0));
   }
 
   void add_to(Json& measured) const {
@@ -148,7 +166,18 @@ class NearestToEdge {
   double least_ = 0;
 };
 
-void add_edge_clearance(const BoardModel& board, Json& measured) {
+/// Parts with a pad beside the board, as where Fusion puts new ones.
+Json parts_off_board(const BoardModel& board, const NearestToEdge& edge) {
+  Json refs = Json::array();
+  for (const Pad& pad : board.pads) {
+    if (pad.ref <= 0 || !edge.is_beside_board(pad)) continue;
+    const Json ref = (*pad.json)["ref"];
+    if (std::ranges::find(refs.items(), ref) == refs.items().end()) refs.push_back(ref);
+  }
+  return refs;
+}
+
+void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json& measured) {
   if (board.outline.size() < 3) return;
   NearestToEdge nearest(board);
   for (const Track& track : board.tracks) {
@@ -162,7 +191,12 @@ void add_edge_clearance(const BoardModel& board, Json& measured) {
   }
   for (const Via& via : board.vias) nearest.add_via(via);
   for (const Pad& pad : board.pads) nearest.add_pad(pad);
+  for (const Json& pour : pours) {
+    if (!pour["layer"].as_text().ends_with(".Cu")) continue;
+    for (const Json& fill : pour["fills"].items()) nearest.add_ring(json_point_list(fill["outline"]), &pour);
+  }
   nearest.add_to(measured);
+  measured.set("partsOffBoard", parts_off_board(board, nearest));
 }
 
 // ---- holes
@@ -231,14 +265,14 @@ void add_hole_gaps(std::vector<DrillHole> holes, Json& measured) {
 
 }  // namespace
 
-Json measure_board_features(const BoardModel& board) {
+Json measure_board_features(const BoardModel& board, const Json::Array& pours) {
   Json measured = Json::object();
   add_smallest_features(board, measured);
   add_narrowest_arc(board, measured);
   if (board.outline_box) {
     const Json size = Json::array({round_mm(board.outline_box->width()), round_mm(board.outline_box->height())});
     measured.set("boardSize", Json::object({{"mm", size}}));
-    add_edge_clearance(board, measured);
+    add_edge_clearance(board, pours, measured);
   }
   const std::vector<DrillHole> holes = drill_holes(board);
   add_largest_drill(holes, measured);

@@ -72,7 +72,7 @@ Json smallest_drill(const Json& measured) {
 
 Json board_numbers(const BoardModel& board, const CheckInput& input, const PartCounts& parts) {
   const Json& stack = engine_stack(input);
-  const Json measured = measure_board_features(board);
+  const Json measured = measure_board_features(board, {});
   const Box size = board.outline_box.value_or(Box());
   const double thickness = stack["totalUm"].as_double() / 1000;
   const auto drilled_pads =

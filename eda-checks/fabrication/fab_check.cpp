@@ -166,7 +166,7 @@ Json engine_fab_check(const CheckInput& input) {
   if (!board) return no_board(input);
   const Json &record = input["fab"], &stack = engine_stack(input);
 
-  Json measured = measure_board_features(*board);
+  Json measured = measure_board_features(*board, engine_pours(input));
   if (const auto clearance = smallest_clearance_rule(engine_rules(input))) {
     measured.set("clearanceRule", Json::object({{"mm", *clearance}}));
   }

@@ -61,6 +61,16 @@ inline std::string design_board() {
 </board></drawing></eagle>)xml";
 }
 
+/// The board without the nets that nobody routed.
+inline std::string routed_board() {
+  std::string board = design_board();
+  for (const char* net : {"VCC", "GND", "SIG", "D_P", "D_N"}) {
+    const std::size_t start = board.find("<signal name=\"" + std::string(net));
+    board.erase(start, board.find("</signal>", start) + 9 - start);
+  }
+  return board;
+}
+
 inline std::string design_schematic() {
   return R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="inch" unit="inch"/><layers/>
 <schematic><libraries><library name="parts">)xml" +

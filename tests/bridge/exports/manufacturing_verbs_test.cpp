@@ -7,6 +7,8 @@ namespace {
 
 class Manufacturing : public OpenDesign {
  protected:
+  Manufacturing() { open("amp.brd", routed_board()); }
+
   Json into_folder(std::string_view verb, std::string_view args = "{}") const {
     Json with_folder = *parse_json(args);
     with_folder.set("outputDir", path_text(folder));
@@ -55,7 +57,7 @@ TEST_F(Manufacturing, PoursAnewForEveryFormat) {
       "export_manufacturing", *parse_json(R"({"expectDocument": "plane", "silkPrep": false, "formats": ["ipc2581"]})"));
   EXPECT_TRUE(set["steps"]["ipc2581"]["path"].is_text()) << set;
   EXPECT_FALSE(set["steps"]["ipc2581"].contains("warning")) << "of a pour without copper";
-  EXPECT_EQ(set["issues"][0]["_hint"], Json("by hand"));
+  EXPECT_TRUE(contains(json_text(set["issues"]), "by hand"));
 }
 
 TEST_F(Manufacturing, ARefusedSetLeavesTheEarlierOne) {
@@ -74,7 +76,7 @@ TEST_F(Manufacturing, ASetIsIncompleteWhenALineOfItsBillMixesOrderNumbers) {
                     fill(R"(value="{}"><attribute name="MPN" value="X"/><attribute name="LCSC" value="{}"/></part>)",
                          {value, lcsc}));
   open("mixed.sch", schematic);
-  open("mixed.brd", design_board());
+  open("mixed.brd", routed_board());
   const Json set =
       program.run("export_manufacturing", Json::object({{"expectDocument", "mixed"}, {"silkPrep", false}}));
   EXPECT_EQ(json_text(set["issues"]),

@@ -8,16 +8,6 @@
 
 namespace {
 
-/// The board without the nets that nobody routed.
-std::string routed_board() {
-  std::string board = design_board();
-  for (const char* net : {"VCC", "GND", "SIG", "D_P", "D_N"}) {
-    const std::size_t start = board.find("<signal name=\"" + std::string(net));
-    board.erase(start, board.find("</signal>", start) + 9 - start);
-  }
-  return board;
-}
-
 class PcbOrder : public OpenDesign {
  protected:
   PcbOrder() { open("amp.brd", routed_board()); }
@@ -89,6 +79,40 @@ TEST_F(PcbOrder, IsNotReadyWhileConnectionsAreOpen) {
   ASSERT_EQ(answer["issues"].size(), 1u) << answer;
   EXPECT_EQ(answer["issues"][0]["what"],
             Json("5 connection(s) are still to be routed, of the nets D_N, D_P, GND, SIG, VCC"));
+}
+
+TEST_F(PcbOrder, IsNotReadyWhileTheBoardHasFaults) {
+  const std::string net = R"(<signal name="OUT">)";
+  const std::string plane = net + R"(<polygon width="0.2" layer="1"><vertex x="28" y="6"/><vertex x="{}" y="6"/>
+<vertex x="{}" y="10"/><vertex x="28" y="10"/></polygon>)";
+  const std::string window = R"(<circle x="20" y="25" radius="1" width="0" layer="20"/></plain>)";
+  struct Fault {
+    const char* name;
+    std::string here, instead, issue;
+  };
+  const Fault faults[] = {
+      {"none", "", "", ""},
+      {"two nets shorted", "</signals>",
+       R"(<signal name="X"><wire x1="25" y1="10" x2="25" y2="20" width="0.3" layer="1"/></signal></signals>)", "error"},
+      {"a part where Fusion puts new ones", R"(x="5" y="5"/>)", R"(x="-10" y="5"/>)", "J1 lie(s) beside the board"},
+      {"a plane up to the edge", net, replace_all(plane, "{}", "40"), "minEdgeClearance 0"},
+      {"a plane that keeps its distance", net, replace_all(plane, "{}", "39"), ""},
+      {"an open edge round a window", R"(x2="0" y2="0" width="0" layer="20"/>)",
+       R"(x2="0" y2="0.05" width="0" layer="20"/>)" + window, "edge is open"},
+  };
+  for (const Fault& fault : faults) {
+    SCOPED_TRACE(fault.name);
+    // Fusion pours up to the edge where no rule keeps copper away from it.
+    const std::string rule = R"(<param name="msWidth")", no_rule = R"(<param name="mdCopperDimension" value="0mm"/>)";
+    std::string board = replace_all(routed_board(), rule, no_rule + rule);
+    if (const std::size_t at = board.find(fault.here); !fault.here.empty())
+      board.replace(at, fault.here.size(), fault.instead);
+    if (contains(fault.instead, "</plain>")) board.erase(board.rfind("</plain>"), 8);
+    open("amp.brd", board);
+    const Json answer = order(R"({"limits": {"minEdgeClearance": 0.2}, "lcscMissing": []})");
+    EXPECT_EQ(answer["ready"].is_true(), fault.issue.empty()) << answer;
+    EXPECT_TRUE(contains(json_text(answer["issues"]), fault.issue)) << answer;
+  }
 }
 
 TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {

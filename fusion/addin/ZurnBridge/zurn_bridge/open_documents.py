@@ -245,6 +245,8 @@ def _find_design(app, name, careful):
     if not name:
         return front if front and is_electronics(app, front) else None
     found = named(app, name, lambda document: is_electronics(app, document))
+    if front in found and not careful:
+        return front
     designs = []
     for document in found:
         if not any(document in design for design in designs):
@@ -254,9 +256,7 @@ def _find_design(app, name, careful):
         if len(in_front) != 1:
             raise ambiguous(app, name, found)
         designs = in_front
-    return next((document for document in found if document == front), None) or next(
-        (document for document in found if document in designs[0]), None
-    )
+    return next((document for document in found if document in designs[0]), None)
 
 
 def find_document(app, name, kind=None):

@@ -1,0 +1,84 @@
+#include "bridge/exports/board_faults.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+
+namespace {
+
+constexpr std::size_t kPlacesNamed = 3;
+constexpr std::string_view kRuleHint =
+    "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
+
+/// The errors of one rule, and where they are.
+struct BrokenRule {
+  std::string rule;
+  std::vector<std::string> places;
+
+  std::string text() const {
+    const std::size_t named = std::min(places.size(), kPlacesNamed), more = places.size() - named;
+    const std::string at = join({places.begin(), places.begin() + static_cast<std::ptrdiff_t>(named)}, ", ");
+    return fill("{}: {} error(s), at {}{}", {rule, std::to_string(places.size()), at,
+                                             more > 0 ? fill(" and {} more", {std::to_string(more)}) : ""});
+  }
+};
+
+std::vector<BrokenRule> broken_rules(const Json& violations) {
+  std::vector<BrokenRule> rules;
+  for (const Json& one : violations.items()) {
+    if (one["severity"] != Json("error") || one["approved"].is_true()) continue;
+    auto rule = std::ranges::find(rules, one["rule"].as_text(), &BrokenRule::rule);
+    if (rule == rules.end()) rule = rules.insert(rule, {one["rule"].as_text(), {}});
+    rule->places.push_back(fill("({}, {})", {json_text(one["at"][0]), json_text(one["at"][1])}));
+  }
+  return rules;
+}
+
+void check_rules(HandlerContext& context, const Json& named, Json::Array& faults) {
+  const Json check = live_module_call(context, "run_drc", named);
+  if (!check["success"].is_true()) {
+    faults.push_back(order_issue("run_drc", check["error"], check["_hint"]));
+    return;
+  }
+  for (const BrokenRule& rule : broken_rules(check["violations"]))
+    faults.push_back(order_issue("run_drc", rule.text(), kRuleHint));
+}
+
+void check_connections(const Json& board, Json::Array& faults) {
+  if (board["unconnected"].as_int() == 0) return;
+  std::vector<std::string> nets;
+  for (const Json& split : board["splitNets"].items()) nets.push_back(split["net"].as_text());
+  faults.push_back(order_issue("routing_state",
+                               fill("{} connection(s) are still to be routed, of the nets {}",
+                                    {json_text(board["unconnected"]), join(nets, ", ")}),
+                               {}));
+}
+
+}  // namespace
+
+Json::Array board_faults(HandlerContext& context, const Json& expect_document) {
+  Json::Array faults;
+  const Json named = Json::object({{"expectDocument", expect_document}});
+  check_rules(context, named, faults);
+  const Json board = live_module_call(context, "routing_state", named);
+  if (board["success"].is_false()) faults.push_back(order_issue("routing_state", board["error"], board["_hint"]));
+  check_connections(board, faults);
+  if (board["outlineClosed"].is_false())
+    faults.push_back(
+        order_issue("routing_state", "The board's edge is open: " + board["outlineProblem"].as_text(), {}));
+  return faults;
+}
+
+Json::Array parts_beside_board(const Json& measured) {
+  const std::vector<std::string> parts = arg_str_list(measured, "partsOffBoard");
+  if (parts.empty()) return {};
+  return {order_issue("fab_check", fill("{} lie(s) beside the board", {join(parts, ", ")}),
+                      "Fusion puts new parts there: place them with fusion_move_parts.")};
+}

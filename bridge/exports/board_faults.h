@@ -1,0 +1,13 @@
+// What the program can find wrong with a board that is about to be made.
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// Pours the board, runs Fusion's rule check on it, and looks at its connections and its edge. Each fault is an issue
+/// as `order_issue` makes them; what the designer has approved is none.
+Json::Array board_faults(HandlerContext& context, const Json& expect_document);
+
+/// The parts that lie beside the board, by what fab_check has `measured`.
+Json::Array parts_beside_board(const Json& measured);
