@@ -11,6 +11,7 @@
 #include "bridge/checks/native_checks.h"
 #include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
+#include "bridge/schematic/design_bill.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -141,8 +142,8 @@ void check_connections(HandlerContext& context, const Json& args, Issues& issues
 /// The paths of the bill of materials and of the placement file.
 Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
   Json files = Json::array();
-  const Json bill = live_module_call(context, "board_bom",
-                                     Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}));
+  const Json bill =
+      handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
 
