@@ -5,6 +5,7 @@
 #include "bridge/common/arguments.h"
 #include "bridge/packages3d/bodies.h"
 #include "bridge/schematic/bom_rows.h"
+#include "bridge/schematic/design_bill.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -70,7 +71,7 @@ std::optional<Json> add_missing_part_numbers(CheckRun& run) {
   if (!run.args["lcscMissing"].is_null()) return {};
   Json request = run.args;
   request.erase("outputDir");  // this only reads: no files are asked for
-  const Json bill = live_module_call(run.context, "board_bom", request);
+  const Json bill = handle_board_bom(request, run.context);
   if (!bill["lines"].is_array()) return {};
   Json& missing = engine_args(run).set("lcscMissing", Json::array());
   for (const Json& line : bill["lines"].items()) {

@@ -5,6 +5,7 @@
 #include "bridge/exports/pcb_order.h"
 #include "bridge/exports/project_snapshot.h"
 #include "bridge/exports/writer_exports.h"
+#include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
 #include "core/channels/scripts.h"
 
@@ -14,8 +15,6 @@ Json writer_export(const Json& args, HandlerContext& context) {
   return handle_board_writer_export(context.verb, args, context);
 }
 
-Json export_bom(const Json& args, HandlerContext& context) { return live_module_call(context, "board_bom", args); }
-
 Json export_odb(const Json& args, HandlerContext& context) { return live_module_call(context, "export_odb", args); }
 
 }  // namespace
@@ -23,7 +22,7 @@ Json export_odb(const Json& args, HandlerContext& context) { return live_module_
 VerbTable export_verbs() {
   return {
       {.name = "board_dxf", .handler = writer_export, .turn = Turn::reads},
-      {.name = "export_bom", .handler = export_bom},
+      {.name = "export_bom", .handler = handle_board_bom, .turn = Turn::reads},
       {.name = "export_gencad", .handler = writer_export, .turn = Turn::keeps},
       {.name = "export_ipc2581", .handler = writer_export, .turn = Turn::keeps},
       {.name = "export_odb", .handler = export_odb, .turn = Turn::keeps},

@@ -37,9 +37,6 @@ constexpr std::string_view kNoBoardHint =
     "it "
     "in expectDocument.";
 
-/// A line of the bill has one of each, so a part that should have another would be ordered wrongly.
-constexpr std::string_view kOrderNumbers[] = {"lcsc", "mouser", "digikey"};
-
 /// The files of a set: where they lie and how their names end.
 struct SetFile {
   std::string_view folder, ending;
@@ -130,11 +127,6 @@ class ManufacturingSet {
     const Json answer = handle_bom(request_for("bom"), context_);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
     if (answer.contains("warning")) add_issue("bom", answer["warning"]);
-    for (const Json& mixed : answer["checks"]["inconsistent"].items())
-      if (std::ranges::count(kOrderNumbers, mixed["field"].as_text()) > 0)
-        add_issue("bom", fill("{} are one line of the bill, by their part number, but differ in {}: {}",
-                              {join(arg_str_list(mixed, "designators"), ", "), mixed["field"].as_text(),
-                               join(arg_str_list(mixed, "values"), ", ")}));
     steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
   }
 

@@ -12,6 +12,7 @@
 #include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/exports/board_faults.h"
+#include "bridge/schematic/design_bill.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -134,8 +135,8 @@ Json write_gerbers(HandlerContext& context, const Json& args, const std::string&
 /// The paths of the bill of materials and of the placement file.
 Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
   Json files = Json::array();
-  const Json bill = live_module_call(context, "board_bom",
-                                     Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}));
+  const Json bill =
+      handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
 

@@ -1,7 +1,6 @@
 #include "bridge/exports/placement_files.h"
 
 #include <algorithm>
-#include <set>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -11,22 +10,25 @@
 #include "bridge/common/refusal.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
+#include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
-#include "lbr/xml.h"
+#include "eda-checks/fabrication/part_middles.h"
 
 namespace {
 
 constexpr std::string_view kHint =
-    "Positions are each part's origin in the board frame, the way Fusion places it; JLCPCB checks rotations against "
-    "its own library on upload.";
+    "Positions are each part's origin in the board frame, the way Fusion places it; JLCPCB's list has the middle of "
+    "its pads, which the machine goes to. JLCPCB checks rotations against its own library on upload.";
 
 struct Placement {
   std::string ref, value, footprint;
   double x = 0, y = 0, rotation = 0;
   bool at_bottom = false;
   bool has_surface_pad = false;
+  eda::Point middle;  // of its pads
+  bool fitted = true;
 };
 
 enum class Layout { csv, ascii };
@@ -52,48 +54,6 @@ std::vector<Side> sides_arg(const Json& args) {
   return {kFront, kBack};
 }
 
-// Parts that are not to be fitted
-
-bool is_yes(const std::string& value) {
-  return ascii_iequals(value, "yes") || ascii_iequals(value, "true") || value == "1";
-}
-
-bool is_marked(const lbr::LbrElement& part) {
-  return std::ranges::any_of(lbr::lbr_children(part, "attribute"), [](const lbr::LbrElement& attribute) {
-    const std::string& name = lbr::lbr_name(attribute);
-    return (name == "DNP" || name == "EXCLUDE_FROM_POS") && is_yes(lbr::lbr_attr_text(attribute.attributes, "value"));
-  });
-}
-
-struct NotFitted {
-  std::vector<std::string> names;
-  std::string problem;  // why nobody knows them
-};
-
-/// What the board's XML says.
-std::vector<std::string> do_not_populate(const std::string& board_source) {
-  const lbr::LbrElement root = lbr::lbr_parse(board_source);
-  const lbr::LbrElement* board = lbr::lbr_find_deep(root, "board");
-  std::vector<std::string> unfitted, marked;
-  if (board)
-    for (const lbr::LbrElement& part : lbr::lbr_contents(*board, "elements")) {
-      if (lbr::lbr_attr_text(part.attributes, "populate") == "no") unfitted.push_back(lbr::lbr_name(part));
-      if (is_marked(part)) marked.push_back(lbr::lbr_name(part));
-    }
-  unfitted.insert(unfitted.end(), marked.begin(), marked.end());
-  return unfitted;
-}
-
-NotFitted read_not_fitted(HandlerContext& context, const Json& args) {
-  const Json board = live_module_call(context, "board_source", args);
-  if (!board["source"].is_text()) return {{}, text_arg(board, "error", "Fusion gave no board source")};
-  try {
-    return {do_not_populate(board["source"].as_text()), {}};
-  } catch (const lbr::LbrError& error) {
-    return {{}, error.what()};
-  }
-}
-
 // Rows
 
 /// The parts that have pads, by name.
@@ -103,13 +63,14 @@ std::vector<Placement> placements(const Json& board) {
     with_pads.insert(pad["ref"].as_text());
     if (pad["drill"].as_double() == 0) with_surface_pads.insert(pad["ref"].as_text());
   }
+  const eda::PartMiddles middles(board);
   std::vector<Placement> rows;
   for (const Json& part : board["components"].items()) {
     const std::string& ref = part["ref"].as_text();
     if (!with_pads.contains(ref)) continue;
     rows.push_back({ref, part["value"].as_text(), part["pattern"].as_text(), part["x"].as_double(),
                     part["y"].as_double(), part["rotation"].as_double(), part["side"] == Json("bottom"),
-                    with_surface_pads.contains(ref)});
+                    with_surface_pads.contains(ref), middles.of(part), !part["fitted"].is_false()});
   }
   std::ranges::stable_sort(rows, {}, &Placement::ref);
   return rows;
@@ -117,7 +78,11 @@ std::vector<Placement> placements(const Json& board) {
 
 // Files
 
-std::string quoted_cell(const std::string& text) { return '"' + replace_all(text, "\"", "\"\"") + '"'; }
+/// In quotes in any case.
+std::string quoted_cell(const std::string& text) {
+  const std::string cell = csv_cell(text);
+  return cell.starts_with('"') ? cell : '"' + cell + '"';
+}
 
 std::string padded(std::string text, std::size_t width, bool right = false) {
   const std::size_t length = char_count(text);
@@ -155,15 +120,10 @@ struct SideFile {
   }
 };
 
-/// JLCPCB takes a name with a comma in quotes only.
-std::string plain_cell(const std::string& text) {
-  return text.find_first_of(",\"\n") == std::string::npos ? text : quoted_cell(text);
-}
-
 std::string jlcpcb_list(const std::vector<Placement>& rows) {
   std::string text = "Designator,Mid X,Mid Y,Layer,Rotation\n";
   for (const Placement& row : rows)
-    text += fill("{},{}mm,{}mm,{},{}\n", {plain_cell(row.ref), fixed_text(row.x, 4), fixed_text(row.y, 4),
+    text += fill("{},{}mm,{}mm,{},{}\n", {csv_cell(row.ref), fixed_text(row.middle.x, 4), fixed_text(row.middle.y, 4),
                                           row.at_bottom ? "Bottom" : "Top", fixed_text(row.rotation, 0)});
   return text;
 }
@@ -177,13 +137,14 @@ Json export_pos(const Json& args, HandlerContext& context) {
   const Layout layout = layout_arg(args);
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
-  const NotFitted left_out = args["excludeDnp"].is_false() ? NotFitted{} : read_not_fitted(context, args);
-
   std::vector<Placement> rows = placements(board);
-  const std::set<std::string> unfitted(left_out.names.begin(), left_out.names.end());
-  std::erase_if(rows, [&](const Placement& row) {
-    return unfitted.contains(row.ref) || (args["smdOnly"].is_true() && !row.has_surface_pad);
-  });
+  Json left_out = Json::array();
+  if (!args["excludeDnp"].is_false()) {
+    for (const Placement& row : rows)
+      if (!row.fitted) left_out.push_back(row.ref);
+    std::erase_if(rows, [](const Placement& row) { return !row.fitted; });
+  }
+  if (args["smdOnly"].is_true()) std::erase_if(rows, [](const Placement& row) { return !row.has_surface_pad; });
 
   const std::string stem =
       export_output_dir(context, args, "zurn-pos") + "/" + file_word(text_arg(board, "documentName", "board"));
@@ -196,17 +157,13 @@ Json export_pos(const Json& args, HandlerContext& context) {
     parts.set(side.name, std::ranges::count(rows, side.at_bottom, &Placement::at_bottom));
   }
   if (ascii_iequals(args["fab"].as_text(), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows), files);
-  Json reply = success({{"mutated", false},
-                        {"files", files},
-                        {"parts", parts},
-                        {"units", inches ? "in" : "mm"},
-                        {"format", layout == Layout::csv ? "csv" : "ascii"},
-                        {"dnpLeftOut", left_out.names}});
-  if (!left_out.problem.empty())
-    reply.set("warning",
-              "Parts that are not to be fitted may be in these files, their marks can't be read: " + left_out.problem);
-  reply.set("_hint", kHint);
-  return reply;
+  return success({{"mutated", false},
+                  {"files", files},
+                  {"parts", parts},
+                  {"units", inches ? "in" : "mm"},
+                  {"format", layout == Layout::csv ? "csv" : "ascii"},
+                  {"dnpLeftOut", left_out},
+                  {"_hint", kHint}});
 }
 
 }  // namespace

@@ -66,6 +66,7 @@ Json components_to_bom_rows(const Json& schematic) {
 
 void forget_drawn_parts(const Json& schematic, Json& board_only) {
   std::set<std::string> drawn;
+  for (const Json& part : schematic["moduleParts"].items()) drawn.insert(part.as_text());
   for (const Json& component : schematic["components"].items())
     if (!has_pads(component)) drawn.insert(component["designator"].as_text());
   std::erase_if(board_only.mutable_items(), [&](const Json& ref) { return drawn.contains(ref.as_text()); });

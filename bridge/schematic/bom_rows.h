@@ -7,6 +7,6 @@
 /// "schematic_data" answered. A pin that is joined to several pads gives a row for each.
 Json components_to_bom_rows(const Json& schematic);
 
-/// Takes out of `board_only`, designators that no row has, those that the schematic has without pads: a logo or a
-/// frame is on the sheets all the same.
+/// Takes out of `board_only`, designators that no row has, those that the schematic has all the same: a logo or a
+/// frame, which has no pads, and what is inside a module.
 void forget_drawn_parts(const Json& schematic, Json& board_only);

@@ -306,6 +306,10 @@ Json handle_simulate(const Json& args, HandlerContext& context) {
                         {"export", netlist.exported},
                         {"elapsedSec", round_to(now_secs() - started, 2)},
                         {"_hint", kHint}});
+  if (const std::vector<std::string> misread = misread_values(netlist.scan); !misread.empty())
+    reply.set("warning",
+              "SPICE reads these values otherwise than people do, so the signals are those of another circuit: " +
+                  join(misread, ", "));
   if (simulation.analysis.is_noise())
     reply.set("totals", results.totals.size() == 1 ? results.totals[0] : results.totals);
   return reply;

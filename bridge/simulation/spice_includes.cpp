@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kMostDepth = 16;
 constexpr std::size_t kMostBytes = std::size_t{256} << 20;
+constexpr int kMostFiles = 1000;  // each mention counts: fifteen files that name each other twice make 32,000
 
 /// `.include file`, `.lib file section`, `.lib file`, or `.lib section` where that section begins.
 struct Mention {
@@ -57,7 +58,7 @@ class Includer {
     const FileText file = read_file(path);
     if (!file) fail(path, read_problem(file));
     bytes_read_ += file.text.size();
-    if (depth > kMostDepth || bytes_read_ > kMostBytes)
+    if (depth > kMostDepth || bytes_read_ > kMostBytes || ++files_read_ > kMostFiles)
       fail(path, "the netlist's files include each other without end");
     // Vendors' remarks are often Latin-1.
     const std::vector<std::string> lines = netlist_lines(to_utf8(without_byte_order_mark(file.text)));
@@ -81,6 +82,7 @@ class Includer {
 
   fs::path netlist_folder_;
   std::size_t bytes_read_ = 0;
+  int files_read_ = 0;
 };
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "bridge/simulation/spice_netlist.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <array>
 #include <cctype>
@@ -12,6 +14,8 @@ namespace {
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) {
   return std::ranges::find(words, text) != words.end();
 }
+
+bool is_letter(char c) { return std::isalpha(static_cast<unsigned char>(c)); }
 
 bool is_element(std::string_view line) { return !line.empty() && !contains(".*+_", line.substr(0, 1)); }
 
@@ -43,10 +47,14 @@ bool brings_in_commands(std::string_view command) {
   return command.starts_with(".title") || command.starts_with(".inc") || command.starts_with(".lib");
 }
 
-/// Newer versions of ngspice have a model that starts a program, and one that loads a library.
-bool runs_other_programs(const std::string& line) {
+/// Newer versions of ngspice have a model that starts a program, and one that loads a library. A parameter may hold the
+/// model's type, or the ".model" itself: `.param t="d_process"`, `.model x {t}(...)`.
+bool may_run_other_programs(const std::string& line) {
+  static const RE2 computed_command(R"([^A-Za-z*][^\s(=]*[{'&].*|[{'&].*)");
+  static const RE2 plain_model(R"((?i)\.model\s+[^\s{}'"&$(]+\s+(?:ako:\s*[^\s{}'"&$(]+\s+)?\w+\s*(?:\(.*|\s.*)?)");
   const std::string model = lower(line);
-  return model.starts_with(".model") && (contains(model, "d_process") || contains(model, "d_cosim"));
+  if (!model.starts_with(".model")) return RE2::FullMatch(line, computed_command);
+  return !RE2::FullMatch(line, plain_model) || contains(model, "d_process") || contains(model, "d_cosim");
 }
 
 /// The words up to a remark at the end of the line.
@@ -85,19 +93,6 @@ std::vector<std::string> nodes_of(std::string_view element) {
 
 bool is_ground(std::string_view node) { return is_one_of(node, {"0", "gnd"}); }
 
-/// The first line of a netlist is its title, whatever it says. Some begin with an element
-/// all the same: its nodes are ground or turn up again.
-bool begins_with_title(const std::vector<std::string>& lines) {
-  if (lines.empty() || !is_element(lines[0])) return false;
-  const std::vector<std::string> nodes = nodes_of(lines[0]);
-  if (std::ranges::any_of(nodes, is_ground)) return false;
-  return std::none_of(lines.begin() + 1, lines.end(), [&](const std::string& line) {
-    if (!is_element(line)) return false;
-    const std::vector<std::string> others = nodes_of(line);
-    return std::ranges::find_first_of(nodes, others) != nodes.end();
-  });
-}
-
 /// Buses have brackets, and "!" marks a signal that is active low.
 bool is_net_name(std::string node) {
   std::ranges::replace_if(
@@ -127,7 +122,8 @@ std::vector<std::string> netlist_lines(std::string_view text) {
 
 NetlistScan scan_netlist(std::string_view text) {
   std::vector<std::string> lines = joined_lines(text);
-  if (begins_with_title(lines)) lines[0].insert(0, "* ");
+  // The first line is the title, whatever it says. ngspice only misses one where a command stands in its place.
+  if (!lines.empty() && !contains(".*", lines[0].substr(0, 1))) lines[0].insert(0, "* ");
   NetlistScan scan;
   bool in_control = false;
   int subcircuits = 0;  // that are open
@@ -139,12 +135,12 @@ NetlistScan scan_netlist(std::string_view text) {
     } else if (command == ".end" || brings_in_commands(command)) {
       continue;
     } else if (may_become_a_command(line)) {
-      if (std::isalpha(static_cast<unsigned char>(line[0])))  // without an element it is another circuit
+      if (is_letter(line[0]))  // without an element it is another circuit
         refuse("netlist_unreadable", fill("ngspice might run this line as a command: {}", {first_chars(line, 80)}),
                "Name the element without the #.");
-    } else if (runs_other_programs(line)) {
-      refuse("netlist_unreadable", fill("this model would run another program: {}", {first_chars(line, 80)}),
-             "Leave the model out.");
+    } else if (!line.empty() && may_run_other_programs(line)) {
+      refuse("netlist_unreadable", fill("this model might run another program: {}", {first_chars(line, 80)}),
+             "Leave the model out, or write its type as a plain word.");
     } else if (line.starts_with('_')) {  // so EAGLE writes a part without a mapping
       scan.unmapped.push_back(split_words(line)[0].substr(1));
     } else if (is_one_of(command, {".op", ".tran", ".ac", ".dc", ".noise"})) {
@@ -167,6 +163,25 @@ std::optional<std::string> find_element(const NetlistScan& netlist, std::string_
     if (is_spice_name(name) && (ascii_iequals(name, part) || upper(name).ends_with(ending))) return element;
   }
   return std::nullopt;
+}
+
+std::vector<std::string> misread_values(const NetlistScan& netlist) {
+  static const RE2 pattern(R"((\d+)([.,]\d+)?(MEG|Meg|meg|[pnuµmkKMGR])?(\d*)(?:[A-Za-zΩ%].*)?)");
+  std::vector<std::string> misread;
+  for (const std::string& element : netlist.elements) {
+    const std::vector<std::string> words = element_words(element);
+    if (words.size() < 4 || !contains("RCL", ascii_upper(words[0].substr(0, 1)))) continue;
+    std::string whole, fraction, unit, digits;
+    if (!RE2::FullMatch(words[3], pattern, &whole, &fraction, &unit, &digits)) continue;
+    const bool is_plain = !fraction.starts_with(',') && unit != "M" && (unit.empty() || digits.empty());
+    if (is_plain) continue;
+    const std::string behind = fraction.empty() ? digits : fraction.substr(1);
+    misread.push_back(fill("{} {} (write {}{}{})", {words[0], words[3], whole, behind.empty() ? "" : "." + behind,
+                                                    unit == "M"   ? "MEG"
+                                                    : unit == "R" ? ""
+                                                                  : unit}));
+  }
+  return misread;
 }
 
 std::string element_name(std::string_view element) { return lower(split_words(element)[0]); }

@@ -24,6 +24,9 @@ NetlistScan scan_netlist(std::string_view text);
 
 /// The line of a part: R4 is found as R4 and as R_R4.
 std::optional<std::string> find_element(const NetlistScan& netlist, std::string_view part);
+/// The resistors, capacitors and inductors whose values SPICE reads otherwise than people do, each with what to write:
+/// to it 1M is a thousandth, 4k7 is 4k, and a comma ends a number.
+std::vector<std::string> misread_values(const NetlistScan& netlist);
 /// The name by which ngspice's commands know an element.
 std::string element_name(std::string_view element);
 /// The models that the netlist defines, in lower case.

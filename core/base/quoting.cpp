@@ -133,6 +133,11 @@ std::string powershell_literal(std::string_view text) {
   return out;
 }
 
+std::string csv_cell(std::string_view text) {
+  const std::string cell = (text.starts_with('=') || text.starts_with('@') ? "'" : "") + std::string(text);
+  return cell.find_first_of(",\"\n\r") == std::string::npos ? cell : "\"" + replace_all(cell, "\"", "\"\"") + "\"";
+}
+
 std::string url_component(std::string_view text) {
   std::string out;
   for (const char c : text) {

@@ -26,6 +26,9 @@ std::string xml_unescape(std::string_view text);
 std::string eagle_word(std::string_view text);
 /// One PowerShell string: 'text', a quote inside doubled.
 std::string powershell_literal(std::string_view text);
+/// One cell of a CSV file, in quotes where it needs them. What begins with "=" or "@", which spreadsheets take for a
+/// formula, gets a "'" in front.
+std::string csv_cell(std::string_view text);
 /// A part of an address: everything but A-Z a-z 0-9 - . _ ~ as %XX.
 std::string url_component(std::string_view text);
 std::string url_decode(std::string_view text);

@@ -5,6 +5,7 @@
 #include <limits>
 #include <map>
 #include <numbers>
+#include <optional>
 #include <unordered_set>
 
 #include "core/base/numbers.h"
@@ -31,6 +32,10 @@ constexpr const char* kShortHint =
     "add_rule) or pour the net (apply_pours). A pour on the same layer (poursOn) may already carry the current; the "
     "check reads tracks only.";
 
+constexpr const char* kNoTracksHint =
+    "A net without tracks has nothing to judge: neededMm of its layers is the width to route it with. What a pour "
+    "(poursOn) carries isn't measured.";
+
 struct Request {
   double rise, plating_mm;
   std::vector<double> copper_um;  // of each layer of the stack-up
@@ -50,7 +55,7 @@ double via_amps(double drill, double plating_mm, double rise) {
 
 /// The narrowest copper of a net on one layer, and where it is.
 struct Narrowest {
-  double width;
+  std::optional<double> width;  // nothing where the net has no track
   Json at;
 };
 
@@ -62,7 +67,7 @@ std::map<std::string, Narrowest> narrowest_by_layer(const BoardModel& board, con
   const auto add = [&](const auto& copper, const char* place) {
     if (!is_net[static_cast<std::size_t>(copper.net)] || !board.layer(copper).ends_with(".Cu")) return;
     const auto [found, is_new] = narrowest.try_emplace(board.layer(copper), Narrowest{copper.width, {}});
-    if (is_new || copper.width < found->second.width) found->second = {copper.width, xy_of((*copper.json)[place])};
+    if (is_new || copper.width < *found->second.width) found->second = {copper.width, xy_of((*copper.json)[place])};
   };
   for (const Track& track : board.tracks) add(track, "start");
   for (const Arc& arc : board.arcs) add(arc, "center");
@@ -78,10 +83,17 @@ Json layer_entry(const std::string& layer, const Narrowest& narrowest, double am
   const double needed = needed_width(amps, request.rise, inner ? kInner : kOuter, copper);
   return Json::object({{"layer", layer},
                        {"copperUm", copper},
-                       {"narrowestMm", round_mm(narrowest.width)},
+                       {"narrowestMm", narrowest.width ? Json(round_mm(*narrowest.width)) : Json()},
                        {"at", narrowest.at},
                        {"neededMm", round_mm(needed)},
-                       {"ok", needed <= narrowest.width + kWidthTolerance}});
+                       {"ok", narrowest.width && needed <= *narrowest.width + kWidthTolerance}});
+}
+
+std::vector<std::string> copper_layers(const Request& request) {
+  std::vector<std::string> layers{"F.Cu"};
+  for (std::size_t i = 1; i + 1 < request.copper_um.size(); ++i) layers.push_back(fill("In{}.Cu", {std::to_string(i)}));
+  layers.emplace_back("B.Cu");
+  return layers;
 }
 
 std::int64_t vias_for(double amps, double amps_each) {
@@ -119,16 +131,19 @@ Json pour_layers(const BoardModel& board, const std::vector<char>& is_net) {
 
 Json net_entry(const BoardModel& board, const std::string& net, double amps, const Request& request) {
   const std::vector<char> is_net = named_nets(board, {net});
+  const std::map<std::string, Narrowest> tracks = narrowest_by_layer(board, is_net);
   Json layers = Json::array(), short_on = Json::array();
-  for (const auto& [layer, narrowest] : narrowest_by_layer(board, is_net)) {
+  for (const auto& [layer, narrowest] : tracks) {
     layers.push_back(layer_entry(layer, narrowest, amps, request));
     if (layers.items().back()["ok"].is_false()) short_on.push_back(layer);
   }
+  if (tracks.empty())
+    for (const std::string& layer : copper_layers(request)) layers.push_back(layer_entry(layer, {}, amps, request));
   return Json::object({{"net", net},
                        {"amps", amps},
                        {"layers", layers},
                        {"shortOn", short_on},
-                       {"ok", short_on.empty()},
+                       {"ok", !tracks.empty() && short_on.empty()},
                        {"vias", via_entry(board, is_net, amps, request)},
                        {"poursOn", pour_layers(board, is_net)}});
 }
@@ -174,11 +189,17 @@ Json engine_current_capacity(const CheckInput& input) {
     request.copper_um.push_back(layer["copperUm"].as_double());
   }
   Json entries = Json::array();
-  bool ok = true;
+  bool ok = true, any_short = false, any_bare = false;
   for (const auto& [net, amps] : nets.members()) {
     entries.push_back(net_entry(*board, net, amps.as_double(), request));
-    ok = ok && entries.items().back()["ok"].is_true();
+    const Json& entry = entries.items().back();
+    ok = ok && entry["ok"].is_true();
+    any_short = any_short || !entry["shortOn"].empty();
+    any_bare = any_bare || entry["layers"][0]["narrowestMm"].is_null();
   }
+  std::vector<std::string> hints;
+  if (any_short) hints.emplace_back(kShortHint);
+  if (any_bare) hints.emplace_back(kNoTracksHint);
   const bool assumed = request.copper_um.empty();
   return Json::object(
       {{"success", true},
@@ -187,7 +208,7 @@ Json engine_current_capacity(const CheckInput& input) {
        {"nets", entries},
        {"ok", ok},
        {"assumed", assumed ? Json("no stack in the input: every layer taken as 35 um (1 oz) copper") : Json()},
-       {"_hint", ok ? kOkHint : kShortHint}});
+       {"_hint", ok ? Json(kOkHint) : Json(join(hints, " "))}});
 }
 
 }  // namespace eda

@@ -14,12 +14,14 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "One line per manufacturer part number. Write files[] (bom.csv, bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB "
+    "One line for each kind of part: value, footprint and order numbers are the same. Write files[] (bom.csv, "
+    "bom-jlcpcb.csv + cpl-jlcpcb.csv for JLCPCB "
     "assembly, "
     "bom-mouser.csv and bom-digikey.csv for those sites' BOM tools). checks: parts with no MPN or distributor number "
     "(find "
-    "them with zurn-parts-search and write them back with sheet_params), lines that mix values for one part number "
-    "(checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or the other "
+    "them with zurn-parts-search and write them back with sheet_params), parts of one part number that differ "
+    "otherwise (checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or "
+    "the other "
     "way "
     "round.";
 
@@ -34,33 +36,28 @@ const std::array<OrderNumber, 5> kOrderNumbers{{{"mpn", kMpnNames},
                                                 {"digikey", kDigikeyNames},
                                                 {"lcsc", kLcscNames}}};
 
-std::string record_value(const BomRecord& record) {
-  const std::string value = record.param(kValueNames);
-  return value.empty() ? record.comment : value;
-}
-
 // ---- the assembly variant
 
-/// Marks what the variant leaves out, and tells what it replaces.
+/// Leaves out what the variant doesn't fit, and tells what it replaces.
 Json apply_variant(const Json& variant, std::vector<BomRecord>& records) {
   std::set<std::string> not_fitted;
   for (const Json& designator : variant["notFitted"].items()) not_fitted.insert(ascii_upper(member_text(designator)));
 
-  std::map<std::string, std::string> parts;  // by upper-case designator
+  std::map<std::string, Json> parts;  // by upper-case designator
   for (const Json& alternate : variant["alternates"].items()) {
     const Json& part = alternate["part"].is_null() ? alternate["fields"] : alternate["part"];
-    parts[ascii_upper(member_text(alternate["designator"]))] = member_text(part);
+    parts[ascii_upper(member_text(alternate["designator"]))] = part;
   }
-  for (const auto& [designator, part] : variant["alternates"].members()) {
-    parts[ascii_upper(designator)] = member_text(part);
-  }
+  for (const auto& [designator, part] : variant["alternates"].members()) parts[ascii_upper(designator)] = part;
 
   Json alternates = Json::array();
   for (BomRecord& record : records) {
     const std::string key = ascii_upper(record.designator);
     if (not_fitted.contains(key)) record.dnp = true;
     if (const auto part = parts.find(key); part != parts.end()) {
-      alternates.push_back(Json::object({{"designator", record.designator}, {"alternatePart", part->second}}));
+      if (part->second != Json(record.value())) record.replace_by(part->second);
+      alternates.push_back(
+          Json::object({{"designator", record.designator}, {"alternatePart", member_text(part->second)}}));
     }
   }
   return alternates;
@@ -68,29 +65,65 @@ Json apply_variant(const Json& variant, std::vector<BomRecord>& records) {
 
 // ---- lines
 
-/// Records that are ordered as one: by part number and manufacturer, or, without a
-/// part number, by value and footprint.
 using Group = std::vector<const BomRecord*>;
 
-std::string group_key(const BomRecord& record) {
-  const std::string mpn = record.param(kMpnNames);
-  if (!mpn.empty()) return ascii_upper(mpn) + "|" + ascii_upper(record.param(kManufacturerNames));
-  return "~" + ascii_upper(record_value(record)) + "|" + ascii_upper(record.footprint);
+constexpr std::array<AttributeNames, 3> kShopNumbers{kLcscNames, kMouserNames, kDigikeyNames};
+
+/// Records that are ordered as one.
+struct Line {
+  Group records;
+  std::string footprint;
+  std::array<std::string, kShopNumbers.size()> numbers;
+
+  /// Two "10uF" of one size may be for 6 V and for 50 V: only with the same part number may one of them go without the
+  /// shop's number that the other has.
+  bool takes(const BomRecord& record) const {
+    const bool has_part_number = !record.param(kMpnNames).empty();
+    const auto agree = [](const std::string& a, const std::string& b, bool one_may_lack) {
+      return ascii_iequals(a, b) || (one_may_lack && (a.empty() || b.empty()));
+    };
+    for (std::size_t i = 0; i < numbers.size(); ++i)
+      if (!agree(numbers[i], record.param(kShopNumbers[i]), has_part_number)) return false;
+    return agree(footprint, record.footprint, true);
+  }
+
+  void add(const BomRecord& record) {
+    records.push_back(&record);
+    for (std::size_t i = 0; i < numbers.size(); ++i)
+      if (numbers[i].empty()) numbers[i] = record.param(kShopNumbers[i]);
+    if (footprint.empty()) footprint = record.footprint;
+  }
+};
+
+std::string part_number(const BomRecord& record) {
+  return ascii_upper(fill("{}|{}", {record.param(kMpnNames), record.param(kManufacturerNames)}));
 }
 
-std::vector<Group> group_records(const std::vector<BomRecord>& records) {
-  std::map<std::string, Group> groups;
-  for (const BomRecord& record : records) {
-    if (record.fitted()) groups[group_key(record)].push_back(&record);
+std::vector<const BomRecord*> fitted_records(const std::vector<BomRecord>& records) {
+  std::vector<const BomRecord*> fitted;
+  for (const BomRecord& record : records)
+    if (record.fitted()) fitted.push_back(&record);
+  std::stable_sort(fitted.begin(), fitted.end(), [](const BomRecord* a, const BomRecord* b) {
+    return designator_less(a->designator, b->designator);
+  });
+  return fitted;
+}
+
+/// In the order of their first designators.
+std::vector<Line> lines_of(const Group& records) {
+  std::vector<Line> lines;
+  std::map<std::string, std::vector<std::size_t>> kinds;
+  for (const BomRecord* record : records) {
+    std::vector<std::size_t>& kind = kinds[part_kind(record->designator, record->value(), "") + part_number(*record)];
+    const auto line = std::ranges::find_if(kind, [&](std::size_t i) { return lines[i].takes(*record); });
+    if (line == kind.end()) {
+      kind.push_back(lines.size());
+      lines.emplace_back().add(*record);
+    } else {
+      lines[*line].add(*record);
+    }
   }
-  std::vector<Group> sorted;
-  for (auto& [key, group] : groups) {
-    std::stable_sort(group.begin(), group.end(), [](const BomRecord* a, const BomRecord* b) {
-      return designator_less(a->designator, b->designator);
-    });
-    sorted.push_back(std::move(group));
-  }
-  return sorted;
+  return lines;
 }
 
 /// The different texts that a group's records have, "" left out.
@@ -108,50 +141,53 @@ Json designators_json(const Group& group) {
   return designators;
 }
 
-/// Adds to `inconsistent` where the records of a line disagree.
-Json bom_line(const Group& group, Json& inconsistent) {
+Json bom_line(const Group& group) {
   const BomRecord& first = *group.front();
-  const Json designators = designators_json(group);
-  Json line = Json::object({{"quantity", group.size()}, {"designators", designators}});
-  const auto agreed = [&](const char* member, const std::vector<std::string>& values) {
-    if (values.size() > 1) {
-      inconsistent.push_back(Json::object({{"field", member}, {"designators", designators}, {"values", values}}));
-    }
-    return values.empty() ? std::string() : values.front();
+  Json line = Json::object({{"quantity", group.size()}, {"designators", designators_json(group)}});
+  const auto any_text = [&](auto text) {
+    const std::vector<std::string> texts = distinct_texts(group, text);
+    return texts.empty() ? std::string() : texts.front();
   };
-  for (const OrderNumber& number : kOrderNumbers) {
-    const auto values = distinct_texts(group, [&](const BomRecord& record) { return record.param(number.names); });
-    line.set(number.member, agreed(number.member, values));
-  }
-  line.set("value", record_value(first));
+  for (const OrderNumber& number : kOrderNumbers)
+    line.set(number.member, any_text([&](const BomRecord& record) { return record.param(number.names); }));
+  line.set("value", first.value());
   line.set("comment", first.comment);
   line.set("description", first.description.empty() ? first.param(kDescriptionNames) : first.description);
   line.set("sourceLibrary", first.source_library);
   line.set("managed", first.managed);
-  const auto footprints = distinct_texts(group, [](const BomRecord& record) { return record.footprint; });
-  line.set("footprint", agreed("footprint", footprints));
+  line.set("footprint", any_text([](const BomRecord& record) { return record.footprint; }));
   line.set("package", first.param(kPackageNames));
   line.set("libReference", first.lib_ref);
   line.set("purchase", !first.not_purchased());
   return line;
 }
 
-struct BomLines {
-  Json lines = Json::array();         // by their first designators
-  Json inconsistent = Json::array();  // by part number
-};
-
-BomLines bom_lines(const std::vector<BomRecord>& records) {
-  BomLines result;
-  for (const Group& group : group_records(records)) result.lines.push_back(bom_line(group, result.inconsistent));
-  Json::Array& lines = result.lines.mutable_items();
-  std::stable_sort(lines.begin(), lines.end(), [](const Json& a, const Json& b) {
-    return designator_less(a["designators"][0].as_text(), b["designators"][0].as_text());
-  });
-  return result;
+Json bom_lines(const std::vector<BomRecord>& records) {
+  Json lines = Json::array();
+  for (const Line& line : lines_of(fitted_records(records))) lines.push_back(bom_line(line.records));
+  return lines;
 }
 
 // ---- checks
+
+/// Where parts of one part number disagree: one of them is likely to be ordered wrongly.
+Json inconsistencies(const std::vector<BomRecord>& records) {
+  std::map<std::string, Group> groups;
+  for (const BomRecord* record : fitted_records(records))
+    if (!record->param(kMpnNames).empty()) groups[part_number(*record)].push_back(record);
+  Json found = Json::array();
+  for (const auto& [number, group] : groups) {
+    const auto compare = [&, &group = group](const char* field, auto text) {
+      if (const std::vector<std::string> values = distinct_texts(group, text); values.size() > 1)
+        found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
+    };
+    for (const OrderNumber& one : kOrderNumbers)
+      compare(one.member, [&](const BomRecord& record) { return record.param(one.names); });
+    compare("footprint", [](const BomRecord& record) { return record.footprint; });
+    compare("value", [](const BomRecord& record) { return record.value(); });
+  }
+  return found;
+}
 
 Json lines_without_lcsc(const Json& lines) {
   Json without = Json::array();
@@ -163,23 +199,23 @@ Json lines_without_lcsc(const Json& lines) {
   return without;
 }
 
-Json order_checks(const BomRecords& parts, const BomLines& bill, bool has_board) {
+Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
   const std::vector<BomRecord>& records = parts.records;
   const auto missing = [&](AttributeNames names) {
     return designators_where(
         records, [&](const BomRecord& record) { return record.orderable() && record.param(names).empty(); });
   };
-  const Json without_lcsc = lines_without_lcsc(bill.lines);
+  const Json without_lcsc = lines_without_lcsc(lines);
   return Json::object(
       {{"missingMpn", missing(kMpnNames)},
        {"missingManufacturer", missing(kManufacturerNames)},
        {"missingPartNumbers",
         Json::object(
             {{"mouser", missing(kMouserNames)}, {"digikey", missing(kDigikeyNames)}, {"lcsc", missing(kLcscNames)}})},
-       {"inconsistent", bill.inconsistent},
+       {"inconsistent", inconsistencies(records)},
        {"dnp", designators_where(records, [](const BomRecord& record) { return record.dnp; })},
        {"excludedKinds",
-        designators_where(records, [](const BomRecord& record) { return record.excluded && !record.dnp; })},
+        designators_where(records, [](const BomRecord& record) { return !record.fitted() && !record.dnp; })},
        {"notPurchased",
         designators_where(records, [](const BomRecord& record) { return record.fitted() && record.not_purchased(); })},
        {"jlcpcb", Json::object({{"ready", without_lcsc.empty()}, {"linesWithoutLcsc", without_lcsc}})},
@@ -198,18 +234,18 @@ Json engine_bom(const CheckInput& input) {
   const Json &board = engine_companion(input, "board"), &variant = input.args()["variant"];
   BomRecords parts = bom_records(*sheet_parts, board);
   const Json alternates = apply_variant(variant, parts.records);
-  const BomLines bill = bom_lines(parts.records);
+  const Json lines = bom_lines(parts.records);
   const std::size_t boards = arg_count(input.args(), "boards", 1);
   return Json::object({{"success", true},
                        {"variant", variant["name"]},
-                       {"lines", bill.lines},
-                       {"lineCount", bill.lines.size()},
+                       {"lines", lines},
+                       {"lineCount", lines.size()},
                        {"fittedParts", std::count_if(parts.records.begin(), parts.records.end(),
                                                      [](const BomRecord& record) { return record.fitted(); })},
-                       {"checks", order_checks(parts, bill, !board.is_null())},
+                       {"checks", order_checks(parts, lines, !board.is_null())},
                        {"alternates", alternates},
                        {"boards", boards},
-                       {"files", order_files(bill.lines, parts.records, boards)},
+                       {"files", order_files(lines, parts.records, boards)},
                        {"_hint", kHint}});
 }
 

@@ -1,21 +1,43 @@
 #include "eda-checks/fabrication/bom_records.h"
 
+#include <re2/re2.h>
+
 #include <map>
 
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
+#include "eda-checks/fabrication/part_middles.h"
 
 namespace eda {
 namespace {
 
 constexpr std::string_view kDnpNames[] = {"DNP", "Do Not Populate", "DNF", "Do Not Fit"};
 constexpr std::string_view kFittedNames[] = {"Fitted"};
+constexpr std::string_view kUnlistedNames[] = {"EXCLUDE_FROM_BOM"};
+constexpr std::string_view kListedNames[] = {"BOM"};
+constexpr std::string_view kUnplacedNames[] = {"EXCLUDE_FROM_POS"};
+
+bool is_link(std::string_view text) {
+  const std::string start = ascii_lower(text.substr(0, 8));
+  return start.starts_with("http://") || start.starts_with("https://") || start.starts_with("www.");
+}
+
+/// People keep a link to the shop's page in place of its number, which stands at the link's end.
+std::string lcsc_number(const std::string& text) {
+  static const RE2 page(R"((?i)^\S*(?:lcsc|jlcpcb)\.com/\S*[/_-](C\d+)(?:\.html?)?/?(?:[?#]\S*)?$)");
+  std::string number;
+  return RE2::PartialMatch(trim(text), page, &number) ? ascii_upper(number) : text;
+}
 
 std::string first_text(const Json& record, std::initializer_list<std::string_view> keys) {
   for (const std::string_view key : keys) {
     if (std::string text = member_text(record[key]); !text.empty()) return text;
   }
   return {};
+}
+
+bool has_name(const Attributes::value_type& attribute, AttributeNames names) {
+  return std::ranges::any_of(names, [&](std::string_view name) { return ascii_iequals(attribute.first, name); });
 }
 
 /// `params` is a list of {name, value} or one object.
@@ -26,6 +48,8 @@ Attributes read_params(const Json& params) {
       attributes.emplace_back(member_text(param["name"]), member_text(*value));
   }
   for (const auto& [name, value] : params.members()) attributes.emplace_back(name, member_text(value));
+  for (auto& attribute : attributes)
+    if (has_name(attribute, kLcscNames)) attribute.second = lcsc_number(attribute.second);
   return attributes;
 }
 
@@ -52,6 +76,7 @@ BomRecord new_record(const std::string& designator, const Json& part) {
   record.source_library = member_text(part["sourceLibrary"]);
   record.excluded = is_excluded(part);
   record.managed = !member_text(part["itemGuid"]).empty();
+  record.board_only = part["boardOnly"].is_true();
   return record;
 }
 
@@ -74,28 +99,35 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
 }
 
 /// The refs that no record has.
-std::vector<std::string> place_records(const Json& components, RecordMap& records) {
+std::vector<std::string> place_records(const Json& board, RecordMap& records) {
+  const PartMiddles middles(board);
   std::vector<std::string> board_only;
-  for (const Json& component : components.items()) {
+  for (const Json& component : board["components"].items()) {
     const std::string ref = member_text(component["ref"]);
     if (ref.empty()) continue;
     const auto record = records.find(ascii_upper(ref));
-    if (record == records.end()) {
-      board_only.push_back(ref);
-      continue;
-    }
+    if (record == records.end() || record->second.board_only) board_only.push_back(ref);
+    if (record == records.end()) continue;
     const std::string pattern = member_text(component["pattern"]);
     if (!pattern.empty()) record->second.footprint = pattern;
-    record->second.placement = {record_point(component), component["rotation"].as_double(),
+    record->second.placement = {middles.of(component), component["rotation"].as_double(),
                                 component["side"].as_text() == "bottom"};
   }
   std::stable_sort(board_only.begin(), board_only.end(), designator_less);
   return board_only;
 }
 
+bool is_yes(const std::string& text) { return is_one_of(ascii_lower(text), {"1", "true", "yes", "y", "dnp", "x"}); }
+
+/// The add-in's assembly.py has the same rule for the parts of a board; tests/support/fitted_parts.json holds the cases
+/// for both.
 bool says_dnp(const BomRecord& record) {
-  return is_one_of(ascii_lower(record.param(kDnpNames)), {"1", "true", "yes", "y", "dnp", "x"}) ||
-         ascii_iequals(record.param(kFittedNames), "false");
+  return is_yes(record.param(kDnpNames)) || ascii_iequals(record.param(kFittedNames), "false");
+}
+
+/// Libraries mark plated mounting holes and the like so.
+bool says_unlisted(const BomRecord& record) {
+  return is_yes(record.param(kUnlistedNames)) || ascii_iequals(record.param(kListedNames), "exclude");
 }
 
 bool says_not_purchased(const std::string& text) {
@@ -110,24 +142,52 @@ std::string BomRecord::param(AttributeNames names) const {
   for (const std::string_view name : names) {
     for (const auto& [key, text] : params) {
       const std::string_view value = trim(text);
-      if (ascii_iequals(key, name) && !value.empty() && !value.starts_with('=')) return std::string(value);
+      if (ascii_iequals(key, name) && !value.empty() && !value.starts_with('=') && !is_link(value))
+        return std::string(value);
     }
   }
   return {};
+}
+
+std::string BomRecord::value() const {
+  return comment.empty() || comment.starts_with('=') ? param(kValueNames) : comment;
+}
+
+void BomRecord::replace_by(const Json& part) {
+  constexpr AttributeNames of_the_old_part[] = {kMpnNames,  kManufacturerNames, kMouserNames,     kDigikeyNames,
+                                                kLcscNames, kValueNames,        kDescriptionNames};
+  for (const AttributeNames names : of_the_old_part)
+    std::erase_if(params, [&](const auto& attribute) { return has_name(attribute, names); });
+  description.clear();
+  merge_params(read_params(part), params);
+  const std::string value = part.is_text() ? part.as_text() : param(kValueNames);
+  if (!value.empty()) comment = value;
 }
 
 bool BomRecord::not_purchased() const {
   return says_not_purchased(param(kMpnNames)) || says_not_purchased(param(kManufacturerNames));
 }
 
+bool BomRecord::kept_from_the_machine() const { return is_yes(param(kUnplacedNames)); }
+
 BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
   RecordMap records = read_sheet_parts(sheet_parts);
-  BomRecords result{{}, place_records(board["components"], records)};
+  BomRecords result{{}, place_records(board, records)};
   for (auto& [key, record] : records) {
     if (says_dnp(record)) record.dnp = true;
+    record.unlisted = says_unlisted(record);
     result.records.push_back(std::move(record));
   }
   return result;
+}
+
+std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint) {
+  // "1m" and "1M" are worlds apart; in other letters people don't mind the case.
+  std::string name = ascii_upper(value);
+  for (std::size_t i = 0; i < name.size(); ++i)
+    if (value[i] == 'm') name[i] = 'm';
+  // D1 and Q1 may share a package, and without a value nothing else tells them apart.
+  return fill("{}|{}|{}", {value.empty() ? designator_key(designator).prefix : "", name, ascii_upper(footprint)});
 }
 
 std::string member_text(const Json& value) {

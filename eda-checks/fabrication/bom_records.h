@@ -16,6 +16,10 @@
 
 namespace eda {
 
+/// Parts of one kind, by what is printed on them: one designator letter, value and footprint. Two kinds are never one
+/// line of a bill.
+std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint);
+
 /// Names of one attribute in different libraries, the preferred ones first.
 using AttributeNames = std::span<const std::string_view>;
 
@@ -57,23 +61,32 @@ struct BomRecord {
   std::string comment, description, lib_ref, footprint, source_library;
   Attributes params;
   std::optional<BoardPlacement> placement;
-  bool excluded = false;  // no part of the bill: a frame, a logo, a test point's copper
-  bool dnp = false;       // not fitted
-  bool managed = false;   // from a managed library
+  bool excluded = false;    // no part of the bill: a frame, a logo, a test point's copper
+  bool unlisted = false;    // marked as kept off the bill
+  bool dnp = false;         // not fitted
+  bool managed = false;     // from a managed library
+  bool board_only = false;  // on no sheet
 
-  bool fitted() const { return !dnp && !excluded; }
+  bool fitted() const { return !dnp && !excluded && !unlisted; }
   bool is_missing_on_board() const { return !placement && !excluded; }
-  /// The first usable value under these names, "" for none. ASCII case is
-  /// ignored, and values that start with "=" are formulas, which nobody can order.
+  /// What the part is called: its value, as on the board.
+  std::string value() const;
+  /// The first usable value under these names, "" for none. ASCII case is ignored. Links, and formulas, which start
+  /// with
+  /// "=", are nothing to order by.
   std::string param(AttributeNames names) const;
+  /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes.
+  void replace_by(const Json& part);
   /// Marked as nothing to buy, such as copper that acts as a part.
   bool not_purchased() const;
   bool orderable() const { return fitted() && !not_purchased(); }
+  /// On the bill, but soldered by hand.
+  bool kept_from_the_machine() const;
 };
 
 struct BomRecords {
   std::vector<BomRecord> records;       // in byte order of their upper-case designators
-  std::vector<std::string> board_only;  // refs that no sheet has, in designator order
+  std::vector<std::string> board_only;  // the board's refs that no sheet has, in designator order
 };
 
 /// `board` may be null. Parts without a number yet (R?) are left out.

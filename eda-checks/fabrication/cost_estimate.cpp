@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/board_features.h"
+#include "eda-checks/fabrication/bom_records.h"
 
 namespace eda {
 namespace {
@@ -47,7 +48,8 @@ PartCounts count_parts(const BoardModel& board) {
     ++(drilled > 0 ? counts.tht_parts : counts.smd_parts);
     counts.tht_joints += drilled;
     counts.smd_joints += static_cast<int>(own.size()) - drilled;
-    counts.kinds.insert(text_arg(*component.json, "pattern", board.ref(component)));
+    counts.kinds.insert(part_kind(board.ref(component), component.text("value"),
+                                  text_arg(*component.json, "pattern", board.ref(component))));
     counts.sides.insert(text_arg(*component.json, "side", "top"));
   }
   return counts;

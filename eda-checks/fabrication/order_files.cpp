@@ -1,17 +1,13 @@
 #include "eda-checks/fabrication/order_files.h"
 
 #include "core/base/numbers.h"
+#include "core/base/quoting.h"
 #include "core/base/text.h"
 
 namespace eda {
 namespace {
 
 using Row = std::vector<std::string>;
-
-std::string csv_cell(const std::string& text) {
-  if (text.find_first_of(",\"\n\r") == std::string::npos) return text;
-  return "\"" + replace_all(text, "\"", "\"\"") + "\"";
-}
 
 std::string csv_text(const std::vector<Row>& rows) {
   std::string text;
@@ -62,7 +58,7 @@ std::string rotation_text(double degrees) {
 std::vector<Row> placement_rows(const std::vector<BomRecord>& records) {
   std::vector<const BomRecord*> placed;
   for (const BomRecord& record : records) {
-    if (record.orderable() && record.placement) placed.push_back(&record);
+    if (record.orderable() && record.placement && !record.kept_from_the_machine()) placed.push_back(&record);
   }
   std::stable_sort(placed.begin(), placed.end(), [](const BomRecord* a, const BomRecord* b) {
     return designator_less(a->designator, b->designator);

@@ -3,6 +3,7 @@
 from dataclasses import dataclass
 from xml.etree.ElementTree import Element
 
+from assembly import is_fitted
 from board_geometry import (
     Placement,
     bounds,
@@ -82,17 +83,8 @@ def component_record(part):
         "value": element.get("value"),
         "library": element.get("library", ""),
         "locked": element.get("locked") == "yes",
-        **({"fitted": False} if is_left_out(element, "EXCLUDE_FROM_POS") else {}),
+        **({} if is_fitted(element, "EXCLUDE_FROM_POS") else {"fitted": False}),
     }
-
-
-def is_left_out(element, mark):
-    """Whether the part isn't to be fitted, or has the attribute `mark` set."""
-    return element.get("populate") == "no" or any(
-        attribute.get("name", "").upper() in ("DNP", mark)
-        and attribute.get("value", "").lower() in ("yes", "true", "1")
-        for attribute in element.findall("attribute")
-    )
 
 
 class PadReader:

@@ -7,7 +7,7 @@ handle(app, args, action) -> success, mutated, boardId, documentName, revision, 
 Each module with actions lists them at its top.
 """
 
-from board_bill import read_bill
+from board_bill import read_bill_parts
 from board_dxf import write_dxf
 from board_edit import BoardEdit
 from board_odb import export_odb, pour_for_export
@@ -23,7 +23,7 @@ from pour_actions import POUR_ACTIONS
 from route_net import route_net
 from silk_actions import SILK_ACTIONS
 
-_READS = {**READS, "board_bom": read_bill, "board_dxf": write_dxf}
+_READS = {**READS, "board_bom": read_bill_parts, "board_dxf": write_dxf}
 _CHANGES = {
     **CLASS_ACTIONS,
     **COPPER_ACTIONS,

@@ -2,7 +2,7 @@
 
   sch_hierarchy     -> tree, modules, problems, duplicatePages, renumbered
   schematic_data    sheet? (all without it), designator?, pins?, params?, paramNamesOnly?, limit?, drawing? ->
-                    count, components, truncated, sheetDrawing
+                    count, components, truncated, moduleParts (as the board calls those inside modules), sheetDrawing
   part_parameters   -> names; name -> values, count
 """
 
@@ -89,6 +89,8 @@ def schematic_data(design, args):
     ]
     rows.sort(key=lambda row: row["designator"])
     answer = {"count": len(rows), "components": rows[:limit], "truncated": len(rows) > limit}
+    if design.lib.module_parts:
+        answer["moduleParts"] = design.lib.module_parts
     if args.get("drawing"):
         answer["sheetDrawing"] = sheet_drawing(design)
     answer["_hint"] = (

@@ -91,8 +91,15 @@ class Lib:
         return False
 
     def label(self, part):
-        """The part's value; its device's name when it has none."""
-        return part.get("value") or part.get("deviceset")
+        """The part's value; without one, component and device, as Fusion calls it on the board and in its bill."""
+        return part.get("value") or _full_device(part)
+
+    @cached_property
+    def module_parts(self):
+        """The designators that the board gives the parts inside modules."""
+        mappings = self._schematic.findall("sch_hier_ref_des_map/part_path_ref_des_mapping")
+        named_there = {mapping.get("board_ref_des") for mapping in mappings}
+        return sorted((named_there or _parts_in_modules(self._schematic, self._schematic, {})) - set(self.parts))
 
     def attributes(self, part):
         """{name: value}: those of the library, and over them the part's own."""
@@ -113,6 +120,26 @@ def named(element, path, name):
     """The element of that name; None when there is none, or no `element` to look in."""
     found = [] if element is None else element.findall(path)
     return next((one for one in found if one.get("name", "") == name), None)
+
+
+def _full_device(part):
+    """74*4052 with the device D and the technology HC is 74HC4052D."""
+    name, device, technology = (part.get(key) or "" for key in ("deviceset", "device", "technology"))
+    name = name.replace("?", device) if "?" in name else name + device
+    return name.replace("*", technology) if "*" in name else name + technology
+
+
+def _parts_in_modules(schematic, owner, within):
+    """EAGLE's boards call them MODULE:PART. `within` has the modules around, {instance: module}."""
+    names = set()
+    for instance in owner.findall("sheets/sheet/moduleinsts/moduleinst"):
+        module = named(schematic, "modules/module", instance.get("module"))
+        if module is None or module in within.values():
+            continue
+        path = {**within, instance.get("name"): module}
+        names |= {":".join([*path, part.get("name")]) for part in module.findall("parts/part")}
+        names |= _parts_in_modules(schematic, module, path)
+    return names
 
 
 def _attributes(element):

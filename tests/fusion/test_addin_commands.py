@@ -1,15 +1,18 @@
 """The add-in's commands, carried out in a simulated Fusion within the test's own process."""
 
+import json
 import unittest
 import unittest.mock
 from pathlib import Path
 from unittest import mock
+from xml.etree.ElementTree import Element, SubElement
 
 import surroundings  # noqa: F401
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 import hub_designs
 from zurn_bridge import as_opened, commands, png
+from zurn_bridge.assembly import is_fitted
 from zurn_bridge.replies import AnswerFirst
 
 # R1 lies on top, R2 at the bottom, J1 is not populated, LOGO has nothing to solder. Four copper layers.
@@ -366,12 +369,23 @@ class Sources(CommandsTest):
         self.assertEqual((placed["topCount"], placed["bottomCount"]), (1, 1))
         self.assertEqual(
             Path(placed["path"]).read_text(),
-            "Designator,Mid X,Mid Y,Layer,Rotation\nR1,10.0000mm,5.0000mm,Top,0\nR2,20.0000mm,5.5000mm,Bottom,90\n",
+            "Designator,Mid X,Mid Y,Layer,Rotation\nR1,9.1500mm,5.0000mm,Top,0\nR2,19.9926mm,4.6500mm,Bottom,90\n",
         )
         rules = self.ask("set_design_rules", action="show")
         self.assertEqual((rules["description"], rules["rules"]["msWidth"]), ("My 'rules'", "0.15mm"))
         exported = self.ask("set_design_rules", action="export", outputPath=f"{self.home}/r.dru")
         self.assertIn("msWidth = 0.15mm\n", Path(exported["path"]).read_text())
+
+    def test_which_parts_are_fitted(self):
+        for case in json.loads((Path(__file__).parents[1] / "support/fitted_parts.json").read_text()):
+            with self.subTest(**case):
+                element = Element("element")
+                for name, value in case["attributes"].items():
+                    SubElement(element, "attribute", name=name, value=value)
+                self.assertEqual(is_fitted(element, "EXCLUDE_FROM_POS"), case["fitted"])
+                SubElement(element, "attribute", name="EXCLUDE_FROM_POS", value="yes")
+                self.assertFalse(is_fitted(element, "EXCLUDE_FROM_POS"))
+                self.assertFalse(is_fitted(Element("element", populate="no"), "EXCLUDE_FROM_POS"))
 
     def test_pictures_of_board_layers(self):
         self.open("amp.brd", BOARD_FILE)

@@ -97,59 +97,15 @@ class Reads(BoardTest):
                 self.assertEqual(self.read("routing_state")["unconnected"], unconnected)
 
 
-class BillOfMaterials(BoardTest):
-    def test_one_line_a_part_number(self):
-        bill = self.read("board_bom")
-        self.assertEqual([line["designators"] for line in bill["lines"]], [["J1"], ["R1", "R2"], ["R3"]])
-        self.assertEqual((bill["lines"][1]["mpn"], bill["lines"][1]["lcsc"]), ("RC10K", ""))
-        self.assertEqual(bill["excluded"], ["R10"])
-        parts = self.read("routing_state")["components"]
-        self.assertEqual([part["ref"] for part in parts if part.get("fitted") is False], ["R10"])
-        self.assertNotIn("files", bill)
-
-    def test_a_mounting_hole_that_its_library_keeps_off_the_bill(self):
-        mark = '<attribute name="BOM" value="EXCLUDE" x="0" y="0" size="1" layer="27" display="off"/>'
-        hole = f'<element name="MD1" library="parts" package="0603" value="" x="1" y="2">{mark}</element>'
-        self.open("holes.brd", BOARD.replace("<elements>", f"<elements>{hole}"))
-        bill = self.read("board_bom", expectDocument="holes")
-        self.assertEqual(bill["excluded"], ["MD1", "R10"])
-        self.assertEqual([line["designators"] for line in bill["lines"]], [["J1"], ["R1", "R2"], ["R3"]])
-
-    def test_parts_that_are_ordered_by_different_numbers_stay_apart(self):
-        board = BOARD.replace('"MPN" value="RC10K"', '"LCSC" value="C1"')
-        self.open("two.brd", board.replace('"mpn" value="RC10K"', '"LCSC" value="C2"'))
-        lines = self.read("board_bom", expectDocument="two")["lines"]
-        self.assertEqual([(line["designators"], line["lcsc"]) for line in lines[1:3]], [(["R1"], "C1"), (["R2"], "C2")])
-
-    def test_one_part_number_does_not_hide_what_tells_parts_apart(self):
-        lcsc = '"MPN" value="RC10K"/><attribute name="LCSC" value="{}"'.format
-        for i, (first, second, value, lines) in enumerate([
-            ("C1", "C2", "10k", [(["R1"], "C1"), (["R2"], "C2")]),
-            ("C1", "", "100R", [(["R1"], "C1"), (["R2"], "")]),
-            ("", "C2", "10k", [(["R1", "R2"], "C2")]),
-        ]):
-            with self.subTest(first=first, second=second, value=value):
-                board = BOARD.replace('"MPN" value="RC10K"', lcsc(first)).replace('"mpn" value="RC10K"', lcsc(second))
-                self.open(f"b{i}.brd", board.replace('value="10k"', f'value="{value}"', 1))
-                bill = self.read("board_bom", expectDocument=f"b{i}")["lines"]
-                self.assertEqual([(line["designators"], line["lcsc"]) for line in bill if line["mpn"]], lines)
-
-    def test_parts_without_value_or_number_are_one_line_only_with_their_own_kind(self):
-        parts = "".join(
-            f'<element name="{name}" library="parts" package="0603" value="" x="{x}" y="2"/>'
-            for x, name in enumerate(("D1", "Q1", "D2"))
-        )
-        self.open("bare.brd", BOARD.replace("<elements>", f"<elements>{parts}"))
-        lines = [line["designators"] for line in self.read("board_bom", expectDocument="bare")["lines"]]
-        self.assertEqual([line for line in lines if line[0][0] in "DQ"], [["D1", "D2"], ["Q1"]])
-
-    def test_files(self):
-        files = self.read("board_bom", outputDir=str(self.home / "made" / "bom"))["files"]
-        self.assertEqual(list(files), ["bom.csv", "bom-jlcpcb.csv"])
-        with open(files["bom-jlcpcb.csv"], encoding="utf-8") as file:
-            self.assertEqual(file.read().splitlines()[2], '10k,"R1,R2",0603,')
-        (self.home / "taken").write_text("")
-        self.assertEqual(self.act("board_bom", outputDir=str(self.home / "taken"))["errorCode"], "write_failed")
+class PartsOfTheBill(BoardTest):
+    def test_are_those_that_are_soldered(self):
+        parts = {part["designator"]: part for part in self.read("board_bom")["parts"]}
+        self.assertEqual(list(parts), ["R1", "R2", "R3", "R10", "J1"])
+        first = {"value": "10k", "footprint": "0603", "params": {"MPN": "RC10K"}, "populated": True}
+        self.assertEqual(parts["R1"], {"designator": "R1", **first})
+        self.assertFalse(parts["R10"]["populated"])
+        on_board = self.read("routing_state")["components"]
+        self.assertEqual([part["ref"] for part in on_board if part.get("fitted") is False], ["R10"])
 
 
 if __name__ == "__main__":

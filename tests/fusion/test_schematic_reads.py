@@ -179,6 +179,31 @@ class DesignReads(SchematicTest):
         self.assertNotIn("pins", on_second[0])
         self.assertEqual(self.refusal("schematic_data", sheet=9), "no_sheet")
 
+    def test_a_part_without_a_value_is_called_as_fusion_does(self):
+        path = self.home / "names.sch"
+        chip = '<part name="U1" library="chips" deviceset="LMV321" device=""'
+        for part, name in [
+            ('deviceset="V_SUPERVISOR" device="_BD48K24G_2.4V"', "V_SUPERVISOR_BD48K24G_2.4V"),
+            ('deviceset="74*4052" device="D" technology="HC"', "74HC4052D"),
+            ('deviceset="LM?" device="317" value="3 V"', "3 V"),
+        ]:
+            with self.subTest(part):
+                path.write_text(SCHEMATIC.replace(chip, f'<part name="U1" library="chips" {part}'))
+                rows = self.verb("schematic_data", filePath=str(path), designator="U1")["components"]
+                self.assertEqual(rows[0]["comment"], name)
+
+    def test_parts_in_modules_as_the_board_calls_them(self):
+        self.assertNotIn("moduleParts", self.verb("schematic_data"))
+        path = self.home / "modules.sch"
+        inner = '<moduleinsts><moduleinst name="X" module="SUPPLY" x="0" y="0"/></moduleinsts>'  # a loop
+        parts = f'<parts><part name="C1"/></parts><sheets><sheet><plain/>{inner}'
+        source = SCHEMATIC.replace("<parts/><sheets><sheet><plain/>", parts)
+        named = '<part_path_ref_des_mapping board_ref_des="{}" logical_identifier="{}"/>'
+        mapped = f'<sch_hier_ref_des_map>{named.format("R1", "R1")}{named.format("C7", "?")}</sch_hier_ref_des_map>'
+        for file, parts in ((source, ["PSU1:C1"]), (source.replace("</schematic>", mapped + "</schematic>"), ["C7"])):
+            path.write_text(file)
+            self.assertEqual(self.verb("schematic_data", filePath=str(path))["moduleParts"], parts)
+
     def test_two_libraries_of_one_name_stay_apart(self):
         newer = SCHEMATIC.replace('<library name="chips">', '<library name="parts" urn="urn:2">').replace(
             'library="chips"', 'library="parts" library_urn="urn:2"'

@@ -69,11 +69,26 @@ HttpRequest request_to(std::string url, double timeout_seconds) {
   return request;
 }
 
+/// What the service says is wrong, "" when it says nothing.
+std::string reason_in(const std::string& body) {
+  const Json answer = parse_json(body).value_or(Json());
+  for (const char* key : {"error", "detail", "message"})
+    if (!answer[key].is_null()) return answer[key].is_text() ? answer[key].as_text() : json_text(answer[key]);
+  return {};
+}
+
+std::string with_reason(std::string problem, const std::string& body) {
+  const std::string reason = reason_in(body);
+  return reason.empty() ? problem : problem + ": " + reason;
+}
+
 /// Empty for an answer that counts.
 std::string problem_of(const HttpAnswer& answer) {
   if (answer.status == 0) return answer.problem;
-  return answer.status >= 400 ? "HTTP " + std::to_string(answer.status) : "";
+  return answer.status >= 400 ? with_reason("HTTP " + std::to_string(answer.status), answer.body) : "";
 }
+
+bool is_glb(std::string_view file) { return file.starts_with("glTF"); }
 
 /// False when the service gave no answer.
 bool ask_status(const std::string& url, PolledJob& job) {
@@ -92,7 +107,8 @@ Json fetch_side_files(const std::string& url, const GlbPath& glb) {
   for (const SideFile& side : kSideFiles) {
     const HttpAnswer answer = http_request(request_to(url + "/" + side.name, kDownloadSeconds));
     const std::string path = glb.sibling(side.ending);
-    const bool written = answer.status == 200 && !answer.body.empty() && write_file(path, answer.body).empty();
+    const bool is_meant = is_glb(answer.body) || (path.ends_with(".json") && parse_json(answer.body));
+    const bool written = answer.status == 200 && is_meant && write_file(path, answer.body).empty();
     paths.set(side.key, written ? Json(path) : Json());
   }
   return paths;
@@ -102,9 +118,11 @@ void download(const std::string& url, const std::optional<GlbPath>& glb, PolledJ
   const HttpAnswer model = http_request(request_to(url + "/result", kDownloadSeconds));
   job.glb_bytes = model.body.size();
   if (model.status != 200) {
-    job.error = "download failed: HTTP " + std::to_string(model.status);
+    job.error = with_reason("download failed: HTTP " + std::to_string(model.status), model.body);
   } else if (model.body.empty()) {
     job.error = "download failed: the GLB is empty";
+  } else if (!is_glb(model.body)) {
+    job.error = with_reason("download failed: what came is no GLB file", model.body);
   } else if (glb) {
     const std::string problem = write_file(glb->text(), model.body);
     job.is_written = problem.empty();
@@ -137,7 +155,7 @@ SubmittedJob GlbService::submit(const GlbPath& glb, const GlbSources& sources, c
             "service POST failed: " + problem,
             fill("Is {} reachable from this box? Override with ZURN_STEP2GLB_URL.", {address_})};
   const std::string id = parse_json(answer.body).value_or(Json())["job_id"].as_text();
-  return {id, id.empty() ? "service did not return a job_id" : "", {}};
+  return {id, id.empty() ? with_reason("service did not return a job_id", answer.body) : "", {}};
 }
 
 PolledJob GlbService::poll(const std::string& job_id, const std::optional<GlbPath>& glb, double wait_seconds) const {

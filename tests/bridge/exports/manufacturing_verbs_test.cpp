@@ -5,6 +5,9 @@
 
 namespace {
 
+/// How R1 ends on the board.
+constexpr std::string_view kOfR1 = R"(x="30" y="8" package3d_urn="urn:adsk.eagle:package:2"/>)";
+
 class Manufacturing : public OpenDesign {
  protected:
   Manufacturing() { open("amp.brd", routed_board()); }
@@ -68,20 +71,20 @@ TEST_F(Manufacturing, ARefusedSetLeavesTheEarlierOne) {
   EXPECT_EQ(text("gerber/amp-gerbers.zip"), "an earlier set");
 }
 
-TEST_F(Manufacturing, ASetIsIncompleteWhenALineOfItsBillMixesOrderNumbers) {
-  std::string schematic = design_schematic();
-  for (const auto& [value, lcsc] : {std::pair("100n", "C1"), std::pair("1k", "C2")})
-    schematic =
-        replace_all(schematic, fill(R"(value="{}"/>)", {value}),
-                    fill(R"(value="{}"><attribute name="MPN" value="X"/><attribute name="LCSC" value="{}"/></part>)",
-                         {value, lcsc}));
-  open("mixed.sch", schematic);
-  open("mixed.brd", routed_board());
-  const Json set =
-      program.run("export_manufacturing", Json::object({{"expectDocument", "mixed"}, {"silkPrep", false}}));
-  EXPECT_EQ(json_text(set["issues"]),
-            R"([{"from":"bom","what":"C1, R1 are one line of the bill, by their part number, )"
-            R"(but differ in lcsc: C1, C2"}])");
+TEST_F(Manufacturing, AllFilesForAssemblyHaveTheMiddlesOfTheParts) {
+  // J1's pads lie 3 mm beside its origin, and its name needs quotes. R1 is soldered by hand.
+  open("amp.sch", replace_all(design_schematic(), R"("J1")", R"("J1,A")"));
+  std::string board = replace_all(replace_all(design_board(), R"("J1")", R"("J1,A")"), R"(<pad name="1" x="0" y="0")",
+                                  R"(<pad name="1" x="3" y="0")");
+  board = replace_all(board, kOfR1, R"(x="30" y="8"><attribute name="EXCLUDE_FROM_POS" value="yes"/></element>)");
+  open("amp.brd", board);
+  const std::string path = path_text(fusion.home() / "cpl.csv");
+  run_with(Json::object({{"outputPath", path}}), "export_cpl");
+  into_folder("export_pos", R"({"fab": "jlcpcb"})");
+  into_folder("bom");
+  for (const std::string& list : {read_file(path).text, text("amp-cpl-jlcpcb.csv"), text("cpl-jlcpcb.csv")})
+    EXPECT_TRUE(contains(list, "\"J1,A\",8.0000mm,5.0000mm,Top,0") && !contains(list, "R1,")) << list;
+  EXPECT_TRUE(contains(text("amp-pos-front.csv"), R"("J1,A","PIN","PIN",5.0000,5.0000,)")) << "as its hint says";
 }
 
 TEST_F(Manufacturing, PlacementFilesLeaveOutWhatIsNotFitted) {
@@ -154,6 +157,47 @@ TEST_F(Manufacturing, TheBillFollowsTheVariant) {
   EXPECT_TRUE(lite["outputDir"].as_text().ends_with("/zurn-bom/kit"));
   EXPECT_TRUE(std::filesystem::exists(lite["files"][0].as_text()));
   EXPECT_EQ(json_text(bom(R"({"variant": "lite"})")["variants"]), R"(["Full","Lite"])");
+}
+
+TEST_F(Manufacturing, AnotherVariantFitsWhatTheCurrentOneLeavesOut) {
+  const std::string variants =
+      R"(<variantdefs><variantdef name="Full"/><variantdef name="Lite" current="yes"/></variantdefs>)";
+  open("kit.sch", replace_all(replace_all(design_schematic(), "<variantdefs/>", variants), R"(device="" value="1k"/>)",
+                              R"(device="" value="1k"><variant name="Lite" populate="no"/></part>)"));
+  // Fusion marks on the board what the current variant leaves out; J1 is left out by hand.
+  open("kit.brd", replace_all(replace_all(design_board(), R"(name="R1")", R"(name="R1" populate="no")"), R"(name="J1")",
+                              R"(name="J1" populate="no")"));
+  for (const auto& [variant, left_out] : {std::pair("Full", R"(["J1"])"), std::pair("Lite", R"(["J1","R1"])")})
+    EXPECT_EQ(
+        json_text(program.run(
+            "bom", Json::object({{"expectDocument", "kit"}, {"variant", variant}, {"write", false}}))["checks"]["dnp"]),
+        left_out);
+}
+
+TEST_F(Manufacturing, BothBillsHaveTheSameLines) {
+  // R1 isn't fitted, U1 and J1 have no value on the board, and C7 is inside a module.
+  std::string board = replace_all(design_board(), kOfR1, R"(x="30" y="8"><attribute name="DNP" value="X"/></element>)");
+  for (const char* value : {R"(value="AMP")", R"(value="PIN")"}) board = replace_all(board, value, R"(value="")");
+  open("one.brd",
+       replace_all(board, "</elements>",
+                   R"(<element name="M1:C7" library="parts" package="0603" value="1u" x="9" y="9"/></elements>)"));
+  open("one.sch",
+       replace_all(
+           replace_all(design_schematic(), "<instances>",
+                       R"(<moduleinsts><moduleinst name="M1" module="M" x="0" y="0"/></moduleinsts><instances>)"),
+           "<parts>", R"(<modules><module name="M" prefix="" dx="9" dy="9"><ports/><variantdefs/>
+<parts><part name="C7" library="parts" deviceset="R" device="" value="1u"/></parts><sheets/></module></modules><parts>)"));
+  const Json design = Json::object({{"expectDocument", "one"}, {"write", false}});
+  const Json bill = program.run("bom", design), board_bill = program.run("board_bom", design);
+  std::string lines, board_lines;
+  for (const Json& line : bill["lines"].items())
+    lines += json_text(line["designators"]) + line["value"].as_text() + " ";
+  for (const Json& line : board_bill["lines"].items())
+    board_lines += json_text(line["designators"]) + line["value"].as_text() + " ";
+  EXPECT_EQ(lines, R"(["C1"]100n ["J1"]PIN ["J2","J3"]PAIR ["M1:C7"]1u ["U1"]AMP )") << bill;
+  EXPECT_EQ(board_lines, lines) << board_bill;
+  EXPECT_EQ(json_text(board_bill["excluded"]), R"(["R1"])");
+  EXPECT_TRUE(bill["checks"]["boardNotOnSheet"].empty()) << bill;
 }
 
 TEST_F(Manufacturing, ALogoOfTheSheetsCountsAsBeingThere) {

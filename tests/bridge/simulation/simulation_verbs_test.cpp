@@ -163,6 +163,25 @@ TEST_F(SimulateNetlist, TakesModelsFromIncludedFilesButNoCommands) {
   }
 }
 
+TEST_F(SimulateNetlist, GivesUpOnFilesThatIncludeEachOtherTwice) {
+  const auto include = [](int i) { return fill(".include m{}\n", {std::to_string(i)}); };
+  for (int i = 0; i < 15; ++i)
+    ASSERT_EQ(
+        write_file(netlist.parent_path() / ("m" + std::to_string(i)), i < 14 ? include(i + 1) + include(i + 1) : ""),
+        "");
+  ASSERT_EQ(write_file(netlist, std::string(kNetlist) + include(0)), "");
+  EXPECT_EQ(simulate()["errorCode"], Json("netlist_unreadable"));
+}
+
+TEST_F(SimulateNetlist, WarnsOfValuesThatSpiceMisreads) {
+  if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
+  EXPECT_FALSE(simulate().contains("warning"));
+  ASSERT_EQ(write_file(netlist, "* t\nV1 in 0 1\nR1 in out 4k7\nR2 out 0 4k\n"), "");
+  const Json reply = simulate();
+  EXPECT_NEAR(value_of(reply, 1), 0.5, 1e-6) << "4k7 is 4k";
+  EXPECT_TRUE(reply["warning"].as_text().ends_with(": R1 4k7 (write 4.7k)")) << reply;
+}
+
 TEST_F(SimulateNetlist, ProbesBusLinesAndInvertedSignals) {
   if (!has_ngspice()) GTEST_SKIP() << "ngspice is not installed";
   ASSERT_EQ(write_file(netlist, "* t\nV1 in 0 3\nR1 in D[0] 1k\nR2 D[0] !RESET 1k\nR3 !RESET 0 1k\n"), "");

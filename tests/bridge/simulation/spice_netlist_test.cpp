@@ -49,18 +49,48 @@ TEST(scan_netlist, FindsTheNetsOfEveryKindOfElement) {
     EXPECT_EQ(join(scan_netlist(std::string("* title\n") + element).nets, " "), nets) << element;
 }
 
-TEST(scan_netlist, TakesTheFirstLineAsTheTitleUnlessItIsConnected) {
-  const NetlistScan titled = scan_netlist("Low pass filter\nV1 in 0 1\n");
-  EXPECT_EQ(titled.body[0], "* Low pass filter");
-  EXPECT_EQ(join(titled.nets, " "), "in");
-  EXPECT_EQ(scan_netlist("R1 in out 1k\nV1 in 0 1\n").elements.size(), 2u);
+TEST(scan_netlist, TakesTheFirstLineAsTheTitleWhateverItSays) {
+  for (const std::string title : {"Low pass filter", "R1 in out 1k", "Vref to 0 V", "_R7 a b", ""}) {
+    const NetlistScan scan = scan_netlist(title + "\nV1 in 0 1\n");
+    EXPECT_EQ(join(scan.body, "|"), (title.empty() ? "" : "* " + title) + "|V1 in 0 1");
+    EXPECT_TRUE(join(scan.nets, " ") == "in" && scan.unmapped.empty()) << title;
+  }
+  EXPECT_EQ(scan_netlist(".param r=1k\nV1 in 0 1\n").body[0], ".param r=1k") << "ngspice takes no command for a title";
 }
 
 TEST(scan_netlist, LetsNoCommandIntoTheDeck) {
   for (const std::string commands : {" *# shell calc", ";#shell calc", "µ#shell calc",
                                      ".controlled\nshell calc\n.endcontrol", ".CONTROL;\nshell calc\n.endc"})
     EXPECT_EQ(join(scan_netlist("* title\n" + commands + "\nR1 a 0 1k").body, "\n"), "* title\nR1 a 0 1k") << commands;
-  EXPECT_THROW(scan_netlist("* title\n.MODEL run D_process (process_file=\"calc\")"), Refusal);
+}
+
+TEST(scan_netlist, RefusesAModelThatMightRunAProgram) {
+  for (const std::string line :
+       {R"(.MODEL run D_process (process_file="calc"))", R"(.model x {t}(process_file="calc"))", ".model x d_{t}(a=1)",
+        ".model {two} d", ".model x &t", ".model x 't'", "{m} x d", "'m' x d", ".{m} x d", ".model x ako:y {t}"})
+    EXPECT_THROW(scan_netlist("* title\n.param t=\"d_process\"\n" + line), Refusal) << line;
+  for (const std::string line :
+       {".model QMOD NPN(BF={gain})", ".model 2N2222A/PLP npn bf=200", ".MODEL x ako:y NPN (BF=1)",
+        ".model sw1 SW (vt=1)", ".model d1 D", ".if(a>{b})", "*{no} command", "B1 a 0 v={x}"})
+    EXPECT_EQ(scan_netlist("* title\n" + line).body.size(), 2u) << line;
+}
+
+TEST(misread_values, NamesWhatSpiceReadsOtherwiseThanPeople) {
+  const std::pair<const char*, const char*> cases[] = {{"R_R4 a b 1M", "R_R4 1M (write 1MEG)"},
+                                                       {"R1 a b 4k7", "R1 4k7 (write 4.7k)"},
+                                                       {"R1 a b 0R1", "R1 0R1 (write 0.1)"},
+                                                       {"r1 a b 2M2", "r1 2M2 (write 2.2MEG)"},
+                                                       {"C1 a b 4,7µF", "C1 4,7µF (write 4.7µ)"},
+                                                       {"C1 a b 1u", ""},
+                                                       {"R1 a b 1MEG", ""},
+                                                       {"R1 a b 10m", ""},
+                                                       {"R1 a b 1e3", ""},
+                                                       {"R1 a b 10R", ""},
+                                                       {"R1 a b {r}", ""},
+                                                       {"L1 a b 4.7uH", ""},
+                                                       {"V1 a b 1M", ""}};
+  for (const auto& [element, told] : cases)
+    EXPECT_EQ(join(misread_values(scan_netlist(std::string("* title\n") + element)), ", "), told) << element;
 }
 
 TEST(scan_netlist, SeesTheWordsThatNgspiceWillSee) {

@@ -39,8 +39,12 @@ TEST(current_capacity, RatesTracksAndVias) {
   EXPECT_EQ(plain(net["shortOn"]), "[B.Cu,F.Cu,In1.Cu,In2.Cu]");
   EXPECT_EQ(net["net"].as_text(), "vin");
   EXPECT_TRUE(answer["ok"].is_false());
+}
 
-  EXPECT_TRUE(capacity("{'nets': {'VIN': 2, 'GND': 50}, 'riseC': 30}")["nets"][1]["ok"].is_true()) << "nothing routed";
+TEST(current_capacity, TellsTheWidthForANetWithoutTracks) {
+  const Json answer = capacity("{'nets': {'GND': 3}}", "{'layers': [{'copperUm': 35}, {}, {'copperUm': 70}]}");
+  EXPECT_EQ(needed(answer), "F.Cu 1.367 In1.Cu 3.556 B.Cu 0.684 ");
+  EXPECT_TRUE(answer["ok"].is_false() && answer["nets"][0]["shortOn"].empty()) << answer;
 }
 
 TEST(current_capacity, KnowsOuterAndInnerCopper) {

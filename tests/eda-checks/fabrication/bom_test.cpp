@@ -1,3 +1,6 @@
+#include <fstream>
+#include <sstream>
+
 #include "tests/eda-checks/input.h"
 
 namespace eda {
@@ -47,6 +50,23 @@ const LineCase kLines[] = {
      "[R1,R2]"},
     {"gates of one chip, and parts without a number yet",
      "{'designator': 'u1'}, {'designator': 'U1'}, {'designator': 'R?'}, {'designator': ''}, {}", "[u1]"},
+    {"two shop numbers are two parts",
+     "{'designator': 'C1', 'value': '10uF', 'params': {'LCSC': 'C1'}}, {'designator': 'C2', 'value': '10uF', 'params': "
+     "{'LCSC': 'C2'}}, {'designator': 'C3', 'value': '10uF'}",
+     "[C1][C2][C3]"},
+    {"with one part number, a shop number may be missing",
+     "{'designator': 'C1', 'params': {'MPN': 'A'}}, {'designator': 'C2', 'params': {'MPN': 'A', 'LCSC': 'C2'}}, "
+     "{'designator': 'C3', 'params': {'MPN': 'A', 'LCSC': 'C3'}}",
+     "[C1,C2][C3]"},
+    {"one number for two values is a mistake, not one part",
+     "{'designator': 'L1', 'value': '10uH', 'params': {'MPN': 'A'}}, {'designator': 'L2', 'value': '15nH', 'params': "
+     "{'MPN': 'A'}}",
+     "[L1][L2]"},
+    {"milliohms and megohms", "{'designator': 'R1', 'value': '1m'}, {'designator': 'R2', 'value': '1M'}", "[R1][R2]"},
+    {"without value and number, only with their own kind",
+     "{'designator': 'D1', 'footprint': 'S'}, {'designator': 'Q1', 'footprint': 'S'}, {'designator': 'D2', "
+     "'footprint': 'S'}",
+     "[D1,D2][Q1]"},
     {"what is not fitted or no part",
      "{'designator': 'R1', 'dnp': true}, {'designator': 'R2', 'params': {'DNP': 'Yes'}}, {'designator': 'R3', "
      "'params': "
@@ -60,6 +80,39 @@ TEST(bom, GroupsPartsIntoLines) {
     SCOPED_TRACE(c.name);
     EXPECT_EQ(lines(bom(c.parts)), c.lines);
   }
+}
+
+TEST(bom, KnowsWhichPartsAreFitted) {
+  std::stringstream cases;
+  cases << std::ifstream(SOURCE_FOLDER "/tests/support/fitted_parts.json").rdbuf();
+  for (const Json& c : json(cases.str()).items()) {
+    const Json part = Json::object({{"designator", "R1"}, {"params", c["attributes"]}});
+    const Json answer = run("bom", Json::object({{"sheetParts", Json::array({part})}}));
+    EXPECT_EQ(answer["fittedParts"], Json(c["fitted"].is_true() ? 1 : 0)) << c;
+  }
+}
+
+TEST(bom, FindsTheNumberAtTheEndOfALinkToTheShop) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"C123", "C123"},
+      {"https://jlcpcb.com/partdetail/6763488-FTC252012SR47MBCA/C5832368", "C5832368"},
+      {"https://www.lcsc.com/product-detail/Inductors_TDK-MLZ_c76.html?from=x", "C76"},
+      {"https://jlcpcb.com/partdetail/C77/", "C77"},
+      {"https://jlcpcb.com/parts/basic", ""},
+      {"www.mouser.com/c/C78", ""},
+  };
+  for (const auto& [text, number] : cases) {
+    const Json line = bom(fill("{'designator': 'L1', 'params': {'JLCPCB': '{}'}}", {text}))["lines"][0];
+    EXPECT_EQ(line["lcsc"].as_text(), number) << text;
+  }
+}
+
+TEST(bom, CallsAPartByItsOwnValue) {
+  // Libraries say "3.3V" of a regulator that sheet and board call AP2112K-3.3V.
+  const Json answer =
+      bom("{'designator': 'U2', 'comment': 'AP2112K-3.3V', 'params': {'VALUE': '3.3V'}},"
+          "{'designator': 'U3', 'comment': '=Value', 'params': {'VALUE': '5V'}}");
+  EXPECT_EQ(answer["lines"][0]["value"].as_text() + " " + answer["lines"][1]["value"].as_text(), "AP2112K-3.3V 5V");
 }
 
 TEST(bom, ChecksWhatAnOrderNeeds) {
@@ -90,6 +143,13 @@ TEST(bom, FollowsTheAssemblyVariant) {
   EXPECT_EQ(answer["variant"].as_text(), "Lite");
   EXPECT_EQ(lines(answer), "[R2][R3]");
   EXPECT_EQ(plain(answer["alternates"]), "[{designator:R2,alternatePart:{\\MPN\\:\\D\\}}]");
+  EXPECT_EQ(answer["lines"][0]["mpn"].as_text(), "D");
+
+  for (const auto& [value, line] : {std::pair("22k", "22k "), std::pair("10k", "10k C1")}) {
+    const Json other = bom("{'designator': 'R1', 'value': '10k', 'params': {'LCSC': 'C1'}}",
+                           fill("{'variant': {'alternates': {'R1': '{}'}}}", {value}))["lines"][0];
+    EXPECT_EQ(other["value"].as_text() + " " + other["lcsc"].as_text(), line) << "not by the old value's number";
+  }
 }
 
 TEST(bom, WritesOrderFiles) {
@@ -115,6 +175,30 @@ TEST(bom, WritesOrderFiles) {
             ",A,Acme,20,\"R1,R2\"\r\n");
   EXPECT_EQ(answer["files"][4]["name"].as_text(), "bom-digikey.csv");
   EXPECT_EQ(run("bom", json("{'sheetParts': {}}"))["errorCode"].as_text(), "bad_args");
+}
+
+TEST(bom, PlacesPartsByTheMiddleOfTheirPads) {
+  // A SOT-23 whose first pad is its origin. Its middle is the same point of the part when it lies slanted.
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"'rotation': 0", "[7, 5], [6, 8]", "6.0000mm,6.5000mm,Top,0"},
+      {"'rotation': 45", "[6.414214, 6.414214], [3.585786, 7.828427]", "4.6464mm,6.7678mm,Top,45"},
+      {"'rotation': 45, 'side': 'bottom'", "[3.585786, 6.414214], [6.414214, 7.828427]", "5.3536mm,6.7678mm,Bottom,45"},
+  };
+  for (const auto& [place, pads, row] : cases) {
+    const std::string all =
+        replace_all(fill("{'ref': 'Q1', 'at': [5, 5], {}}", {pads}), "], [", "]}, {'ref': 'Q1', 'at': [");
+    const Json answer =
+        bom("{'designator': 'Q1'}", "{}",
+            fill(", 'board': {'components': [{'ref': 'Q1', 'x': 5, 'y': 5, {}}], 'pads': [{}]}", {place, all}));
+    EXPECT_EQ(file(answer, 2), fill("Designator,Mid X,Mid Y,Layer,Rotation\r\nQ1,{}\r\n", {row}));
+  }
+}
+
+TEST(bom, WritesNoCellThatASpreadsheetTakesForAFormula) {
+  const Json answer =
+      bom("{'designator': 'J1', 'value': '@SUM(1,2)'}, {'designator': 'J2', 'value': '+3V3', 'description': '=cmd'}");
+  EXPECT_TRUE(contains(file(answer, 0), ",\"'@SUM(1,2)\",")) << file(answer, 0);
+  EXPECT_TRUE(contains(file(answer, 0), ",+3V3,'=cmd,")) << file(answer, 0);
 }
 
 TEST(cross_check, ComparesSheetAndBoard) {

@@ -34,6 +34,13 @@ TEST(estimate_cost, CountsWhatAQuoteNeeds) {
   EXPECT_EQ(answer["notes"].size(), 2u);
 }
 
+TEST(estimate_cost, TakesEachValueForAPartOfItsOwn) {
+  const Json board = json(
+      "{'components': [{'ref': 'R1', 'value': '10k', 'pattern': 'R'}, {'ref': 'R2', 'value': '10K', 'pattern': 'R'},"
+      "{'ref': 'R3', 'value': '22k', 'pattern': 'R'}], 'pads': [{'ref': 'R1'}, {'ref': 'R2'}, {'ref': 'R3'}]}");
+  EXPECT_EQ(run("estimate_cost", Json::object({{"board", board}}))["board"]["uniqueParts"], Json(2));
+}
+
 struct PriceCase {
   const char* name;
   const char* record;

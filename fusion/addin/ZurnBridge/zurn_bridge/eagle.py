@@ -9,6 +9,7 @@ import zipfile
 from collections import Counter, defaultdict
 
 from . import documents, eagle_form
+from .assembly import is_fitted, middle_of_pads
 from .host_files import plain_temp_folder
 from .replies import CommandFailed
 
@@ -112,19 +113,21 @@ class Board:
         """What the parts' packages hold, each with its part."""
         packages = self._packages()
         for part in self.parts():
-            for shape in packages.get((part.library, part.package), ()):
+            for shape in packages.get(part.package_key, ()):
                 yield shape, part
 
     def _packages(self):
         return {
-            (library.get("name"), package.get("name")): package
+            (library.get("name"), library.get("urn"), package.get("name")): package
             for library in self._board.findall("libraries/library")
             for package in library.findall("packages/package")
         }
 
-    def packages_with_pads(self):
-        """(library, package) of every package that has something to solder."""
-        return {key for key, package in self._packages().items() if any(one.tag in ("pad", "smd") for one in package)}
+    def middles(self):
+        """[(part, where its middle lies)] of the parts that have something to solder."""
+        packages = self._packages()
+        middles = [(part, middle_of_pads(packages.get(part.package_key, ()))) for part in self.parts()]
+        return [(part, part.placed(complex(*middle))) for part, middle in middles if middle]
 
 
 class Part:
@@ -134,17 +137,13 @@ class Part:
         rotation = element.get("rot", "R0")
         self.name = element.get("name")
         self.value = element.get("value", "")
-        self.library = element.get("library")
         self.package = element.get("package")
+        self.package_key = (element.get("library"), element.get("library_urn"), self.package)
         self.x = float(element.get("x"))
         self.y = float(element.get("y"))
         self.rotation = float(re.search(r"R([\d.]+)", rotation)[1])
         self.side = "bottom" if "M" in rotation else "top"
-        self.populated = element.get("populate") != "no" and not any(
-            attribute.get("name") in ("DNP", "EXCLUDE_FROM_POS")
-            and attribute.get("value", "").lower() in ("yes", "true", "1")
-            for attribute in element.findall("attribute")
-        )
+        self.fitted = is_fitted(element, "EXCLUDE_FROM_POS")
 
     def placed(self, point):
         """Where a point of its package lies on the board; points are complex numbers."""

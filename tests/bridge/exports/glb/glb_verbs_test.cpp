@@ -22,7 +22,8 @@ class GlbVerbs : public OpenDesign {
     fusion.control("settings", Json::object({{"conversion_seconds", seconds}}));
   }
   void service_fails_on(std::string_view request) const {
-    fusion.control("fault", Json::object({{"kind", "status_500"}, {"where", "conversion"}, {"command", request}}));
+    fusion.control("fault",
+                   Json::object({{"kind", "status_500"}, {"where", "conversion"}, {"command", request}, {"times", 1}}));
   }
   /// The status of an export in the background once it has reached that phase, or has ended.
   Json wait_for(const Json& started, std::string_view phase = "") const {
@@ -92,6 +93,13 @@ TEST_F(GlbVerbs, LeaveALongConversionToBeFetched) {
   EXPECT_TRUE(blocked["error"].as_text().starts_with("could not write GLB")) << blocked;
   service_fails_on("result");
   EXPECT_EQ(fetch({{"jobId", id}, {"outputPath", folder + "Amp"}})["error"], Json("download failed: HTTP 500"));
+
+  // A proxy or a sign-in page may answer in the service's place.
+  const std::string before = read_file(folder + "Amp.glb").text;
+  fusion.control("fault", *parse_json(R"({"kind": "garbage", "where": "conversion", "command": "result"})"));
+  EXPECT_EQ(fetch({{"jobId", id}, {"outputPath", folder + "Amp"}})["error"],
+            Json("download failed: what came is no GLB file"));
+  EXPECT_EQ(read_file(folder + "Amp.glb").text, before);
 }
 
 TEST_F(GlbVerbs, GoOnWithoutWhatTheModelDoesNotNeed) {
@@ -106,6 +114,9 @@ TEST_F(GlbVerbs, GoOnWithoutWhatTheModelDoesNotNeed) {
   const Json refused = export_glb();
   EXPECT_EQ(refused["error"], Json("service POST failed: HTTP 500"));
   EXPECT_EQ(refused["stepPath"], Json(folder + "Amp.step"));
+  fusion.control("fault", *parse_json(R"({"kind": "status_500", "where": "conversion", "command": "convert",
+                                          "answer": {"detail": "the STEP has no solid"}})"));
+  EXPECT_EQ(export_glb()["error"], Json("service POST failed: HTTP 500: the STEP has no solid"));
 }
 
 TEST_F(GlbVerbs, RunInTheBackground) {

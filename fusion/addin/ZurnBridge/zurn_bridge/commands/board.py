@@ -17,10 +17,12 @@
     export_cpl     outputPath, side "all", "top" or "bottom" -> path, topCount, bottomCount
 """
 
+import csv
 import os
 import re
 
 from .. import arguments, designs, documents, eagle, eagle_form, editor, png, rule_files
+from ..assembly import table_cell
 from ..replies import CommandFailed, success
 
 JLCPCB = os.path.join(os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__)))), "jlcpcb")
@@ -162,16 +164,17 @@ def export_cpl(app, args):
     side = arguments.text(args, "side", default="all")
     if side not in ("all", "top", "bottom"):
         raise CommandFailed("side is all, top or bottom.", "bad_args")
-    board = read(app, args)[1]
-    placeable = board.packages_with_pads()
-    parts = [part for part in board.parts() if part.populated and (part.library, part.package) in placeable]
-    parts = sorted((part for part in parts if side in ("all", part.side)), key=lambda part: part.name)
+    middles = read(app, args)[1].middles()
+    placed = [(part, at) for part, at in middles if part.fitted and side in ("all", part.side)]
+    placed.sort(key=lambda one: one[0].name)
     path = arguments.output_path(args)
-    with open(path, "w", encoding="utf-8", newline="\n") as file:
-        file.write("Designator,Mid X,Mid Y,Layer,Rotation\n")
-        for part in parts:
-            file.write(f"{part.name},{part.x:.4f}mm,{part.y:.4f}mm,{part.side.capitalize()},{part.rotation:.0f}\n")
-    counts = {f"{one}Count": sum(part.side == one for part in parts) for one in ("top", "bottom")}
+    with open(path, "w", encoding="utf-8", newline="") as file:
+        rows = csv.writer(file, lineterminator="\n")
+        rows.writerow(["Designator", "Mid X", "Mid Y", "Layer", "Rotation"])
+        for part, at in placed:
+            lengths = [f"{round(mm, 4) + 0.0:.4f}mm" for mm in (at.real, at.imag)]  # 0.0, not -0.0
+            rows.writerow([table_cell(part.name), *lengths, part.side.capitalize(), f"{part.rotation:.0f}"])
+    counts = {f"{one}Count": sum(part.side == one for part, _ in placed) for one in ("top", "bottom")}
     return success({"path": path, **counts})
 
 

@@ -1,0 +1,157 @@
+#include "bridge/schematic/design_bill.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+
+#include "bridge/common/arguments.h"
+#include "bridge/common/output_files.h"
+#include "bridge/common/refusal.h"
+#include "bridge/common/run_engine.h"
+#include "bridge/schematic/bom_rows.h"
+#include "bridge/schematic/schematic.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/system/files.h"
+
+namespace {
+
+constexpr int kMostParts = 5000;
+
+// The parts
+
+/// The sheets' parts, then the board's. The engine joins those of one designator, and takes the name that comes first.
+Json part_rows(const DesignParts& parts) {
+  Json rows = components_to_bom_rows(parts.schematic);
+  for (const Json& part : parts.board["parts"].items()) {
+    Json& row = rows.mutable_items().emplace_back(part);
+    row.set("boardOnly", true);
+    // A board alone doesn't know what a part without a value is.
+    if (part["value"].as_text().empty()) row.set("value", part["footprint"]);
+  }
+  return rows;
+}
+
+void forget_parts_off_the_board(DesignParts& parts) {
+  std::set<std::string> placed;
+  for (const Json& part : parts.board["parts"].items()) placed.insert(part["designator"].as_text());
+  if (!parts.schematic["components"].is_array()) return;
+  std::erase_if(parts.schematic.member("components").mutable_items(),
+                [&](const Json& part) { return !placed.contains(part["designator"].as_text()); });
+}
+
+// The assembly variant
+
+/// The variant that the caller names, else the design's current one; null when there is none.
+Json chosen_variant(const Json& name, const Json& variants) {
+  const auto found = std::ranges::find_if(variants.items(), [&](const Json& variant) {
+    return name.is_text() ? variant["name"] == name : variant["current"].is_true();
+  });
+  if (found != variants.items().end()) return *found;
+  if (!name.is_text()) return {};
+  Json names = Json::array();
+  for (const Json& variant : variants.items()) names.push_back(variant["name"]);
+  throw Refusal{failure("unknown_variant", "No variant " + name.as_text(), {}, {{"variants", names}})};
+}
+
+bool leaves_out(const Json& variant, const Json& designator) {
+  return std::ranges::find(variant["notFitted"].items(), designator) != variant["notFitted"].items().end();
+}
+
+/// As the check engine reads it. The board knows what the current variant leaves out; what that one doesn't explain
+/// is left out of every variant.
+Json variant_input(const Json& variant, const DesignParts& parts) {
+  const Json current = chosen_variant({}, parts.variants["variants"]);
+  Json not_fitted = variant["notFitted"].is_array() ? variant["notFitted"] : Json::array();
+  for (const Json& part : parts.board["parts"].items())
+    if (part["populated"].is_false() && !leaves_out(current, part["designator"]))
+      not_fitted.push_back(part["designator"]);
+  Json alternates = Json::array();
+  for (const Json& alternate : variant["alternates"].items())
+    alternates.push_back(Json::object({{"designator", alternate["designator"]}, {"part", alternate["value"]}}));
+  return Json::object({{"name", variant["name"]}, {"notFitted", not_fitted}, {"alternates", alternates}});
+}
+
+// The board's own bill
+
+Json board_lines(const Json& lines) {
+  Json rows = Json::array();
+  for (const Json& line : lines.items())
+    rows.push_back(Json::object({{"quantity", line["quantity"]},
+                                 {"designators", line["designators"]},
+                                 {"value", line["value"]},
+                                 {"package", line["footprint"]},
+                                 {"mpn", line["mpn"]},
+                                 {"manufacturer", line["manufacturer"]},
+                                 {"mouser", line["mouser"]},
+                                 {"digikey", line["digikey"]},
+                                 {"lcsc", line["lcsc"]}}));
+  return rows;
+}
+
+Json left_out(const Json& checks) {
+  Json designators = checks["dnp"];
+  for (const Json& designator : checks["excludedKinds"].items()) designators.push_back(designator);
+  return designators;
+}
+
+/// {name: path}
+Json write_files(const Json& files, const std::string& folder) {
+  Json paths = Json::object();
+  for (const Json& file : files.items()) {
+    const std::string& name = file["name"].as_text();
+    if (name != "bom.csv" && name != "bom-jlcpcb.csv") continue;
+    const std::string path = folder + "/" + name;
+    if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
+      throw Refusal{write_failed(path, problem)};
+    paths.set(name, path);
+  }
+  return paths;
+}
+
+Json board_bom(const Json& args, HandlerContext& context) {
+  DesignParts parts = read_design_parts(context, args);
+  if (!parts.board["success"].is_true()) return parts.board;
+  forget_parts_off_the_board(parts);
+  const Json bill = design_bill(parts, Json::object(), {});
+  if (!bill["success"].is_true()) return bill;
+
+  Json reply = parts.board;
+  reply.erase("parts");
+  reply.set("lines", board_lines(bill["lines"]));
+  reply.set("lineCount", bill["lineCount"]);
+  reply.set("excluded", left_out(bill["checks"]));
+  if (parts.schematic["success"].is_false() && parts.schematic["errorCode"] != Json("no_schematic"))
+    reply.set("warning", "Parts without a value are called by their footprints, the schematic can't be read: " +
+                             parts.schematic["error"].as_text());
+  if (arg_path(args, "outputDir"))
+    reply.set("files", write_files(bill["files"], export_output_dir(context, args, "zurn-bom")));
+  return reply;
+}
+
+}  // namespace
+
+DesignParts read_design_parts(HandlerContext& context, const Json& args) {
+  const Json design = Json::object({{"expectDocument", args["expectDocument"]}});
+  DesignParts parts;
+  parts.board = live_module_call(context, "board_bom", design);
+  Json with_params = design;
+  with_params.set("params", true);
+  with_params.set("limit", kMostParts);
+  parts.schematic = run_sch_verb(context, "schematic_data", with_params);
+  if (parts.schematic["truncated"].is_true())
+    refuse("too_many_parts",
+           fill("the design has more than {} parts: its bill would lack some", {std::to_string(kMostParts)}));
+  if (!parts.schematic["success"].is_false()) parts.variants = run_sch_verb(context, "variants", design);
+  return parts;
+}
+
+Json design_bill(const DesignParts& parts, const Json& args, const Json& placements) {
+  const Json variant = chosen_variant(args["variant"], parts.variants["variants"]);
+  return run_engine("bom", Json::object({{"sheetParts", part_rows(parts)},
+                                         {"board", placements},
+                                         {"args", Json::object({{"boards", count_arg(args, "boards", 1)},
+                                                                {"variant", variant_input(variant, parts)}})}}));
+}
+
+Json handle_board_bom(const Json& args, HandlerContext& context) { return refuses<board_bom>(args, context); }
