@@ -57,6 +57,11 @@ class Installation:
             "ZURN_SIM_CLOUD": str(self.home / "cloud"),
         }
 
+    def set_option(self, name, value):
+        """One of the user's, which a running Fusion reads too."""
+        options = Options(_USER_ID, self._roaming)
+        options.write(options.read() | {name: value})
+
     def write(self, control):
         """`control` is the address that the launcher asks to start Fusion. What exists already stays.
 

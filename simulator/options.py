@@ -5,7 +5,7 @@ import re
 from pathlib import Path
 
 _OPTION = re.compile(r'<(\w+)\b[^>]*\bValue="([^"]*)"')
-_DEFAULTS = {"sceneUpOptionId": "1", "mcpServerOptionId": "0"}
+_DEFAULTS = {"sceneUpOptionId": "1", "mcpServerOptionId": "0", "userLanguage": "EnglishLanguage"}
 
 
 class Options:

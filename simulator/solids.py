@@ -23,6 +23,7 @@ class Round(NamedTuple):
     centre: tuple
     normal: tuple
     radius: float
+    is_whole: bool = True
 
     def points(self, count):
         """On it, counter-clockwise as seen from the normal's head."""
@@ -37,7 +38,7 @@ class Body:
         self.name = name
         self.low = tuple(low)
         self.high = tuple(high)
-        self.rounds = [Round(tuple(centre), tuple(normal), radius) for centre, normal, radius in rounds]
+        self.rounds = [Round(tuple(centre), tuple(normal), *more) for centre, normal, *more in rounds]
         self.shown = shown
         self.colour = None  # the viewport's choice
         self.cut_away = 0.0  # of the volume, by engravings

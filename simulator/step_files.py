@@ -130,7 +130,7 @@ class _Reader:
 
     def _corners_and_rounds(self, solid):
         corners, rounds = [], []
-        waiting, seen = [solid], set()
+        waiting, seen, arcs = [solid], set(), set()
         while waiting:
             number = waiting.pop()
             if number in seen or number not in self._records:
@@ -139,10 +139,15 @@ class _Reader:
             kind, rest = self._records[number]
             if kind in ("VERTEX_POINT", "POLY_LOOP"):
                 corners += map(self._point, self._references(number))
+            elif kind == "EDGE_CURVE":
+                start, end, curve = self._references(number)[:3]
+                waiting += [start, end, curve]
+                if start != end:
+                    arcs.add(curve)
             elif kind == "CIRCLE":
                 centre, normal, _ = self._axes(self._references(number)[0])
                 if len(centre) == 3:  # The others lie in a surface's own two dimensions.
-                    rounds.append(Round(centre, normal, float(rest.rsplit(",", 1)[1]) * self._cm))
+                    rounds.append(Round(centre, normal, float(rest.rsplit(",", 1)[1]) * self._cm, number not in arcs))
             else:
                 waiting += self._references(number)
         return corners, rounds

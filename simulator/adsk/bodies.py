@@ -1,7 +1,7 @@
 """adsk.fusion: bodies, their faces and their edges. One that was reached through an occurrence lies where that does."""
 
 from adsk.base import Base, Collection, Entity, changed, member, session
-from adsk.geometry import BoundingBox3D, Circle3D, Line3D, Matrix3D, Plane, Point3D, Vector3D
+from adsk.geometry import Arc3D, BoundingBox3D, Circle3D, Line3D, Matrix3D, Plane, Point3D, Vector3D
 
 import matrices
 import solids
@@ -128,7 +128,7 @@ class BRepEdges(Collection):
         for edge in body._entity.rounds:
             centre, normal = Point3D(*matrices.apply(body._matrix, edge.centre)), Vector3D(*edge.normal)
             normal.transformBy(Matrix3D(body._matrix))
-            curves.append(Circle3D(centre, normal, edge.radius))
+            curves.append((Circle3D if edge.is_whole else Arc3D)(centre, normal, edge.radius))
         return [BRepEdge(body, curve) for curve in curves]
 
 

@@ -21,6 +21,6 @@ from adsk.interface import (
     CommandDefinition, CommandDefinitions, DialogResults, MessageBoxButtonTypes, UserInterface, Workspace, Workspaces,
 )
 from adsk.palettes import Palette, PaletteDockingStates, Palettes
-from adsk.preferences import DefaultModelingOrientations, GeneralPreferences, Preferences
+from adsk.preferences import DefaultModelingOrientations, GeneralPreferences, Preferences, UserLanguages
 from adsk.sketches import HorizontalAlignments, VerticalAlignments
 from adsk.viewport import Camera, CameraTypes, SaveImageFileOptions, ViewOrientations, Viewport, VisualStyles

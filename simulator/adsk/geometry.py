@@ -191,7 +191,7 @@ class Circle3D(_Round):
 
 
 class Arc3D(_Round):
-    """Scripts ask for it; the simulated bodies know an arc by its whole circle."""
+    """An edge between two vertices. The simulated bodies know its circle, and not where on that it begins and ends."""
 
     curveType = Curve3DTypes.Arc3DCurveType
 

@@ -241,6 +241,13 @@ def expire_cloud_tokens(desktop):
         desktop.cloud.accounts.expire_tokens()
 
 
+@action
+def language(desktop, name):
+    """Of Fusion's interface, such as "GermanLanguage"."""
+    with desktop.lock:
+        desktop.installation.set_option("userLanguage", name)
+
+
 # Files
 
 
