@@ -38,7 +38,7 @@ void prepare_console() {
 
 void keep_console_readable() {
   constexpr DWORD kMinute = 60'000;
-  DWORD others[2];
-  const DWORD users = GetConsoleProcessList(others, 2);  // with this program; a shell would be another
-  if (users == 1) Sleep(kMinute);
+  DWORD mode = 0, users[2];
+  const bool is_shown = GetConsoleWindow() && GetConsoleMode(GetStdHandle(STD_ERROR_HANDLE), &mode);
+  if (is_shown && GetConsoleProcessList(users, 2) == 1) Sleep(kMinute);  // a shell would be a second one
 }
