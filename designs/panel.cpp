@@ -1,5 +1,6 @@
 #include "designs/panel.h"
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 #include <unordered_map>
@@ -20,6 +21,7 @@ namespace designs {
 namespace {
 
 constexpr std::string_view kIdentifier = "logical_identifier";
+constexpr double kEdgeTolerance = 0.05;  // mm
 
 struct Shift {
   double x, y;
@@ -128,13 +130,71 @@ bool lies_beyond(const LbrElement& item, const LbrBox& box) {
   return !places.empty() && reaches_beyond(places, box);
 }
 
-std::set<std::string> beyond_board(const LbrElement& board, const Json& plan, Shift first) {
+/// The board's own box, as the plan knows it; empty when it doesn't.
+LbrBox board_box(const Json& plan, Shift first) {
   const Json &at = plan["boardsAt"][0], &size = plan["boardMm"];
-  if (!at.is_array() || !size.is_array()) return {};
   LbrBox box;
+  if (!at.is_array() || !size.is_array()) return box;
   box.add({at[0].as_double() - first.x, at[1].as_double() - first.y});
   box.add({box.low().x + size[0].as_double(), box.low().y + size[1].as_double()});
-  box.widen(0.05);
+  return box;
+}
+
+/// Where the part's pads are, and its outline as it is printed and documented; no keep-out round it.
+LbrBox part_box(const LbrElement& part, const LbrElement& package) {
+  LbrElement body = package;
+  body.children.remove_if([](const LbrElement& shape) {
+    const std::string& layer = lbr_attr_text(shape.attributes, "layer");
+    const bool is_outline = layer == "21" || layer == "22" || layer == "51" || layer == "52";
+    return shape.tag != "smd" && shape.tag != "pad" && (!is_outline || shape.tag == "text");
+  });
+  if (body.children.empty()) return {};
+  const LbrBox turned = rotated_package_extents(body, element_rotation(part.attributes));
+  const bool mirrored = lbr_attr_text(part.attributes, "rot").find('M') != std::string::npos;
+  const double x = lbr_attr_f64(part.attributes, "x"), y = lbr_attr_f64(part.attributes, "y");
+  LbrBox box;
+  box.add({x + (mirrored ? -turned.high().x : turned.low().x), y + turned.low().y});
+  box.add({x + (mirrored ? -turned.low().x : turned.high().x), y + turned.high().y});
+  return box;
+}
+
+const LbrElement* package_of(const LbrElement& board, const LbrElement& part) {
+  const LbrElement* library =
+      lbr_find_named(lbr_contents(board, "libraries"), "library", lbr_attr_text(part.attributes, "library"));
+  return library
+             ? lbr_find_named(lbr_contents(*library, "packages"), "package", lbr_attr_text(part.attributes, "package"))
+             : nullptr;
+}
+
+/// A part may reach over the edge, as plugs and antennas do, but not as far as the next copy.
+void refuse_parts_on_next_copy(const LbrElement& board, const Json& plan, const LbrBox& edge) {
+  if (edge.empty()) return;
+  const bool beside = plan["cols"].as_int() > 1, above = plan["rows"].as_int() > 1;
+  const double gap = plan["gapMm"].as_double();
+  double farthest = 0;
+  std::string names;
+  for (const LbrElement& part : lbr_contents(board, "elements")) {
+    const LbrElement* package = package_of(board, part);
+    const LbrBox box = package ? part_box(part, *package) : LbrBox();
+    if (box.empty()) continue;
+    const double across = std::max(edge.low().x - box.low().x, box.high().x - edge.high().x);
+    const double along = std::max(edge.low().y - box.low().y, box.high().y - edge.high().y);
+    const double over = std::max(beside ? across : 0, above ? along : 0);
+    if (over <= gap + kEdgeTolerance) continue;
+    farthest = std::max(farthest, over);
+    names += (names.empty() ? "" : ", ") + lbr_name(part);
+  }
+  if (names.empty()) return;
+  const std::string needed = num_text(std::ceil(farthest));
+  throw LbrError::refused(
+      fill("{} would lie on the next copy, {} mm over the board's edge where the copies are {} mm apart. Pass gapMm {} "
+           "or more, with separation none or tabs",
+           {names, num_text(std::round(farthest * 10) / 10), num_text(gap), needed}));
+}
+
+std::set<std::string> beyond_board(const LbrElement& board, LbrBox box) {
+  if (box.empty()) return {};
+  box.widen(kEdgeTolerance);
 
   std::set<std::string> found;
   const auto look_at = [&](const LbrElement& item, const std::string& owner) {
@@ -200,7 +260,9 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan) {
   LbrElement& board = board_element(document);
   board.children.remove_if([](const LbrElement& child) { return child.tag == "boardshape"; });
   BuiltPanel built;
-  built.beyond_board = beyond_board(board, plan, shifts.front());
+  const LbrBox edge = board_box(plan, shifts.front());
+  refuse_parts_on_next_copy(board, plan, edge);
+  built.beyond_board = beyond_board(board, edge);
   BoardCopies copies(board);
   for (std::size_t i = 0; i < shifts.size(); ++i) copies.place(i, shifts[i]);
 

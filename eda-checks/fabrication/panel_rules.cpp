@@ -116,7 +116,7 @@ EdgeCopper edge_copper(const BoardModel& board, const Json::Array& pours) {
 
 Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<double> thickness,
                   const EdgeCopper& copper, std::size_t vertical_cuts, std::size_t horizontal_cuts,
-                  bool outline_has_arcs) {
+                  std::string_view unfit_edges) {
   const double shorter_side = std::min(grid.board_width, grid.board_height);
   const double closest_cuts = grid.rail > 0 ? std::min(shorter_side, grid.rail) : shorter_side;
   Json rules = Json::array();
@@ -128,11 +128,11 @@ Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<do
   add_rule(rules, "parallel cuts 2 mm apart or more", closest_cuts >= 2,
            fill("closest pair {} mm apart", {mm_text(closest_cuts)}));
   add_rails(grid.rail, thickness, rules);
-  add_rule(rules, "straight board edges on the cuts (no arcs)", !outline_has_arcs,
-           outline_has_arcs
-               ? "the outline has arcs (rounded corners): a V-cut is straight, so the corners come out square "
-                 "or need milling. Square the corners, or use tabs"
-               : "rectangular");
+  add_rule(rules, "straight board edges on the cuts (no arcs)", unfit_edges.empty(),
+           unfit_edges.empty() ? "rectangular"
+                               : fill("the outline has {}: a V-cut runs straight across the whole panel, so these come "
+                                      "out square or need milling. Square them, or use tabs",
+                                      {unfit_edges}));
   if (shorter_side < kSmallPiece) {
     add_rule(rules, "pieces under 15 mm on a side cost extra", nullptr,
              fill("{} x {} mm boards", {mm_text(grid.board_width), mm_text(grid.board_height)}));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 
 #include "core/base/json.h"
 #include "eda-checks/base/board_model.h"
@@ -17,10 +18,11 @@ struct EdgeCopper {
 };
 EdgeCopper edge_copper(const BoardModel& board, const Json::Array& pours);
 
+/// `unfit_edges`: what of the outline a V-cut can't follow.
 /// {rules: [{rule, ok, detail}], fits}. `ok` null is a note and breaks nothing.
 Json vscore_rules(const PanelGrid& grid, const PanelPlan& plan, std::optional<double> thickness,
                   const EdgeCopper& copper, std::size_t vertical_cuts, std::size_t horizontal_cuts,
-                  bool outline_has_arcs);
+                  std::string_view unfit_edges);
 Json tab_rules(const PanelGrid& grid, const PanelPlan& plan, const TabLayout& tabs, const EdgeCopper& copper);
 
 }  // namespace eda

@@ -18,6 +18,7 @@ constexpr std::int64_t kMostBoards = 400;
 constexpr double kLeastTabGap = 1.2;
 constexpr double kToolingRail = 5;     // mm; a narrower rail has no room for holes and fiducials
 constexpr double kFiducialOffset = 5;  // from a tooling hole
+constexpr double kStraight = 0.05;     // mm; an edge that leans less is straight
 constexpr double kLabelledRail = 3;    // a narrower rail has no room for the cuts' labels
 constexpr double kLineWidth = 0.1, kLabelSize = 1, kBiteDrill = 0.6, kToolingDrill = 2;
 
@@ -158,21 +159,33 @@ struct Cuts {
   Json rules = nullptr;
 };
 
+/// Of the board's edges, those along which no straight V-cut can run; empty when there is none.
+std::string_view unfit_edges(const BoardModel& board) {
+  const Json::Array& edges = (*board.json)["outlineEdges"].items();
+  if (std::ranges::any_of(edges, [](const Json& edge) { return edge["kind"].as_text() == "arc"; }))
+    return "arcs (rounded corners)";
+  const auto is_slanted = [&](std::size_t i) {
+    const Point a = board.outline[i], b = board.outline[(i + 1) % board.outline.size()];
+    return std::abs(a.x - b.x) > kStraight && std::abs(a.y - b.y) > kStraight;
+  };
+  for (std::size_t i = 0; i < board.outline.size(); ++i)
+    if (is_slanted(i)) return "slanted edges";
+  return {};
+}
+
 Cuts plan_cuts(const Request& request, const PanelPlan& plan, const EdgeCopper& copper, const CheckInput& input) {
   const PanelGrid& grid = request.grid;
   Cuts cuts{Json::object({{"kind", request.separation}})};
   if (request.separation == "vscore") {
     const auto cuts_x = cut_positions(grid.rail, grid.board_width, grid.cols, grid.rail);
     const auto cuts_y = cut_positions(grid.rail, grid.board_height, grid.rows, grid.rail);
-    const Json::Array& edges = (*engine_board(input)->json)["outlineEdges"].items();
-    const bool has_arcs =
-        std::any_of(edges.begin(), edges.end(), [](const Json& edge) { return edge["kind"].as_text() == "arc"; });
     std::optional<double> thickness = arg_number_opt(engine_stack(input), "totalUm");
     if (thickness) *thickness /= 1000;
     cuts.separation.set("cutsX", cuts_x);
     cuts.separation.set("cutsY", cuts_y);
     cuts.outline_layer = vcut_drawing(plan, grid.rail, cuts_x, cuts_y);
-    cuts.rules = vscore_rules(grid, plan, thickness, copper, cuts_x.size(), cuts_y.size(), has_arcs);
+    cuts.rules =
+        vscore_rules(grid, plan, thickness, copper, cuts_x.size(), cuts_y.size(), unfit_edges(*engine_board(input)));
   }
   if (request.separation == "tabs") {
     const TabLayout tabs = lay_out_tabs(grid, plan, *engine_board(input));

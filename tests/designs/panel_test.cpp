@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
 
@@ -105,4 +106,38 @@ TEST(build_panel, CopiesWhatOnlyFusionWrites) {
                             R"(vx="31" vy="3" bx="32" by="3" tx="33" ty="3" bl="0.5")",
                             R"(<via x="0" y="0" /></template><vias><pos x="35" y="7" />)"})
     EXPECT_NE(text.find(piece), std::string::npos) << piece << text;
+}
+
+TEST(build_panel, RefusesPartsThatWouldLieOnTheNextCopy) {
+  // An antenna reaches 4 mm over the right edge of a board of 10 by 9 mm; its keep-out reaches farther.
+  constexpr std::string_view board =
+      "<eagle><board><plain/><libraries><library name='L'><packages><package name='ANT'>"
+      "<smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/><wire x1='0' y1='0' x2='6' y2='0' width='0' layer='51'/>"
+      "<wire x1='0' y1='0' x2='20' y2='0' width='0' layer='39'/></package></packages></library></libraries>"
+      "<elements><element name='E1' library='L' package='ANT' x='{}' y='4' rot='{}'/></elements><signals/>"
+      "</board></eagle>";
+  struct Case {
+    const char *name, *x, *rot, *rows, *cols, *gap;
+    bool fits;
+  };
+  const Case cases[] = {
+      {"too close", "8", "R0", "1", "2", "2", false},
+      {"far enough apart", "8", "R0", "1", "2", "4", true},
+      {"nothing beside it", "8", "R0", "2", "1", "2", true},
+      {"turned upwards", "8", "R90", "2", "1", "0", false},
+      {"on the bottom, to the left", "8", "MR0", "1", "2", "0", true},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    LbrElement document = lbr_parse(fill(board, {c.x, c.rot}));
+    const Json plan = *parse_json(fill(R"({"copyShift": [[0, 0]], "boardsAt": [[0, 0]], "boardMm": [10, 9],
+        "panelMm": [50, 20], "rows": {}, "cols": {}, "gapMm": {}})",
+                                       {c.rows, c.cols, c.gap}));
+    try {
+      build_panel(document, plan);
+      EXPECT_TRUE(c.fits);
+    } catch (const LbrError& error) {
+      EXPECT_TRUE(!c.fits && std::string(error.what()).starts_with("E1 would lie on the next copy")) << error.what();
+    }
+  }
 }

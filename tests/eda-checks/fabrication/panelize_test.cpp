@@ -114,6 +114,9 @@ TEST(panelize, HoldsThePlanAgainstTheFabsRules) {
   EXPECT_EQ(rule(poor, 4), "false closest pair 1 mm apart");
   EXPECT_EQ(rule(poor, 5), "false 1 mm, 3 mm needed");
   EXPECT_TRUE(rule(poor, 6).starts_with("false the outline has arcs"));
+  const Json slanted = run("panelize", json("{'board': {'outline': [[0, 0], [40, 0], [30, 30], [0, 30]], 'pads': []}, "
+                                            "'args': {'separation': 'vscore'}}"));
+  EXPECT_TRUE(rule(slanted, 6).starts_with("false the outline has slanted edges"));
   EXPECT_TRUE(poor["jlcpcb"]["fits"].is_false());
 
   const Json tabs = panelize("{'separation': 'tabs', 'cols': 6}", copper);
