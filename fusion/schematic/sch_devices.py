@@ -37,12 +37,17 @@ def library_source(lib, args):
     if held := [Source(element, wanted) for element in lib.named_libraries(wanted)]:
         return next((one for one in held if one.deviceset(str(args.get("symbol") or "")) is not None), held[0])
     if wanted.lower().endswith(".lbr") and os.path.isfile(wanted):
-        return Source(library_file(wanted), os.path.splitext(os.path.basename(wanted.replace("\\", "/")))[0], wanted)
+        return Source(library_file(wanted), library_name(wanted), wanted)
     sfail(
         "library_missing",
         f"library is a library this design already holds ({', '.join(lib.library_names)[:300]}) or a .lbr on the "
         f"Fusion machine: {wanted or 'none given'}",
     )
+
+
+def library_name(path):
+    """What a design calls the library of that file."""
+    return os.path.splitext(os.path.basename(path.replace("\\", "/")))[0]
 
 
 def library_file(path):
@@ -172,8 +177,9 @@ def refuse_other_version(edit, name, device):
     if _pin_names(device_pins(library, deviceset, variant)) != _pin_names(device.pins()):
         others.insert(0, "pins")
     if others:
+        where = source.path or source.name
         edit.undo(
-            f"{name} came with other {', other '.join(others)} than {device.name} has in {source.path}: the design "
+            f"{name} came with other {', other '.join(others)} than {device.name} has in {where}: the design "
             f"holds another version of the library {source.name} (fusion_sch_update_from_library shows the "
             "differences). Update it in Fusion first: Library Manager > Update"
         )

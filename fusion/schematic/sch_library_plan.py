@@ -6,7 +6,7 @@
 
 from sch_arguments import names_of
 from sch_device_diff import BoardFacts
-from sch_devices import library_file
+from sch_devices import library_file, library_name
 from sch_library import named
 from sch_reading import sfail
 
@@ -60,6 +60,8 @@ def _compare(lib, part, files, wired):
     name = part.get("deviceset")
     row = {"designator": part.get("name"), "symbol": name}
     held = lib.deviceset(part)
+    # Two libraries can have a component of one name: the one that the part came from goes first.
+    files = sorted(files, key=lambda file: library_name(file[0]).lower() != part.get("library", "").lower())
     path, library, new = next(
         (
             (path, library, deviceset)
