@@ -1,0 +1,75 @@
+// A verb works on the design that its caller names, with all its steps, whatever the user has in front.
+
+#include <future>
+
+#include "core/base/text.h"
+#include "core/editor_turn.h"
+#include "core/system/clock.h"
+#include "tests/bridge/open_design.h"
+
+namespace {
+
+/// "amp" has a U1 and 40 mm; "other", which is in front, has a U9 and 30 mm.
+class OneDocument : public OpenDesign {
+ protected:
+  OneDocument() {
+    open("other.sch", replace_all(design_schematic(), "\"U1\"", "\"U9\""));
+    open("other.brd", replace_all(replace_all(design_board(), "\"U1\"", "\"U9\""), "\"40\"", "\"30\""));
+  }
+
+  std::string in_front() const { return program.run("get_app_state")["data"]["activeDocument"].as_text(); }
+};
+
+}  // namespace
+
+TEST_F(OneDocument, AllStepsGoToTheDesignThatIsNamed) {
+  const std::string folder = path_text(fusion.home() / "out");
+  struct Case {
+    const char *verb, *args, *only_amp_has;
+  };
+  const Case cases[] = {
+      {"board_info", "{}", R"("name":"U1")"},
+      {"board_stackup", "{}", R"("dielectric_mm")"},
+      {"bodies", "{}", R"("ref":"U1")"},
+      {"placement_check", "{}", R"("documentName":"amp")"},
+      {"project_info", "{}", R"("sizeMm":[40.0,30.0])"},
+      {"project_snapshot", R"({"pdfs": false})", R"("design":"amp")"},
+      {"export_optimized_glb", R"({"outputPath": "{}/amp.glb"})", R"("success":true)"},
+      {"jlcpcb_order", R"({"outputDir": "{}/order", "lcscMissing": []})", R"("dimensionsMm":[40.0,30.0])"},
+      {"set_design_rules", R"({"druText": "msWidth = 0.31mm"})", R"("documentName":"amp")"},
+      {"render_board_layers", "{}", "amp-all.png"},
+      {"move_parts", R"({"parts": [{"ref": "U1", "x": 21, "y": 15}]})", R"("documentName":"amp")"},
+      {"sch_text", R"({"text": "checked", "at": [10, 10]})", R"("documentName":"amp")"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.verb);
+    const Json answer = run(c.verb, replace_all(c.args, "{}", folder));
+    EXPECT_TRUE(contains(json_text(answer), c.only_amp_has)) << answer;
+    EXPECT_EQ(in_front(), "other") << "the user's tab";
+  }
+  const auto holds = [&](const char* file, const char* text) {
+    return contains(read_file(fusion.home() / file).text, text);
+  };
+  EXPECT_TRUE(holds("out/order/cpl-jlcpcb.csv", "U1") && holds("out/amp.brd", "U1"));
+  EXPECT_TRUE(contains(
+      program.run("set_design_rules", *parse_json(R"({"action": "show"})"))["data"]["rules"]["msWidth"].as_text(),
+      "0.15"))
+      << "the rules of the board in front are as they were";
+}
+
+TEST_F(OneDocument, NobodyChangesADesignWhileAVerbKeepsIt) {
+  auto order = std::make_unique<DesignTurn>("jlcpcb_order", DesignUse::keeps, 1);
+  ASSERT_TRUE(order->is_taken());
+  auto elsewhere = std::async(std::launch::async, [&] {
+    const Json read = run("routing_state");
+    const Json change = run("move_parts", R"({"parts": [{"ref": "U1", "x": 21, "y": 15}]})");
+    return std::pair(read, change);
+  });
+  const auto [read, change] = elsewhere.get();
+  EXPECT_TRUE(read["success"].is_true()) << "reading comes in between" << read;
+  EXPECT_EQ(change["errorCode"], Json("editor_busy")) << change;
+  EXPECT_EQ(change["busyCommand"], Json("fusion_jlcpcb_order"));
+  EXPECT_GT(change["retryAfterSeconds"].as_double(), 0);
+  order.reset();
+  EXPECT_TRUE(run("move_parts", R"({"parts": [{"ref": "U1", "x": 21, "y": 15}]})")["success"].is_true());
+}
