@@ -191,11 +191,11 @@ bool lbr_is_polygon(const LbrElement& element) { return element.tag == "polygon"
 std::string_view lbr_bottom_layer(const LbrElement& root) {
   const LbrElement* settings = lbr_find_deep(root, "settings");
   if (!settings || std::ranges::none_of(settings->children, extends_layers)) return kBottom;
-  // Fusion writes the setting also into files that have 16 layers.
+  // Fusion writes the setting also into files whose list of layers ends at 16.
   const LbrElement* layers = lbr_find_deep(root, "layers");
-  const bool has_extended = layers && std::ranges::any_of(layers->children, [](const LbrElement& layer) {
-                              return lbr_attr_text(layer.attributes, "number") == kExtendedBottom;
-                            });
+  const bool has_extended = !layers || std::ranges::any_of(layers->children, [](const LbrElement& layer) {
+    return lbr_attr_text(layer.attributes, "number") == kExtendedBottom;
+  });
   return has_extended ? kExtendedBottom : kBottom;
 }
 

@@ -1,5 +1,8 @@
 #include "bridge/common/library_edit.h"
 
+#include <filesystem>
+#include <system_error>
+
 #include "bridge/common/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -21,7 +24,8 @@ Json path_required(const LibraryOptions& options) {
 
 /// With the system's words when the file is there, such as that another program holds it.
 Json library_unreadable(const std::string& path, const std::string& problem) {
-  const std::string why = problem.empty() ? "" : ": " + problem;
+  std::error_code error;
+  const std::string why = std::filesystem::exists(path, error) ? ": " + problem : "";
   return failure("library_unreadable", fill("cannot read {}{}", {path, why}), {}, {{"libraryPath", path}});
 }
 
