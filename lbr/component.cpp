@@ -1,6 +1,7 @@
 #include "lbr/component.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "core/base/text.h"
 #include "lbr/error.h"
@@ -10,25 +11,22 @@ namespace lbr {
 
 namespace {
 
-void read_connects(const LbrElement& device, std::vector<LbrPinmapEntry>& pinmap) {
-  for (const LbrElement& connect : lbr_contents(device, "connects")) {
-    if (connect.tag != "connect") continue;
-    for (const std::string& pad : split(lbr_attr_text(connect.attributes, "pad"), " "))
-      if (!pad.empty())
-        pinmap.push_back({pad, lbr_attr_text(connect.attributes, "gate"), lbr_attr_text(connect.attributes, "pin")});
-  }
+void read_pinmap_attributes(const LbrElement& technologies, std::vector<LbrPinmapEntry>& pinmap) {
+  for (const LbrElement* attribute : lbr_find_all_deep(technologies, "attribute"))
+    if (lbr_name(*attribute) == kPinmapAttribute)
+      for (LbrPinmapEntry& entry : lbr_read_pinmap(lbr_attr_text(attribute->attributes, "value")))
+        pinmap.push_back(std::move(entry));
 }
 
-void read_pinmap_attributes(const LbrElement& technologies, std::vector<LbrPinmapEntry>& pinmap) {
-  for (const LbrElement* attribute : lbr_find_all_deep(technologies, "attribute")) {
-    if (lbr_name(*attribute) != kPinmapAttribute) continue;
-    for (const std::string& item : split(lbr_attr_text(attribute->attributes, "value"), ";")) {
-      const std::size_t colon = item.find(':');
-      const std::size_t point = colon == std::string::npos ? colon : item.find('.', colon);
-      if (point == std::string::npos) continue;
-      pinmap.push_back({item.substr(0, colon), item.substr(colon + 1, point - colon - 1), item.substr(point + 1)});
-    }
-  }
+/// With "%" first: it stands in what the others become.
+constexpr std::pair<std::string_view, std::string_view> kWrittenCharacters[] = {
+    {"%", "%25"}, {";", "%3B"}, {":", "%3A"}, {".", "%2E"}};
+
+/// `separators` would end the name too early.
+std::string written_name(std::string name, std::string_view separators) {
+  for (const auto& [character, written] : kWrittenCharacters)
+    if (contains(separators, character)) name = replace_all(name, character, written);
+  return name;
 }
 
 }  // namespace
@@ -39,27 +37,77 @@ LbrElement& lbr_find_component(LbrElement& root, std::string_view name) {
   throw LbrError::refused(fill("no symbol {}", {name}));
 }
 
+void lbr_set_description(LbrElement& component, const std::string& description) {
+  std::erase_if(component.children, [](const LbrElement& child) { return child.tag == "description"; });
+  component.children.emplace_front(lbr_element_new("description")).text = description;
+}
+
+std::vector<std::string> lbr_footprints_of(const LbrElement& component) {
+  std::vector<std::string> names;
+  for (const LbrElement& device : lbr_contents(component, "devices"))
+    if (const std::string& name = lbr_attr_text(device.attributes, "package");
+        !name.empty() && std::ranges::find(names, name) == names.end())
+      names.push_back(name);
+  return names;
+}
+
+std::vector<LbrPinmapEntry> lbr_device_pinmap(const LbrElement& device) {
+  std::vector<LbrPinmapEntry> pinmap;
+  for (const LbrElement& connect : lbr_contents(device, "connects")) {
+    if (connect.tag != "connect") continue;
+    for (const std::string& pad : split(lbr_attr_text(connect.attributes, "pad"), " "))
+      if (!pad.empty())
+        pinmap.push_back({pad, lbr_attr_text(connect.attributes, "gate"), lbr_attr_text(connect.attributes, "pin")});
+  }
+  return pinmap;
+}
+
 std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component) {
   std::vector<LbrPinmapEntry> pinmap;
   const LbrElements& devices = lbr_contents(component, "devices");
   for (const LbrElement& device : devices)
-    if (pinmap.empty() && device.tag == "device") read_connects(device, pinmap);
+    if (pinmap.empty() && device.tag == "device") pinmap = lbr_device_pinmap(device);
   for (const LbrElement& device : devices)
     if (pinmap.empty() && device.tag == "device") read_pinmap_attributes(lbr_technologies(component, device), pinmap);
   return pinmap;
 }
 
-std::vector<LbrPinmapEntry> lbr_pinmap_for(const LbrElement& component, std::string_view footprint) {
-  std::vector<LbrPinmapEntry> pinmap;
-  for (const LbrElement& device : lbr_contents(component, "devices"))
-    if (pinmap.empty() && lbr_attr_text(device.attributes, "package") == footprint) read_connects(device, pinmap);
-  return pinmap.empty() ? lbr_existing_pinmap(component) : pinmap;
-}
-
 std::string lbr_pinmap_text(const std::vector<LbrPinmapEntry>& pinmap) {
   std::vector<std::string> items;
-  for (const LbrPinmapEntry& entry : pinmap) items.push_back(fill("{}:{}.{}", {entry.pad, entry.gate, entry.pin}));
+  for (const LbrPinmapEntry& entry : pinmap)
+    items.push_back(fill(
+        "{}:{}.{}", {written_name(entry.pad, "%;:"), written_name(entry.gate, "%;."), written_name(entry.pin, "%;")}));
   return join(items, ";");
+}
+
+std::vector<LbrPinmapEntry> lbr_read_pinmap(std::string_view text) {
+  std::vector<LbrPinmapEntry> pinmap;
+  for (const std::string& item : split(text, ";")) {
+    const std::size_t colon = item.find(':');
+    const std::size_t point = colon == std::string::npos ? colon : item.find('.', colon);
+    if (point == std::string::npos) continue;
+    const std::string_view all = item;
+    pinmap.push_back({lbr_pinmap_name(all.substr(0, colon)), lbr_pinmap_name(all.substr(colon + 1, point - colon - 1)),
+                      lbr_pinmap_name(all.substr(point + 1))});
+  }
+  return pinmap;
+}
+
+std::string lbr_pinmap_name(std::string_view written) {
+  std::string name(written);
+  for (const auto& [character, code] : std::views::reverse(kWrittenCharacters))
+    name = replace_all(name, code, character);
+  return name;
+}
+
+std::vector<std::pair<std::string, std::string>> lbr_component_pins(const LbrElement& library,
+                                                                    const LbrElement& component) {
+  std::vector<std::pair<std::string, std::string>> pins;
+  for (const LbrElement& gate : lbr_contents(component, "gates"))
+    if (const LbrElement* symbol =
+            lbr_find_named(lbr_contents(library, "symbols"), "symbol", lbr_attr_text(gate.attributes, "symbol")))
+      for (const LbrElement& pin : lbr_children(*symbol, "pin")) pins.emplace_back(lbr_name(gate), lbr_name(pin));
+  return pins;
 }
 
 void lbr_collect_params(const LbrElement& element, Json& records) {

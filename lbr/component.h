@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/base/json.h"
@@ -13,24 +14,39 @@ namespace lbr {
 /// The component that a caller means by `name`. Throws LbrError when there is none.
 LbrElement& lbr_find_component(LbrElement& root, std::string_view name);
 
-/// The attribute in which a component without a footprint keeps the pad numbers
-/// of its pins, such as "8:P.V+;1:G$1.OUTA": pad, gate and pin of each.
+/// Puts it in the place of an older one.
+void lbr_set_description(LbrElement& component, const std::string& description);
+/// The names of the component's footprints, each once.
+std::vector<std::string> lbr_footprints_of(const LbrElement& component);
+
+/// The attribute in which a component without a footprint keeps the pad numbers of its pins.
 inline constexpr std::string_view kPinmapAttribute = "ZURN_PINMAP";
 
 struct LbrPinmapEntry {
   std::string pad;
   std::string gate;
   std::string pin;
+
+  bool operator==(const LbrPinmapEntry&) const = default;
 };
 
-/// Which pad each pin joins: from the connects of the first device that has any,
-/// else from the pin map attribute.
+/// Which pads a device joins to which pins.
+std::vector<LbrPinmapEntry> lbr_device_pinmap(const LbrElement& device);
+/// Those of the first device that joins any, else from the pin map attribute. Other footprints may number their
+/// pins differently: `lbr_build_connects` knows what a further one gets.
 std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component);
-/// The same for one footprint: a device that is already on it knows best, since
-/// a transistor's pads may be numbered differently on each footprint.
-std::vector<LbrPinmapEntry> lbr_pinmap_for(const LbrElement& component, std::string_view footprint);
-/// The value of the pin map attribute.
+
+/// A pin map as callers and the attribute have it, such as "8:P.V+;1:G$1.OUTA": pad, gate and pin of each. What
+/// separates them is written %3B, %3A and %2E within a name.
 std::string lbr_pinmap_text(const std::vector<LbrPinmapEntry>& pinmap);
+/// Items that lack one of the three are left out.
+std::vector<LbrPinmapEntry> lbr_read_pinmap(std::string_view text);
+/// A name in such a text as it was before.
+std::string lbr_pinmap_name(std::string_view written);
+
+/// The component's pins by gate.
+std::vector<std::pair<std::string, std::string>> lbr_component_pins(const LbrElement& library,
+                                                                    const LbrElement& component);
 
 /// Appends {name, value, hidden} to `records` for each attribute below `element`;
 /// the pin map is none that users should see.

@@ -17,16 +17,21 @@ struct LbrComponentRequest {
   Json params;                        // {"MPN": "LM358DR"} or "MPN=LM358DR; …"; anything else holds none
   std::optional<std::string> comment;
   std::optional<std::string> footprint;
+  std::optional<std::string> pinmap = {};  // as `lbr_build_connects` takes it
 };
 
-/// Joins the component to the footprint and sets its attributes on every device.
-/// Answers {component, paramsSet, footprint}. Throws LbrError; the tree may then
-/// be half changed.
+/// Gives the component a device on the footprint, and the attributes to that device. Without a
+/// footprint, every device gets them. Answers {component, paramsSet, footprint}. Throws LbrError;
+/// the tree may then be half changed.
 Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request);
 
-/// A `connects` element that joins the pins of `component` to the pads of `package`
-/// with the same numbers. Throws LbrError when a pin finds none.
-LbrElement lbr_build_connects(const LbrElement& component, const LbrElement& package);
+/// Sets params and comment of the request on the devices with one of these footprints, in any letter
+/// case. Answers how many there are.
+std::size_t lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
+                                     const std::vector<std::string>& footprints);
+
+/// A device for that footprint as the last of `devices`: one that has none yet, else a new one.
+LbrElement& lbr_device_for_package(LbrElement& devices, const std::string& package);
 
 /// Gives a component of the library that has no device yet its first, without a name or a
 /// footprint. It keeps `pinmap`, the pad numbers, until there is one.

@@ -56,15 +56,17 @@ Json read_pins(const LbrElement& library, const LbrElement& component) {
   return pins;
 }
 
-/// {type, name, device} for each device that has a footprint.
+/// {type, name, device, pinmap} for each device that has a footprint, with the pads of its own pins.
 Json read_models(const LbrElement& component, const Json& absent_device_name) {
   Json models = Json::array();
   for (const LbrElement& device : lbr_contents(component, "devices")) {
     const std::string& package = lbr_attr_text(device.attributes, "package");
     if (package.empty()) continue;
     const std::string* name = lbr_attr(device.attributes, "name");
-    models.push_back(
-        Json::object({{"type", "PCBLIB"}, {"name", package}, {"device", name ? Json(*name) : absent_device_name}}));
+    models.push_back(Json::object({{"type", "PCBLIB"},
+                                   {"name", package},
+                                   {"device", name ? Json(*name) : absent_device_name},
+                                   {"pinmap", lbr_pinmap_text(lbr_device_pinmap(device))}}));
   }
   return models;
 }

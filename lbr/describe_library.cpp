@@ -118,7 +118,8 @@ Json pins_from_pin_map(std::string_view pin_map) {
     if (colon == std::string::npos) continue;
     const std::string place = item.substr(colon + 1);  // gate and pin, or the pin alone
     const std::size_t dot = place.find('.');
-    pins.push_back(pin(item.substr(0, colon), dot == std::string::npos ? place : place.substr(dot + 1)));
+    pins.push_back(pin(lbr_pinmap_name(item.substr(0, colon)),
+                       lbr_pinmap_name(dot == std::string::npos ? place : place.substr(dot + 1))));
   }
   return pins;
 }

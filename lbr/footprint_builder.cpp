@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "lbr/drawing.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
 #include "lbr/json_pad.h"
 #include "lbr/pin_pads.h"
 #include "lbr/request.h"
@@ -30,9 +31,10 @@ struct Pad {
   double drill;      // above 0: goes through the board
   bool round;        // decides for pads with a drill
   double roundness;  // decides for the others, in percent
+  bool bottom = false;
 };
 
-LbrElement lbr_pad_xml(const Pad& pad) {
+LbrElement lbr_pad_xml(const Pad& pad, std::string_view bottom_layer) {
   lbr_check_pad_name(pad.name);
   LbrElement element = lbr_element_with_attrs(
       pad.drill > 0 ? "pad" : "smd", {{"name", pad.name}, {"x", lbr_fmt_num(pad.at.x)}, {"y", lbr_fmt_num(pad.at.y)}});
@@ -48,7 +50,7 @@ LbrElement lbr_pad_xml(const Pad& pad) {
   }
   lbr_element_set(element, "dx", lbr_fmt_num(pad.width));
   lbr_element_set(element, "dy", lbr_fmt_num(pad.height));
-  lbr_element_set(element, "layer", "1");
+  lbr_element_set(element, "layer", pad.bottom ? bottom_layer : "1");
   if (pad.roundness > 0) lbr_element_set(element, "roundness", lbr_fmt_num(pad.roundness));
   return element;
 }
@@ -119,7 +121,7 @@ std::vector<Pad> read_layout_pads(const Json& layout, PadNames& names) {
     const std::string shape = text_arg(pad, "shape", "roundrect");
     pads.push_back({names.next(*pad_number), point(pad, "x", "y"), number(pad, "w"), number(pad, "h"),
                     number(pad, "hole"), shape == "round" || shape == "oval",
-                    roundness(shape, number(pad, "cornerRatio"))});
+                    roundness(shape, number(pad, "cornerRatio")), pad["bottom"].is_true()});
   }
   if (pads.empty()) throw LbrError::refused("the layout has no pads");
   return pads;
@@ -204,7 +206,8 @@ std::vector<Pad> read_pad_array(const Json& list) {
                     size[1].as_double(),
                     number(pad, "drillMm"),
                     round,
-                    round ? 100.0 : 0.0});
+                    round ? 100.0 : 0.0,
+                    lbr_is_on_bottom(pad["layers"])});
   }
   return pads;
 }
@@ -238,7 +241,8 @@ Json create_listed_footprint(LbrElement& root, const Json& request) {
 
   LbrElement package = make_package(name, request["description"]);
   LbrBox box;
-  for (const Pad& pad : pads) add_to_box(package.children.emplace_back(lbr_pad_xml(pad)), box);
+  const std::string_view bottom = lbr_bottom_layer(root);
+  for (const Pad& pad : pads) add_to_box(package.children.emplace_back(lbr_pad_xml(pad, bottom)), box);
   box.widen(0.25);
   lbr_draw_outline(package.children, box.low(), box.high(), {0.1, kFabLayer});
   lbr_draw_name_texts(package.children, box, kNameTexts);
@@ -270,7 +274,8 @@ Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_v
   const std::vector<Pad> pads = read_layout_pads(layout, names);
 
   LbrElement package = make_package(name, description.empty() ? Json() : Json(description));
-  for (const Pad& pad : pads) package.children.push_back(lbr_pad_xml(pad));
+  const std::string_view bottom = lbr_bottom_layer(root);
+  for (const Pad& pad : pads) package.children.push_back(lbr_pad_xml(pad, bottom));
   LineCounts lines = draw(layout, package);
   lbr_draw_name_texts(package.children, layout_box(pads, layout), kNameTexts);
   add_package(root, std::move(package));

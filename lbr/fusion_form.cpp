@@ -66,14 +66,6 @@ void set_in_att_sets(LbrElement& library, LbrElement& device, const LbrParameter
     }
 }
 
-/// What a component or a device hands down would be a second value of the same name.
-void replace_inherited(LbrElement& owner, const LbrParameters& parameters) {
-  for (LbrElement& values : lbr_children(owner, "att_values"))
-    for (const auto& [name, value] : parameters)
-      if (LbrElement* known = lbr_find_named(values.children, "att_value", name); known && !value_of(*known).empty())
-        lbr_element_set(*known, "value", value);
-}
-
 void convert_component(LbrElement& component) {
   const auto is_attributes = [](const LbrElement& child) { return lbr_holds_attributes(child.tag); };
   for (LbrElement& devices : lbr_children(component, "devices"))
@@ -176,13 +168,18 @@ LbrElement lbr_technologies(const LbrElement& component, const LbrElement& devic
   return technologies;
 }
 
-void lbr_set_parameters(LbrElement& library, LbrElement& component, LbrElement& device,
-                        const LbrParameters& parameters) {
+void lbr_set_parameters(LbrElement& library, LbrElement& device, const LbrParameters& parameters) {
   const bool in_sets = uses_att_sets(library, device);
   if (in_sets || lbr_has_child(device.children, "att_sets")) set_in_att_sets(library, device, parameters);
   if (!in_sets) set_in_technologies(device, parameters);
-  replace_inherited(component, parameters);
-  replace_inherited(device, parameters);
+  lbr_replace_inherited(device, parameters);
+}
+
+void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters) {
+  for (LbrElement& values : lbr_children(owner, "att_values"))
+    for (const auto& [name, value] : parameters)
+      if (LbrElement* known = lbr_find_named(values.children, "att_value", name); known && !value_of(*known).empty())
+        lbr_element_set(*known, "value", value);
 }
 
 bool lbr_holds_attributes(std::string_view tag) {
@@ -193,7 +190,13 @@ bool lbr_is_polygon(const LbrElement& element) { return element.tag == "polygon"
 
 std::string_view lbr_bottom_layer(const LbrElement& root) {
   const LbrElement* settings = lbr_find_deep(root, "settings");
-  return settings && std::ranges::any_of(settings->children, extends_layers) ? kExtendedBottom : kBottom;
+  if (!settings || std::ranges::none_of(settings->children, extends_layers)) return kBottom;
+  // Fusion writes the setting also into files whose list of layers ends at 16.
+  const LbrElement* layers = lbr_find_deep(root, "layers");
+  const bool has_extended = !layers || std::ranges::any_of(layers->children, [](const LbrElement& layer) {
+    return lbr_attr_text(layer.attributes, "number") == kExtendedBottom;
+  });
+  return has_extended ? kExtendedBottom : kBottom;
 }
 
 LbrElement lbr_package_for(const LbrElement& destination, const LbrElement& package, const LbrElement& source) {

@@ -28,8 +28,9 @@ LbrElement lbr_technologies(const LbrElement& component, const LbrElement& devic
 using LbrParameters = std::vector<std::pair<std::string, std::string>>;
 
 /// Gives every technology of the device these attributes; a device without a technology gets one.
-void lbr_set_parameters(LbrElement& library, LbrElement& component, LbrElement& device,
-                        const LbrParameters& parameters);
+void lbr_set_parameters(LbrElement& library, LbrElement& device, const LbrParameters& parameters);
+/// For who gave them to all devices of a component: what that hands down would be a second value of the same name.
+void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters);
 
 /// The children of a device that hold its attributes.
 inline constexpr std::string_view kLbrAttributeTags[] = {"technologies", "att_values", "att_sets"};

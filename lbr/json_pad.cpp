@@ -24,7 +24,7 @@ void add_smd_attributes(const Json& pad, std::string_view bottom_layer, LbrAttri
   if (size.size() < 2 || !size.is_array()) throw LbrError::refused("an SMD pad needs sizeMm [w, h]");
   attributes.emplace_back("dx", number_text(size[0]));
   attributes.emplace_back("dy", number_text(size[1]));
-  attributes.emplace_back("layer", pad["layers"][0].as_text().starts_with("B.") ? bottom_layer : "1");
+  attributes.emplace_back("layer", lbr_is_on_bottom(pad["layers"]) ? bottom_layer : "1");
   const Json& shape = pad["shape"];
   if (shape.is_text() && shape.as_text() != "rect")
     attributes.emplace_back("roundness", lbr_smd_roundness(shape.as_text()));
@@ -39,6 +39,8 @@ std::optional<std::string> lbr_pad_number(const Json& value) {
   if (value.is_integer() && value.as_double() >= 0) return json_text(value);
   return std::nullopt;
 }
+
+bool lbr_is_on_bottom(const Json& layers) { return layers[0].as_text().starts_with("B."); }
 
 bool lbr_is_through_type(std::string_view type) { return type == "thru" || type == "tht" || type == "pad"; }
 

@@ -1,13 +1,18 @@
 #include "lbr/part_import.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "core/base/text.h"
 #include "lbr/component_builder.h"
+#include "lbr/copy_footprint.h"
 #include "lbr/error.h"
 #include "lbr/footprint_builder.h"
+#include "lbr/fusion_form.h"
+#include "lbr/imported_devices.h"
 #include "lbr/package_refs.h"
 #include "lbr/part_specs.h"
 #include "lbr/pin_pads.h"
@@ -66,20 +71,6 @@ void check_lost_pads(const LbrElement& library, const std::string& footprint, st
   }
 }
 
-/// The link to the 3D body that the component's device on that footprint has. Nothing when there is none, or when
-/// the footprint got other pads than its `old_pads` (empty when it wasn't replaced): it may be another package now.
-std::optional<LbrElement> kept_body(const LbrElement& library, std::string_view component, const LbrElement& package,
-                                    const std::set<std::string>& old_pads) {
-  const std::vector<std::string> pads = lbr_pad_names(package);
-  if (!old_pads.empty() && std::set(pads.begin(), pads.end()) != old_pads) return std::nullopt;
-  const LbrElement* old = lbr_find_named_ci(lbr_contents(library, "devicesets"), "deviceset", component);
-  if (!old) return std::nullopt;
-  for (const LbrElement& device : lbr_contents(*old, "devices"))
-    if (lbr_attr_text(device.attributes, "package") == lbr_name(package))
-      if (const LbrElement* link = lbr_find_child(device.children, "package3dinstances")) return *link;
-  return std::nullopt;
-}
-
 bool is_drawn(const LbrElement& library, std::string_view symbol) {
   for (const LbrElement& component : lbr_contents(library, "devicesets"))
     for (const LbrElement& gate : lbr_contents(component, "gates"))
@@ -131,42 +122,22 @@ std::vector<LbrPinmapEntry> name_pins(const LbrSymbolSpec& spec) {
   return pinmap;
 }
 
-LbrElement make_connects(const std::vector<LbrPinmapEntry>& pinmap, const LbrElement& package) {
-  const std::vector<LbrPinPads> pins = lbr_join_pads(pinmap, package);
-  std::vector<std::string> missing;
-  for (const LbrPinPads& each : pins)
-    if (each.pads.empty()) missing.push_back(fill("{} ({})", {each.numbers.front(), each.pin}));
-  if (!missing.empty())
-    throw LbrError::refused(
-        fill("pins with no pad of that number on {}: {}", {lbr_name(package), join(missing, ", ")}));
-  return lbr_connects(pins);
-}
-
-void add_device(LbrElement& library, LbrElement& component, const std::vector<LbrPinmapEntry>& pinmap,
-                const LbrElement* package, std::optional<LbrElement> body) {
-  // Without connects, the pad numbers wait in the device for a footprint.
-  LbrElement& device = lbr_add_first_device(library, component, package ? std::vector<LbrPinmapEntry>() : pinmap);
-  if (!package) return;
-  lbr_element_set(device, "package", lbr_name(*package));
-  if (body) device.children.push_front(*std::move(body));
-  device.children.push_front(make_connects(pinmap, *package));
-}
-
-/// Adds symbol and component.
-void build_component(LbrElement& library, const LbrSymbolSpec& spec, const LbrElement* package,
-                     std::optional<LbrElement> body) {
-  const std::vector<LbrPinmapEntry> pinmap = name_pins(spec);
-  lbr_refuse_shared_pads(pinmap);
-  LbrElement component = lbr_element_with_attrs("deviceset", {{"name", spec.name}, {"prefix", spec.prefix}});
-  if (!spec.description.empty())
-    component.children.emplace_back(lbr_element_new("description")).text = spec.description;
-  LbrElement& gates = component.children.emplace_back(lbr_element_new("gates"));
-  gates.children.push_back(
-      lbr_element_with_attrs("gate", {{"name", std::string(kGate)}, {"symbol", spec.name}, {"x", "0"}, {"y", "0"}}));
-  add_device(library, component, pinmap, package, std::move(body));
-
-  lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pinmap));
-  lbr_container_elem(library, "devicesets").children.push_back(std::move(component));
+/// The component that takes the place of `old`, or a new one when that is null.
+LbrElement make_component(LbrElement& library, const LbrSymbolSpec& spec, const LbrElement* old,
+                          const LbrImportedPins& pins) {
+  LbrElement component =
+      old ? lbr_local_copy(*old, spec.name) : lbr_element_with_attrs("deviceset", {{"name", spec.name}});
+  lbr_element_set(component, "prefix", spec.prefix);
+  const LbrElements had = std::exchange(component.children, {});
+  if (const LbrElement* description = lbr_find_child(had, "description")) component.children.push_back(*description);
+  if (!spec.description.empty()) lbr_set_description(component, spec.description);
+  component.children.emplace_back(lbr_element_new("gates"))
+      .children.push_back(lbr_element_with_attrs(
+          "gate", {{"name", std::string(kGate)}, {"symbol", spec.name}, {"x", "0"}, {"y", "0"}}));
+  std::ranges::copy_if(had, std::back_inserter(component.children),
+                       [](const LbrElement& child) { return lbr_holds_attributes(child.tag); });
+  component.children.push_back(lbr_imported_devices(library, old, pins));
+  return component;
 }
 
 /// The footprint that the symbol is to join, or null when none is named.
@@ -180,13 +151,22 @@ const LbrElement* find_package(const LbrElement& library, const Json& name) {
 /// The number of the symbol's drawing that is asked for, as the specs write it.
 std::string read_mode(const Json& mode) { return mode.is_integer() && mode.as_int() >= 0 ? json_text(mode) : "0"; }
 
-/// Parameters and comment, when there are any.
+/// Parameters and comment, when there are any: those of a part with one footprint aren't those of another.
 void set_params(LbrElement& root, const std::string& component, const Json& args, Json& report) {
   LbrComponentRequest request{component, args["params"], {}, {}};
   if (!args["comment"].as_text().empty()) request.comment = args["comment"].as_text();
   if (!request.params.is_object() && !request.comment) return;
-  const Json made = lbr_create_component(root, request);
-  report.member("steps").push_back(Json::object({{"params", made["paramsSet"]}}));
+  LbrElement& element = lbr_find_component(root, component);
+  std::vector<std::string> footprints = {report["footprint"].as_text()};
+  if (report["footprint"].is_null()) {
+    footprints = lbr_footprints_of(element);
+    if (footprints.size() > 1)
+      throw LbrError::refused(fill("{} has the footprints {}: name the footprint that params and comment are for",
+                                   {component, join(footprints, ", ")}));
+    footprints.emplace_back();  // a device that still waits for its footprint
+  }
+  const std::size_t params_set = lbr_set_footprint_params(lbr_library_elem(root), element, request, footprints);
+  report.member("steps").push_back(Json::object({{"params", params_set}}));
 }
 
 void import_symbol(LbrElement& root, const std::string& spec_text, const std::set<std::string>& old_pads,
@@ -197,10 +177,13 @@ void import_symbol(LbrElement& root, const std::string& spec_text, const std::se
 
   LbrElement& library = lbr_library_elem(root);
   const LbrElement* package = find_package(library, report["footprint"]);
-  std::optional<LbrElement> body;
-  if (package) body = kept_body(library, spec.name, *package, old_pads);
+  const LbrImportedPins pins{name_pins(spec), package, old_pads};
+  lbr_refuse_shared_pads(pins.pinmap);
+  const LbrElement* old = lbr_find_named_ci(lbr_contents(library, "devicesets"), "deviceset", spec.name);
+  LbrElement component = make_component(library, spec, old, pins);
   const bool replaced = remove_component(library, spec.name);
-  build_component(library, spec, package, std::move(body));
+  lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pins.pinmap));
+  lbr_container_elem(library, "devicesets").children.push_back(std::move(component));
 
   if (package) report.set("footprint", lbr_name(*package));
   report.set("symbol", spec.name);

@@ -62,16 +62,21 @@ Json drawn_item(const Record& record, std::initializer_list<std::string_view> ke
   return item;
 }
 
+/// "bottom", as the specs have it, "B.Cu" and their like. No name of the top begins so.
+bool is_bottom(const std::string& layer) { return lower(layer).starts_with('b'); }
+
 Json pad_item(const Record& record) {
   record.require(9, "PAD|des|x|y|w|h|shape|hole|layer|crpct");
-  return Json::object({{"name", record.text(1)},
-                       {"x", record.number(2)},
-                       {"y", record.number(3)},
-                       {"w", record.number(4)},
-                       {"h", record.number(5)},
-                       {"shape", record.text(6)},
-                       {"hole", record.number(7)},
-                       {"cornerRatio", record.number(9) / 100}});
+  Json pad = Json::object({{"name", record.text(1)},
+                           {"x", record.number(2)},
+                           {"y", record.number(3)},
+                           {"w", record.number(4)},
+                           {"h", record.number(5)},
+                           {"shape", record.text(6)},
+                           {"hole", record.number(7)},
+                           {"cornerRatio", record.number(9) / 100}});
+  if (is_bottom(record.text(8))) pad.set("bottom", true);
+  return pad;
 }
 
 struct Orientation {

@@ -2,7 +2,7 @@
 // fields separated by "|". A footprint spec is in millimetres:
 //
 //   META|name|description
-//   PAD|number|x|y|w|h|shape|hole|layer|corner %
+//   PAD|number|x|y|w|h|shape|hole|top or bottom|corner %
 //   LINE|layer|x1|y1|x2|y2|width
 //   ARC|layer|cx|cy|r|width|from|to
 //   DISC|layer|x|y|r

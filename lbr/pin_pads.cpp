@@ -12,8 +12,6 @@ namespace lbr {
 
 namespace {
 
-std::string number_of(const std::string& pad) { return pad.substr(0, pad.find('@')); }
-
 template <typename Pin>
 LbrError shared_pad(const std::string& pad, const Pin& one, const Pin& other) {
   return LbrError::refused(fill("pad {} would be on two pins, {}.{} and {}.{}: give each pin a pad of its own",
@@ -33,7 +31,7 @@ struct WantedPads {
       if (is_new) pins.push_back({entry.gate, entry.pin, {}, {}});
       const std::size_t pin = place->second;
       by_name.emplace(entry.pad, pin);
-      const std::string number = number_of(entry.pad);
+      const std::string number = lbr_pad_base(entry.pad);
       if (std::ranges::count(pins[pin].numbers, number) > 0) continue;
       pins[pin].numbers.push_back(number);
       by_number[number].push_back(pin);
@@ -42,6 +40,8 @@ struct WantedPads {
 };
 
 }  // namespace
+
+std::string lbr_pad_base(const std::string& pad) { return pad.substr(0, pad.find('@')); }
 
 std::vector<std::string> lbr_pad_names(const LbrElement& package) {
   std::vector<std::string> names;
@@ -71,7 +71,7 @@ std::vector<LbrPinPads> lbr_join_pads(const std::vector<LbrPinmapEntry>& pinmap,
   std::vector<LbrPinPads>& pins = wanted.pins;
   const std::vector<std::string> pads = lbr_pad_names(package);
   for (const std::string& pad : pads) {
-    const std::vector<std::size_t>& of_number = wanted.by_number[number_of(pad)];
+    const std::vector<std::size_t>& of_number = wanted.by_number[lbr_pad_base(pad)];
     const auto named = wanted.by_name.find(pad);
     if (named == wanted.by_name.end() && of_number.size() != 1) continue;
     lbr_check_pad_name(pad);
@@ -79,7 +79,7 @@ std::vector<LbrPinPads> lbr_join_pads(const std::vector<LbrPinmapEntry>& pinmap,
   }
   // A pin is left without a pad although there is one of its number: another pin wants that too.
   for (const std::string& pad : pads) {
-    const std::vector<std::size_t>& of_number = wanted.by_number[number_of(pad)];
+    const std::vector<std::size_t>& of_number = wanted.by_number[lbr_pad_base(pad)];
     if (std::ranges::any_of(of_number, [&](std::size_t pin) { return pins[pin].pads.empty(); }))
       throw shared_pad(pad, pins[of_number.front()], pins[of_number.back()]);
   }

@@ -14,6 +14,9 @@ namespace lbr {
 /// The names of a package's pads in its order.
 std::vector<std::string> lbr_pad_names(const LbrElement& package);
 
+/// The number that a pad's name stands for: "3" for 3@2.
+std::string lbr_pad_base(const std::string& pad);
+
 /// Throws LbrError for a name with a blank, which in a `connect` would name two pads.
 void lbr_check_pad_name(std::string_view name);
 

@@ -61,9 +61,10 @@ std::string board_path_arg(const Json& args) {
   return lower(path).ends_with(".brd") ? path : std::string();
 }
 
-void write_board_file(const std::string& path, std::string_view text) {
-  if (const std::string problem = write_file(path, text); !problem.empty())
-    refuse("not_saved", fill("{}: {}", {path, problem}));
+std::optional<std::string> write_board_file(const std::string& path, std::string_view text) {
+  KeptFile written = write_file_keeping_old(path, text);
+  if (!written.problem.empty()) refuse("not_saved", fill("{}: {}", {path, written.problem}));
+  return std::move(written.backup);
 }
 
 std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view entry) {

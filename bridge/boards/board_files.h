@@ -29,7 +29,8 @@ std::string layer_setup_arg(const Json& args);
 
 /// `pcbPath` with "/" between folders, when it is the path of a board; else nothing.
 std::string board_path_arg(const Json& args);
-void write_board_file(const std::string& path, std::string_view text);
+/// Answers where the board is that was there before, if there was another.
+std::optional<std::string> write_board_file(const std::string& path, std::string_view text);
 
 /// "1 = GND": pad "1" and net "GND"; nothing without the sign.
 std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view entry);

@@ -35,12 +35,17 @@ std::string read_board(const std::string& path) {
   return file.text;
 }
 
+struct SwappedFile {
+  designs::FootprintSwapReport report;
+  std::optional<std::string> backup;  // the old board
+};
+
 /// Nobody else changes the file between reading and writing it.
-designs::FootprintSwapReport swap_in_file(const std::string& path, const LibraryFile& library, const Json& args) {
+SwappedFile swap_in_file(const std::string& path, const LibraryFile& library, const Json& args) {
   const FileLock lock(path);
   const std::string text = read_board(path);
   std::string swapped;
-  const designs::FootprintSwapReport report = or_refuse("swap_refused", [&] {
+  designs::FootprintSwapReport report = or_refuse("swap_refused", [&] {
     const LbrElement library_root = lbr::lbr_parse(library.text);
     LbrElement board = lbr::lbr_parse(text);
     designs::FootprintSwap swap{.library = library_root,
@@ -54,8 +59,7 @@ designs::FootprintSwapReport swap_in_file(const std::string& path, const Library
     swapped = lbr::lbr_to_xml(board);
     return result;
   });
-  write_board_file(path, swapped);
-  return report;
+  return {std::move(report), write_board_file(path, swapped)};
 }
 
 Json swap_record(const designs::FootprintSwapReport& report) {
@@ -77,8 +81,8 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   const std::string& footprint = args["footprintName"].as_text();
   if (footprint.empty()) refuse("bad_args", "footprintName is required");
 
-  const designs::FootprintSwapReport report = swap_in_file(path, library, args);
-  Json reply = success({{"mutated", true}, {"pcb", path}, {"swap", swap_record(report)}});
+  const auto [report, backup] = swap_in_file(path, library, args);
+  Json reply = success({{"mutated", true}, {"pcb", path}, {"backup", backup}, {"swap", swap_record(report)}});
   if (args["open"].is_false()) return reply;
   const OpenedBoard board = open_and_read_back(context, path);
   const PartOnBoard part = part_on_board(board, report.designator);

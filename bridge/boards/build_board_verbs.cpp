@@ -167,10 +167,11 @@ Json handle_build_board(const Json& args, HandlerContext& context) {
   std::optional<LbrElement> board;
   const designs::BoardBuildReport report =
       or_refuse("build_refused", [&] { return designs::board_document_build(board, input); });
-  write_board_file(path, lbr::lbr_to_xml(*board));
+  const std::optional<std::string> backup = write_board_file(path, lbr::lbr_to_xml(*board));
 
   Json reply = success({{"mutated", true},
                         {"pcbPath", path},
+                        {"backup", backup},
                         {"outline", outline},
                         {"unknownPins", report.unknown_pins},
                         {"conflicts", report.conflicts}});

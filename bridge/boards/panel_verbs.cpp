@@ -84,11 +84,12 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
   const Json board = read_open_board(args, plan, context);
   const std::string path = panel_path(args, board, plan, context);
   const auto [built, text] = make_panel(board["source"].as_text(), plan);
-  write_board_file(path, text);
+  const std::optional<std::string> backup = write_board_file(path, text);
 
   Json reply = plan;
   reply.set("mutated", false);
   reply.set("pcbPath", path);
+  reply.set("backup", backup);
   reply.set(
       "built",
       Json::object(

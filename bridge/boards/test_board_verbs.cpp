@@ -132,12 +132,13 @@ WrittenBoard write_parts(const Json& args, const std::string& path, const Librar
   }
   const designs::BoardBuildReport report =
       or_refuse("build_refused", [&] { return designs::board_document_build(board, input); });
-  write_board_file(path, lbr::lbr_to_xml(*board));
+  const std::optional<std::string> backup = write_board_file(path, lbr::lbr_to_xml(*board));
 
   const std::vector<std::string> placed = names_of(row.parts);
   Json reply = success({{"mutated", true},
                         {"appended", appended},
                         {"pcb", path},
+                        {"backup", backup},
                         {"placed", join(placed, ";")},
                         {"existingParts", start.existing_parts},
                         {"saved", is_saved(path, placed)},

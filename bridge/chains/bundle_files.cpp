@@ -42,19 +42,21 @@ std::string read_or_refuse(const std::string& path) {
   return std::move(file.text);
 }
 
-void write_or_refuse(const std::string& path, std::string_view bytes) {
-  if (const std::string problem = write_file(path, bytes); !problem.empty())
-    refuse("place_failed", "io error: " + problem);
+/// Answers where the old content is, which may have got parts or changes since it was installed.
+std::optional<std::string> write_or_refuse(const std::string& path, std::string_view bytes) {
+  KeptFile written = write_file_keeping_old(path, bytes);
+  if (!written.problem.empty()) refuse("place_failed", "io error: " + written.problem);
+  return std::move(written.backup);
 }
 
-void install_library(const std::string& source, const std::string& target) {
-  if (is_same_file(source, target)) return;
+std::optional<std::string> install_library(const std::string& source, const std::string& target) {
+  if (is_same_file(source, target)) return std::nullopt;
   const std::string fresh = read_or_refuse(source);
   const FileLock lock(target);
   const lbr::CarriedBindings carried = lbr::lbr_carry_bindings_text(read_file(target).text, fresh);
-  write_or_refuse(target, carried.text);
   if (carried.count > 0)
-    log_line(fill("carried {} prior 3D binding(s) into the fresh install", {std::to_string(carried.count)}));
+    log_line(fill("carrying {} prior 3D binding(s) into the fresh install", {std::to_string(carried.count)}));
+  return write_or_refuse(target, carried.text);
 }
 
 fs::path installs_folder(OsHost& os) { return os.home_dir() / "Documents" / "ZurnLibraries"; }
@@ -131,8 +133,8 @@ std::string InstalledBundle::copy_of(const std::string& file) const {
 }
 
 InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle) {
-  const InstalledBundle installed{installs_folder(os) / local_file_name(join(split_words(bundle.library_name()), "_"))};
-  install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
+  InstalledBundle installed{installs_folder(os) / local_file_name(join(split_words(bundle.library_name()), "_"))};
+  installed.backup = install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
   for (const std::string& model : bundle.models())
     if (const std::string target = installed.copy_of(model); !is_same_file(model, target))
       write_or_refuse(target, read_or_refuse(model));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,7 @@ bool library_name_usable(const std::string& name);
 
 struct InstalledBundle {
   std::filesystem::path folder;
+  std::optional<std::string> backup = {};  // the library that was installed before, when it was another
 
   /// Where the copy of one of the bundle's files is. All lie side by side.
   std::string copy_of(const std::string& file) const;

@@ -40,6 +40,7 @@ constexpr const char* kNotBoundYet =
 /// A bundle in its place, ready for the chain.
 struct Install {
   std::string library_name, library_path, folder, parts_folder;
+  std::optional<std::string> backup;  // the library in whose place it came
   std::size_t devicesets = 0;
   ModelPairing pairing;
   Json mint_parts = Json::array();
@@ -89,6 +90,7 @@ Install install_bundle(OsHost& os, const Json& args) {
   install.library_name = bundle.library_name();
   install.library_path = installed.copy_of(bundle.library_file());
   install.folder = path_text(installed.folder);
+  install.backup = installed.backup;
   install.parts_folder =
       path_text(os.temp_dir() / ("zurn-lib-parts-" + std::to_string(siphash13(install.library_path + "\xFF"))));
   install.devicesets = devicesets.size();
@@ -130,6 +132,7 @@ Json installed_reply(const Install& install, const Json& plan) {
                   {"libraryName", install.library_name},
                   {"libraryPath", install.library_path},
                   {"installDir", install.folder},
+                  {"backup", install.backup},
                   {"partsTotal", install.devicesets},
                   {"partsToBind", install.mint_parts.size()},
                   {"parts", list_of(install.mint_parts.items(), part_to_json)},

@@ -85,14 +85,18 @@ Json download(const Json& args, HandlerContext& context) {
   if (name.empty()) name = "download.bin";
   const std::string path = path_text(folder / name);
   const std::string bytes = fetch(context, stored.storage_id);
-  if (const std::string problem = write_file(path, bytes); !problem.empty())
-    fail(fill("Could not write {}: {}", {path, problem}));
+  const KeptFile written = write_file_keeping_old(path, bytes);
+  if (!written.problem.empty()) fail(fill("Could not write {}: {}", {path, written.problem}));
 
   const std::string size = grouped_text(static_cast<long long>(bytes.size()));
   return Json::object(
       {{"success", true},
        {"output", fill("Downloaded {} ({} bytes) to {}", {name, size, path})},
-       {"data", Json::object({{"path", path}, {"bytes", bytes.size()}, {"name", name}, {"version", version}})},
+       {"data", Json::object({{"path", path},
+                              {"bytes", bytes.size()},
+                              {"name", name},
+                              {"version", version},
+                              {"backup", written.backup}})},
        {"shell", kShell},
        {"_hint", "Saved to the local machine; opening in Fusion is a separate step (fusion_aps_open)."}});
 }

@@ -1,5 +1,8 @@
 #include "bridge/common/library_edit.h"
 
+#include <filesystem>
+#include <system_error>
+
 #include "bridge/common/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -19,14 +22,17 @@ Json path_required(const LibraryOptions& options) {
   return failure("bad_args", fill("{} is required", {options.path_name}));
 }
 
-Json library_unreadable(const std::string& path) {
-  return failure("library_unreadable", fill("cannot read {}", {path}), {}, {{"libraryPath", path}});
+/// With the system's words when the file is there, such as that another program holds it.
+Json library_unreadable(const std::string& path, const std::string& problem) {
+  std::error_code error;
+  const std::string why = std::filesystem::exists(path, error) ? ": " + problem : "";
+  return failure("library_unreadable", fill("cannot read {}{}", {path, why}), {}, {{"libraryPath", path}});
 }
 
 Json edit_reply(const LibraryEdit& edit, const std::string& path) {
   using End = LibraryEdit::End;
   switch (edit.end) {
-    case End::unreadable: return library_unreadable(path);
+    case End::unreadable: return library_unreadable(path, edit.problem);
     case End::refused: return failure("edit_refused", edit.problem);
     case End::not_clean:
       return failure("lbr_preflight_failed", "the library would not open cleanly in Fusion; nothing was written", {},
@@ -125,7 +131,7 @@ Json create_in_library(const Json& args, const std::function<LibraryArm>& arm) {
 
 Json read_library(const std::string& path, const Json& args, const std::function<LibraryReader>& reader) {
   const FileText file = read_text_file(path);
-  return file ? reader({path, file.text}, args) : library_unreadable(path);
+  return file ? reader({path, file.text}, args) : library_unreadable(path, file.problem);
 }
 
 Json read_library_verb(const Json& args, const std::function<LibraryReader>& reader) {

@@ -80,8 +80,11 @@ void write_project(const NewProject& project, const Json& args) {
   std::error_code error;
   std::filesystem::create_directories(project.folder, error);
   if (error) refuse("write_failed", fill("{}: {}", {project.folder, error.message()}));
-  std::string problem = write_file(project.schematic, designs::empty_schematic(global_attributes(args)));
-  if (problem.empty()) problem = write_file(project.board, designs::empty_board(project.layer_setup));
+  // With overwrite, somebody's design lies there.
+  std::string problem =
+      write_file_keeping_old(project.schematic, designs::empty_schematic(global_attributes(args))).problem;
+  if (problem.empty())
+    problem = write_file_keeping_old(project.board, designs::empty_board(project.layer_setup)).problem;
   if (!problem.empty()) refuse("write_failed", problem);
 }
 

@@ -54,28 +54,35 @@ Json remove_symbol(LibraryDraft& library, const Json& args) {
 }
 
 Json set_models(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_set_model(library.root, text_arg(args, "symbolName"), text_arg(args, "footprint"));
+  return lbr::lbr_set_model(library.root, text_arg(args, "symbolName"), text_arg(args, "footprint"),
+                            choice_arg(args, {"pinmap"}));
 }
 
-/// Where to copy the model's footprint from; nothing for the library itself and for what can't be read.
-std::optional<std::string> other_library(const Json& model, const std::string& own_path) {
+/// With the library to copy the footprint from, when that is another one.
+lbr::LbrModel read_model(const std::string& name, const Json& model, const std::string& own_path) {
+  lbr::LbrModel read{name, {}, choice_arg(model, {"pinmap"})};
   const std::string path = replace_all(arg_str(model, {"pcblib", "libraryPath"}).value_or(""), "\\", "/");
-  if (path.empty() || ascii_iequals(path, own_path)) return std::nullopt;
+  if (path.empty() || ascii_iequals(path, own_path)) return read;
   FileText file = read_text_file(path);
-  return file ? std::optional(std::move(file.text)) : std::nullopt;
+  if (file)
+    read.library_text = std::move(file.text);
+  else if (file.status == ReadStatus::unreadable)
+    read.library_problem = fill("{}: {}", {path, file.problem});
+  return read;
 }
 
 Json add_models(LibraryDraft& library, const Json& args) {
   std::vector<lbr::LbrModel> models;
   for (const Json& model : args["models"].items())
-    if (const auto name = arg_str(model, "name")) models.push_back({*name, other_library(model, library.path)});
+    if (const auto name = arg_str(model, "name")) models.push_back(read_model(*name, model, library.path));
   return lbr::lbr_add_models(library.root, text_arg(args, "symbolName"), models,
                              {args["params"], arg_str(args, "comment"), text_arg(args, "description")});
 }
 
 Json set_params(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_create_component(library.root, {choice_arg(args, {"symbolName", "name"}), args["params"],
-                                                  arg_str(args, "comment"), choice_arg(args, {"footprint"})});
+  return lbr::lbr_create_component(library.root,
+                                   {choice_arg(args, {"symbolName", "name"}), args["params"], arg_str(args, "comment"),
+                                    choice_arg(args, {"footprint"}), choice_arg(args, {"pinmap"})});
 }
 
 }  // namespace

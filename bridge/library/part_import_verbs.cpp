@@ -47,12 +47,16 @@ std::optional<std::string> read_import_spec(const Json& args, std::string_view k
 }
 
 /// The answer of the 3D work, or why there is nothing to bind to.
-Json bind_body(HandlerContext& context, const std::string& library, const std::string& step, const Json& component) {
-  if (!component.is_text())
+Json bind_body(HandlerContext& context, const std::string& library, const std::string& step, const Json& report) {
+  if (!report["symbol"].is_text())
     return plain_failure("no component in this import: the 3D package binds through a component (pass symbolSpec)");
   const LongOperation operation("fusion_import_part");
-  return handle_bind_library_3d(
-      Json::object({{"libraryPath", library}, {"stepPath", step}, {"deviceset", component}, {"force", true}}), context);
+  return handle_bind_library_3d(Json::object({{"libraryPath", library},
+                                              {"stepPath", step},
+                                              {"deviceset", report["symbol"]},
+                                              {"footprint", report["footprint"]},
+                                              {"force", true}}),
+                                context);
 }
 
 /// Adds what became of the body to the written library's answer.
@@ -67,7 +71,8 @@ void add_body(const Json& bound, Json& steps, Json& reply) {
 }
 
 constexpr const char* kImportedHint =
-    "Written and preflighted. Importing again replaces the footprint and the component of these names. Place it with "
+    "Written and preflighted. Importing again replaces the footprint and the symbol of these names; a corrected pin "
+    "is also corrected on the component's other footprints that are numbered alike. Place it with "
     "fusion_sch_place_part from a design holding the library, or see it with fusion_show_symbol / "
     "fusion_show_footprint.";
 
@@ -99,7 +104,7 @@ Json handle_import_part(const Json& args, HandlerContext& context) {
                         {"footprint", report["footprint"]},
                         {"symbol", report["symbol"]}});
   if (const std::optional<std::string> step = arg_path(args, "step"))
-    add_body(bind_body(context, path, *step, report["symbol"]), steps, reply);
+    add_body(bind_body(context, path, *step, report), steps, reply);
   reply.set("steps", steps);
   if (reply["success"].is_true()) reply.set("_hint", kImportedHint);
   return reply;

@@ -61,11 +61,11 @@ fs::path output_path(const Json& args, const fs::path& library, const std::strin
   return (folder ? fs::path(*folder) : library.parent_path()) / file_name;
 }
 
-/// What goes wrong when the part's library is written there; empty when it has been.
-std::string write_part(const fs::path& path, const fs::path& library, const std::string& text) {
+/// The part's name is often that of a library in the same folder, which stays beside it.
+KeptFile write_part(const fs::path& path, const fs::path& library, const std::string& text) {
   std::error_code ignored;
-  if (fs::equivalent(path, library, ignored)) return "that is the library itself: pass another outputDir";
-  return write_file(path, text);
+  if (fs::equivalent(path, library, ignored)) return {"that is the library itself: pass another outputDir", {}};
+  return write_file_keeping_old(path, text);
 }
 
 /// The 3D packages that the library has for these footprints.
@@ -104,11 +104,12 @@ Json handle_export_library_part(const Json& args, HandlerContext&) {
 
   const fs::path target = output_path(args, library, found->file_name);
   const std::string path = path_text(target);
-  const std::string problem = write_part(target, library, found->text);
-  if (!problem.empty()) return failure("write_failed", problem, {}, {{"path", path}});
+  const KeptFile written = write_part(target, library, found->text);
+  if (!written.problem.empty()) return failure("write_failed", written.problem, {}, {{"path", path}});
   return success(
       {{"shell", kShell},
        {"exports", Json::object({{"symbol", path}, {"footprint", path}, {"model", nullptr}, {"library", path}})},
+       {"backup", written.backup},
        {"symbols", found->content.symbols},
        {"packages", found->content.packages},
        {"models", models_of(file.text, found->content.packages)},

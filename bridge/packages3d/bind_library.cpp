@@ -19,6 +19,7 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "lbr/bind_package3d.h"
+#include "lbr/component.h"
 #include "lbr/xml.h"
 
 namespace {
@@ -47,10 +48,15 @@ const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::stri
   return *named;
 }
 
-std::string footprint_of(const lbr::LbrElement& component) {
-  for (const lbr::LbrElement& device : lbr::lbr_contents(component, "devices"))
-    if (const std::string& name = lbr::lbr_attr_text(device.attributes, "package"); !name.empty()) return name;
-  refuse_plainly(fill("deviceset {} has no footprint to put a 3D package on", {lbr::lbr_name(component)}));
+/// The footprint that the model is for: the one asked for, else the component's only one.
+std::string footprint_of(const lbr::LbrElement& component, const std::string& asked) {
+  const std::string& name = lbr::lbr_name(component);
+  const std::vector<std::string> footprints = lbr::lbr_footprints_of(component);
+  if (footprints.empty()) refuse_plainly(fill("deviceset {} has no footprint to put a 3D package on", {name}));
+  if (asked.empty() && footprints.size() == 1) return footprints.front();
+  if (const std::string* found = lbr::str_list_find_ci(footprints, asked)) return *found;
+  refuse_plainly(fill("deviceset {} has the footprints {}: pass the one that the model is for as footprint",
+                      {name, join(footprints, ", ")}));
 }
 
 /// The answer of the mint, which has a `wip_urn`.
@@ -125,7 +131,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const lbr::LbrElement root = read_library(*library);
   const lbr::LbrElement& component = component_of(root, args["deviceset"].as_text());
   const std::string& name = lbr::lbr_name(component);
-  const std::string footprint = footprint_of(component);
+  const std::string footprint = footprint_of(component, args["footprint"].as_text());
   if (const std::string urn = linked_package3d_urn(root, name, footprint); !urn.empty() && !args["force"].is_true())
     return success({{"alreadyBound", true},
                     {"wip_urn", urn},

@@ -133,6 +133,15 @@ std::string write_file_and_backup(const fs::path& path, std::string_view bytes, 
   return problem.empty() ? write_file(path, bytes) : problem;
 }
 
+KeptFile write_file_keeping_old(const fs::path& path, std::string_view bytes) {
+  const FileText old = read_file(path);
+  if (old.status == ReadStatus::unreadable) return {old.problem, {}};
+  if (!old || old.text == bytes) return {write_file(path, bytes), {}};
+  const std::string backup = path_text(path) + ".bak";
+  std::string problem = write_file_and_backup(path, bytes, backup, old.text);
+  return problem.empty() ? KeptFile{{}, backup} : KeptFile{std::move(problem), {}};
+}
+
 std::string append_line(const fs::path& path, std::string_view line) {
   const std::string whole = std::string(line) + '\n';
   std::error_code error = append_to(path, whole);

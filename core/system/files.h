@@ -46,6 +46,12 @@ std::string_view without_byte_order_mark(std::string_view text);
 /// The same, after the `old` text of the file has gone to `backup`, which nobody can read who can't read the file.
 [[nodiscard]] std::string write_file_and_backup(const std::filesystem::path& path, std::string_view bytes,
                                                 const std::filesystem::path& backup, std::string_view old);
+struct KeptFile {
+  std::string problem;                // why nothing was written; empty on success
+  std::optional<std::string> backup;  // where the old content is, when there was other
+};
+/// For a file that may hold a user's work: what it held stays beside it as "NAME.bak".
+[[nodiscard]] KeptFile write_file_keeping_old(const std::filesystem::path& path, std::string_view bytes);
 /// Appends one line in one write, so that lines of several writers don't mix.
 [[nodiscard]] std::string append_line(const std::filesystem::path& path, std::string_view line);
 /// `stem.ext`, `stem-2.ext`, `stem-3.ext` …: the first that doesn't exist.

@@ -25,6 +25,12 @@ class PadTable {
     if (!number) fail(fill("{} needs {} (mm)", {family_, key}));
     return number.value_or(0);
   }
+  double required_size(std::string_view key) { return checked_size(key, required_number(key)); }
+  /// What isn't there is a problem already.
+  double checked_size(std::string_view key, double size) {
+    if (!(size > 0)) fail(fill("{} has to be more than 0 mm, not {}", {key, plain_number_text(size)}));
+    return size;
+  }
   double required_count(std::string_view key) { return whole_count(required_number(key)); }
   std::optional<double> count(std::string_view key) const {
     const std::optional<double> number = land_number_arg(args_, key);
@@ -62,8 +68,8 @@ class PadTable {
 };
 
 void add_chip(PadTable& table) {
-  const double span = table.required_number("span");
-  const double length = table.required_number("padLength"), width = table.required_number("padWidth");
+  const double span = table.required_size("span");
+  const double length = table.required_size("padLength"), width = table.required_size("padWidth");
   table.push_next(-span / 2, 0, length, width);
   table.push_next(span / 2, 0, length, width);
 }
@@ -89,8 +95,8 @@ double land_spread_pitch(double max_count, double pitch, double count) {
 }
 
 void add_dual(PadTable& table) {
-  const double span = table.required_number("span"), pitch = table.required_number("pitch");
-  const double length = table.required_number("padLength"), width = table.required_number("padWidth");
+  const double span = table.required_size("span"), pitch = table.required_size("pitch");
+  const double length = table.required_size("padLength"), width = table.required_size("padWidth");
   const auto [left, right] = dual_counts(table);
   if (!table.has_room_for(left + right)) return;
   const double most = std::max(left, right);
@@ -115,9 +121,10 @@ QuadCounts quad_counts(PadTable& table) {
 }
 
 void add_quad(PadTable& table) {
-  const double pitch = table.required_number("pitch");
-  const double length = table.required_number("padLength"), width = table.required_number("padWidth");
-  const double span = table.required_number("span"), span_y = land_number_arg(table.args(), "spanY").value_or(span);
+  const double pitch = table.required_size("pitch");
+  const double length = table.required_size("padLength"), width = table.required_size("padWidth");
+  const double span = table.required_size("span"),
+               span_y = table.checked_size("spanY", land_number_arg(table.args(), "spanY").value_or(span));
   const auto [per_side_y, per_side_x] = quad_counts(table);
   if (!table.has_room_for(2 * per_side_y + 2 * per_side_x)) return;
   const double end_y = (per_side_y - 1) / 2, end_x = (per_side_x - 1) / 2;
@@ -136,7 +143,7 @@ std::string ball_row_name(int row) {
 }
 
 void add_bga(PadTable& table) {
-  const double pitch = table.required_number("pitch"), ball = table.required_number("ballPad");
+  const double pitch = table.required_size("pitch"), ball = table.required_size("ballPad");
   const double rows = table.required_count("rows"), cols = table.required_count("cols");
   std::set<std::string> missing;
   for (const Json& name : table.args()["missing"].items()) missing.insert(upper(name.as_text()));
@@ -155,6 +162,8 @@ void add_exposed_pad(PadTable& table) {
   if (!pad.is_object()) return;
   const std::optional<double> w = land_number_arg(pad, "w"), h = land_number_arg(pad, "h");
   if (!w || !h) return table.fail("exposedPad needs w and h (mm)");
+  table.checked_size("exposedPad's w", *w);
+  table.checked_size("exposedPad's h", *h);
   const Json& number = pad["number"];
   const std::string name = number.is_null()   ? table.next_name()
                            : number.is_text() ? number.as_text()

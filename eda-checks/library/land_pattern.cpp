@@ -138,7 +138,10 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
   const Json& args = input.args();
   if (args["name"].as_text().empty()) return engine_fail("bad_args", "name is required");
   const std::string family = lower(text_arg(args, "family", "dual"));
-  const auto [pads, problem] = land_pads(args, family);
+  const std::optional<Box> body = read_body(args["body"]);
+  auto [pads, problem] = land_pads(args, family);
+  if (problem.empty() && body && !(body->width() > 0 && body->height() > 0))
+    problem = "the body's sizes have to be more than 0 mm";
   if (!problem.empty()) {
     Json answer = engine_fail("bad_args", problem);
     answer.set("_hint", kProblemHint);
@@ -150,7 +153,7 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
   Lines lines;
   Box extents = kNoBox;
   for (const LandPad& pad : pads) extents = joined(extents, pad.box());
-  if (const std::optional<Box> body = read_body(args["body"])) {
+  if (body) {
     add_body_silk(pads, *body, silk, lines);
     add_fab_outline(*body, lines);
     extents = joined(extents, *body);

@@ -46,6 +46,11 @@ std::string devices(const LbrElement& root, std::string_view name) {
 
 std::string triples(const std::vector<LbrPinmapEntry>& pinmap) { return lbr_pinmap_text(pinmap); }
 
+TEST(lbr_pinmap_text, KeepsNamesWithSeparatorsWhole) {
+  const std::vector<LbrPinmapEntry> pinmap = {{"1", "G$1", "A;B"}, {"2:3", "P.V", "50%"}, {"4", "G$1", "V1.2:%3B"}};
+  EXPECT_EQ(lbr_read_pinmap(lbr_pinmap_text(pinmap)), pinmap);
+}
+
 TEST(lbr_existing_pinmap, ReadsConnectsElseTheAttribute) {
   const LbrElement root = library();
   EXPECT_EQ(triples(lbr_existing_pinmap(component(root, "Q"))), "3:G$1.C;3@2:G$1.C;1:G$1.B");
@@ -101,6 +106,16 @@ TEST(lbr_create_component, ReadsParamsAsTextOrObject) {
                         lbr_attr_text(attribute->attributes, "value"));
     EXPECT_EQ(join(written, ","), c.written);
   }
+}
+
+TEST(lbr_create_component, GivesParamsToTheNewFootprintAlone) {
+  LbrElement root = library();
+  lbr_create_component(root, {"Q", "MPN=OLD", {}, {}});
+  lbr_create_component(root, {"Q", "MPN=NEW", "small", "SOT-23"});
+  std::vector<std::string> values;
+  for (const LbrElement* attribute : lbr_find_all_deep(component(root, "Q"), "attribute"))
+    values.push_back(lbr_attr_text(attribute->attributes, "value"));
+  EXPECT_EQ(join(values, ","), "OLD,NEW,small");
 }
 
 TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {

@@ -49,8 +49,29 @@ TEST(lbr_set_model, KeepsThePinoutOfItsFootprint) {
       "<connect gate='G' pin='C' pad='1'/>"
       "</connects></device></devices></deviceset></devicesets></library>");
   lbr_set_model(root, "Q", "SOT23");
+  // Pad 2@2 was left free.
   EXPECT_TRUE(contains(component_text(root),
-                       R"(<connect gate="G" pin="B" pad="2 2@2" route="any" /><connect gate="G" pin="C" pad="1" />)"));
+                       R"(<connect gate="G" pin="B" pad="2" route="any" /><connect gate="G" pin="C" pad="1" />)"));
+}
+
+/// The MPN of each device, by its footprint.
+std::string part_numbers(const LbrElement& root) {
+  std::vector<std::string> numbers;
+  for (const LbrElement* device : lbr_find_all_deep(root, "device"))
+    for (const LbrElement* attribute : lbr_find_all_deep(*device, "attribute"))
+      if (lbr_name(*attribute) == "MPN")
+        numbers.push_back(lbr_attr_text(device->attributes, "package") + "=" +
+                          lbr_attr_text(attribute->attributes, "value"));
+  return join(numbers, ",");
+}
+
+TEST(lbr_add_models, GivesPartNumbersToTheFootprintsThatItNames) {
+  LbrElement root = lbr_parse(kLibrary);
+  lbr_add_models(root, "LM358", {{"DIP-8", {}}}, {"MPN=LM358P", {}, ""});
+  lbr_add_models(root, "LM358", {{"SOIC-8", {}}}, {"MPN=LM358DR", {}, ""});
+  EXPECT_EQ(part_numbers(root), "DIP-8=LM358P,SOIC-8=LM358DR");
+  lbr_add_models(root, "LM358", {{"MSOP-8", kOtherLibrary}}, {});
+  EXPECT_EQ(part_numbers(root), "DIP-8=LM358P,SOIC-8=LM358DR");
 }
 
 TEST(lbr_set_model, LooksForTheFootprintFirst) {

@@ -134,9 +134,11 @@ TEST(lbr_create_footprints, DrawsAnOutlineAroundThePads) {
 TEST(lbr_create_footprints, ReadsSeveralRequestsAndPadObjects) {
   const Built built = from_pads(R"({"description": "both", "footprints": [
       {"name": "A", "pads": "1,0,0,60,60,round,35"},
-      {"name": "B", "pads": [{"number": 5, "at": [1, 2], "sizeMm": [2, 1], "drillMm": 0.5, "shape": "Round"}]}]})");
-  EXPECT_EQ(json_text(built.summary), R"({"footprints":[{"footprint":"A","pads":1},{"footprint":"B","pads":1}]})");
+      {"name": "B", "pads": [{"number": 5, "at": [1, 2], "sizeMm": [2, 1], "drillMm": 0.5, "shape": "Round"},
+                             {"number": 6, "at": [1, 2], "sizeMm": [1, 1], "layers": ["B.Cu", "B.Mask"]}]}]})");
+  EXPECT_EQ(json_text(built.summary), R"({"footprints":[{"footprint":"A","pads":1},{"footprint":"B","pads":2}]})");
   EXPECT_EQ(built.elements("description"), "<description>both</description>");
+  EXPECT_TRUE(contains(built.elements("smd"), R"(<smd name="6" x="1" y="2" dx="1" dy="1" layer="16" />)"));
   EXPECT_EQ(built.elements("pad"), R"(<pad name="5" x="1" y="2" drill="0.5" diameter="1" shape="long" />)");
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "lbr/component.h"
 #include "lbr/error.h"
 #include "lbr/new_library.h"
 #include "lbr/xml.h"
@@ -129,13 +130,107 @@ TEST(lbr_import_part, KeepsThe3dBodyOfAFootprintThatStaysTheSame) {
       {"a larger pad", {redrawn, kSymbolSpec, {}}, true},
       {"the name in another letter case", {replace_all(redrawn, "SOIC8", "Soic8"), kSymbolSpec, {}}, true},
       {"one more pad", {redrawn + "PAD|3|0|3|1|1|rect|0|top\n", kSymbolSpec, {}}, false},
-      {"another footprint", {replace_all(redrawn, "SOIC8", "DIP8"), kSymbolSpec, {}}, false},
-      {"no footprint", {{}, kSymbolSpec, {}}, false},
+      {"another footprint", {replace_all(redrawn, "SOIC8", "DIP8"), kSymbolSpec, {}}, true},
+      {"no footprint", {{}, kSymbolSpec, {}}, true},
   };
   for (const auto& c : cases) {
     const Imported again = import(c.source, "{}", library);
     EXPECT_EQ(again.error, "") << c.name;
     EXPECT_EQ(contains(again.last_component(), fill("</connects>{}<technologies>", {body})), c.stays) << c.name;
+  }
+}
+
+/// LM358 as imported for SOIC8 and equipped since: with a DIP8 that is numbered alike, and a TO99 that isn't.
+LbrElement equipped_library() {
+  const std::string device =
+      "<device name='{}' package='{}'><connects><connect gate='G$1' pin='A_B' pad='{}'/><connect gate='G$1' pin='2' "
+      "pad='{}'/></connects><technologies><technology name=''><attribute name='MPN' value='{}'/></technology>"
+      "</technologies></device>";
+  const std::string package = "<package name='{}'><smd name='1'/><smd name='2'/></package>";
+  return lbr_parse(
+      fill("<library><packages>{}{}{}</packages><symbols><symbol name='LM358'/></symbols><devicesets>"
+           "<deviceset name='LM358' prefix='U' uservalue='yes'><gates><gate name='G$1' symbol='LM358'/>"
+           "</gates><devices>{}{}{}</devices></deviceset></devicesets></library>",
+           {fill(package, {"SOIC8"}), fill(package, {"DIP8"}), fill(package, {"TO99"}),
+            fill(device, {"", "SOIC8", "1", "2", "LM358DR"}), fill(device, {"-D", "DIP8", "1", "2", "LM358P"}),
+            fill(device, {"-T", "TO99", "2", "1", "LM358H"})}));
+}
+
+/// "SOIC8 1:G$1.A;2:G$1.B LM358DR" for each device of the imported component.
+std::string footprints(const Imported& part) {
+  std::vector<std::string> lines;
+  for (const LbrElement* device :
+       lbr_find_all_deep(lbr_contents(lbr_library_elem(part.root), "devicesets").back(), "device")) {
+    std::vector<std::string> values;
+    for (const LbrElement* attribute : lbr_find_all_deep(*device, "attribute"))
+      values.push_back(lbr_attr_text(attribute->attributes, "value"));
+    lines.push_back(
+        fill("{} {} {}", {lbr_attr_text(device->attributes, "package"),
+                          replace_all(lbr_pinmap_text(lbr_device_pinmap(*device)), "G$1.", ""), join(values, ",")}));
+  }
+  return join(lines, " | ");
+}
+
+TEST(lbr_import_part, KeepsTheOtherFootprintsWithTheirPartNumbers) {
+  const std::string swapped = "META|LM358\nPIN|0|2|A B|0|0|left|0\nPIN|0|1|2|0|0|left|0";
+  const std::string renamed = "META|LM358\nPIN|0|1|IN|0|0|left|0\nPIN|0|2|2|0|0|left|0";
+  const std::string old = "SOIC8 1:A_B;2:2 LM358DR | DIP8 1:A_B;2:2 LM358P | TO99 2:A_B;1:2 LM358H";
+  struct {
+    const char* name;
+    LbrPartSource source;
+    const char* args;
+    std::string footprints;  // or why it is refused
+  } const cases[] = {
+      {"the same pins", {{}, kSymbolSpec, {}}, "{}", old},
+      {"on a footprint drawn anew",
+       {kFootprintSpec, kSymbolSpec, {}},
+       R"({"params": {"MPN": "NEW"}})",
+       "SOIC8 1:A_B;1@2:A_B;2:2 NEW | DIP8 1:A_B;2:2 LM358P | TO99 2:A_B;1:2 LM358H"},
+      {"a corrected number, also for what was numbered alike",
+       {{}, swapped, "SOIC8"},
+       "{}",
+       "SOIC8 2:A_B;1:2 LM358DR | DIP8 2:A_B;1:2 LM358P | TO99 2:A_B;1:2 LM358H"},
+      {"a corrected name, which the odd one lacks",
+       {{}, renamed, "SOIC8"},
+       "{}",
+       "footprint TO99 of the component has other pins than the new symbol: import under another name"},
+      {"part numbers without a footprint",
+       {{}, kSymbolSpec, {}},
+       R"({"params": {"MPN": "NEW"}})",
+       "LM358 has the footprints SOIC8, DIP8, TO99: name the footprint that params and comment are for"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Imported part = import(c.source, c.args, equipped_library());
+    EXPECT_EQ(part.error.empty() ? footprints(part) : part.error, c.footprints);
+    if (part.error.empty()) {
+      EXPECT_TRUE(contains(part.last_component(), R"(uservalue="yes")"));
+    }
+  }
+}
+
+TEST(lbr_import_part, KeepsPartNumbersWhenAPinIsCorrected) {
+  const Imported first = import({kFootprintSpec, kSymbolSpec, {}}, R"({"params": {"MPN": "LM358DR"}})");
+  const Imported second = import({kFootprintSpec, replace_all(kSymbolSpec, "A B", "IN"), {}}, "{}", first.root);
+  EXPECT_EQ(footprints(second), "SOIC8 1:IN;1@2:IN;2:2 LM358DR") << second.error;
+}
+
+TEST(lbr_import_part, PutsBottomPadsOnTheBottomThatTheLibraryHas) {
+  const std::string extended =
+      "<eagle><settings><setting extendedlayers='yes'/></settings><layers><layer "
+      "number='1'/>{}</layers><library/></eagle>";
+  const std::pair<std::string, const char*> cases[] = {
+      {"<library/>", "1=1 2=16 "},
+      {fill(extended, {"<layer number='16'/>"}), "1=1 2=16 "},
+      {fill(extended, {"<layer number='16'/><layer number='304'/>"}), "1=1 2=304 "},
+  };
+  for (const auto& [library, expected] : cases) {
+    const Imported part =
+        import({"META|EDGE\nPAD|1|0|0|1|1|rect|0|top\nPAD|2|0|0|1|1|rect|0|Bottom", {}, {}}, "{}", lbr_parse(library));
+    std::string layers;
+    for (const LbrElement* smd : lbr_find_all_deep(part.root, "smd"))
+      layers += lbr_name(*smd) + "=" + lbr_attr_text(smd->attributes, "layer") + " ";
+    EXPECT_EQ(layers, expected) << library;
   }
 }
 

@@ -42,13 +42,20 @@ void capture_silkscreen(HandlerContext& context, const GlbPath& glb, GlbSources&
     sources.silk_note = "silkscreen capture unavailable on this design; GLB built without a baked silk texture.";
 }
 
+/// By way of the temporary folder: beside the GLB may lie the user's own board of that name.
 void export_board(HandlerContext& context, const std::string& path, GlbSources& sources) {
-  const Json answer = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
-  std::error_code error;
-  if (answer["success"].is_true() && fs::exists(path, error))
+  const std::string copy =
+      path_text(context.host().temp_dir() /
+                fill("zurn-glb-{}.brd", {std::to_string(static_cast<std::int64_t>(now_secs() * 1e6))}));
+  const Json answer = context.addin("export_eagle_source", Json::object({{"outputPath", copy}}));
+  const FileText board = read_file(copy);
+  remove_entry(copy);
+  std::string problem = answer["success"].is_true() ? "" : reason(answer);
+  if (problem.empty()) problem = board ? write_file_keeping_old(path, board.text).problem : read_problem(board);
+  if (problem.empty())
     sources.board = path;
   else
-    sources.board_note = "board (.brd) export failed, so no footprint/symbol JSON: " + reason(answer);
+    sources.board_note = "board (.brd) export failed, so no footprint/symbol JSON: " + problem;
 }
 
 /// Nothing when there is a usable zip at `path` afterwards, else why not.

@@ -25,6 +25,7 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
                             {"footprintName", "dip2"},
                             {"designator", "r1"},
                             {"assigns", "1=OUT; 2 = SIG;;3;7=GND"}});
+  const std::string original = read_file(board).text;
   const Json swapped = program.run("swap_footprint", args);
   EXPECT_EQ(
       json_text(swapped["swap"]),
@@ -32,6 +33,7 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
       << swapped;
   EXPECT_EQ(json_text(swapped["data"]), R"({"placed":"R1","padsOnComp":2,"bodiesOnComp":0})");
   EXPECT_EQ(swapped["documentName"], Json("amp"));
+  EXPECT_EQ(read_file(swapped["backup"].as_text()).text, original);
 
   args.set("open", false);
   args.set("footprintName", "none");

@@ -98,6 +98,14 @@ TEST_F(install_library_bundle, ASecondInstallKeepsTheBindingsOfFootprintsThatAre
   EXPECT_TRUE(contains(text, R"(package3d_urn="urn:1")") && contains(text, "NEW")) << text;
 }
 
+TEST_F(install_library_bundle, ASecondInstallKeepsACopyOfWhatTheUserAdded) {
+  const std::string path = install_zip({{"Lib.lbr", kLibrary}})["libraryPath"].as_text();
+  const std::string edited = library_of({{"A", "0603"}, {"MINE", "0603"}});
+  ASSERT_EQ(write_file(path, edited), "");
+  EXPECT_EQ(install_zip({{"Lib.lbr", kLibrary}})["backup"], Json(path + ".bak"));
+  EXPECT_EQ(read_file(path + ".bak").text, edited);
+}
+
 TEST_F(install_library_bundle, ASecondInstallKeepsTheBodiesOfSingleComponents) {
   const std::string library = library_of({{"A", "0603"}, {"0805", "0603"}, {"B", "0805"}});
   const std::string path = install_zip({{"Lib.lbr", library}})["libraryPath"].as_text();

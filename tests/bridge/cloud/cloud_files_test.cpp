@@ -74,6 +74,8 @@ TEST_F(CloudFiles, GoUpAreFoundAndComeDown) {
   const Json saved = data("aps_download", download);
   EXPECT_EQ(saved["path"], Json(path_text(folder.path() / "new" / "QFN 16 body.step")));
   EXPECT_EQ(read_file(saved["path"].as_text()).text, "first");
+  ASSERT_EQ(write_file(saved["path"].as_text(), "edited since"), "");
+  EXPECT_EQ(read_file(data("aps_download", download)["backup"].as_text()).text, "edited since");
   download.set("fileName", "../out.step");
   EXPECT_EQ(data("aps_download", download)["name"], Json(".._out.step"));
 

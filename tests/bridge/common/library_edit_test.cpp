@@ -107,6 +107,8 @@ TEST_F(LibraryEditTest, NeedsALibrary) {
             "libraryPath is required");
   EXPECT_EQ(copy("", "B")["error"].as_text(), "cannot read ");
   EXPECT_EQ(copy(path + "x", "B")["errorCode"].as_text(), "library_unreadable");
+  const std::string unreadable = path_text(folder.path());  // as one that another program holds
+  EXPECT_TRUE(copy(unreadable, "B")["error"].as_text().starts_with(fill("cannot read {}: ", {unreadable})));
 }
 
 TEST_F(LibraryEditTest, BeginsANewLibraryOnlyWhereThereIsNone) {

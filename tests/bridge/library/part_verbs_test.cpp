@@ -39,6 +39,10 @@ TEST_F(PartExportTest, WritesTheWholePartOrOneFootprintOfIt) {
   EXPECT_EQ(whole["models"][0]["urn"].as_text(), "urn:so8");
   EXPECT_FALSE(contains(read_file(path).text, "name=\"X\""));
 
+  ASSERT_EQ(write_file(path, "a library of that name"), "");
+  EXPECT_EQ(run(R"({"part":"LM/358"})")["backup"].as_text(), path + ".bak");
+  EXPECT_EQ(read_file(path + ".bak").text, "a library of that name");
+
   const std::string other = path_text(folder.path() / "new" / "folder");
   const Json one = run(fill(R"({"part":"LM/358","footprint":"dip8","outputDir":"{}"})", {other}).c_str());
   EXPECT_EQ(one["exports"]["library"].as_text(), other + "/LM_358__DIP8.lbr") << one;

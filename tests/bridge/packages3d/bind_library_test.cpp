@@ -72,6 +72,20 @@ TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
   EXPECT_EQ(urn_in(library, "LM358"), first["wip_urn"].as_text());
 }
 
+TEST_F(BindLibraryTest, AsksWhichFootprintTheModelIsFor) {
+  const std::string two = replace_all(kTwoParts, R"(<devices>
+<device name="" package="SO8">)",
+                                      R"(<devices><device name="R" package="R0603"/><device name="" package="SO8">)");
+  ASSERT_EQ(write_file(library, two), "");
+  EXPECT_EQ(bind("{}")["error"],
+            Json("deviceset LM358 has the footprints R0603, SO8: pass the one that the model is for as footprint"));
+  EXPECT_EQ(read_file(library).text, two);
+  const Json bound = bind(R"({"footprint":"so8"})");
+  const lbr::LbrElement root = lbr::lbr_parse(read_file(library).text);
+  EXPECT_EQ(linked_package3d_urn(root, "LM358", "SO8"), bound["wip_urn"].as_text()) << bound;
+  EXPECT_EQ(linked_package3d_urn(root, "LM358", "R0603"), "");
+}
+
 TEST_F(BindLibraryTest, TakesFusionsEmptyPackageForNoBody) {
   const Json first = bind("{}");
   ASSERT_EQ(write_file(library, replace_all(read_file(library).text, R"(type="model")", R"(type="empty")")), "");

@@ -60,6 +60,16 @@ TEST(write_file_and_backup, LeavesAWriteProtectedFileAndItsBackupAlone) {
   EXPECT_EQ(read_file(file).text + " " + read_file(backup).text, "old older");
 }
 
+TEST(write_file_keeping_old, KeepsOnlyWhatIsReplaced) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.path() / "my.brd", backup = folder.path() / "my.brd.bak";
+  EXPECT_EQ(write_file_keeping_old(file, "mine").backup, std::nullopt);
+  EXPECT_EQ(write_file_keeping_old(file, "new").backup, path_text(backup));
+  EXPECT_EQ(write_file_keeping_old(file, "new").backup, std::nullopt);  // the first copy would be lost
+  EXPECT_EQ(read_file(file).text + " " + read_file(backup).text, "new mine");
+  EXPECT_NE(write_file_keeping_old(folder.path(), "text").problem, "");
+}
+
 TEST(append_line, MakesItsFolderAndKeepsEveryLine) {
   const TemporaryFolder folder;
   const fs::path file = folder.path() / "new" / "actions.jsonl";

@@ -47,9 +47,11 @@ std::string values(const Json& list, std::string_view key) {
 TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
   const bool names_take_quotes = write_file(fusion.home() / "\"", "").empty();  // not on Windows
   const std::string name = names_take_quotes ? "Amp \"2\"" : "Amp '2'";
+  const std::string stem = folder + name;
+  ASSERT_EQ(write_file(stem + ".brd", "the user's board"), "");
   const Json reply = export_glb(R"({"pin": "a&b", "compress": "none"})", name + ".GLB");
   ASSERT_EQ(reply["status"], Json("complete")) << reply;
-  const std::string stem = folder + name;
+  EXPECT_EQ(read_file(stem + ".brd.bak").text, "the user's board");
   EXPECT_EQ(reply["glbPath"], Json(stem + ".GLB"));
   EXPECT_TRUE(read_file(stem + ".GLB").text.starts_with("glTF"));
   EXPECT_EQ(reply["footprintPath"], Json(stem + "_footprint.json"));
