@@ -148,7 +148,7 @@ TEST(plan_fanout, ReviewsThePlanAgainstTheBoard) {
 TEST(plan_fanout, KeepsToWhatTheBoardAllows) {
   Json input = two_rows(1, "{'ref': 'U1', 'widthMm': 0.1}");
   input.set("rules", json("[{'kind': 'width', 'minMm': 0.2}, {'kind': 'hole size', 'minMm': 0.35}]"));
-  input.member("board").set("outline", json("[[-5, -5], [5, -5], [5, 2.9], [-5, 2.9]]"));
+  input.member("board").set("outline", json("[[-2.2, -5], [5, -5], [5, 5], [-2.2, 5]]"));
   const Json plan = run("plan_fanout", input);
   EXPECT_EQ(plan["widthMm"].as_double(), 0.2);
   EXPECT_EQ(plan["via"]["drill"].as_double(), 0.35);

@@ -113,7 +113,10 @@ TEST(plan_route, KeepsTheDistanceOfEachPair) {
 }
 
 TEST(plan_route, KnowsTheRingsThatItsViasGetInside) {
-  Json input = route_input("", kFrontWall + ", 'tracks': [" + track("GND", "In1.Cu", 0, 5.9, 20, 5.9) + "]");
+  const std::string strip =  // up to y = 6 inside the board
+      ", 'polygons': [{'net': 'GND', 'kind': 'copper', 'layer': 'In1.Cu', 'points': [[0, 5.8], [20, 5.8], [20, 6], [0, "
+      "6]]}]";
+  Json input = route_input("", kFrontWall + strip);
   const double radius = 0.65;  // a hole of 0.3 mm with 0.5 mm around it
   input.set("rules", json("{'viaRings': {'inner': {'ratio': 0, 'leastMm': 0.5, 'mostMm': 0.5}}}"));
   const Json answer = run("plan_route", input);
