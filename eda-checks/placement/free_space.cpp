@@ -128,6 +128,10 @@ std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartB
   }
   const std::string side = text_arg(args, "side");
   if (side == "top" || side == "bottom") guest.bottom = side == "bottom";
+  if (part && part->bottom != guest.bottom) {  // turned over, left becomes right
+    guest.origin.x = -guest.origin.x;
+    for (Pin& pin : guest.pins) pin.at.x = -pin.at.x;
+  }
   return guest;
 }
 

@@ -86,6 +86,9 @@ TEST(find_space, TellsWhereTheOriginGoes) {
   const Json answer = run("find_space", small_board("{'near': 'U1', 'part': 'c1', 'count': 1}"));
   EXPECT_EQ(plain(answer["spots"]), "[{x:7.75,y:9.5,distanceMm:1.75,extent:[7.75,9.5,8.75,10.5]}]");
   EXPECT_EQ(answer["part"].as_text(), "C1");
+  // C1's origin is its lower left corner; seen from above, it is the lower right one when C1 lies at the bottom.
+  const Json below = run("find_space", small_board("{'at': {'x': 5, 'y': 5}, 'part': 'C1', 'side': 'bottom'}"));
+  EXPECT_EQ(plain(below["spots"][0]), "{x:5.5,y:4.5,distanceMm:0.0,extent:[4.5,4.5,5.5,5.5]}");
 }
 
 TEST(find_space, ComesToAnEndWhateverIsAsked) {
