@@ -38,7 +38,7 @@ double seconds_for(const HandlerContext& context, std::string_view command) {
   const std::optional<double> due_at = answer_due_at(context);
   if (!due_at) return wanted;
   const double left = *due_at - now_secs();
-  return std::min(wanted, std::max(left - std::min(kDiagnosisSeconds, left / 3), kLeastSeconds));
+  return std::min(wanted, std::max(left - std::min(kDiagnosisSeconds, left / 2), kLeastSeconds));
 }
 
 }  // namespace
