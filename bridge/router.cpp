@@ -15,9 +15,11 @@
 #include "core/busy.h"
 #include "core/channels/sidecar.h"
 #include "core/desktop/activity.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/editor_turn.h"
+#include "core/lifecycle/answer_due.h"
 #include "core/log.h"
 #include "core/records/settings.h"
 #include "core/records/timings.h"
@@ -47,11 +49,11 @@ Json handler_failed(std::string_view verb, std::string_view why) {
                  "This is a fault of the program, not of your arguments. Other verbs go on working.");
 }
 
-void check_dialogs(const Verb& verb, Json& reply, HandlerContext& context) {
+void check_dialogs(const Verb& verb, double began_at, Json& reply, HandlerContext& context) {
   switch (verb.dialogs) {
     case DialogCheck::none: break;
-    case DialogCheck::errors: check_error_dialog(reply, context); break;
-    case DialogCheck::report: dialog_report(reply, context); break;
+    case DialogCheck::errors: check_error_dialog(reply, context, began_at); break;
+    case DialogCheck::report: dialog_report(reply, context, began_at); break;
   }
 }
 
@@ -105,6 +107,13 @@ Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
   return verb.handler(args, context);
 }
 
+/// The time that the verb's entry names; nothing for long runs, whose answers say how they get on.
+std::optional<double> seconds_of(const Catalog* catalog, std::string_view full_name) {
+  const VerbSpec* entry = catalog ? catalog->find(full_name) : nullptr;
+  if (!entry || !(*entry)["timeoutSeconds"].is_number() || (*entry)["longRunning"].is_true()) return std::nullopt;
+  return (*entry)["timeoutSeconds"].as_double();
+}
+
 }  // namespace
 
 Router::Router(std::shared_ptr<Program> program) : program_(std::move(program)), table_(all_verbs()) {
@@ -129,6 +138,9 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   const ResolvedVerb resolved = resolve_verb(command, args);
   HandlerContext context(program_, caller);
   context.verb = without_prefix(resolved.name);
+  std::optional<AnswerDue> due;
+  if (const auto seconds = seconds_of(program_->catalog.get(), "fusion_" + context.verb))
+    due.emplace(context, *seconds);
   Json reply;
   try {
     const auto found = verbs_.find(context.verb);
@@ -151,6 +163,8 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
 Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& context) const {
   if (!verb.owner.empty() && owned_by_sidecar(context.settings_dir(), verb.owner))
     return sidecar_forward_long(*program_, "fusion_" + std::string(verb.name), args, context.caller());
+  // Only what comes up from now on is the verb's.
+  if (verb.dialogs != DialogCheck::none) note_dialogs(context, list_fusion_windows(context));
   const double started = now_secs();
   std::optional<ActivityIndicator> indicator;
   if (verb.timed) indicator.emplace(context);
@@ -160,7 +174,7 @@ Json Router::dispatch(const Verb& verb, const Json& args, HandlerContext& contex
     if (verb.long_operation) operation.emplace("fusion_" + std::string(verb.name));
     reply = in_its_turn(verb, args, context);
   }
-  check_dialogs(verb, reply, context);
+  check_dialogs(verb, started, reply, context);
   if (verb.lists_pictures) screenshot_list(reply);
   record_duration(verb, now_secs() - started, reply, context);
   if (verb.adds_shell && reply.is_object() && !reply.contains("shell")) reply.set("shell", kShell);

@@ -123,9 +123,15 @@ class Host : public OsHost {
   }
   bool user_chose_fusion() override { return ::user_chose_fusion(); }
   bool user_works_in_fusion(double seconds) override {
+    const auto user = user_presence();
+    return user && user->in_fusion && user->idle_seconds < seconds;
+  }
+  std::optional<UserPresence> user_presence() override {
     const auto front = windows_->foreground();
+    if (!front) return std::nullopt;
     const std::vector<std::uint32_t> pids = fusion_pids();
-    return front && front->idle_seconds < seconds && std::find(pids.begin(), pids.end(), front->pid) != pids.end();
+    return UserPresence{front->hwnd, std::find(pids.begin(), pids.end(), front->pid) != pids.end(),
+                        front->idle_seconds};
   }
   bool is_administrator() override { return runs_as_administrator(); }
 

@@ -15,6 +15,12 @@ struct WorkArea {
   int left = 0, top = 0, width = 0, height = 0;
 };
 
+struct UserPresence {
+  std::int64_t window = 0;  // the one in front
+  bool in_fusion = false;   // which is Fusion's
+  double idle_seconds = 0;  // since their last key or mouse input, in whatever program
+};
+
 /// A program that could not be launched: the kind ("NotInstalled", "Launch") and the system's words.
 struct HostError {
   std::string kind;
@@ -50,6 +56,8 @@ class OsHost {
   virtual bool user_chose_fusion() = 0;
   /// Whether Fusion is in front and the user has pressed a key or moved the mouse in the last `seconds`.
   virtual bool user_works_in_fusion(double seconds) = 0;
+  /// Nothing when the system doesn't tell.
+  virtual std::optional<UserPresence> user_presence() = 0;
   virtual bool is_administrator() = 0;
 
   // Windows on the desktop

@@ -59,14 +59,6 @@ std::optional<Json> add_prices(CheckRun& run) {
   return {};
 }
 
-std::optional<Json> keep_route_limits(CheckRun& run) {
-  for (const std::string_view key : {"clearanceMm", "edgeClearanceMm"}) {
-    const double limit = run.live["routeLimits"][key].as_double();
-    if (limit > 0 && run.args[key].as_double() < limit) engine_args(run).set(key, limit);
-  }
-  return {};
-}
-
 std::optional<Json> add_missing_part_numbers(CheckRun& run) {
   if (!run.args["lcscMissing"].is_null()) return {};
   Json request = run.args;

@@ -15,7 +15,7 @@ struct CheckRun {
   HandlerContext& context;
   std::string_view check;
   const Json& args;  // the caller's
-  Json live;         // how the board was read: boardId, documentName, revision, routeLimits
+  Json live;         // how the board was read: boardId, documentName, revision
   Json input;        // the engine's: args, board and its companions
   Json schematic{};  // as it was read, when a step did so
 };
@@ -28,8 +28,6 @@ using GatherStep = std::optional<Json> (*)(CheckRun& run);
 
 std::optional<Json> add_fab_record(CheckRun& run);
 std::optional<Json> add_prices(CheckRun& run);
-/// A caller can ask for more clearance than the board's rules do, never for less.
-std::optional<Json> keep_route_limits(CheckRun& run);
 /// The parts that have no number to order them by.
 std::optional<Json> add_missing_part_numbers(CheckRun& run);
 std::optional<Json> add_always_checked(CheckRun& run);

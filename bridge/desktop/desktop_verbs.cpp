@@ -8,20 +8,26 @@
 #include "core/channels/agent_client.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/driving.h"
 #include "core/desktop/owner_notification.h"
 #include "core/desktop/recovery.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/taskbar.h"
 #include "core/desktop/windows.h"
+#include "os-win/os_host.h"
 
 namespace {
 
 constexpr double kInputSeconds = 15;
+constexpr double kTypingSeconds = 30;
 constexpr const char* kDialogsHint =
-    "Each dialog carries its title, text and buttons, read through UI Automation (no screenshot needed). The bridge "
-    "expires unknown dialogs by itself before the next add-in verb; fusion_state reports the same list plus the "
-    "window capture. In-canvas alerts that have no window are in fusion_alerts.";
+    "Each dialog carries its title, text and buttons, read through UI Automation (no screenshot needed), and `whose` "
+    "it "
+    "is. The bridge expires leftovers, and what its own commands raised, by itself before the next add-in verb, and "
+    "never the user's; fusion_state reports the same list plus the window capture. In-canvas alerts that have no "
+    "window "
+    "are in fusion_alerts.";
 
 Json agent_unavailable(std::string_view why) {
   return failure("kelo_loopback_unavailable", why,
@@ -65,7 +71,8 @@ Json dismiss_dialogs(const Json& args, HandlerContext& context) {
 Json dismiss_recovery(const Json&, HandlerContext& context) {
   const RecoveryDismissal result = handle_dismiss_recovery(context, 5);
   if (result.left_open)
-    return failure("recovery_prompt_open", "A recovery prompt is still open: it did not take the answer.",
+    return failure("recovery_prompt_open",
+                   "A recovery prompt is still open: it did not take the answer, or the user is at it.",
                    "fusion_check_dialogs shows it with its buttons; fusion_click_fusion presses one by name.",
                    {{"relocated", result.relocated.to_json()}});
   if (const auto problem = list_fusion_windows(context, WindowSearch::desktop).error; problem && !result.dismissed)
@@ -118,13 +125,26 @@ Json no_such_handle() {
   return failure("bad_args", "No window was named.", "Pass an hwnd that fusion_window_info lists.");
 }
 
+/// Input of the program's would land in the middle of the user's.
+std::optional<Json> refuse_while_user_types(HandlerContext& context, std::int64_t hwnd) {
+  if (!is_users_dialog(context, hwnd) || !context.host().user_works_in_fusion(kTypingSeconds)) return std::nullopt;
+  return failure("blocked_by_dialog", "The user is working in that dialog right now.",
+                 "Wait until they have finished; only what they ask you to answer is yours to answer.",
+                 {{"whose", "user"}, {"hwnd", hwnd}});
+}
+
 /// The window that the caller names, else the dialog in front, else the main window.
 Target find_target(HandlerContext& context, const Json& args) {
-  if (const std::int64_t named = handle_arg(args)) return check_target(context, named);
+  if (const std::int64_t named = handle_arg(args)) {
+    if (auto refusal = refuse_while_user_types(context, named)) return {0, std::move(refusal)};
+    return check_target(context, named);
+  }
   // What was meant for one window must not go to another.
   if (!args["hwnd"].is_null() && !(args["hwnd"] == Json(0))) return {0, no_such_handle()};
   // Without a handle, the agent would take whatever window is in front.
-  for (const Json& dialog : detect_blocking_dialogs(context))
+  const std::vector<Json> dialogs = detect_blocking_dialogs(context);
+  if (auto refusal = refuse_behind_users_dialog("fusion_" + context.verb, dialogs)) return {0, std::move(refusal)};
+  for (const Json& dialog : dialogs)
     if (const auto hwnd = window_handle(dialog)) return {*hwnd, std::nullopt};
   const FusionWindows fusion = fusion_windows(context);
   if (fusion.main) return {*fusion.main, std::nullopt};
@@ -178,6 +198,7 @@ Json close_window(const Json& args, HandlerContext& context) {
   if (hwnd == 0) return no_such_handle();
   const Target target = check_target(context, hwnd);
   if (target.refusal) return *target.refusal;
+  if (auto refusal = refuse_while_user_types(context, hwnd)) return *std::move(refusal);
   if (fusion_windows(context).main == hwnd)
     return failure("main_window", "That is Fusion's main window: closing it ends Fusion.",
                    "fusion_stop ends Fusion and looks after unsaved work.");

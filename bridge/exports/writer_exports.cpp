@@ -78,7 +78,10 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
   reply.merge(result["counts"]);
   const auto unfilled = std::ranges::count_if(input["pours"]["zones"].items(),
                                               [](const Json& zone) { return zone["filled"].is_false(); });
-  if (unfilled > 0) reply.set("warning", fill(kUnfilledPours, {std::to_string(unfilled)}));
+  std::vector<std::string> warnings;
+  if (unfilled > 0) warnings.push_back(fill(kUnfilledPours, {std::to_string(unfilled)}));
+  if (result["warning"].is_text()) warnings.push_back(result["warning"].as_text());
+  if (!warnings.empty()) reply.set("warning", join(warnings, " "));
   return reply;
 }
 

@@ -6,8 +6,10 @@
 
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
+#include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/alerts.h"
+#include "core/desktop/dialog_closing.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
@@ -17,6 +19,15 @@ namespace {
 constexpr double kClickSeconds = 25;
 /// Where the buttons of Fusion's dialogs stand, as a part of the height.
 constexpr double kButtonRow = 0.824;
+
+/// The titles of the dialogs about managed libraries.
+constexpr std::string_view kEnglishTitles[] = {"Create Managed Library", "Create New Version", "Library Manager",
+                                               "Select Managed Library", "Up to Date",         "Update"};
+constexpr const char* kNeedsEnglish =
+    "Fusion showed '{}', which this verb can't read: it goes by English texts, and Fusion's language is {}. The dialog "
+    "was closed, and nothing was changed.";
+constexpr const char* kNeedsEnglishHint =
+    "Let the user do this step in Fusion, or set its language to English (Preferences, General) and restart it.";
 
 struct RibbonPlace {
   std::string_view name;
@@ -40,6 +51,17 @@ std::optional<Json> find_main(HandlerContext& context) {
   const std::vector<Json> windows = fusion_windows(context).windows;
   const auto found = std::ranges::find_if(windows, is_main);
   return found == windows.end() || !window_handle(*found) ? std::nullopt : std::optional(*found);
+}
+
+bool is_english(std::string_view title) {
+  return std::ranges::any_of(kEnglishTitles,
+                             [&](std::string_view known) { return contains(lower(title), lower(known)); });
+}
+
+/// "German"
+std::string fusion_language(HandlerContext& context) {
+  const std::string name = run_script(context, embedded_script("scripts/read_language.py"))["data"]["result"].as_text();
+  return name.empty() ? "another one" : name;
 }
 
 const Json* find_titled(const std::vector<Json>& windows, std::string_view text, const WindowHandles& ignored) {
@@ -79,6 +101,24 @@ WindowHandles shown_dialogs(HandlerContext& context) {
   for (const Json& window : fusion_windows(context).windows)
     if (is_dialog(window)) handles.push_back(window["hwnd"].as_int());
   return handles;
+}
+
+Json close_unread_dialogs(Json reply, const WindowHandles& before, HandlerContext& context) {
+  if (reply["success"].is_true()) return reply;
+  std::vector<std::string> closed;
+  for (const Json& window : fusion_windows(context).windows) {
+    const std::int64_t hwnd = window["hwnd"].as_int();
+    const std::string& title = window["title"].as_text();
+    if (!is_dialog(window) || title.empty() || std::ranges::find(before, hwnd) != before.end()) continue;
+    if (is_english(title) || !close_dialog(context, hwnd).closed) continue;
+    closed.push_back(title);
+  }
+  if (closed.empty()) return reply;
+  reply.merge(Json::object({{"errorCode", "needs_english"},
+                            {"error", fill(kNeedsEnglish, {join(closed, "', '"), fusion_language(context)})},
+                            {"dialogsClosed", closed},
+                            {"_hint", kNeedsEnglishHint}}));
+  return reply;
 }
 
 std::optional<Json> window_by_title(HandlerContext& context, std::string_view text, double timeout_seconds,

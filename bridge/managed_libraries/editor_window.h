@@ -11,15 +11,26 @@
 
 #include "bridge/common/refusal.h"
 #include "core/base/json.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/editor_turn.h"
 
 class HandlerContext;
+
+using WindowHandles = std::vector<std::int64_t>;
+/// Those of Fusion's dialogs that are on the screen now.
+WindowHandles shown_dialogs(HandlerContext& context);
+
+/// These verbs know their dialogs by English texts. When one has failed, the dialogs that it raised and couldn't read
+/// are closed, and the answer names Fusion's language.
+Json close_unread_dialogs(Json reply, const WindowHandles& before, HandlerContext& context);
 
 /// A row's handler for verbs that click here. One at a time: two would answer each other's dialogs.
 template <VerbHandler verb>
 Json drives_editor(const Json& args, HandlerContext& context) {
   const EditorTurn turn;
-  return refuses<verb>(args, context);
+  const WorkInFusion work(context);
+  const WindowHandles before = shown_dialogs(context);
+  return close_unread_dialogs(refuses<verb>(args, context), before, context);
 }
 
 /// What a tool of the desktop agent answers; {} when it fails.
@@ -35,10 +46,6 @@ std::optional<FusionMainWindow> fusion_main_window(HandlerContext& context);
 
 /// Whether the agent made the click of that tool.
 bool managed_click(HandlerContext& context, std::string_view tool, const Json& args);
-
-using WindowHandles = std::vector<std::int64_t>;
-/// Those of Fusion's dialogs that are on the screen now.
-WindowHandles shown_dialogs(HandlerContext& context);
 
 /// Waits for a dialog whose title contains the text, in any letter case, and answers it
 /// as the agent lists it.

@@ -63,9 +63,10 @@ std::string footprint_of(const lbr::LbrElement& component, const std::string& as
 Json mint(HandlerContext& context, const std::string& library, const std::string& model, const std::string& component,
           const std::string& footprint) {
   const std::string source = library_beginning_with(context, library, footprint);
+  const double began_at = now_secs();
   Json minted = handle_make_3d_package(
       Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}), context);
-  check_error_dialog(minted, context);
+  check_error_dialog(minted, context, began_at);
   if (minted["wip_urn"].as_text().empty())
     refuse_plainly("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
                    {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});

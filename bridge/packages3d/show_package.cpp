@@ -20,6 +20,7 @@
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/editor_turn.h"
+#include "core/system/clock.h"
 
 namespace {
 
@@ -55,9 +56,10 @@ std::optional<std::string> footprint_xml(const Json& args, const Wanted& wanted)
 }
 
 Json attach(HandlerContext& context, const Wanted& wanted) {
+  const double began_at = now_secs();
   Json reply = handle_attach_3d_package(
       Json::object({{"filePath", wanted.library}, {"modelPath", wanted.model}, {"packageName", wanted.name}}), context);
-  dialog_report(reply, context);
+  dialog_report(reply, context, began_at);
   // The model is on its footprint, but nothing is bound before the caller has confirmed Fusion's Save dialog.
   if (reply["success"].is_true() || has_3d_package(read_library_tree(wanted.library)))
     return wanted.with_wrapper(reply).merge(Json::object({{"view", kView}}));

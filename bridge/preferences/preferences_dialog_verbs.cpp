@@ -12,6 +12,8 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/channels/mcp_client.h"
+#include "core/desktop/desktop_state.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/probes.h"
 #include "core/system/clock.h"
@@ -76,20 +78,39 @@ Json known_sections() {
 
 // The dialog
 
+std::int64_t own_preferences(HandlerContext& context) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  return state.preferences;
+}
+
+void note_own_preferences(HandlerContext& context, std::int64_t hwnd) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  state.preferences = hwnd;
+}
+
 struct DialogSearch {
   std::optional<std::int64_t> hwnd;
   std::optional<std::string> error;  // Fusion's windows can't be seen
 };
 
+/// The dialog that the program opened itself, whatever language its title is in; the user's is known in English only.
 DialogSearch find_preferences_window(HandlerContext& context) {
   const WindowList list = list_fusion_windows(context);
+  const std::int64_t own = own_preferences(context);
   for (const Json& window : list.windows)
-    if (window_is_visible(window) && trim(window["title"].as_text()) == "Preferences")
+    if (window_is_visible(window) && (window_handle(window) == own || trim(window["title"].as_text()) == "Preferences"))
       return {window_handle(window), std::nullopt};
   return {std::nullopt, list.error};
 }
 
 Json cannot_see(const std::string& why) { return plain_failure("Fusion's windows can't be seen: " + why); }
+
+Json users_preferences() {
+  return failure("preferences_open", "Fusion's Preferences are open, and the user is at them.",
+                 "Wait until the user has closed them, then call again.", {{"whose", "user"}});
+}
 
 struct PrefsShot {
   Json shot_id;
@@ -117,12 +138,21 @@ bool prefs_dialog_click(HandlerContext& context, std::int64_t hwnd, const PrefsS
   return made;
 }
 
-void open_dialog(HandlerContext& context) {
+/// By the window that comes up: its title is in the user's language.
+DialogSearch open_dialog(HandlerContext& context) {
+  const std::vector<QtWindow> before = fusion_qt_windows(list_fusion_windows(context).windows);
   const Json caption =
       Json::object({{"text", "Zurn: opening Fusion preferences"}, {"id", "velquin-foreground"}, {"expiresInMs", 2500}});
   (void)kelo_post("desktop_caption", caption, context.caller(), 15);
   context.addin("execute_text_command", Json::object({{"command", "Commands.Start PreferencesCommand"}}));
   sleep_secs(3);
+  const WindowList after = list_fusion_windows(context);
+  for (const QtWindow& window : fusion_qt_windows(after.windows)) {
+    if (!window.hwnd || std::ranges::count(before, window.hwnd, &QtWindow::hwnd) > 0) continue;
+    note_own_preferences(context, *window.hwnd);
+    return {window.hwnd, std::nullopt};
+  }
+  return {std::nullopt, after.error};
 }
 
 /// False when a click wasn't made.
@@ -147,12 +177,12 @@ Json handle_prefs_open(const Json& args, HandlerContext& context) {
   Json steps = Json::array();
   DialogSearch dialog = find_preferences_window(context);
   if (!dialog.hwnd) {
-    open_dialog(context);
-    dialog = find_preferences_window(context);
+    dialog = open_dialog(context);
     steps.push_back("opened Preferences");
   }
   if (dialog.error) return cannot_see(*dialog.error);
   if (!dialog.hwnd) return plain_failure("Preferences dialog did not open.", {{"steps", steps}});
+  if (is_users_dialog(context, *dialog.hwnd)) return users_preferences();
 
   if (!section.empty()) {
     const Page* page = find_page(section);
@@ -183,6 +213,7 @@ Json handle_prefs_close(const Json& args, HandlerContext& context) {
   const DialogSearch dialog = find_preferences_window(context);
   if (dialog.error) return cannot_see(*dialog.error);
   if (!dialog.hwnd) return success({{"closed", false}, {"_hint", "Preferences was not open; nothing to do."}});
+  if (is_users_dialog(context, *dialog.hwnd)) return users_preferences();
 
   const PrefsShot shot = prefs_dialog_shot(context, *dialog.hwnd);
   if (save) prefs_dialog_click(context, *dialog.hwnd, shot, kApply);

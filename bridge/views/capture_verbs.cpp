@@ -17,6 +17,7 @@
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/desktop/windows.h"
 #include "core/editor_turn.h"
@@ -206,7 +207,8 @@ class EditorCamera {
   std::vector<std::string> close_new_dialogs(const std::set<std::int64_t>& before) {
     std::vector<std::string> closed;
     for (const QtWindow& dialog : fusion_qt_windows(list_fusion_windows(context_).windows))
-      if (dialog.hwnd && !before.contains(*dialog.hwnd) && request_close(context_, *dialog.hwnd, 10))
+      if (dialog.hwnd && !before.contains(*dialog.hwnd) && !is_users_dialog(context_, *dialog.hwnd) &&
+          request_close(context_, *dialog.hwnd, 10))
         closed.push_back(dialog.title);
     return closed;
   }

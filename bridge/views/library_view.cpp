@@ -14,6 +14,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/banner.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
@@ -122,7 +123,7 @@ Json edit_part(HandlerContext& context, const std::string& name, std::string_vie
 bool decline_create_prompts(HandlerContext& context, const std::string& name) {
   bool any = false, about_this = false;
   for (const ClassifiedWindow& prompt : classify_window(context)) {
-    if (prompt.category != "create_confirm" || !prompt.hwnd) continue;
+    if (prompt.category != "create_confirm" || !prompt.hwnd || is_users_dialog(context, *prompt.hwnd)) continue;
     std::string text = prompt.title;
     for (const Json& control : read_controls(context, *prompt.hwnd)) text += " " + control["name"].as_text();
     any = true;

@@ -9,6 +9,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/desktop_state.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
@@ -46,8 +47,8 @@ void remember(HandlerContext& context, const std::string& message) {
 
 std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
   const std::vector<ClassifiedWindow> dialogs = classify_window(context);
-  const auto found = std::find_if(dialogs.begin(), dialogs.end(), [](const ClassifiedWindow& dialog) {
-    return dialog.category == kCategory && dialog.hwnd;
+  const auto found = std::find_if(dialogs.begin(), dialogs.end(), [&](const ClassifiedWindow& dialog) {
+    return dialog.category == kCategory && dialog.hwnd && !is_users_dialog(context, *dialog.hwnd);
   });
   if (found == dialogs.end()) return std::nullopt;
   const std::string message = read_message(context, *found->hwnd);

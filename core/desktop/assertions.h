@@ -10,7 +10,7 @@
 
 class HandlerContext;
 
-/// Answers the assertion dialog that is open, if any: its message.
+/// Answers the assertion dialog that is open, if any, unless the user is at it: its message.
 std::optional<std::string> fusion_assert_dismiss(HandlerContext& context);
 
 /// The messages seen at or after that time, oldest first; the last 50 are kept.

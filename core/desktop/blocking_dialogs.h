@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/base/json.h"
@@ -11,12 +12,16 @@
 class HandlerContext;
 
 /// A dialog as answers carry it: {"hwnd", "title", "category", "resolution",
-/// "text", "buttons", "closable"?, "notClosableWhy"?}. Only reads. When the agent
-/// gives no list there are no dialogs, and `problem` says why.
+/// "text", "buttons", "whose", "closable"?, "notClosableWhy"?}; `whose` as in dialog_owner.h.
+/// Only reads. When the agent gives no list there are no dialogs, and `problem` says why.
 std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional<std::string>* problem = nullptr);
 
 /// 'Save' (save_changes), 'Fusion' (unknown)
 std::string dialog_names(const std::vector<Json>& dialogs);
+
+/// The refusal of a command that Fusion can't carry out because the user has a dialog open; nothing when none of the
+/// dialogs is the user's.
+std::optional<Json> refuse_behind_users_dialog(std::string_view command, const std::vector<Json>& dialogs);
 
 struct DialogExpiry {
   std::vector<Json> tried;  // one object for each step
@@ -24,5 +29,5 @@ struct DialogExpiry {
 };
 
 /// Answers the dialogs that a rule knows and closes the others where that is
-/// safe, never with an answer that saves or discards.
+/// safe, never with an answer that saves or discards, and none of the user's.
 DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs);

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -30,11 +31,24 @@ struct DesktopState {
     std::string problem;
   };
 
+  struct OpenDialog {
+    double seen_at;     // first
+    double touched_at;  // by the user, as far as anybody knows
+    bool raised_by_program;
+  };
+
   std::mutex mutex;
+  std::map<std::int64_t, OpenDialog> open_dialogs;  // every window of Fusion's, see dialog_owner.h
+  double dialogs_noted_at = 0;
+  double user_in_fusion_at = 0;          // when they were last seen to work there
+  std::vector<std::thread::id> at_work;  // of this program's threads, in Fusion
+  double worked_in_fusion_at = 0;
+  double dialogs_expected_until = 0;
   Silence agent_silence;                                  // it isn't asked for windows meanwhile, see windows.cpp
   std::map<std::int64_t, Controls> controls;              // by window, see dialogs.h
   std::map<std::int64_t, unsigned> unknown_save_prompts;  // how often each was seen, see save_prompts.h
   std::deque<Assertion> assertions;                       // see assertions.h
+  std::int64_t preferences = 0;                           // Fusion's Preferences, as the program opened them last
   std::int64_t badge_on = 0;                              // the window that wears the driving badge, see driving.h
   double last_driving_at = 0;
   std::atomic<bool> task_on_taskbar = false;  // a long task shows its progress there, see taskbar.h

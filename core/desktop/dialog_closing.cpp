@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/windows.h"
 #include "core/log.h"
@@ -24,9 +25,10 @@ constexpr const char* kUploadHint =
     " One was a Hub-UPLOAD 'lose these changes?' prompt: it was declined (No), but the upload is STILL in flight - "
     "poll app.hasActiveJobs (fusion_state) until it drains before any close/saveAs, or you WILL lose the 3D package.";
 constexpr const char* kLeftOpenHint =
-    " LEFT OPEN {} window(s) no rule knows that do not look like a dialog (see leftOpen[].why): WM_CLOSE on a main, "
-    "document or EAGLE editor window closes documents and can exit Fusion. fusion_check_dialogs shows their text; "
-    "decide from that.";
+    " LEFT OPEN {} window(s), see leftOpen[].why: the user's own dialogs, and windows no rule knows that do not look "
+    "like a dialog. WM_CLOSE on a main, document or EAGLE editor window closes documents and can exit Fusion. "
+    "fusion_check_dialogs shows their text; decide from that.";
+constexpr const char* kUsersDialog = "the user opened it, or is at it";
 
 Json cannot_see(std::string_view why, std::string_view hint) {
   return failure("kelo_loopback_unavailable", fill("Cannot see Fusion's dialogs: {}", {why}), {}, {{"_hint", hint}});
@@ -42,6 +44,19 @@ std::vector<std::string> wanted_categories(const Json& args) {
 
 bool is_wanted(const std::vector<std::string>& categories, const std::string& category) {
   return categories.empty() || std::find(categories.begin(), categories.end(), category) != categories.end();
+}
+
+bool is_users_window(HandlerContext& context, const Json& window) {
+  const auto hwnd = window_handle(window);
+  return hwnd && is_users_dialog(context, *hwnd);
+}
+
+ClassifiedWindow file_dialog(const Json& window) {
+  ClassifiedWindow dialog;
+  dialog.hwnd = window_handle(window);
+  dialog.title = window["title"].as_text();
+  dialog.category = kFileDialog;
+  return dialog;
 }
 
 Json close_file_dialog(HandlerContext& context, const Json& window, std::int64_t hwnd) {
@@ -63,7 +78,8 @@ Json close_file_dialog(HandlerContext& context, const Json& window, std::int64_t
 Json::Array close_file_dialogs(HandlerContext& context) {
   Json::Array closed;
   for (int pass = 0; pass < kFileDialogPasses; ++pass) {
-    const std::vector<Json> dialogs = list_win32_dialogs(list_fusion_windows(context).windows);
+    std::vector<Json> dialogs = list_win32_dialogs(list_fusion_windows(context).windows);
+    std::erase_if(dialogs, [&](const Json& window) { return is_users_window(context, window); });
     if (dialogs.empty()) break;
     if (pass > 0) sleep_secs(0.5);
     for (const Json& window : dialogs)
@@ -93,15 +109,12 @@ Json answer_dialog(HandlerContext& context, const ClassifiedWindow& dialog) {
        {"resolution", dialog.resolution}});
 }
 
-Json leave_open(HandlerContext& context, const ClassifiedWindow& dialog) {
-  log_line(fill("dismiss_blocking_dialogs: LEFT OPEN {} {}: {}",
-                {json_text(dialog.hwnd), dialog.title, dialog.not_closable_why}));
-  ledger_append(context.settings_dir(), "dialog_left_open",
-                Json::object({{"title", dialog.title},
-                              {"category", dialog.category},
-                              {"hwnd", dialog.hwnd},
-                              {"why", dialog.not_closable_why}}));
-  return Json::object({{"title", dialog.title}, {"hwnd", dialog.hwnd}, {"why", dialog.not_closable_why}});
+Json leave_open(HandlerContext& context, const ClassifiedWindow& dialog, const std::string& why) {
+  log_line(fill("dismiss_blocking_dialogs: LEFT OPEN {} {}: {}", {json_text(dialog.hwnd), dialog.title, why}));
+  ledger_append(
+      context.settings_dir(), "dialog_left_open",
+      Json::object({{"title", dialog.title}, {"category", dialog.category}, {"hwnd", dialog.hwnd}, {"why", why}}));
+  return Json::object({{"title", dialog.title}, {"hwnd", dialog.hwnd}, {"why", why}});
 }
 
 Json answer_dialogs(HandlerContext& context, const std::vector<ClassifiedWindow>& dialogs,
@@ -109,8 +122,9 @@ Json answer_dialogs(HandlerContext& context, const std::vector<ClassifiedWindow>
   Json::Array dismissed, left_open;
   bool uploading = false;
   for (const ClassifiedWindow& dialog : dialogs) {
-    if (dialog.closable == false) {
-      left_open.push_back(leave_open(context, dialog));
+    const bool is_users = dialog.hwnd && is_users_dialog(context, *dialog.hwnd);
+    if (is_users || dialog.closable == false) {
+      left_open.push_back(leave_open(context, dialog, is_users ? kUsersDialog : dialog.not_closable_why));
       continue;
     }
     uploading |= dialog.category == kUpload;
@@ -140,8 +154,7 @@ Json only_file_dialogs(const Json::Array& dialogs) {
        {"count", dialogs.size()},
        {"dismissed", dialogs},
        {"_hint", all_closed ? "Closed the leftover native Open/Save dialog(s) with Cancel; nothing was opened or saved."
-                            : "A native Open/Save dialog did not close with Cancel or WM_CLOSE: it is still on "
-                              "screen (dismissed[].hwnd)."}});
+                            : "A native Open/Save dialog is still on screen: dismissed[].answeredWith says why."}});
 }
 
 }  // namespace
@@ -161,6 +174,7 @@ ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd) {
     case WindowState::unknown: return {false, "the desktop agent does not list windows"};
     case WindowState::open: break;
   }
+  if (is_users_dialog(context, hwnd)) return {false, kUsersDialog};
   // A dialog without a Cancel button simply stays.
   const Json cancel = Json::object({{"hwnd", hwnd}, {"name", "Cancel"}, {"role", "Button"}});
   kelo_post("desktop_ui_click", cancel, context.caller(), 15);
@@ -188,7 +202,12 @@ Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context) {
   const std::vector<std::string> categories = wanted_categories(args);
   std::vector<ClassifiedWindow> dialogs = classify_window(context, windows.windows);
   std::erase_if(dialogs, [&](const ClassifiedWindow& dialog) { return !is_wanted(categories, dialog.category); });
-  const Json::Array file_dialogs = is_wanted(categories, kFileDialog) ? close_file_dialogs(context) : Json::Array();
+  Json::Array file_dialogs;
+  if (is_wanted(categories, kFileDialog)) {
+    for (const Json& window : list_win32_dialogs(windows.windows))
+      if (is_users_window(context, window)) dialogs.push_back(file_dialog(window));
+    file_dialogs = close_file_dialogs(context);
+  }
 
   if (!dialogs.empty()) return answer_dialogs(context, dialogs, file_dialogs);
   if (!file_dialogs.empty()) return only_file_dialogs(file_dialogs);

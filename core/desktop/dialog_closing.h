@@ -15,7 +15,7 @@ struct ClosingOutcome {
   std::string how;  // "Cancel button", "WM_CLOSE", "already gone", or why it is still there
 };
 
-/// Closes one dialog of Fusion and waits until it has gone.
+/// Closes one dialog of Fusion, unless it is the user's, and waits until it has gone.
 ClosingOutcome close_dialog(HandlerContext& context, std::int64_t hwnd);
 /// Waits about 4 seconds; true only when the window was seen gone.
 bool wait_window_gone(HandlerContext& context, std::int64_t hwnd);
@@ -23,6 +23,6 @@ bool wait_window_gone(HandlerContext& context, std::int64_t hwnd);
 /// The visible native dialogs (Open, Save) among Fusion's windows.
 std::vector<Json> list_win32_dialogs(const std::vector<Json>& fusion_windows);
 
-/// Closes every dialog that is safe to close, or only those of args.categories;
+/// Closes every dialog that is safe to close and not the user's, or only those of args.categories;
 /// the answer of fusion_dismiss_blocking_dialogs.
 Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context);

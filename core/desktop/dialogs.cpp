@@ -7,6 +7,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/desktop_state.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialog_rules.h"
 #include "core/system/clock.h"
 
@@ -121,6 +122,38 @@ Json screenshots_of(HandlerContext& context, const std::vector<ClassifiedWindow>
   return paths;
 }
 
+/// What was open before, or is the user's, says nothing about a verb.
+std::vector<ClassifiedWindow> raised_since(HandlerContext& context, double began_at) {
+  std::vector<ClassifiedWindow> dialogs = classify_window(context);
+  std::erase_if(dialogs, [&](const ClassifiedWindow& dialog) {
+    return !dialog.hwnd || !raised_by_program_since(context, *dialog.hwnd, began_at);
+  });
+  return dialogs;
+}
+
+/// Those that a rule knows, each with a screenshot; nothing when there is none.
+std::optional<Json> modal_dialogs(HandlerContext& context, double began_at) {
+  if (!kelo_client_from_env()) return std::nullopt;
+  sleep_secs(kSettleSeconds);
+  Json dialogs = Json::array();
+  for (const ClassifiedWindow& window : raised_since(context, began_at)) {
+    if (!is_recognised(window) || window.rect.width < 80 || window.rect.height < 50) continue;
+    Json dialog = Json::object({{"hwnd", window.hwnd.value_or(0)},
+                                {"title", window.title},
+                                {"category", window.category},
+                                {"resolution", window.resolution}});
+    if (const auto path = window.hwnd ? screenshot_window(context, *window.hwnd) : std::nullopt)
+      dialog.set("screenshot", *path);
+    dialogs.push_back(std::move(dialog));
+  }
+  if (dialogs.empty()) return std::nullopt;
+  const std::size_t count = dialogs.size();
+  return Json::object({{"dialogsDetected", count},
+                       {"dialogs", std::move(dialogs)},
+                       {"mainWindowEnabled", true},
+                       {"_hint", fill(kReportHint, {std::to_string(count)})}});
+}
+
 }  // namespace
 
 Json ClassifiedWindow::to_json() const {
@@ -199,42 +232,20 @@ std::optional<std::string> screenshot_window(HandlerContext& context, std::int64
   return std::nullopt;
 }
 
-std::optional<Json> modal_dialogs(HandlerContext& context, double settle_seconds) {
-  if (!kelo_client_from_env()) return std::nullopt;
-  sleep_secs(settle_seconds);
-  Json dialogs = Json::array();
-  for (const ClassifiedWindow& window : classify_window(context)) {
-    if (!is_recognised(window) || window.rect.width < 80 || window.rect.height < 50) continue;
-    Json dialog = Json::object({{"hwnd", window.hwnd.value_or(0)},
-                                {"title", window.title},
-                                {"category", window.category},
-                                {"resolution", window.resolution}});
-    if (const auto path = window.hwnd ? screenshot_window(context, *window.hwnd) : std::nullopt)
-      dialog.set("screenshot", *path);
-    dialogs.push_back(std::move(dialog));
-  }
-  if (dialogs.empty()) return std::nullopt;
-  const std::size_t count = dialogs.size();
-  return Json::object({{"dialogsDetected", count},
-                       {"dialogs", std::move(dialogs)},
-                       {"mainWindowEnabled", true},
-                       {"_hint", fill(kReportHint, {std::to_string(count)})}});
-}
-
-void dialog_report(Json& reply, HandlerContext& context) {
+void dialog_report(Json& reply, HandlerContext& context, double began_at) {
   if (!reply.is_object()) return;
-  const std::optional<Json> report = modal_dialogs(context, kSettleSeconds);
+  const std::optional<Json> report = modal_dialogs(context, began_at);
   if (!report) return;
   data_of(reply).set("dialogArray", *report);
   const std::string hint = (*report)["_hint"].as_text();
   reply.set("_hint", reply["_hint"].is_text() ? hint + " | " + reply["_hint"].as_text() : hint);
-  check_error_dialog(reply, context);
+  check_error_dialog(reply, context, began_at);
 }
 
-void check_error_dialog(Json& reply, HandlerContext& context) {
+void check_error_dialog(Json& reply, HandlerContext& context, double began_at) {
   if (!reply.is_object() || !kelo_client_from_env()) return;
   const std::vector<std::string> failures = dialog_rule_sets("FAILURE");
-  std::vector<ClassifiedWindow> errors = classify_window(context);
+  std::vector<ClassifiedWindow> errors = raised_since(context, began_at);
   std::erase_if(errors, [&](const ClassifiedWindow& window) {
     return std::find(failures.begin(), failures.end(), window.category) == failures.end();
   });
@@ -254,5 +265,5 @@ void check_error_dialog(Json& reply, HandlerContext& context) {
                                                   {"resolution", first.resolution},
                                                   {"screenshots", screenshots}}));
   for (const ClassifiedWindow& error : errors)
-    if (error.hwnd) request_close(context, *error.hwnd);
+    if (!is_users_dialog(context, *error.hwnd)) request_close(context, *error.hwnd);
 }

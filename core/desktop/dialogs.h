@@ -46,10 +46,8 @@ Json controls_best_match(const Json& answer, int depth = 0);
 /// A background picture of one window: the path of the file.
 std::optional<std::string> screenshot_window(HandlerContext& context, std::int64_t hwnd);
 
-/// The dialogs that a rule knows, each with a screenshot; nothing when there is none.
-std::optional<Json> modal_dialogs(HandlerContext& context, double settle_seconds);
-
-/// Puts the dialogs that are up after a verb on its answer, then checks for an Error dialog.
-void dialog_report(Json& reply, HandlerContext& context);
-/// An Error dialog turns the answer into a failure that carries what the dialog says, and is closed.
-void check_error_dialog(Json& reply, HandlerContext& context);
+/// Puts the dialogs that a verb has raised since it began on its answer, then checks for an Error dialog.
+void dialog_report(Json& reply, HandlerContext& context, double began_at);
+/// An Error dialog that the verb has raised turns its answer into a failure that carries what the dialog says. It is
+/// closed, unless the user is at it.
+void check_error_dialog(Json& reply, HandlerContext& context, double began_at);

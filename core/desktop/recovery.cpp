@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
@@ -87,6 +88,14 @@ std::optional<RecoveryPrompt> find_recovery_prompt(HandlerContext& context) {
   return std::nullopt;
 }
 
+/// The files that it offers stay where they are, too.
+bool user_reads_prompt(HandlerContext& context) {
+  if (!kelo_client_from_env()) return false;
+  const auto prompt = find_recovery_prompt(context);
+  return prompt &&
+         std::ranges::any_of(prompt->windows, [&](std::int64_t hwnd) { return is_users_dialog(context, hwnd); });
+}
+
 void answer_prompt(HandlerContext& context, const RecoveryPrompt& prompt) {
   for (const std::int64_t hwnd : prompt.windows)
     if (!prompt.button || !click_control(context, hwnd, prompt.button, kAnswerSeconds))
@@ -136,7 +145,9 @@ std::vector<std::int64_t> untitled_fusion_popups(const std::vector<Json>& fusion
 }
 
 RecoveryDismissal handle_dismiss_recovery(HandlerContext& context, double wait_seconds) {
-  RecoveryDismissal result{.relocated = handle_relocate_recovery(context.host())};
+  RecoveryDismissal result;
+  if ((result.left_open = user_reads_prompt(context))) return result;
+  result.relocated = handle_relocate_recovery(context.host());
   if (!kelo_client_from_env()) return result;
   const double deadline = now_secs() + std::max(wait_seconds, 0.5);
   // One prompt may follow another, so only two looks without any count as the end.

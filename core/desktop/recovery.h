@@ -28,11 +28,12 @@ RecoveryRelocation handle_relocate_recovery(OsHost& host);
 
 struct RecoveryDismissal {
   bool dismissed = false;  // a prompt was answered, and went
-  bool left_open = false;  // it took no notice
+  bool left_open = false;  // it took no notice, or is the user's
   RecoveryRelocation relocated;
 };
 
-/// Moves the files, then answers recovery prompts for that many seconds, or until none is left.
+/// Moves the files, then answers recovery prompts for that many seconds, or until none is left. Does neither while the
+/// user is at such a prompt.
 RecoveryDismissal handle_dismiss_recovery(HandlerContext& context, double wait_seconds);
 
 /// Small windows titled just "Fusion360", as which some of these prompts appear.

@@ -8,6 +8,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/desktop_state.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/windows.h"
@@ -94,8 +95,9 @@ void forget_sightings(HandlerContext& context, std::int64_t hwnd) {
   state.unknown_save_prompts.erase(hwnd);
 }
 
-/// The user may be reading it, so it goes only when it holds Fusion up for a second time.
+/// Nobody says whose document it is about, so it goes only when it holds Fusion up for a second time.
 SentinelAnswer cancel_when_stuck(HandlerContext& context, std::int64_t hwnd) {
+  if (is_users_dialog(context, hwnd)) return {false, "the user's own prompt", hwnd};
   const std::optional<Json> status = addin_status_get(context, 2);
   if (status && !(*status)["busy"].is_true())
     return {false, "unattributed dialog but the main thread is responsive - zombie window, leaving it alone", hwnd};

@@ -9,9 +9,14 @@
 #include "core/context.h"
 #include "core/desktop/activity.h"
 #include "core/desktop/assertions.h"
+#include "core/desktop/dialog_owner.h"
+#include "core/lifecycle/answer_due.h"
 #include "core/system/clock.h"
 
 namespace {
+
+constexpr double kDiagnosisSeconds = 15;
+constexpr double kLeastSeconds = 10;  // a verb whose time is up still puts things back
 
 /// An add-in older than the program refuses commands that it doesn't know: say so.
 void explain_unknown_command(HandlerContext& context, Json& answer) {
@@ -27,6 +32,15 @@ void explain_unknown_command(HandlerContext& context, Json& answer) {
   for (const char* key : {"addinVersion", "expectedAddinVersion", "addinStale"}) answer.set(key, record[key]);
 }
 
+/// The command's own time, or what the verb has left of its own. Some of that is for finding out what holds Fusion up.
+double seconds_for(const HandlerContext& context, std::string_view command) {
+  const double wanted = addin_timeout(command);
+  const std::optional<double> due_at = answer_due_at(context);
+  if (!due_at) return wanted;
+  const double left = *due_at - now_secs();
+  return std::min(wanted, std::max(left - std::min(kDiagnosisSeconds, left / 2), kLeastSeconds));
+}
+
 }  // namespace
 
 Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
@@ -34,6 +48,7 @@ Json addin_call(HandlerContext& context, std::string_view command, const Json& a
   {
     // The request leaves the in-flight list before its diagnosis runs, which would
     // otherwise take the command's own silence for a busy Fusion.
+    const WorkInFusion work(context);
     const DialogWatch watch(context, command, timeout_seconds);
     answer = addin_post(context, command, args, timeout_seconds);
   }
@@ -53,7 +68,7 @@ Json addin_call_compat(HandlerContext& context, std::string_view command, const 
     context.addin_timing.before += sent - arrived;
     if (refusal) return *std::move(refusal);
     const std::optional<ActivityBanner> banner = command_banner(context, command, args);
-    Json answer = addin_call(context, command, args, addin_timeout(command));
+    Json answer = addin_call(context, command, args, seconds_for(context, command));
     context.addin_timing.addin += now_secs() - sent;
     return answer;
   };

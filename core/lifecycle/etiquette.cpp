@@ -10,6 +10,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/assertions.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/driving.h"
@@ -218,7 +219,7 @@ void add_thumbnail(HandlerContext& context, const Driven& driven, Json& reply) {
 
 void answer_standing_prompts(HandlerContext& context, Json& reply) {
   for (const ClassifiedWindow& dialog : classify_window(context)) {
-    if (!dialog.hwnd) continue;
+    if (!dialog.hwnd || is_users_dialog(context, *dialog.hwnd)) continue;
     const auto click = [&](const char* button) { click_control(context, *dialog.hwnd, button, kPromptClickSeconds); };
     if (dialog.category == "upload_in_progress") {
       click("No");

@@ -7,6 +7,7 @@
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/driving.h"
@@ -28,8 +29,8 @@ namespace {
 constexpr double kSweepEvery = 20;
 constexpr double kUpdateEvery = 300;
 constexpr double kBadgeStaysFor = 300;
-constexpr unsigned kMostSizingAttempts = 6;
 constexpr int kDocumentSeconds = 60;
+constexpr double kLeftAlone = 600;
 
 /// A minimised window has only the size of its icon.
 bool main_is_minimised(const FusionWindows& fusion) {
@@ -38,17 +39,10 @@ bool main_is_minimised(const FusionWindows& fusion) {
   });
 }
 
-/// A window that is large, or maximised, was made so by the user or by an earlier sweep: it is left alone for good.
-void size_main_window(HandlerContext& context, const FusionWindows& fusion, JanitorState& state) {
+void size_main_window(HandlerContext& context, const FusionWindows& fusion) {
   if (!fusion.main || main_is_minimised(fusion) || !pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
-  unsigned& attempts = state.sizing_attempts[*fusion.main];
-  if (attempts >= kMostSizingAttempts) return;
   const Json outcome = size_window_on_sweep(context, fusion);
-  const std::string why = text_arg(outcome, "why");
-  ++attempts;
-  if (outcome["sized"].is_true())
-    log_line(fill("window sized on sweep (attempt {}): {}", {std::to_string(attempts), why}));
-  if (contains(why, "already")) attempts = kMostSizingAttempts;
+  if (outcome["sized"].is_true()) log_line("window sized on sweep: " + text_arg(outcome, "why"));
 }
 
 void tend_driving_badge(HandlerContext& context, const FusionWindows& fusion) {
@@ -89,13 +83,19 @@ void close_own_documents(HandlerContext& context, JanitorState& state) {
 /// "Yes" would make an empty artifact in the user's library.
 void decline_create_prompts(HandlerContext& context) {
   for (const ClassifiedWindow& dialog : classify_window(context)) {
-    if (dialog.category != "create_confirm" || !dialog.hwnd) continue;
+    if (dialog.category != "create_confirm" || !dialog.hwnd || is_users_dialog(context, *dialog.hwnd)) continue;
     click_control(context, *dialog.hwnd, "No", 12);
     const Json matched_on = dialog.to_json()["matchedOn"];
     log_line(fill("janitor: declined a stray Create-new prompt ({})",
                   {matched_on.is_text() ? matched_on.as_text() : "title"}));
     ledger_append(context.settings_dir(), "create_confirm_declined", Json::object({{"matchedOn", matched_on}}));
   }
+}
+
+/// They may be writing what they did when Fusion crashed.
+bool user_is_at(HandlerContext& context, std::int64_t hwnd) {
+  const auto user = context.host().user_presence();
+  return user && user->window == hwnd && user->idle_seconds < kLeftAlone;
 }
 
 /// Whether a crash is reported is the user's decision, so the report is only closed.
@@ -106,6 +106,7 @@ void close_crash_reporter(HandlerContext& context) {
   });
   if (found == windows.end() || !window_handle(*found)) return;
   const std::int64_t hwnd = *window_handle(*found);
+  if (user_is_at(context, hwnd)) return;
   const auto note = [&](const char* action, const char* key, const Json& value) {
     ledger_append(context.settings_dir(), action, Json::object({{"hwnd", hwnd}, {key, value}}));
   };
@@ -134,9 +135,10 @@ void take_update(HandlerContext& context, JanitorState& state) {
 void janitor_sweep(HandlerContext& context, JanitorState& state) {
   const bool runs = fusion_is_running(context);
   const bool user_is_here = context.host().user_works_in_fusion(2 * kSweepEvery);
+  note_dialogs(context, list_fusion_windows(context));
   if (runs) {
     const FusionWindows fusion = fusion_windows(context);
-    size_main_window(context, fusion, state);
+    size_main_window(context, fusion);
     tend_driving_badge(context, fusion);
     if (user_is_here) note_work_of_user(fusion, state);
     // Whoever works here may be reading the prompt.

@@ -3,8 +3,6 @@
 // disturbed by it, and touches only what is Fusion's and the program's own.
 #pragma once
 
-#include <cstdint>
-#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -14,7 +12,6 @@ struct Program;
 
 /// What the janitor remembers between sweeps.
 struct JanitorState {
-  std::map<std::int64_t, unsigned> sizing_attempts;  // by main window
   double last_auto_update_at = 0;
   /// The documents in which the user may have worked, as `document_name_key` names them.
   std::set<std::string> used_by_user;

@@ -9,6 +9,8 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/hang.h"
@@ -28,6 +30,7 @@
 namespace {
 
 constexpr double kBetweenAutomaticRestarts = 240;
+constexpr double kMainThreadSeconds = 6;
 
 constexpr const char* kNotInstalledHint =
     "Fusion 360 isn't installed. Do NOT tell the user to install it themselves - OFFER to install it FOR them and do "
@@ -69,13 +72,14 @@ constexpr const char* kExpiredError =
 constexpr const char* kExpiredHint =
     "Re-run the verb in a few seconds. Nothing was restarted and nothing will be: the add-in was blocked by that "
     "dialog, not missing.";
+constexpr const char* kOthersError = "'{}' cannot run now: another verb is at work in a dialog of Fusion ({}).";
 constexpr const char* kStartingStep = "Fusion is up - waiting for the Zurn add-in to serve";
 constexpr const char* kStartingError = "Fusion is starting and its add-in does not serve yet, so '{}' was not run.";
 constexpr const char* kStartingHint =
     "Poll fusion_readiness every ~10s until ready:true, then retry this verb. Do not start or restart Fusion.";
 constexpr const char* kRestartingError =
-    "Fusion is running without the Zurn add-in and no unsaved document belongs to the user, so the bridge is "
-    "restarting Fusion itself (documents are saved first). No toast, no ask.";
+    "Fusion is running without the Zurn add-in, and nobody would lose anything by a restart (or the restart policy is "
+    "'force'), so the bridge is restarting Fusion itself. No toast, no ask.";
 constexpr const char* kRestartingHint = "Poll fusion_readiness; ready flips true in ~60-90s, then retry this verb.";
 constexpr const char* kMissingError =
     "Fusion 360 is running but the ZurnBridge add-in is not responding - it was installed or updated while Fusion was "
@@ -85,6 +89,9 @@ constexpr const char* kMissingHint =
     "documents are open. On yes, call fusion_restart_for_addin {save:true} - it saves open documents, restarts Fusion, "
     "waits for the add-in and reports back. An AI driving with no human present may call it directly. (Legacy callers: "
     "this was errorCode fusion_addin_not_responding.)";
+constexpr const char* kRestartByHandHint =
+    "Show the user userMessage: only they can restart this Fusion, since there is no desktop agent through which its "
+    "windows could be closed. Then poll fusion_readiness until ready:true, and retry this verb.";
 
 /// Nothing: this check has no objection.
 using Refusal = std::optional<Json>;
@@ -187,6 +194,11 @@ Json blocked_by(const std::vector<Json>& left, const Json& tried, const Json& ca
                        {"_hint", kBlockedHint}});
 }
 
+Json behind_another_verb(const std::string& command, const std::vector<Json>& dialogs) {
+  return failure("main_thread_busy", fill(kOthersError, {command, dialog_names(dialogs)}),
+                 "Wait a few seconds, then call again; nothing of it was run.", {{"dialogs", dialogs}});
+}
+
 struct DialogCheck {
   bool cleared = false;  // there were dialogs, and the add-in answers again
   Refusal refusal;
@@ -195,6 +207,8 @@ struct DialogCheck {
 DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
   const std::vector<Json> found = detect_blocking_dialogs(context);
   if (found.empty()) return {};
+  if (Refusal refusal = refuse_behind_users_dialog(command, found)) return {false, std::move(refusal)};
+  if (others_work_in_fusion(context)) return {false, behind_another_verb(command, found)};
   const DialogExpiry expiry = expire_blocking_dialogs(context, found);
   const Json capture = screenshot_fusion(context);
   ledger_append(context.settings_dir(), "blocked_by_dialog",
@@ -212,6 +226,18 @@ DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
                                {"expiryTried", expiry.tried},
                                {"error", fill(kExpiredError, {command, join(titles_of(found), ", ")})},
                                {"_hint", kExpiredHint}})};
+}
+
+/// The add-in answers, and yet a dialog may hold up Fusion's main thread: the command would wait behind it until its
+/// time is up.
+Refusal check_main_thread(HandlerContext& context, const std::string& command) {
+  const WindowList fusion = list_fusion_windows(context);
+  note_dialogs(context, fusion);
+  if (fusion_qt_windows(fusion.windows).empty() && list_win32_dialogs(fusion.windows).empty()) return std::nullopt;
+  if (addin_probe(context, "get_app_state", Json::object(), kMainThreadSeconds)["success"].is_true())
+    return std::nullopt;
+  if (addin_health_get(context, 2).value_or(Json())["main_thread"] != Json("blocked")) return std::nullopt;
+  return clear_dialogs(context, command).refusal;
 }
 
 // Fusion runs without its add-in
@@ -257,7 +283,7 @@ Json addin_missing(HandlerContext& context) {
                                        {"documentsKnown", info["documentsKnown"]},
                                        {"remedyVerb", "fusion_restart_for_addin"},
                                        {"toast", info["toast"]},
-                                       {"_hint", kMissingHint}});
+                                       {"_hint", kelo_client_from_env() ? kMissingHint : kRestartByHandHint}});
 }
 
 }  // namespace
@@ -266,7 +292,7 @@ std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::str
   if (Refusal refusal = open_closed_fusion(context, command, args)) return refusal;
   if (addin_busy_status(context)) return std::nullopt;
   if (Refusal refusal = check_sign_in(context, command)) return refusal;
-  if (addin_health_wait(context, 5)) return std::nullopt;
+  if (addin_health_wait(context, 5)) return check_main_thread(context, command);
   if (Refusal refusal = check_hang(context)) return refusal;
   if (const DialogCheck dialogs = clear_dialogs(context, command); dialogs.cleared || dialogs.refusal)
     return dialogs.refusal;

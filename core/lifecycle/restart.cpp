@@ -10,7 +10,11 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/windows.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/probes.h"
@@ -32,7 +36,10 @@ constexpr const char* kStartedHint =
     "Restart under way in the background (a Fusion restart takes 60-120s, longer than the relay budget, so this "
     "returns immediately). Poll fusion_readiness until ready:true and addinVersion matches; the outcome is also stored "
     "in the lastRestartResult preference. A timeout on this verb no longer exists and never meant failure anyway.";
-constexpr const char* kReadyHint = "Fusion restarted and the add-in answered - re-run the verb that failed.";
+constexpr const char* kReadyHint =
+    "Fusion restarted and the add-in answered - re-run the verb that failed. It comes back without documents: "
+    "documentsWereOpen names the saved ones, which the user may miss.";
+constexpr const char* kWereOpenNotice = "These documents were open, and are saved: {}.";
 constexpr const char* kNotReadyHint =
     "Fusion restarted but the add-in still is not answering. That is a real defect, not a user problem: check "
     "fusion_addin_status and file it.";
@@ -108,6 +115,7 @@ class Restart {
         auto_(args["auto"].is_true() || force_ || policy_ == "auto") {}
 
   Json run() {
+    note_open_documents();
     if (args_["save"].is_false())
       ending_ = Ending::kill;
     else if (auto refusal = save_documents())
@@ -133,6 +141,25 @@ class Restart {
     return std::any_of(steps.begin(), steps.end(), [&](const Json& entry) {
       return entry["step"] == Json(name) && (!only_successful || entry["ok"].is_true());
     });
+  }
+
+  /// What the user will look for afterwards. Without the add-in, only the title tells of a document: the one in front.
+  void note_open_documents() {
+    const Json answer = addin_post(context_, "get_app_state", Json::object(), 10);
+    for (const Json& document : answer["data"]["documents"].items())
+      if (document["isSaved"].is_true()) were_open_.push_back(document["name"].as_text());
+    if (answer["success"].is_true()) return;
+    const std::string in_front = document_in_title(fusion_windows(context_).main_title.value_or(""));
+    if (!in_front.empty() && !lower(in_front).starts_with("untitled")) were_open_.push_back(in_front);
+  }
+
+  /// Fusion comes back without them.
+  void tell_user_what_was_open() {
+    if (were_open_.empty()) return;
+    const Json notice = Json::object({{"title", "Fusion has restarted"},
+                                      {"body", fill(kWereOpenNotice, {join(were_open_, ", ")})},
+                                      {"level", "info"}});
+    (void)kelo_post("notify_user", notice, context_.caller(), 20);
   }
 
   /// Past the gate before add-in commands: it would see a missing add-in and start a restart of its own.
@@ -203,12 +230,14 @@ class Restart {
     if (started["stillLaunching"].is_true()) wait_for_launch(context_);
     const bool ready = addin_app_state_streak(context_, 6, 5);
     if (auto_) note_automatic_restart(ready);
+    tell_user_what_was_open();
     return Json::object({{"success", ready},
                          {"addinReady", ready},
                          {"restartPolicy", force_  ? "force"
                                            : auto_ ? "auto"
                                                    : "ask"},
                          {"discarded", discarded_},
+                         {"documentsWereOpen", were_open_},
                          {"tookSec", round_to(now_secs() - began_at_, 1)},
                          {"steps", steps_},
                          {"errorCode", ready ? Json() : Json("addin_still_not_responding")},
@@ -283,6 +312,7 @@ class Restart {
   bool closed_some_ = false;
   Json steps_ = Json::array();
   std::vector<std::string> discarded_;
+  std::vector<std::string> were_open_;  // and are saved
 };
 
 Json outcome_of(const Json& reply) {
@@ -322,6 +352,9 @@ Json decline(HandlerContext& context, const Json& args) {
 
 Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
+  if (!args["save"].is_false())
+    if (auto refusal = refuse_behind_users_dialog("fusion_restart_for_addin", detect_blocking_dialogs(context)))
+      return *std::move(refusal);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
     const std::shared_ptr<Turn> turn = Turn::take(context);
     return turn ? restart_and_remember(context, args) : already_restarting();

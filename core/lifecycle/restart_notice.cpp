@@ -14,11 +14,14 @@
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "os-win/os_host.h"
 
 namespace {
 
 constexpr double kQuietSeconds = 900;
 constexpr double kPatienceSeconds = 1800;
+/// Somebody may read for a while, with Fusion in front of them.
+constexpr double kAtWorkSeconds = 600;
 constexpr std::size_t kNamesInAnswer = 20;
 constexpr std::size_t kNamesInNotice = 5;
 constexpr const char* kNoticeFile = "addin_restart_toast.json";
@@ -31,6 +34,12 @@ constexpr const char* kExplanation =
     "it just needs a relaunch.";
 constexpr const char* kAskMessage =
     "Fusion needs a quick restart to finish setting up the Zurn add-in. We can save your open documents first.";
+/// Without the add-in nobody can look at the documents, or save them.
+constexpr const char* kAskToSaveMessage =
+    "Fusion was open before the Zurn add-in was installed, and loads it only when it starts. Please save your work, "
+    "close Fusion, and open it again.";
+constexpr const char* kOfferRestart =
+    " Or press \"Save and restart\": we close Fusion as you would, and stop where it asks.";
 constexpr const char* kForceMessage =
     "Fusion is restarting itself to load the Zurn add-in (restartPolicy force). Open documents are saved where Fusion "
     "can save them; never-saved documents are discarded.";
@@ -78,8 +87,15 @@ Names describe_documents(const Json::Array& documents, Json& info) {
   return users;
 }
 
+/// Documents that nobody has looked at may hold anything.
+bool disturbs_nobody(HandlerContext& context, const Json& info, const Names& users) {
+  return info["documentsKnown"].is_true() && users.empty() && !context.host().user_works_in_fusion(kAtWorkSeconds);
+}
+
 void decide_by_policy(HandlerContext& context, Names& users, Json& info) {
   const std::string policy = restart_policy(context.settings_dir());
+  const bool disturbs_none = disturbs_nobody(context, info, users);
+  info.set("autoRestart", disturbs_none);
   const bool declined = auto_restart_declined_recently(context.settings_dir());
   info.set("restartPolicy", policy);
   if (declined) info.set("autoRestartDeclinedRecently", true);
@@ -88,7 +104,7 @@ void decide_by_policy(HandlerContext& context, Names& users, Json& info) {
     info.set("userUnsaved", Json::array());
     users.clear();
   }
-  const bool may_restart = policy == "force" || (policy == "auto" && users.empty() && !declined);
+  const bool may_restart = policy == "force" || (policy == "auto" && disturbs_none && !declined);
   if (!may_restart) return;
   info.set("autoRestart", true);
   info.set("userMessage", policy == "force" ? kForceMessage : kAutoMessage);
@@ -97,7 +113,7 @@ void decide_by_policy(HandlerContext& context, Names& users, Json& info) {
 std::string notice_text(const Names& users, const Json& info) {
   if (!users.empty())
     return fill(kNoticeAboutUnsaved, {std::to_string(users.size()), join(first_names(users, kNamesInNotice), ", ")});
-  if (!info["documentsKnown"].is_true()) return info["userMessage"].as_text();
+  if (!info["documentsKnown"].is_true()) return info["userMessage"].as_text() + kOfferRestart;
   const std::int64_t unsaved = info["unsavedDocuments"].as_int();
   return fill(kNoticeAboutDocuments,
               {json_text(info["openDocuments"]), unsaved > 0 ? fill(", {} unsaved", {std::to_string(unsaved)}) : ""});
@@ -177,20 +193,20 @@ void carry_out(HandlerContext& context, const std::string& notification, const J
 }  // namespace
 
 Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCall& addin) {
+  const std::optional<Json::Array> documents = list_documents(addin);
+  const char* const question = documents ? kAskMessage : kAskToSaveMessage;
   Json info = Json::object({{"success", true},
                             {"restartRequired", true},
                             {"reason", "addin_installed_while_fusion_running"},
                             {"explanation", kExplanation},
-                            {"userMessage", kAskMessage},
+                            {"userMessage", question},
                             {"remedyVerb", "fusion_restart_for_addin"},
                             {"documentsKnown", false},
                             {"openDocuments", nullptr},
                             {"unsavedDocuments", nullptr}});
-  const std::optional<Json::Array> documents = list_documents(addin);
   Names users = documents ? describe_documents(*documents, info) : Names();
-  info.set("autoRestart", documents && users.empty());
   decide_by_policy(context, users, info);
-  if (args["userDecides"].is_true()) info.merge(Json::object({{"autoRestart", false}, {"userMessage", kAskMessage}}));
+  if (args["userDecides"].is_true()) info.merge(Json::object({{"autoRestart", false}, {"userMessage", question}}));
   if (!args["fireToast"].is_false() && !info["autoRestart"].is_true())
     info.set("toast", ask_user(context, notice_text(users, info)));
   return info;

@@ -10,6 +10,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/activity.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialog_rules.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/recovery.h"
@@ -84,6 +85,7 @@ constexpr const char* kStillStreamingHint =
     "fusion_start.";
 
 constexpr double kFocusGuardSeconds = 150;
+constexpr double kDialogsSeconds = 300;
 
 struct Start {
   double at;
@@ -217,7 +219,9 @@ std::optional<Json> launch(HandlerContext& context) {
   deploy_addin(context.host());  // Fusion loads it only now
   if (const auto error = context.host().launch_fusion()) return launch_refused(*error);
   context.host().keep_fusion_in_background(kFocusGuardSeconds, true);
+  expect_dialogs(context, kDialogsSeconds);
   if (!wait_for_process(context)) return no_process(context);
+  note_launched_fusion(context);
   sleep_secs(5);
   return std::nullopt;
 }

@@ -3,11 +3,14 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <vector>
 
 #include "core/base/json.h"
+
+class HandlerContext;
 
 /// The mutex is held for one look-up or one change, never while somebody
 /// outside is asked something.
@@ -24,7 +27,8 @@ struct LifecycleState {
   double busy_noted_at = 0;        // the last ledger line about a busy add-in, see probes.h
   Silence silence;                 // see hang.h
   double restarted_itself_at = 0;  // the last automatic restart for the add-in, see preflight_gate.h
-  std::optional<Json> user;        // {"user", "userId"} of the running Fusion, see healing.h
+  std::map<const HandlerContext*, double> answers_due;  // by request, see answer_due.h
+  std::optional<Json> user;                             // {"user", "userId"} of the running Fusion, see healing.h
 
   /// Held while Fusion is started, so that requests at the same time don't start
   /// it twice. Whoever decides on a start holds it already when `handle_start` takes it.

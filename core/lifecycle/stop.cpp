@@ -6,6 +6,7 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
+#include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
@@ -211,6 +212,11 @@ Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& 
 }  // namespace
 
 Stop stop_fusion(HandlerContext& context, const Json& args) {
+  std::optional<std::string> unseen;
+  const std::vector<Json> dialogs = detect_blocking_dialogs(context, &unseen);
+  if (unseen) return nothing_to_close(context, {{}, unseen});
+  if (auto refusal = refuse_behind_users_dialog("fusion_stop", dialogs))
+    return {StopOutcome::unsaved_work, *std::move(refusal)};
   CleanClose documents;
   if (!args["skipCleanClose"].is_true()) documents = close_documents_cleanly(context);
   if (!documents.closed.empty()) sleep_secs(0.5);

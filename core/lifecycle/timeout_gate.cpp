@@ -42,8 +42,8 @@ constexpr const char* kDialogSuffix =
 constexpr const char* kStuckMessage =
     "The ZurnBridge add-in is alive but its main thread is not responding (status: {}, pending: {}). Fusion 360 likely "
     "has a modal dialog open (Document Recovery, error, or update prompt) that is blocking execution. READ the "
-    "screenshots to identify the dialog, then dismiss with fusion_send_key {\"key\": \"escape\"} or fusion_send_key "
-    "{\"key\": \"tab\"} + {\"key\": \"enter\"}.";
+    "screenshots to identify the dialog, then dismiss it with fusion_send_key {\"key\": \"escape\"}, which keeps "
+    "everything as it is.";
 constexpr const char* kQueuedError =
     "The add-in is BUSY running a long command, not dead - your command is queued behind it.";
 constexpr const char* kQueuedHint =
@@ -160,6 +160,7 @@ Json diagnose_main_thread(HandlerContext& context, const std::string& command, c
   if (const auto status = addin_busy_status(context)) return main_thread_busy(*status, scene);
 
   const std::vector<Json> found = detect_blocking_dialogs(context);
+  if (auto refusal = refuse_behind_users_dialog(command, found)) return *std::move(refusal);
   const DialogExpiry expiry = expire_blocking_dialogs(context, found);
   if (!found.empty() && expiry.left.empty()) return dialogs_cleared(context, command, found, expiry);
   if (!expiry.left.empty()) return main_thread_blocked(command, scene, expiry.left);

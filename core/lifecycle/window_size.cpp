@@ -6,6 +6,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
+#include "core/records/settings.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -13,6 +14,9 @@ namespace {
 constexpr double kWantedShare = 0.92;
 constexpr double kLargeEnoughShare = 0.6;
 constexpr const char* kMaximised = "already maximized (user's choice)";
+constexpr const char* kRecord = "fusionWindowSize";
+constexpr double kAtWorkSeconds = 60;
+constexpr const char* kLaunched = "launchedFusion";
 constexpr const char* kReason =
     "Fusion's window was small enough to squint at; grown to 92% of the work area without activating it";
 
@@ -49,9 +53,49 @@ Rect centred_in(const Rect& area) {
   return rect;
 }
 
+bool program_launched_fusion(HandlerContext& context) {
+  const Json launched = prefs_get(context.settings_dir(), kLaunched).value_or(Json());
+  return std::ranges::any_of(context.host().fusion_pids(), [&](std::uint32_t pid) {
+    return std::ranges::find(launched.items(), Json(pid)) != launched.items().end();
+  });
+}
+
+/// The window as it was when it was first seen, {"window", "size", "settled"}; kept, since it may outlive the program.
+class SizeRecord {
+ public:
+  SizeRecord(HandlerContext& context, std::int64_t hwnd, const Rect& window) : context_(context) {
+    const Json id = Json::array({hwnd, Json(context.fusion_pids())});
+    record_ = prefs_get(context.settings_dir(), kRecord).value_or(Json());
+    if (record_["window"] == id) return;
+    record_ = Json::object({{"window", id}, {"size", size_of(window)}, {"settled", !program_launched_fusion(context)}});
+    keep();
+  }
+
+  /// From now on the window is left alone.
+  void settle() {
+    record_.set("settled", true);
+    keep();
+  }
+  bool is_settled() const { return record_["settled"].is_true(); }
+  bool has_size(const Rect& window) const { return record_["size"] == size_of(window); }
+
+ private:
+  /// Without it, the window counts as new once more.
+  void keep() { (void)prefs_set(context_.settings_dir(), kRecord, record_); }
+
+  HandlerContext& context_;
+  Json record_;
+};
+
 /// `move` tells whether the window took the rectangle.
-Json grow(std::int64_t hwnd, const Rect& window, const Rect& area, const std::function<bool(const Rect&)>& move) {
+Json grow(HandlerContext& context, std::int64_t hwnd, const Rect& window, const Rect& area,
+          const std::function<bool(const Rect&)>& move) {
+  SizeRecord record(context, hwnd, window);
+  if (!record.has_size(window)) record.settle();
+  if (record.is_settled()) return not_sized("its size is the user's choice");
+  if (context.host().user_works_in_fusion(kAtWorkSeconds)) return not_sized("the user works in it");
   if (area.width <= 0 || area.height <= 0) return not_sized("GetMonitorInfo failed");
+  record.settle();
   if (static_cast<double>(window.width * window.height) >=
       kLargeEnoughShare * static_cast<double>(area.width) * static_cast<double>(area.height))
     return Json::object(
@@ -67,6 +111,11 @@ Json grow(std::int64_t hwnd, const Rect& window, const Rect& area, const std::fu
 
 }  // namespace
 
+void note_launched_fusion(HandlerContext& context) {
+  // Without it, the window stays as small as it is.
+  (void)prefs_set(context.settings_dir(), kLaunched, Json(context.host().fusion_pids()));
+}
+
 Json size_fusion_window(HandlerContext& context) {
   if (!kelo_client_from_env()) return not_sized("no kelo loopback");
   const FusionWindows fusion = fusion_windows(context);
@@ -79,7 +128,7 @@ Json size_fusion_window(HandlerContext& context) {
   const Rect window = rect_normalize(record["rect"]);
   const Json monitor = monitor_of(window, display.value()["monitors"]);
   const Rect area = rect_normalize(monitor["workArea"].is_object() ? monitor["workArea"] : monitor["bounds"]);
-  return grow(*fusion.main, window, area, [&](const Rect& wanted) {
+  return grow(context, *fusion.main, window, area, [&](const Rect& wanted) {
     const Json bounds = Json::object({{"hwnd", *fusion.main},
                                       {"x", wanted.left},
                                       {"y", wanted.top},
@@ -95,7 +144,7 @@ Json size_window_on_sweep(HandlerContext& context, const FusionWindows& fusion) 
   if (context.host().window_is_maximised(hwnd)) return not_sized(kMaximised);
   const WorkArea work = context.host().monitor_work_area(hwnd).value_or(WorkArea());
   const Rect area{work.left, work.top, work.width, work.height};
-  return grow(hwnd, rect_normalize(main_record(fusion)["rect"]), area, [&](const Rect& wanted) {
+  return grow(context, hwnd, rect_normalize(main_record(fusion)["rect"]), area, [&](const Rect& wanted) {
     const Json state = Json::object({{"hwnd", hwnd},
                                      {"left", wanted.left},
                                      {"top", wanted.top},

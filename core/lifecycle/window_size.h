@@ -1,4 +1,5 @@
-// After an automated launch Fusion often comes up in a small window.
+// After an automated launch Fusion often comes up in a small window, which is grown once in its life. In a Fusion that
+// the user has started, the size is theirs.
 #pragma once
 
 #include "core/base/json.h"
@@ -6,9 +7,11 @@
 class HandlerContext;
 struct FusionWindows;
 
-/// Grows Fusion's main window to 92 % of its monitor's work area without
-/// activating it, unless it is large already or the user maximised it.
-/// {"sized", "why", ...}
+/// Notes that the Fusion that now runs was launched by this program.
+void note_launched_fusion(HandlerContext& context);
+
+/// Grows Fusion's main window to 92 % of its monitor's work area without activating it, unless it is large already,
+/// the user works in it, or its size is theirs. {"sized", "why", ...}
 Json size_fusion_window(HandlerContext& context);
 
 /// The same for the janitor, which has the windows at hand and asks the system, not the agent, about the monitor.

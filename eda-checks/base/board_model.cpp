@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <numbers>
 #include <set>
 
 #include "core/base/text.h"
@@ -14,7 +15,12 @@ namespace {
 // A stack-up with more copper layers than any board has is a mistake in the data.
 constexpr std::int64_t kMostCopperLayers = 256;
 
+void add_inner_layers(const Json& record, BoardModel& board) {
+  for (const auto& [layer, size] : record["innerSizes"].members()) board.layers.add(layer);
+}
+
 void read_pad(const Json& record, BoardModel& board, Pad& pad) {
+  add_inner_layers(record, board);
   pad.ref = board.refs.add_value(record["ref"]);
   pad.net = board.nets.add(record_net(record));
   pad.layer = board.layers.add_value(record["layer"]);
@@ -24,6 +30,7 @@ void read_pad(const Json& record, BoardModel& board, Pad& pad) {
   pad.rotation = pad.number("rotation");
   pad.drill = pad.number("drill");
   pad.round = pad.text("shape") == "round" || pad.text("shape") == "circle";
+  pad.octagonal = pad.text("shape") == "octagonal";
   const std::string& layer = pad.text("layer");
   pad.on_top = layer == "*.Cu" || layer == "F.Cu";
   pad.on_bottom = layer == "*.Cu" || layer == "B.Cu";
@@ -38,7 +45,12 @@ void read_component(const Json& record, BoardModel& board, Component& component)
   component.fitted = !record["fitted"].is_false();
 }
 
+NameId part_of(const Json& record, const BoardModel& board) {
+  return std::max(board.refs.find(record["ref"].as_text()), 0);
+}
+
 void read_track(const Json& record, BoardModel& board, Track& track) {
+  track.ref = part_of(record, board);
   track.net = board.nets.add(record_net(record));
   track.layer = board.layers.add_value(record["layer"]);
   track.start = record_point(record["start"]);
@@ -47,6 +59,7 @@ void read_track(const Json& record, BoardModel& board, Track& track) {
 }
 
 void read_arc(const Json& record, BoardModel& board, Arc& arc) {
+  arc.ref = part_of(record, board);
   arc.net = board.nets.add(record_net(record));
   arc.layer = board.layers.add_value(record["layer"]);
   arc.center = record_point(record["center"]);
@@ -57,6 +70,7 @@ void read_arc(const Json& record, BoardModel& board, Arc& arc) {
 }
 
 void read_via(const Json& record, BoardModel& board, Via& via) {
+  add_inner_layers(record, board);
   via.net = board.nets.add(record_net(record));
   via.at = record_point(record["position"]);
   via.size = via.number("size");
@@ -64,6 +78,7 @@ void read_via(const Json& record, BoardModel& board, Via& via) {
 }
 
 void read_polygon(const Json& record, BoardModel& board, Polygon& polygon) {
+  polygon.ref = part_of(record, board);
   polygon.net = board.nets.add(record_net(record));
   polygon.layer = board.layers.add_value(record["layer"]);
   polygon.points = json_point_list(record["points"]);
@@ -112,6 +127,7 @@ BoardModel read_board(const Json& board) {
   model.outline_box = board_outline_bbox(board);
   for (const Json& cutout : board["outlineCutouts"].items()) model.cutouts.push_back(json_point_list(cutout));
   read_outline_lines(board["outlineLines"], model);
+  for (const Json& layer : board["copperLayers"].items()) model.layers.add_value(layer);
   read_all(board["pads"], model, model.pads, read_pad);
   read_part_holes(board["holes"], model);
   read_all(board["components"], model, model.components, read_component);
@@ -137,15 +153,22 @@ CopperShape pad_copper_shape(const Pad& pad) {
     }
     return CopperShape::stadium({x + w * s, y - w * c}, {x - w * s, y + w * c}, half_width);
   }
-  const double hx = pad.size_x / 2, hy = pad.size_y / 2;
-  Ring ring;
-  for (const Point corner : {Point{-hx, -hy}, Point{hx, -hy}, Point{hx, hy}, Point{-hx, hy}}) {
-    ring.push_back({x + corner.x * c - corner.y * s, y + corner.x * s + corner.y * c});
-  }
+  Ring ring = pad_corners(pad);
+  for (Point& corner : ring) corner = {x + corner.x * c - corner.y * s, y + corner.x * s + corner.y * c};
   return CopperShape::polygon(std::move(ring));
 }
 
+Ring pad_corners(const Pad& pad) {
+  const double hx = pad.size_x / 2, hy = pad.size_y / 2;
+  if (!pad.octagonal) return {{-hx, -hy}, {hx, -hy}, {hx, hy}, {-hx, hy}};
+  const double cut = std::min(pad.size_x, pad.size_y) / (2 + std::numbers::sqrt2);  // all sides are equal then
+  return {{cut - hx, -hy}, {hx - cut, -hy}, {hx, cut - hy},  {hx, hy - cut},
+          {hx - cut, hy},  {cut - hx, hy},  {-hx, hy - cut}, {-hx, cut - hy}};
+}
+
 Box pad_rect_bounds(const Pad& pad) { return turned_rect_bounds(pad.at, pad.size_x, pad.size_y, pad.rotation); }
+
+Box pad_bounds(const Pad& pad) { return joined(pad_rect_bounds(pad), ring_bounds(pad.copper_points)); }
 
 bool is_through_pad(const Pad& pad) { return (pad.on_top && pad.on_bottom) || pad.drill > 0; }
 
@@ -164,6 +187,7 @@ Pad pad_on_layer(const Pad& pad, std::string_view layer) {
   ring.size_x = ring.size_y = size.as_double();
   ring.rotation = 0;
   ring.round = true;
+  ring.octagonal = false;
   ring.copper_points.clear();
   return ring;
 }

@@ -28,7 +28,7 @@ struct Pad : BoardRecord {
   NameId ref = 0, net = 0, layer = 0;
   Point at;
   double size_x = 0, size_y = 0, rotation = 0, drill = 0;
-  bool round = false;
+  bool round = false, octagonal = false;
   bool on_top = false, on_bottom = false;  // both for "*.Cu", neither for an inner layer
   Ring copper_points;                      // the drawn copper of a pad with its own shape
 
@@ -43,14 +43,15 @@ struct Component : BoardRecord {
   bool fitted = true;
 };
 
+/// `ref` of copper that is drawn: the part whose footprint holds it, 0 for the board's own.
 struct Track : BoardRecord {
-  NameId net = 0, layer = 0;
+  NameId net = 0, layer = 0, ref = 0;
   Point start, end;
   double width = 0;
 };
 
 struct Arc : BoardRecord {
-  NameId net = 0, layer = 0;
+  NameId net = 0, layer = 0, ref = 0;
   Point center;
   double radius = 0, start_angle = 0, end_angle = 0, width = 0;
 };
@@ -63,7 +64,7 @@ struct Via : BoardRecord {
 
 /// A drawn polygon; `points` is its edge as drawn, not the poured copper.
 struct Polygon : BoardRecord {
-  NameId net = 0, layer = 0;
+  NameId net = 0, layer = 0, ref = 0;
   Ring points;
 };
 /// A pour gives way to other copper when it is poured again; the rest stays as drawn.
@@ -111,8 +112,17 @@ struct BoardModel : BoardRecord {
 BoardModel read_board(const Json& board);
 
 CopperShape pad_copper_shape(const Pad& pad);
+/// Of a pad that isn't round: four or eight, counter-clockwise, before it is turned and moved to its place.
+Ring pad_corners(const Pad& pad);
+/// False for a bare hole, such as that of a screw, and for a ring that was removed.
+inline bool has_copper(const Pad& pad) {
+  return !(pad.drill > 0) || max_number(pad.size_x, pad.size_y) > pad.drill + 1e-6;
+}
+inline bool has_copper(const Via& via) { return !(via.drill > 0) || via.size > via.drill + 1e-6; }
 /// The bounds of the pad's turned sizeX x sizeY rectangle, whatever its shape.
 Box pad_rect_bounds(const Pad& pad);
+/// The same with the copper that is drawn for the pad.
+Box pad_bounds(const Pad& pad);
 /// Drilled, or on "*.Cu": copper on every copper layer.
 bool is_through_pad(const Pad& pad);
 /// Where the pad is drilled: not in its middle when the copper is longer to one side.

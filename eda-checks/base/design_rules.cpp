@@ -143,6 +143,15 @@ std::optional<double> rules_width_mm(const Json::Array& rules) {
   return round_to(*width, 4);
 }
 
+double least_allowed_mm(const Json::Array& rules, std::string_view kind) {
+  double least = 0;
+  for (const Json& rule : rules) {
+    if (is_enabled(rule) && ascii_iequals(rule["kind"].as_text(), kind))
+      least = max_number(least, rule["minMm"].as_double());
+  }
+  return least;
+}
+
 std::optional<double> descriptor_dimension(std::string_view descriptor, std::string_view key) {
   const std::string opening = "(" + std::string(key) + "=";
   const std::size_t at = descriptor.find(opening);

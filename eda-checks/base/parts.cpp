@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/text.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/designators.h"
 
 namespace eda {
@@ -21,6 +22,8 @@ PartMap build_part_map(const BoardModel& board, const CheckInput& input) {
       by_ref[static_cast<std::size_t>(pad.ref)]->pads.push_back(&pad);
     }
   }
+  std::vector<std::vector<CopperShape>> extras = footprint_extras(board);
+  for (auto& [ref, part] : parts) part.beside = std::move(extras[static_cast<std::size_t>(part.ref)]);
   for (const PartBody& body : read_bodies(input).value_or(std::vector<PartBody>())) {
     if (const auto part = parts.find(body.ref); part != parts.end()) part->second.bodies.push_back(body.box);
   }
@@ -45,7 +48,7 @@ Pad moved_pad(const PlacedPart& part, const Pad& pad, const Pose& pose) {
   Pad moved = pad;
   moved.at = move_with_part(part, pad.at, pose);
   moved.rotation = board_turn(part, pose.rotation) + pad.rotation;
-  moved.copper_points.clear();
+  for (Point& p : moved.copper_points) p = move_with_part(part, p, pose);
   return moved;
 }
 
@@ -59,6 +62,13 @@ std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose) {
   for (const Pad* pad : part.pads) {
     const double rotation = board_turn(part, pose.rotation) + pad->rotation;
     box = joined(box, turned_rect_bounds(move_with_part(part, pad->at, pose), pad->size_x, pad->size_y, rotation));
+    for (const Point p : pad->copper_points) box = joined(box, move_with_part(part, p, pose));
+  }
+  for (const CopperShape& shape : part.beside) {
+    Box bounds = kNoBox;
+    for (const Point p : shape.is_polygon ? shape.ring : Ring{shape.a, shape.b})
+      bounds = joined(bounds, move_with_part(part, p, pose));
+    box = joined(box, bounds.grown(shape.half_width));
   }
   for (const Box& body : part.bodies) {
     for (const Point corner : box_corners(body)) box = joined(box, move_with_part(part, corner, pose));
@@ -75,7 +85,13 @@ std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartB
     if (pad.ref <= 0) continue;
     PartBox& part = by_ref[static_cast<std::size_t>(pad.ref)];
     part.ref = pad.ref;
-    part.box = joined(part.box, pad_rect_bounds(pad));
+    part.box = joined(part.box, pad_bounds(pad));
+  }
+  const auto extras = footprint_extras(board);
+  for (PartBox& part : by_ref) {
+    if (part.ref == 0) continue;
+    for (const CopperShape& shape : extras[static_cast<std::size_t>(part.ref)])
+      part.box = joined(part.box, shape_bbox(shape));
   }
   for (const PartBody& body : bodies) {
     const NameId ref = board.refs.find(body.ref);
@@ -88,17 +104,39 @@ std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartB
   return by_ref;
 }
 
+std::vector<std::vector<CopperShape>> footprint_extras(const BoardModel& board) {
+  std::vector<std::vector<CopperShape>> extras(static_cast<std::size_t>(board.refs.size()));
+  using Kind = CopperPiece::Kind;
+  for (const CopperPiece& piece : board_copper(board, {Kind::kTrack, Kind::kArc, Kind::kDrawn})) {
+    if (piece.part > 0) extras[static_cast<std::size_t>(piece.part)].push_back(piece.shape);
+  }
+  for (const Pad& hole : board.part_holes) {
+    extras[static_cast<std::size_t>(hole.ref)].push_back(CopperShape::disc(hole.at, hole.drill / 2));
+  }
+  return extras;
+}
+
 std::vector<Box> pads_from_elsewhere(const BoardModel& board, bool bottom, NameId except) {
   std::vector<bool> on_side(static_cast<std::size_t>(board.refs.size()));
   for (const Component& component : board.components) {
     if (component.ref > 0) on_side[static_cast<std::size_t>(component.ref)] = component.bottom == bottom;
   }
+  const auto is_elsewhere = [&](NameId ref) {
+    return ref <= 0 || (ref != except && !on_side[static_cast<std::size_t>(ref)]);
+  };
   std::vector<Box> pads;
   for (const Pad& pad : board.pads) {
-    if (!is_through_pad(pad) && !pad_on_side(pad, bottom)) continue;
-    if (pad.ref > 0 && (pad.ref == except || on_side[static_cast<std::size_t>(pad.ref)])) continue;
+    if ((!is_through_pad(pad) && !pad_on_side(pad, bottom)) || !is_elsewhere(pad.ref)) continue;
     const double width = max_number(pad.size_x, pad.drill), height = max_number(pad.size_y, pad.drill);
     pads.push_back(joined(turned_rect_bounds(pad.at, width, height, pad.rotation), ring_bounds(pad.copper_points)));
+  }
+  for (const Pad& hole : board.part_holes) {
+    if (is_elsewhere(hole.ref)) pads.push_back(pad_rect_bounds(hole));
+  }
+  const NameId layer = board.layers.find(bottom ? "B.Cu" : "F.Cu");
+  using Kind = CopperPiece::Kind;
+  for (const CopperPiece& piece : board_copper(board, {Kind::kTrack, Kind::kArc, Kind::kDrawn})) {
+    if (piece.part > 0 && piece.layer == layer && is_elsewhere(piece.part)) pads.push_back(shape_bbox(piece.shape));
   }
   return pads;
 }
@@ -117,8 +155,13 @@ StackedParts::StackedParts(const BoardModel& board, const std::vector<PartBody>&
   std::vector<bool> drilled(parts_.size());
   for (const Pad& pad : board.pads) {
     if (pad.ref <= 0) continue;
-    parts_[static_cast<std::size_t>(pad.ref)].pads.push_back(pad_rect_bounds(pad));
+    parts_[static_cast<std::size_t>(pad.ref)].pads.push_back(pad_bounds(pad));
     if (pad.drill > 0) drilled[static_cast<std::size_t>(pad.ref)] = true;
+  }
+  const auto extras = footprint_extras(board);
+  for (std::size_t ref = 1; ref < parts_.size(); ++ref) {
+    if (parts_[ref].pads.empty()) continue;
+    for (const CopperShape& shape : extras[ref]) parts_[ref].pads.push_back(shape_bbox(shape));
   }
   for (const PartBody& body : bodies) {
     if (const NameId ref = board.refs.find(body.ref); ref > 0)

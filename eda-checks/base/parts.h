@@ -19,7 +19,8 @@ struct PlacedPart {
   NameId ref = 0;  // in the board's `refs`
   Pose pose;
   bool bottom = false;
-  std::vector<const Pad*> pads;  // in board order; the board must outlive them
+  std::vector<const Pad*> pads;     // in board order; the board must outlive them
+  std::vector<CopperShape> beside;  // what else of its footprint takes room: drawn copper, and holes for pegs
   std::vector<Box> bodies;
 };
 
@@ -36,16 +37,16 @@ PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref);
 double board_turn(const PlacedPart& part, double rotation);
 /// Where a point of the part goes when the part moves to `pose`.
 Point move_with_part(const PlacedPart& part, Point p, const Pose& pose);
-/// The pad after that move, as a plain shape without drawn copper.
+/// The pad after that move, with the copper that is drawn for it.
 Pad moved_pad(const PlacedPart& part, const Pad& pad, const Pose& pose);
 /// From the part's origin to the pad, with the part turned to `rotation`.
 Point pad_offset_at(const PlacedPart& part, const Pad& pad, double rotation);
-/// The box of the part's pads and bodies as if it stood at `pose`; nothing for a
-/// part that has neither.
+/// The box of the part's footprint and bodies as if it stood at `pose`; nothing for a
+/// part that has neither pads nor bodies.
 std::optional<Box> part_box_at(const PlacedPart& part, const Pose& pose);
 inline std::optional<Box> part_box(const PlacedPart& part) { return part_box_at(part, part.pose); }
 
-/// A part reduced to one box: its pads, and its bodies when they are given.
+/// A part reduced to one box: its pads with what is drawn round them, its pegs, and its bodies when they are given.
 struct PartBox {
   NameId ref;
   bool bottom;
@@ -54,9 +55,12 @@ struct PartBox {
 /// For each designator that has pads, in byte order of the designators.
 std::vector<PartBox> part_boxes(const BoardModel& board, const std::vector<PartBody>& bodies);
 
+/// What each part's footprint takes beside its pads, by designator number.
+std::vector<std::vector<CopperShape>> footprint_extras(const BoardModel& board);
+
 /// Where nothing can stand on this side although none of its parts is there: holes,
-/// and pads of parts on the other side (pins, edge contacts). Those of the part
-/// `except` don't count.
+/// and pads and drawn copper of parts on the other side (pins, edge contacts). Those of
+/// the part `except` don't count.
 std::vector<Box> pads_from_elsewhere(const BoardModel& board, bool bottom, NameId except = 0);
 
 /// Tells parts that are stacked on purpose (a test point under a raised module)

@@ -22,7 +22,7 @@ class LayerPainter {
  public:
   /// `wanted` tells for each net whether its copper counts; empty for all.
   LayerPainter(const BoardModel& board, const std::string& layer, const std::vector<char>& wanted, CopperRaster& raster)
-      : board_(board), layer_(board.layers.find(layer)), wanted_(wanted), raster_(raster) {}
+      : board_(board), name_(layer), layer_(board.layers.find(layer)), wanted_(wanted), raster_(raster) {}
 
   void paint_tracks() {
     for (const Track& track : board_.tracks) {
@@ -38,13 +38,14 @@ class LayerPainter {
 
   void paint_pads() {
     for (const Pad& pad : board_.pads) {
-      if (counts(pad)) paint_pad(pad);
+      if (!counts(pad)) continue;
+      if (const Pad there = pad_on_layer(pad, name_); has_copper(there)) paint_pad(there);
     }
   }
 
   void paint_vias() {
     for (const Via& via : board_.vias) {
-      if (is_wanted(via.net)) raster_.paint_stroke(via.at, via.at, via.size);
+      if (is_wanted(via.net)) raster_.paint_stroke(via.at, via.at, via_on_layer(via, name_).size);
     }
   }
 
@@ -79,6 +80,7 @@ class LayerPainter {
   }
 
   const BoardModel& board_;
+  const std::string& name_;
   const NameId layer_, every_layer_ = board_.layers.find("*.Cu");
   const std::vector<char>& wanted_;
   CopperRaster& raster_;

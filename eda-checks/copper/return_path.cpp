@@ -10,9 +10,8 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
-#include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/copper_maps.h"
 #include "eda-checks/copper/gap_runs.h"
@@ -57,20 +56,14 @@ std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
 }
 
 /// What pours keep away from: all copper but that of the reference nets.
-RouteObstacles signal_copper(const BoardModel& board, const std::vector<std::string>& reference_nets) {
-  using Kind = RouteObstacle::Kind;
+CopperIndex signal_copper(const CheckInput& input, const BoardModel& board,
+                          const std::vector<std::string>& reference_nets) {
   const NameSet references(board.nets, reference_nets);
-  std::vector<RouteObstacle> copper =
-      board_copper(board, {Kind::kVia, Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kDrawn});
-  std::erase_if(copper, [&](const RouteObstacle& piece) { return references.contains(piece.net); });
-  return RouteObstacles(std::move(copper));
-}
-
-/// How far the board's pours stay away from other nets.
-double pour_clearance(const CheckInput& input, const BoardModel& board) {
-  double clearance = rules_clearance_mm(engine_rules(input)).value_or(kUsualClearanceMm);
-  for (const Polygon& polygon : board.polygons) clearance = max_number(clearance, polygon.number("isolate"));
-  return clearance;
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) { return references.contains(piece.net); });
+  Clearances clearances(input, board, kUsualClearanceMm);
+  for (const Polygon& polygon : board.polygons) clearances.raise_to(polygon.number("isolate"));
+  return CopperIndex(board, std::move(copper), std::move(clearances));
 }
 
 /// The board's layers with their reference copper.
@@ -78,8 +71,7 @@ struct References {
   const CopperInputs& inputs;
   std::vector<std::string> nets;
   CopperMaps maps;
-  RouteObstacles signals;
-  double pour_margin;                     // mm around them without reference copper
+  CopperIndex signals;
   std::vector<std::size_t> copper_cells;  // by layer
 
   bool has_layer(std::size_t position) const { return position < maps.by_layer.size(); }
@@ -91,8 +83,7 @@ References find_references(const CopperInputs& inputs, const CheckInput& input) 
   std::vector<std::string> nets = text_list(input.args()["referenceNets"]).value_or(std::vector<std::string>());
   if (nets.empty()) nets = default_reference_nets(inputs);
   CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
-  const double margin = pour_clearance(input, *inputs.board) + maps.step();
-  References references{inputs, nets, std::move(maps), signal_copper(*inputs.board, nets), margin, {}};
+  References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets), {}};
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
   return references;
 }
@@ -112,7 +103,8 @@ bool patch_could_reach(const References& references, std::size_t position, Point
   const std::optional<std::size_t> patch = patch_layer(references, position);
   if (!patch) return false;
   const NameId layer = references.inputs.board->layers.find(references.inputs.roles[*patch].board_layer);
-  return references.signals.segment_clear_of_copper(layer, p, p, references.pour_margin);
+  constexpr NameId kNoNet = 0;
+  return references.signals.has_room({CopperKind::wire, kNoNet, 2 * references.maps.step()}, layer, p, p);
 }
 
 // ---- gaps

@@ -6,6 +6,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/board_area.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/parts.h"
@@ -25,8 +26,12 @@ constexpr const char* kHint =
     "(splitNets). Via-in-pad needs filled and capped vias: tell the user first.";
 constexpr const char* kViaInPadNote = "via-in-pad needs filled and capped vias (IPC-4761 type VII) from the fab";
 
+constexpr const char* kNoBoard = "its way out would leave the board or come too close to its edge";
+
 constexpr double kRounding = 1e-9;
 constexpr int kMostThermalVias = 100;  // along one side of an exposed pad
+
+Point as_drawn(Point p) { return {round_mm(p.x), round_mm(p.y)}; }
 
 struct Layers {
   std::vector<std::string> copper;
@@ -35,7 +40,10 @@ struct Layers {
 
 struct Settings {
   ViaSize via;
-  double width, clearance, stub;
+  ViaRings rings;
+  double width, stub;
+  double clearance;  // between vias and pads
+  double edge_clearance;
   double dogbone_room;  // between a via amid four balls and each of them
   bool dogbone_fits;
   std::string requested_style;
@@ -57,15 +65,21 @@ double default_via_size(double pitch) {
   return pitch < 1 - kRounding ? 0.45 : 0.6;
 }
 
-Settings read_settings(const CheckInput& input, const PackageLayout& package) {
+/// Nothing goes below what the board's rules allow.
+Settings read_settings(const CheckInput& input, const PackageLayout& package, const Clearances& clearances) {
   const Json& args = input.args();
   const double pitch = package.pitch;
   Settings settings;
   settings.via.size = number_arg(args, args.contains("viaMm") ? "viaMm" : "viaSizeMm", default_via_size(pitch));
-  settings.via.drill = number_arg(args, "viaDrillMm", settings.via.size > 0.45 ? 0.3 : 0.2);
-  settings.width = number_arg(args, "widthMm", pitch < 0.8 - kRounding ? 0.1 : 0.15);
-  settings.clearance =
-      max_number(number_arg(args, "clearanceMm"), rules_clearance_mm(engine_rules(input)).value_or(0.1));
+  const Json::Array& rules = engine_rules(input);
+  settings.via.drill = max_number(number_arg(args, "viaDrillMm", settings.via.size > 0.45 ? 0.3 : 0.2),
+                                  least_allowed_mm(rules, "hole size"));
+  settings.rings = via_rings(input, settings.via.size, settings.via.drill);
+  settings.via.size = round_mm(settings.rings.outer);
+  settings.width =
+      max_number(number_arg(args, "widthMm", pitch < 0.8 - kRounding ? 0.1 : 0.15), least_allowed_mm(rules, "width"));
+  settings.clearance = clearances.between(CopperKind::via, CopperKind::pad);
+  settings.edge_clearance = edge_clearance(input, 0);
   settings.stub = number_arg(args, "stubMm", 0.4);
   settings.dogbone_room = round_mm(pitch / std::sqrt(2) - package.ball_size.value_or(0) / 2 - settings.via.size / 2);
   settings.dogbone_fits = settings.dogbone_room + kRounding >= settings.clearance;
@@ -81,12 +95,14 @@ Settings read_settings(const CheckInput& input, const PackageLayout& package) {
 /// The plan as it grows, pad by pad.
 class FanoutPlanner {
  public:
-  FanoutPlanner(const BoardModel& board, const PackageLayout& package, const Layers& layers, const Settings& settings)
+  FanoutPlanner(const BoardModel& board, const PackageLayout& package, const Layers& layers, const Settings& settings,
+                const Clearances& clearances)
       : board_(board),
         package_(package),
         layers_(layers),
         settings_(settings),
-        copper_(collect_board_pieces(board)),
+        area_(board),
+        copper_(board, board_copper(board), clearances),
         side_layer_(board.layers.find(layers.side)) {}
 
   void plan() {
@@ -97,9 +113,7 @@ class FanoutPlanner {
     }
   }
 
-  FanoutReview review() const {
-    return review_fanout_plan(pieces_, copper_, board_, layers_.side, settings_.clearance);
-  }
+  FanoutReview review() const { return review_fanout_plan(pieces_, settings_.rings, copper_, board_, layers_.side); }
   std::int64_t via_count() const {
     return std::count_if(pieces_.begin(), pieces_.end(), [](const PlannedPiece& piece) { return piece.is_via; });
   }
@@ -150,14 +164,19 @@ class FanoutPlanner {
     entries_.push_back(std::move(entry));
   }
 
+  /// Whether a stub from the pad, or a via at its end, would leave the board or come too close to its edge.
+  bool leaves_board(const Pad& pad, Point end, double width) const {
+    if (board_.outline.size() < 3) return false;
+    return !area_.is_clear_of_edges(pad.at, end, settings_.width / 2) ||
+           !area_.holds(end, end, settings_.edge_clearance + width / 2);
+  }
+  void skip(const Pad& pad, const char* why) { entries_.push_back(entry(pad, {{"action", "skip"}, {"why", why}})); }
+
   void plan_ball_or_lead(const Pad& pad) {
-    const char* skip = nullptr;
-    if (pad.net <= 0)
-      skip = "no net";
-    else if (!settings_.include_routed && is_pad_routed(pad, side_layer_, copper_))
-      skip = "already routed";
-    if (skip) {
-      entries_.push_back(entry(pad, {{"action", "skip"}, {"why", skip}}));
+    if (pad.net <= 0) {
+      skip(pad, "no net");
+    } else if (!settings_.include_routed && is_pad_routed(pad, side_layer_, copper_)) {
+      skip(pad, "already routed");
     } else if (package_.is_bga) {
       plan_ball(pad);
     } else {
@@ -170,12 +189,13 @@ class FanoutPlanner {
     const std::int64_t ring = ball_ring(package_, pad.at);
     if (ring == 0 && settings_.surface_outer_ring) {
       const Escape out = escape_side(package_.extents, pad.at);
-      const Point end{pad.at.x + pitch * out.dx, pad.at.y + pitch * out.dy};
+      const Point end = as_drawn({pad.at.x + pitch * out.dx, pad.at.y + pitch * out.dy});
+      if (leaves_board(pad, end, settings_.width)) return skip(pad, kNoBoard);
       add_surface_escape(
           pad, end,
           entry(pad, {{"ring", ring}, {"action", "surface"}, {"layer", layers_.side}, {"stubEnd", point_pair(end)}}));
     } else if (settings_.via_in_pad) {
-      add_via_escape(pad, pad.at, Json::array({on_side(pad.at), on_escape(pad.at)}),
+      add_via_escape(pad, as_drawn(pad.at), Json::array({on_side(pad.at), on_escape(pad.at)}),
                      entry(pad, {{"ring", ring},
                                  {"action", "via-in-pad"},
                                  {"layer", layers_.escape},
@@ -183,8 +203,9 @@ class FanoutPlanner {
                                  {"note", kViaInPadNote}}));
     } else {
       // Away from the centre; a ball on a centre line goes to the positive side.
-      const Point via{pad.at.x + (pad.at.x - package_.center.x < -kRounding ? -pitch : pitch) / 2,
-                      pad.at.y + (pad.at.y - package_.center.y < -kRounding ? -pitch : pitch) / 2};
+      const Point via = as_drawn({pad.at.x + (pad.at.x - package_.center.x < -kRounding ? -pitch : pitch) / 2,
+                                  pad.at.y + (pad.at.y - package_.center.y < -kRounding ? -pitch : pitch) / 2});
+      if (leaves_board(pad, via, settings_.rings.inner)) return skip(pad, kNoBoard);
       add_stub(pad, via);
       add_via_escape(
           pad, via, Json::array({pad_waypoint(pad), on_side(via), on_escape(via)}),
@@ -199,7 +220,8 @@ class FanoutPlanner {
     const bool with_via = settings_.via_on_leads || is_ground_name(board_.net(pad));
     // The stub is as long as asked up to the edge of the via, not to its middle.
     const double length = reach + settings_.stub + (with_via ? settings_.via.size / 2 : 0);
-    const Point end{pad.at.x + out.dx * length, pad.at.y + out.dy * length};
+    const Point end = as_drawn({pad.at.x + out.dx * length, pad.at.y + out.dy * length});
+    if (leaves_board(pad, end, with_via ? settings_.rings.inner : settings_.width)) return skip(pad, kNoBoard);
     if (!with_via) {
       return add_surface_escape(
           pad, end,
@@ -226,7 +248,8 @@ class FanoutPlanner {
     int kept_clear = 0;
     for (int column = 0; column < columns; ++column) {
       for (int row = 0; row < rows; ++row) {
-        const Point at{pad.at.x + pitch * (column - (columns - 1) / 2.0), pad.at.y + pitch * (row - (rows - 1) / 2.0)};
+        const Point at =
+            as_drawn({pad.at.x + pitch * (column - (columns - 1) / 2.0), pad.at.y + pitch * (row - (rows - 1) / 2.0)});
         const bool is_taken = std::any_of(holes.begin(), holes.end(), [&](const HoleDisc& hole) {
           return distance(hole.at, at) < hole.radius + size / 2 + settings_.clearance - kRounding;
         });
@@ -250,7 +273,8 @@ class FanoutPlanner {
   const PackageLayout& package_;
   const Layers& layers_;
   const Settings& settings_;
-  BoardPieces copper_;
+  BoardArea area_;
+  CopperIndex copper_;
   NameId side_layer_;
   std::vector<PlannedPiece> pieces_;
   Json entries_ = Json::array();
@@ -293,7 +317,8 @@ Json engine_plan_fanout(const CheckInput& input) {
   }
   const PackageLayout package = read_package_layout(part, ref, number_arg(input.args(), "pitchMm"));
   if (!package.problem.empty()) return engine_fail("not_a_package", package.problem);
-  const Settings settings = read_settings(input, package);
+  const Clearances clearances(input, *board, 0.1);
+  const Settings settings = read_settings(input, package, clearances);
   if (settings.via.drill >= settings.via.size) {
     return engine_fail("bad_args", "viaDrillMm must be smaller than viaMm");
   }
@@ -302,7 +327,7 @@ Json engine_plan_fanout(const CheckInput& input) {
     return engine_fail("bad_args", fill("style is auto, dogbone or via-in-pad, not {}", {style}));
   }
 
-  FanoutPlanner planner(*board, package, layers, settings);
+  FanoutPlanner planner(*board, package, layers, settings, clearances);
   planner.plan();
   const FanoutReview review = planner.review();
   const Json calls = planner.calls();

@@ -9,93 +9,105 @@ namespace {
 
 constexpr double kTouching = 1e-6, kRounding = 1e-9;
 
-void add_arc_chords(const Arc& arc, std::vector<BoardPiece>& pieces) {
-  const std::vector<Point> points = arc_points(arc);
-  for (std::size_t k = 1; k < points.size(); ++k) {
-    pieces.push_back({CopperShape::stadium(points[k - 1], points[k], arc.width / 2), arc.net, arc.layer, "arc"});
-  }
-}
-
 std::vector<Box> bounds_of(const auto& pieces) {
   std::vector<Box> boxes;
   for (const auto& piece : pieces) boxes.push_back(shape_bbox(piece.shape));
   return boxes;
 }
 
-Json pad_conflict(const PlannedPiece& piece, const BoardModel& board, const Pad& pad, double gap) {
-  return Json::object({{"from", piece.from},
-                       {"what", piece.is_via ? "via" : "stub"},
-                       {"with", "pad"},
-                       {"pad", pad_label(board, pad)},
-                       {"padNet", (*pad.json)["net"]},
-                       {"gapMm", round_mm(gap)}});
+/// What planned copper comes too close to, in the answer's words.
+Json conflict(const PlannedPiece& piece, std::initializer_list<Json::Member> with, double gap) {
+  Json record = Json::object({{"from", piece.from}, {"what", piece.is_via ? "via" : "stub"}});
+  for (const auto& [key, value] : with) record.set(key, value);
+  record.set("gapMm", round_mm(gap));
+  return record;
 }
 
-/// `layer` is empty for copper on every layer.
-Json copper_conflict(const PlannedPiece& piece, const char* with, const std::string& net, const std::string& layer,
-                     const CopperShape& shape, double gap) {
-  return Json::object({{"from", piece.from},
-                       {"what", piece.is_via ? "via" : "stub"},
-                       {"with", with},
-                       {"net", net},
-                       {"layer", layer.empty() ? "every" : layer},
-                       {"near", point_pair(shape_bbox(shape).center())},
-                       {"gapMm", round_mm(gap)}});
+const char* kind_name(const CopperPiece& piece) {
+  switch (piece.kind) {
+    case CopperPiece::kVia: return "via";
+    case CopperPiece::kArc: return "arc";
+    case CopperPiece::kDrawn: return "copper";
+    default: return "track";
+  }
 }
 
 class FanoutReviewer {
  public:
-  FanoutReviewer(const std::vector<PlannedPiece>& planned, const BoardPieces& copper, const BoardModel& board,
-                 const std::string& side, double clearance)
+  FanoutReviewer(const std::vector<PlannedPiece>& planned, const ViaRings& rings, const CopperIndex& copper,
+                 const BoardModel& board, const std::string& side)
       : planned_(planned),
+        rings_(rings),
         copper_(copper),
         board_(board),
         side_(side),
-        side_layer_(board.layers.find(side)),
-        limit_(clearance - kRounding) {}
+        side_layer_(board.layers.find(side)) {}
 
   FanoutReview review() {
-    std::vector<CopperShape> pads;
-    std::vector<Box> pad_bounds;
-    for (const Pad& pad : board_.pads) {
-      pads.push_back(pad_copper_shape(pad));
-      pad_bounds.push_back(shape_bbox(pads.back()));
-    }
-    for (const PlannedPiece& piece : planned_) {
-      compare_with_pads(piece, pads, pad_bounds);
-      compare_with_copper(piece);
-    }
+    find_least_via_to_pad();
+    for (const PlannedPiece& piece : planned_) compare_with_copper(piece);
     compare_planned_pieces();
     find_crossed_pours();
     return std::move(review_);
   }
 
  private:
-  void compare_with_pads(const PlannedPiece& piece, const std::vector<CopperShape>& pads,
-                         const std::vector<Box>& bounds) {
-    const Box own = shape_bbox(piece.shape);
-    for (std::size_t i = 0; i < pads.size(); ++i) {
-      const Pad& pad = board_.pads[i];
-      if (pad.net == piece.net) continue;
-      if (!piece.is_via && pad.layer != side_layer_ && !is_through_pad(pad)) continue;
-      const double of_interest =
-          piece.is_via ? max_number(limit_, review_.least_via_to_pad.value_or(kFarAway)) : limit_;
-      if (rect_gap(own, bounds[i]) >= of_interest) continue;
-      const double gap = shape_gap(piece.shape, pads[i]);
-      if (piece.is_via) review_.least_via_to_pad = min_number(gap, review_.least_via_to_pad.value_or(gap));
-      if (gap < limit_) review_.conflicts.push_back(pad_conflict(piece, board_, pad, gap));
+  void find_least_via_to_pad() {
+    for (const Pad& pad : board_.pads) {
+      const CopperShape shape = pad_copper_shape(pad);
+      const Box bounds = shape_bbox(shape);
+      for (const PlannedPiece& piece : planned_) {
+        if (!piece.is_via || pad.net == piece.net) continue;
+        if (rect_gap(shape_bbox(piece.shape), bounds) >= review_.least_via_to_pad.value_or(kFarAway)) continue;
+        const double gap = shape_gap(piece.shape, shape);
+        review_.least_via_to_pad = min_number(gap, review_.least_via_to_pad.value_or(gap));
+      }
     }
   }
 
+  static NewCopper new_copper(const PlannedPiece& piece) {
+    return {piece.is_via ? CopperKind::via : CopperKind::wire, piece.net, 2 * piece.shape.half_width};
+  }
+
+  /// One conflict for each record of the board, though arcs and areas come as several pieces: where it is nearest.
   void compare_with_copper(const PlannedPiece& piece) {
-    for (const int i : copper_.index.near(shape_bbox(piece.shape).grown(max_number(limit_, 0)))) {
-      const BoardPiece& other = copper_.pieces[static_cast<std::size_t>(i)];
-      if (other.net == piece.net || (!piece.is_via && other.layer > 0 && other.layer != side_layer_)) continue;
-      const double gap = shape_gap(piece.shape, other.shape);
-      if (!(gap < limit_)) continue;
-      review_.conflicts.push_back(copper_conflict(piece, other.what, board_.nets.text(other.net),
-                                                  board_.layers.text(other.layer), other.shape, gap));
+    const CopperPiece* nearest = nullptr;
+    double least = 0;
+    const auto report = [&] {
+      if (nearest) review_.conflicts.push_back(conflict_with(piece, *nearest, least));
+    };
+    const Box area = segment_box(piece.shape.a, piece.shape.b)
+                         .grown(max_number(piece.shape.half_width, rings_.inner / 2) + copper_.clearances().widest());
+    for (const CopperPiece* other : copper_.near(piece.is_via ? kEveryLayer : side_layer_, area)) {
+      if (other->net == piece.net) continue;
+      const double gap = gap_between(piece, *other);
+      if (!(gap < copper_.apart(new_copper(piece), *other) - kRounding)) continue;
+      const bool is_same = nearest && nearest->record == other->record;
+      if (is_same && gap >= least) continue;
+      if (!is_same) report();
+      nearest = other;
+      least = gap;
     }
+    report();
+  }
+
+  double gap_between(const PlannedPiece& piece, const CopperPiece& other) const {
+    const std::string& layer = other.layer == kEveryLayer ? "" : board_.layers.text(other.layer);
+    if (!piece.is_via || !inner_layer_number(layer)) return shape_gap(piece.shape, other.shape);
+    return shape_gap(CopperShape::disc(piece.shape.a, rings_.inner / 2), other.shape);
+  }
+
+  Json conflict_with(const PlannedPiece& piece, const CopperPiece& other, double gap) const {
+    if (other.kind == CopperPiece::kPad) {
+      const Pad& pad = static_cast<const Pad&>(*other.record);
+      return conflict(piece, {{"with", "pad"}, {"pad", pad_label(board_, pad)}, {"padNet", (*pad.json)["net"]}}, gap);
+    }
+    return conflict(piece,
+                    {{"with", kind_name(other)},
+                     {"net", board_.nets.text(other.net)},
+                     {"layer", other.layer == kEveryLayer ? "every" : board_.layers.text(other.layer)},
+                     {"near", point_pair(shape_bbox(other.shape).center())}},
+                    gap);
   }
 
   /// Every two pieces meet: a via on all layers, stubs on the part's side.
@@ -103,13 +115,19 @@ class FanoutReviewer {
     const BoxIndex index(bounds_of(planned_));
     for (std::size_t i = 0; i < planned_.size(); ++i) {
       const PlannedPiece& piece = planned_[i];
-      for (const int k : index.near(shape_bbox(piece.shape).grown(max_number(limit_, 0)))) {
+      for (const int k : index.near(shape_bbox(piece.shape).grown(copper_.clearances().widest() + rings_.inner))) {
         const PlannedPiece& other = planned_[static_cast<std::size_t>(k)];
         if (static_cast<std::size_t>(k) <= i || other.net == piece.net) continue;
-        const double gap = shape_gap(piece.shape, other.shape);
-        if (!(gap < limit_)) continue;
-        review_.conflicts.push_back(copper_conflict(piece, other.is_via ? "via" : "stub", board_.nets.text(other.net),
-                                                    other.is_via ? "" : side_, other.shape, gap));
+        const double widening = piece.is_via && other.is_via ? rings_.inner - rings_.outer : 0;
+        const double gap = max_number(shape_gap(piece.shape, other.shape) - widening, 0);
+        const NewCopper one = new_copper(piece), two = new_copper(other);
+        if (!(gap < copper_.clearances().between(one.kind, one.net, two.kind, two.net) - kRounding)) continue;
+        review_.conflicts.push_back(conflict(piece,
+                                             {{"with", other.is_via ? "via" : "stub"},
+                                              {"net", board_.nets.text(other.net)},
+                                              {"layer", other.is_via ? "every" : side_},
+                                              {"near", point_pair(shape_bbox(other.shape).center())}},
+                                             gap));
       }
     }
   }
@@ -133,31 +151,15 @@ class FanoutReviewer {
   }
 
   const std::vector<PlannedPiece>& planned_;
-  const BoardPieces& copper_;
+  const ViaRings& rings_;
+  const CopperIndex& copper_;
   const BoardModel& board_;
   const std::string& side_;
   NameId side_layer_;
-  double limit_;  // closer than this is a conflict
   FanoutReview review_;
 };
 
 }  // namespace
-
-BoardPieces collect_board_pieces(const BoardModel& board) {
-  std::vector<BoardPiece> pieces;
-  for (const Track& track : board.tracks) {
-    if (track.net <= 0) continue;
-    pieces.push_back({CopperShape::stadium(track.start, track.end, track.width / 2), track.net, track.layer, "track"});
-  }
-  for (const Arc& arc : board.arcs) {
-    if (arc.net > 0) add_arc_chords(arc, pieces);
-  }
-  for (const Via& via : board.vias) {
-    if (via.net > 0) pieces.push_back({CopperShape::disc(via.at, via.size / 2), via.net, 0, "via"});
-  }
-  BoxIndex index(bounds_of(pieces));
-  return {std::move(pieces), std::move(index)};
-}
 
 std::vector<HoleDisc> collect_hole_discs(const BoardModel& board) {
   std::vector<HoleDisc> holes;
@@ -168,19 +170,17 @@ std::vector<HoleDisc> collect_hole_discs(const BoardModel& board) {
   return holes;
 }
 
-bool is_pad_routed(const Pad& pad, NameId side_layer, const BoardPieces& copper) {
+bool is_pad_routed(const Pad& pad, NameId side_layer, const CopperIndex& copper) {
   const CopperShape shape = pad_copper_shape(pad);
-  const std::vector<int> near = copper.index.near(shape_bbox(shape).grown(kTouching));
-  return std::any_of(near.begin(), near.end(), [&](int i) {
-    const BoardPiece& piece = copper.pieces[static_cast<std::size_t>(i)];
-    return piece.net == pad.net && (piece.layer <= 0 || piece.layer == side_layer) &&
-           shape_gap(shape, piece.shape) <= kTouching;
+  const auto near = copper.near(side_layer, shape_bbox(shape).grown(kTouching));
+  return std::any_of(near.begin(), near.end(), [&](const CopperPiece* piece) {
+    return piece->net == pad.net && piece->part <= 0 && shape_gap(shape, piece->shape) <= kTouching;
   });
 }
 
-FanoutReview review_fanout_plan(const std::vector<PlannedPiece>& planned, const BoardPieces& copper,
-                                const BoardModel& board, const std::string& side_layer, double clearance) {
-  return FanoutReviewer(planned, copper, board, side_layer, clearance).review();
+FanoutReview review_fanout_plan(const std::vector<PlannedPiece>& planned, const ViaRings& rings,
+                                const CopperIndex& copper, const BoardModel& board, const std::string& side_layer) {
+  return FanoutReviewer(planned, rings, copper, board, side_layer).review();
 }
 
 }  // namespace eda

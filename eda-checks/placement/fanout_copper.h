@@ -6,8 +6,7 @@
 #include <vector>
 
 #include "core/base/json.h"
-#include "eda-checks/base/board_model.h"
-#include "eda-checks/base/box_index.h"
+#include "eda-checks/base/copper.h"
 
 namespace eda {
 
@@ -19,36 +18,22 @@ struct PlannedPiece {
   CopperShape shape;
 };
 
-struct BoardPiece {
-  CopperShape shape;
-  NameId net;    // above 0
-  NameId layer;  // below 1 for a via
-  const char* what;
-};
-
-struct BoardPieces {
-  std::vector<BoardPiece> pieces;
-  BoxIndex index;  // their bounds
-};
-
 struct HoleDisc {
   Point at;
   double radius;
 };
-
-/// Tracks, arcs (as chords) and vias that belong to a net.
-BoardPieces collect_board_pieces(const BoardModel& board);
 std::vector<HoleDisc> collect_hole_discs(const BoardModel& board);
 
-/// Whether copper of the pad's own net touches it.
-bool is_pad_routed(const Pad& pad, NameId side_layer, const BoardPieces& copper);
+/// Whether a track or a via of the pad's own net touches it.
+bool is_pad_routed(const Pad& pad, NameId side_layer, const CopperIndex& copper);
 
 struct FanoutReview {
   Json conflicts = Json::array();
   std::optional<double> least_via_to_pad;  // mm, to pads of other nets
   Json crossed_pours = Json::array();
 };
-FanoutReview review_fanout_plan(const std::vector<PlannedPiece>& planned, const BoardPieces& copper,
-                                const BoardModel& board, const std::string& side_layer, double clearance);
+/// `rings` are those of every planned via.
+FanoutReview review_fanout_plan(const std::vector<PlannedPiece>& planned, const ViaRings& rings,
+                                const CopperIndex& copper, const BoardModel& board, const std::string& side_layer);
 
 }  // namespace eda

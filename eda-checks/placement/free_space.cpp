@@ -7,6 +7,7 @@
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/box_index.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -17,8 +18,8 @@ namespace {
 constexpr const char* kSpotsHint =
     "spots[].x/y are where the part's origin goes: move_parts {parts:[{ref, x, y, rotation}]}, then repour (pours are "
     "not avoided: they clear round the new pads). Each spot keeps clearanceMm from other part boxes on that side, from "
-    "that side's tracks and vias, and edgeMm from the outline; nearest first. find_space {check: true} lists parts "
-    "that already overlap.";
+    "that side's copper, and edgeMm from the outline, and its pins go through no other part or copper; nearest first. "
+    "find_space {check: true} lists parts that already overlap.";
 constexpr const char* kOverlapsHint =
     "Overlaps compare part boxes (pads, and 3D bodies when given) on the same side; placement_check adds margins, "
     "stacked parts and mounting holes. find_space {near, part} finds a free spot; move_parts moves it.";
@@ -73,23 +74,44 @@ Json check_overlaps(const BoardModel& board, const std::vector<PartBox>& parts,
 
 // ---- free spots
 
+/// What of a part goes through the board: a pin with its ring, or a peg, which has no net.
+struct Pin {
+  Point at;  // from the middle of the part's box
+  double size;
+  NameId net;
+};
+
 struct Guest {
   NameId ref = 0;  // 0 when only a size was given
   double width = 0, height = 0;
   Point origin;  // from the middle of its box
   bool bottom = false;
+  std::vector<Pin> pins = {};
 
   Box box_at(Point center) const {
     return {center.x - width / 2, center.y - height / 2, center.x + width / 2, center.y + height / 2};
   }
 };
 
+std::vector<Pin> pins_of(const BoardModel& board, const PartBox& part) {
+  const Point middle = part.box.center();
+  std::vector<Pin> pins;
+  for (const std::vector<Pad>* pads : {&board.pads, &board.part_holes}) {
+    for (const Pad& pad : *pads) {
+      if (pad.ref != part.ref || !is_through_pad(pad)) continue;
+      const double size = pad.round ? max_number(pad.size_x, pad.size_y) : std::hypot(pad.size_x, pad.size_y);
+      pins.push_back({{pad.at.x - middle.x, pad.at.y - middle.y}, max_number(size, pad.drill), pad.net});
+    }
+  }
+  return pins;
+}
+
 /// Nothing when the arguments name neither a part of this board nor a size.
 std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartBox>& parts, const Json& args) {
   Guest guest;
   const PartBox* part = args["part"].is_text() ? find_box(board, parts, args["part"].as_text()) : nullptr;
   if (part) {
-    guest = {part->ref, part->box.width(), part->box.height(), {}, part->bottom};
+    guest = {part->ref, part->box.width(), part->box.height(), {}, part->bottom, pins_of(board, *part)};
     const auto component = std::find_if(board.components.begin(), board.components.end(), [&](const Component& c) {
       return ascii_iequals(board.ref(c), args["part"].as_text());
     });
@@ -106,35 +128,83 @@ std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartB
   }
   const std::string side = text_arg(args, "side");
   if (side == "top" || side == "bottom") guest.bottom = side == "bottom";
+  if (part && part->bottom != guest.bottom) {  // turned over, left becomes right
+    guest.origin.x = -guest.origin.x;
+    for (Pin& pin : guest.pins) pin.at.x = -pin.at.x;
+  }
   return guest;
 }
 
-/// What a new part on this side has to keep clear of, each grown by the clearance.
-std::vector<Box> obstacles(const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
-                           double clearance, bool with_copper) {
-  std::vector<Box> boxes;
-  for (const PartBox& part : parts) {
-    if (part.bottom == guest.bottom && part.ref != guest.ref) boxes.push_back(part.box.grown(clearance));
+struct Search {
+  Point center;
+  double clearance, edge, radius;
+  std::size_t count;
+  bool with_copper;
+};
+
+/// What stands in a new part's way, on its own side and where its pins go through the board.
+class TakenSpace {
+ public:
+  TakenSpace(const CheckInput& input, const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
+             const Search& search)
+      : guest_(guest),
+        beside_(boxes_beside(board, parts, guest, search)),
+        behind_(boxes_behind(parts, guest, search.clearance)),
+        copper_(board, search.with_copper ? copper_of_others(board, guest) : std::vector<CopperPiece>(),
+                clearances(input, board, search)) {}
+
+  /// `box` is the guest's, round `middle`.
+  bool is_free(const Box& box, Point middle) const {
+    return !beside_.overlaps(box) && std::all_of(guest_.pins.begin(), guest_.pins.end(), [&](const Pin& pin) {
+      const Point at{middle.x + pin.at.x, middle.y + pin.at.y};
+      return !behind_.overlaps(segment_box(at, at).grown(pin.size / 2)) &&
+             copper_.has_room({CopperKind::pad, pin.net, pin.size}, kEveryLayer, at, at);
+    });
   }
-  for (const Box& pad : pads_from_elsewhere(board, guest.bottom, guest.ref)) boxes.push_back(pad.grown(clearance));
-  if (!with_copper) return boxes;
-  const NameId layer = board.layers.find(guest.bottom ? "B.Cu" : "F.Cu");
-  for (const Track& track : board.tracks) {
-    if (track.layer != layer || track.net <= 0) continue;
-    boxes.push_back(segment_box(track.start, track.end).grown(track.width / 2 + clearance));
-  }
-  for (const Arc& arc : board.arcs) {
-    if (arc.layer != layer || arc.net <= 0) continue;
-    const std::vector<Point> points = arc_points(arc);
-    for (std::size_t k = 1; k < points.size(); ++k) {
-      boxes.push_back(segment_box(points[k - 1], points[k]).grown(arc.width / 2 + clearance));
+
+ private:
+  static std::vector<Box> boxes_beside(const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
+                                       const Search& search) {
+    std::vector<Box> boxes;
+    for (const PartBox& part : parts) {
+      if (part.bottom == guest.bottom && part.ref != guest.ref) boxes.push_back(part.box.grown(search.clearance));
     }
+    for (const Box& pad : pads_from_elsewhere(board, guest.bottom, guest.ref))
+      boxes.push_back(pad.grown(search.clearance));
+    if (!search.with_copper) return boxes;
+    const NameId layer = board.layers.find(guest.bottom ? "B.Cu" : "F.Cu");
+    for (const CopperPiece& piece : board_copper(board)) {
+      const bool is_there = piece.layer == layer || piece.layer == kEveryLayer;
+      if (is_there && piece.part <= 0) boxes.push_back(shape_bbox(piece.shape).grown(search.clearance));
+    }
+    return boxes;
   }
-  for (const Via& via : board.vias) {
-    boxes.push_back(Box{via.at.x, via.at.y, via.at.x, via.at.y}.grown(via.size / 2 + clearance));
+
+  /// A pin would come out among these.
+  static std::vector<Box> boxes_behind(const std::vector<PartBox>& parts, const Guest& guest, double clearance) {
+    std::vector<Box> boxes;
+    for (const PartBox& part : parts) {
+      if (part.bottom != guest.bottom && part.ref != guest.ref) boxes.push_back(part.box.grown(clearance));
+    }
+    return boxes;
   }
-  return boxes;
-}
+
+  static std::vector<CopperPiece> copper_of_others(const BoardModel& board, const Guest& guest) {
+    std::vector<CopperPiece> copper = board_copper(board);
+    std::erase_if(copper, [&](const CopperPiece& piece) { return guest.ref > 0 && piece.part == guest.ref; });
+    return copper;
+  }
+
+  static Clearances clearances(const CheckInput& input, const BoardModel& board, const Search& search) {
+    Clearances clearances(input, board, 0);
+    clearances.raise_to(search.clearance);
+    return clearances;
+  }
+
+  const Guest& guest_;
+  BoxIndex beside_, behind_;
+  CopperIndex copper_;
+};
 
 /// How far from the centre a spot can be at most.
 double search_radius(const BoardModel& board, Point center, double radius) {
@@ -177,23 +247,17 @@ void visit_nearest_first(double radius, Visit visit) {
   }
 }
 
-struct Search {
-  Point center;
-  double clearance, edge, radius;
-  std::size_t count;
-  bool with_copper;
-};
-
-Json find_spots(const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest, const Search& search) {
+Json find_spots(const CheckInput& input, const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
+                const Search& search) {
   const BoardArea area(board);
-  const BoxIndex taken(obstacles(board, parts, guest, search.clearance, search.with_copper));
+  const TakenSpace taken(input, board, parts, guest, search);
   std::vector<Box> found;
   Json spots = Json::array();
   visit_nearest_first(search_radius(board, search.center, search.radius), [&](Point offset) {
     const Point middle{search.center.x + offset.x, search.center.y + offset.y};
     const Box box = guest.box_at(middle);
     const auto is_in_the_way = [&](const Box& other) { return rects_overlap(box, other); };
-    if (taken.overlaps(box) || std::any_of(found.begin(), found.end(), is_in_the_way) ||
+    if (!taken.is_free(box, middle) || std::any_of(found.begin(), found.end(), is_in_the_way) ||
         !area.has_room_for(box, search.edge)) {
       return true;
     }
@@ -241,7 +305,7 @@ Json engine_find_space(const CheckInput& input) {
     return engine_fail("bad_args", "near (a designator) or at {x, y} is required");
   }
 
-  const Json spots = find_spots(*board, parts, *guest, search);
+  const Json spots = find_spots(input, *board, parts, *guest, search);
   if (spots.empty()) return no_space(*guest, search.radius);
   return Json::object({{"success", true},
                        {"spots", spots},

@@ -108,10 +108,12 @@ struct PadsAtEdge {
 
 double distance_to_edge(const Pad& pad, const Ring& outline) {
   Pad rectangle = pad;
-  rectangle.round = false;
+  rectangle.round = rectangle.octagonal = false;
   rectangle.copper_points.clear();
+  Ring corners = pad_copper_shape(rectangle).ring;
+  corners.insert(corners.end(), pad.copper_points.begin(), pad.copper_points.end());
   double least = kFarAway;
-  for (const Point corner : pad_copper_shape(rectangle).ring) {
+  for (const Point corner : corners) {
     const double distance = ring_distance(corner, outline);
     least = min_number(least, point_in_polygon(corner, outline) ? distance : -distance);
   }

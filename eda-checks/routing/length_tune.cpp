@@ -6,8 +6,8 @@
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/net_lengths.h"
 #include "eda-checks/routing/polyline.h"
@@ -32,12 +32,16 @@ constexpr double kLeastShortfall = 0.01;  // mm
 constexpr double kMostBumps = 10'000;
 
 struct TuneRequest {
-  std::string net;
-  double length, target;  // mm
-  double clearance, edge_clearance;
-  std::optional<double> pitch;
-  double most_amplitude;
+  TuneRequest(const CheckInput& input, const BoardModel& board) : clearances(input, board, 0.2) {}
 
+  std::string net;
+  double length = 0, target = 0;  // mm
+  Clearances clearances;
+  double edge_clearance = 0;
+  std::optional<double> pitch;
+  double most_amplitude = 0;
+
+  double track_clearance() const { return clearances.between(CopperKind::wire, CopperKind::wire); }
   double need() const { return target - length; }
 };
 
@@ -67,8 +71,7 @@ Json read_request(const CheckInput& input, const BoardModel& board, TuneRequest&
   }
   request.length = *length;
   request.target = *target;
-  request.clearance = planned_clearance(input, 0.2);
-  request.edge_clearance = number_arg(args, "edgeClearanceMm");
+  request.edge_clearance = edge_clearance(input, 0);
   request.pitch = arg_number_opt(args, "pitchMm");
   request.most_amplitude = number_arg(args, "maxAmplitudeMm", 3.0);
   return Json();
@@ -82,33 +85,36 @@ class TuneSpace {
         request_(request),
         own_net_(board.nets, {request.net}),
         area_(board),
-        others_(copper_of(board, own_net_, false)),
-        own_(copper_of(board, own_net_, true)) {}
+        others_(board, copper_of(board, own_net_, false), request.clearances),
+        own_(board, copper_of(board, own_net_, true), request.clearances) {}
 
   const NameSet& own_net() const { return own_net_; }
 
   bool fits(const Serpentine& serpentine) const {
     const Polyline& points = serpentine.points;
     for (std::size_t i = 1; i < points.size(); ++i) {
-      if (!is_clear_of_others(*serpentine.track, points[i - 1], points[i])) return false;
+      const Point a = as_drawn(points[i - 1], *serpentine.track), b = as_drawn(points[i], *serpentine.track);
+      if (!is_clear_of_others(*serpentine.track, a, b)) return false;
     }
     return keeps_connections(serpentine);
   }
 
  private:
-  using Kind = RouteObstacle::Kind;
+  /// The plan gives all but the track's own ends to 0.001 mm.
+  static Point as_drawn(Point p, const Track& track) {
+    const bool is_end = distance(p, track.start) < kGapTolerance || distance(p, track.end) < kGapTolerance;
+    return is_end ? p : Point{round_mm(p.x), round_mm(p.y)};
+  }
 
-  static std::vector<RouteObstacle> copper_of(const BoardModel& board, const NameSet& net, bool own) {
-    std::vector<RouteObstacle> copper =
-        board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
-    std::erase_if(copper, [&](const RouteObstacle& piece) { return net.contains(piece.net) != own; });
+  static std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net, bool own) {
+    std::vector<CopperPiece> copper = board_copper(board);
+    std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net) != own; });
     return copper;
   }
 
   bool is_clear_of_others(const Track& track, Point a, Point b) const {
-    const double half_width = track.width / 2;
-    if (board_.outline.size() >= 3 && !area_.holds(a, b, request_.edge_clearance + half_width)) return false;
-    return others_.segment_clear_of_copper(track.layer, a, b, request_.clearance + half_width);
+    if (board_.outline.size() >= 3 && !area_.holds(a, b, request_.edge_clearance + track.width / 2)) return false;
+    return others_.has_room({CopperKind::wire, track.net, track.width}, track.layer, a, b);
   }
 
   /// The net's own copper joins the serpentine where it joined the track, and
@@ -116,7 +122,7 @@ class TuneSpace {
   bool keeps_connections(const Serpentine& serpentine) const {
     const Track& track = *serpentine.track;
     const double reach = track.width / 2 + kGapTolerance;
-    for (const RouteObstacle* other : own_.near(track.layer, ring_bounds(serpentine.points).grown(reach))) {
+    for (const CopperPiece* other : own_.near(track.layer, ring_bounds(serpentine.points).grown(reach))) {
       if (other->record == &track) continue;
       double to_straight = kFarAway, to_bumps = kFarAway;
       for (std::size_t i = 1; i < serpentine.points.size(); ++i) {
@@ -137,7 +143,7 @@ class TuneSpace {
   const TuneRequest& request_;
   NameSet own_net_;
   BoardArea area_;
-  RouteObstacles others_, own_;
+  CopperIndex others_, own_;
 };
 
 /// The bumps stand in the middle of the track, `bumps` of them on one side.
@@ -163,7 +169,7 @@ Serpentine serpentine_on(const Track& track, double need, int bumps, double pitc
 }
 
 double pitch_on(const Track& track, const TuneRequest& request) {
-  const double width = track.width, clearance = request.clearance;
+  const double width = track.width, clearance = request.track_clearance();
   const double usual = max_number(4 * width, 2 * width + 4 * clearance);
   // Closer legs would run into each other.
   return max_number(request.pitch.value_or(usual), 2 * (width + clearance));
@@ -189,7 +195,7 @@ std::optional<Serpentine> tune_track(const TuneSpace& space, const Track& track,
 std::vector<const Track*> tracks_of(const BoardModel& board, const NameSet& net) {
   std::vector<const Track*> tracks;
   for (const Track& track : board.tracks) {
-    if (track.net > 0 && net.contains(track.net)) tracks.push_back(&track);
+    if (track.net > 0 && track.ref == 0 && net.contains(track.net)) tracks.push_back(&track);
   }
   std::stable_sort(tracks.begin(), tracks.end(), [](const Track* a, const Track* b) {
     return distance(a->start, a->end) > distance(b->start, b->end);
@@ -230,7 +236,7 @@ Json plan_answer(const BoardModel& board, const TuneRequest& request, const Serp
        {"lengthMm", request.length},
        {"targetMm", round_mm(request.target)},
        {"expectedMm", round_mm(request.length + adds)},
-       {"clearanceMm", request.clearance},
+       {"clearanceMm", request.track_clearance()},
        {"plan", plan},
        {"remove", Json::object({{"tracks", Json::array({removed})}})},
        {"routeNet",
@@ -256,7 +262,7 @@ Json no_room(const TuneRequest& request, const Json& tried) {
 Json engine_length_tune(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  TuneRequest request;
+  TuneRequest request(input, *board);
   if (const Json failure = read_request(input, *board, request); !failure.is_null()) return failure;
   if (!(request.need() > kLeastShortfall + kGapTolerance)) {
     return Json::object({{"success", true},

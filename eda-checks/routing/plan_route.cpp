@@ -62,7 +62,7 @@ class RoutePlan {
       : board_(board),
         request_(request),
         avoid_argument_(avoid_argument),
-        space_(board, request, request.all_layers),
+        space_(board, request),
         grid_(ring_bounds(board.outline), request.grid, request.ends[0]->at, request.ends[1]->at) {}
 
   Json answer(const std::array<std::vector<int>, 2>& end_layers) {
@@ -143,7 +143,7 @@ class RoutePlan {
                       {"gridMm", request_.grid},
                       {"layers", request_.layers},
                       {"viasCheckedOn", request_.all_layers},
-                      {"clearanceMm", request_.clearance},
+                      {"clearanceMm", request_.track_clearance()},
                       {"edgeClearanceMm", request_.edge_clearance},
                       {"avoidPours", avoid_argument_},
                       {"avoidExempt", avoid_exempt_entries()},
@@ -183,7 +183,7 @@ class RoutePlan {
     for (const RoutePour& pour : space_.pours()) {
       if (!pour.avoided || !(is_through_pad(pad) || pad.layer == pour.layer)) continue;
       const double gap = probe_segment_distance(pour.shape, pad.at, pad.at);
-      if (!(gap <= request_.width / 2 + request_.grid + request_.clearance)) continue;
+      if (!(gap <= request_.width / 2 + request_.grid + request_.track_clearance())) continue;
       pours.push_back(
           Json::object({{"net", board_.net(pour)}, {"layer", board_.layer(pour)}, {"exempt", pour.exempt}}));
     }
@@ -227,7 +227,7 @@ Json no_route(const char* reason) { return Json::object({{"success", true}, {"fo
 Json engine_plan_route(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  RouteRequest request;
+  RouteRequest request(input, *board);
   if (const Json failure = read_route_request(input, *board, request); !failure.is_null()) return failure;
   if (board->outline.size() < 3) return engine_fail("no_outline", "the board has no outline");
   if (!fits_the_search(request, ring_bounds(board->outline))) {

@@ -6,8 +6,8 @@
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/impedance_solver.h"
 #include "eda-checks/routing/polyline.h"
@@ -40,11 +40,16 @@ struct PairTrack {
 };
 
 struct PairRequest {
+  PairRequest(const CheckInput& input, const BoardModel& board) : clearances(input, board, 0.15) {}
+
   std::array<PairTrack, 2> tracks;  // positive, negative
   std::string layer;
   double width = 0, gap = 0;  // mm
   Json sized_for;             // the impedance solver's answer
-  double clearance = 0, edge_clearance = 0;
+  Clearances clearances;
+  double edge_clearance = 0;
+
+  double track_clearance() const { return clearances.between(CopperKind::wire, CopperKind::wire); }
 };
 
 Json read_pads(const Json& args, const BoardModel& board, PairRequest& request) {
@@ -101,7 +106,7 @@ Json read_request(const CheckInput& input, const BoardModel& board, PairRequest&
 
   const std::optional<double> width = arg_number_opt(args, "width"), gap = arg_number_opt(args, "gap");
   request.sized_for = solve_pair_size(input, request.layer, gap);
-  request.width = width.value_or(request.sized_for["diffWidth"].as_double());
+  request.width = round_mm(width.value_or(request.sized_for["diffWidth"].as_double()));
   request.gap = gap.value_or(request.sized_for["diffGap"].as_double());
   if (!(request.width > 0 && request.gap > 0)) {
     return engine_fail("bad_args", "give width and gap (mm), or diffOhms with the stack to solve them");
@@ -109,8 +114,7 @@ Json read_request(const CheckInput& input, const BoardModel& board, PairRequest&
   if (args["via"].size() > kMostWaypoints) {
     return engine_fail("bad_args", fill("via takes up to {} waypoints", {std::to_string(kMostWaypoints)}));
   }
-  request.clearance = planned_clearance(input, 0.15);
-  request.edge_clearance = number_arg(args, "edgeClearanceMm");
+  request.edge_clearance = edge_clearance(input, 0);
   return Json();
 }
 
@@ -148,6 +152,7 @@ void draw_paths(const Json& args, PairRequest& request) {
   const double aside = (request.width + request.gap) / 2 * (pos_is_left ? 1 : -1);
   for (PairTrack& track : request.tracks) {
     track.path = offset_polyline(center, &track == &pos ? aside : -aside);
+    for (Point& p : track.path) p = {round_mm(p.x), round_mm(p.y)};  // as they will be drawn
     track.path.insert(track.path.begin(), track.pads[0]->at);
     track.path.push_back(track.pads[1]->at);
   }
@@ -161,7 +166,7 @@ class PairReview {
         request_(request),
         layer_(board.layers.find(request.layer)),
         area_(board),
-        copper_(copper_of(board)) {}
+        copper_(board, board_copper(board), request.clearances) {}
 
   Json problems() {
     const auto& [pos, neg] = request_.tracks;
@@ -175,11 +180,6 @@ class PairReview {
   }
 
  private:
-  static std::vector<RouteObstacle> copper_of(const BoardModel& board) {
-    using Kind = RouteObstacle::Kind;
-    return board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kVia, Kind::kArc, Kind::kDrawn});
-  }
-
   /// Whether q lies to the left of the line from o to p; not on the line itself.
   static bool is_left(Point o, Point p, Point q) { return (p.x - o.x) * (q.y - o.y) > (p.y - o.y) * (q.x - o.x); }
 
@@ -209,15 +209,16 @@ class PairReview {
 
   /// The first copper of another net that the track comes too close to.
   void find_copper(const PairTrack& track) {
-    const double half_width = request_.width / 2, reach = half_width + request_.clearance;
+    const NewCopper copper{CopperKind::wire, track.pads[0]->net, request_.width};
+    const double half_width = request_.width / 2;
     for (std::size_t i = 1; i < track.path.size(); ++i) {
       const Point a = track.path[i - 1], b = track.path[i];
-      for (const RouteObstacle* other : copper_.near(layer_, segment_box(a, b).grown(reach))) {
+      for (const CopperPiece* other : copper_.near(copper, layer_, a, b)) {
         if (ascii_iequals(board_.net(*other), track.net)) continue;
         const double apart = probe_segment_distance(other->shape, a, b);
-        if (!(apart < reach - kGapTolerance)) continue;
-        const bool is_pad = other->kind == RouteObstacle::kPad;
-        add_clearance_problem(track, is_pad ? "over_a_pad" : "over_copper", obstacle_label(board_, *other),
+        if (!(apart < half_width + copper_.apart(copper, *other) - kGapTolerance)) continue;
+        const bool is_pad = other->kind == CopperPiece::kPad;
+        add_clearance_problem(track, is_pad ? "over_a_pad" : "over_copper", copper_label(board_, *other),
                               board_.net(*other), apart - half_width);
         return;
       }
@@ -233,7 +234,7 @@ class PairReview {
       }
     }
     const double gap = apart - request_.width;
-    if (gap >= min_number(request_.gap, request_.clearance) - kGapTolerance) return;
+    if (gap >= min_number(request_.gap, request_.track_clearance()) - kGapTolerance) return;
     add_clearance_problem(pos, "over_copper", "track", neg.net, gap);
   }
 
@@ -252,7 +253,7 @@ class PairReview {
   const PairRequest& request_;
   NameId layer_;
   BoardArea area_;
-  RouteObstacles copper_;
+  CopperIndex copper_;
   Json problems_ = Json::array();
 };
 
@@ -282,7 +283,7 @@ Json width_rule(const PairRequest& request) {
 Json engine_route_pair(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  PairRequest request;
+  PairRequest request(input, *board);
   if (const Json failure = read_request(input, *board, request); !failure.is_null()) return failure;
   draw_paths(input.args(), request);
   const Json problems = PairReview(*board, request).problems();
@@ -299,7 +300,7 @@ Json engine_route_pair(const CheckInput& input) {
                        {"gapMm", round_mm(request.gap)},
                        {"sizedFor", request.sized_for},
                        {"layer", request.layer},
-                       {"clearanceMm", request.clearance},
+                       {"clearanceMm", request.track_clearance()},
                        {"routeNet", Json::array({route_net(pos, request), route_net(neg, request)})},
                        {"widthRule", width_rule(request)},
                        {"lengthsMm", lengths},

@@ -5,7 +5,6 @@
 #include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/base/route_obstacles.h"
 
 namespace eda {
 namespace {
@@ -88,6 +87,7 @@ Json read_copper_sizes(const CheckInput& input, RouteRequest& request) {
   if (!(request.via_drill < request.via_size)) {
     return engine_fail("bad_args", "viaDrillMm must be smaller than viaSizeMm");
   }
+  request.via = via_rings(input, request.via_size, request.via_drill);
   return Json();
 }
 
@@ -98,8 +98,8 @@ Json read_search(const CheckInput& input, RouteRequest& request) {
   request.allow_vias = !args["allowVias"].is_false() && request.layers.size() > 1;
   request.via_cost = number_arg(args, "viaCost", 5);
   request.max_nodes = std::clamp<std::size_t>(arg_count(args, "maxNodes", kDefaultNodes), 1, kMostNodes);
-  request.clearance = planned_clearance(input, 0.2);
-  request.edge_clearance = number_arg(args, "edgeClearanceMm", 0.3);
+  request.edge_clearance = edge_clearance(input, 0.3);
+  request.hole_wall = hole_wall(input);
   request.avoid = AvoidPours(args["avoidPours"]);
   request.pour_cost = max_number(number_arg(args, "pourCost"), 0);
   request.smooth = !args["smooth"].is_false();

@@ -5,20 +5,37 @@
 #include <string>
 #include <vector>
 
-#include "eda-checks/base/check_input.h"
+#include "eda-checks/base/clearances.h"
 #include "eda-checks/routing/route_pours.h"
 
 namespace eda {
 
 /// One connection to plan. Lengths are millimetres.
 struct RouteRequest {
+  RouteRequest(const CheckInput& input, const BoardModel& board) : clearances(input, board, 0.2) {}
+
   std::string net;                      // as the caller writes it
   std::array<const Pad*, 2> ends{};     // from, to
   std::vector<std::string> layers;      // a layer of the route is an index into these
   std::vector<std::string> all_layers;  // the board's and the route's: a via goes through them
   double width = 0, via_size = 0, via_drill = 0;
+  ViaRings via{};
   std::string width_from, via_from;  // who said so
-  double clearance = 0, edge_clearance = 0;
+  Clearances clearances;
+  double edge_clearance = 0, hole_wall = 0;
+
+  /// The plan has whole thousandths, while a track ends in the very middle of its pad: it may lie so far beside the
+  /// plan.
+  double off_plan() const {
+    double farthest = 0;
+    for (const Pad* end : ends)
+      farthest = max_number(farthest, distance(end->at, {round_mm(end->at.x), round_mm(end->at.y)}));
+    return farthest;
+  }
+  double track_clearance() const { return clearances.between(CopperKind::wire, CopperKind::wire); }
+  /// Between the middles of two vias of this route.
+  double vias_apart() const { return max_number(via.outer + track_clearance(), via.drill + hole_wall); }
+
   double grid = 0;
   bool allow_vias = true;
   double via_cost = 0, pour_cost = 0;

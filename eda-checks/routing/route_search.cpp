@@ -143,7 +143,7 @@ class RouteSearch {
   /// A way that goes down and up again at once would drill two holes into each other.
   bool is_clear_of_own_vias(int number) const {
     const Point via = grid_.grid_point(node_of(number));
-    const double apart = request_.via_size + request_.clearance;
+    const double apart = request_.vias_apart();
     double walked = 0;
     for (int later = number; walked < 2 * apart && at(later).came_from >= 0; later = at(later).came_from) {
       const GridNode a = node_of(at(later).came_from), b = node_of(later);

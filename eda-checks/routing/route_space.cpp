@@ -5,44 +5,29 @@
 namespace eda {
 namespace {
 
-using Kind = RouteObstacle::Kind;
-
-std::vector<RouteObstacle> build_route_obstacles(const BoardModel& board, const NameSet& route_net,
-                                                 const std::vector<std::string>& copper_layers) {
-  std::vector<NameId> layers{kEveryLayer};
-  for (const std::string& layer : copper_layers) layers.push_back(board.layers.find(layer));
-  std::vector<RouteObstacle> copper =
-      board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kVia, Kind::kDrawn});
-  std::erase_if(copper, [&](const RouteObstacle& piece) {
-    return (piece.net > 0 && route_net.contains(piece.net)) ||
-           std::find(layers.begin(), layers.end(), piece.layer) == layers.end();
-  });
-  return copper;
-}
-
-std::vector<RouteObstacle> own_pads_and_vias(const BoardModel& board, const NameSet& route_net) {
-  std::vector<RouteObstacle> copper = board_copper(board, {Kind::kPad, Kind::kVia});
-  std::erase_if(copper, [&](const RouteObstacle& piece) { return !route_net.contains(piece.net); });
+std::vector<CopperPiece> without(std::vector<CopperPiece> copper, const NameSet& nets, bool listed) {
+  std::erase_if(copper, [&](const CopperPiece& piece) { return nets.contains(piece.net) == listed; });
   return copper;
 }
 
 }  // namespace
 
-RouteSpace::RouteSpace(const BoardModel& board, const RouteRequest& request,
-                       const std::vector<std::string>& copper_layers)
+RouteSpace::RouteSpace(const BoardModel& board, const RouteRequest& request)
     : request_(request),
+      track_{CopperKind::wire, request.ends[0]->net, request.width + 2 * request.off_plan()},
       route_net_(board.nets, {request.net}),
       area_(board),
-      other_nets_(build_route_obstacles(board, route_net_, copper_layers)),
-      own_net_(own_pads_and_vias(board, route_net_)),
+      other_nets_(board, without(board_copper(board), route_net_, true), request.clearances),
+      own_net_(board, without(board_copper(board, {CopperPiece::kPad, CopperPiece::kVia}), route_net_, false),
+               Clearances(request.track_clearance())),
+      holes_(board, request.hole_wall),
       pours_(board, route_net_, request.ends, request.avoid) {
   for (const std::string& layer : request.layers) layers_.push_back(board.layers.find(layer));
 }
 
 bool RouteSpace::track_fits(int layer, Point a, Point b) const {
-  const double half_width = request_.width / 2;
-  return area_.holds(a, b, request_.edge_clearance + half_width) &&
-         other_nets_.segment_clear_of_copper(layer_id(layer), a, b, request_.clearance + half_width);
+  return area_.holds(a, b, request_.edge_clearance + track_.width / 2) &&
+         other_nets_.has_room(track_, layer_id(layer), a, b);
 }
 
 bool RouteSpace::track_is_legal(int layer, Point a, Point b) const {
@@ -50,10 +35,11 @@ bool RouteSpace::track_is_legal(int layer, Point a, Point b) const {
 }
 
 bool RouteSpace::via_is_legal(Point p) const {
-  const double radius = request_.via_size / 2;
-  return area_.holds(p, p, request_.edge_clearance + radius) &&
-         other_nets_.segment_clear_of_copper(kEveryLayer, p, p, request_.clearance + radius) &&
-         own_net_.segment_clear_of_copper(kEveryLayer, p, p, request_.clearance + radius);
+  constexpr NameId kNoNet = 0;  // what is on the via's own net would not count
+  return area_.holds(p, p, request_.edge_clearance + request_.via.inner / 2) &&
+         other_nets_.has_room_for_via(request_.ends[0]->net, p, request_.via) &&
+         holes_.has_room(p, request_.via.drill) &&
+         own_net_.has_room({CopperKind::via, kNoNet, request_.via.outer}, kEveryLayer, p, p);
 }
 
 std::vector<int> RouteSpace::pours_crossed(int layer, Point a, Point b) const {

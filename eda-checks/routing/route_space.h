@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "eda-checks/base/board_area.h"
-#include "eda-checks/base/route_obstacles.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/routing/route_pours.h"
 #include "eda-checks/routing/route_request.h"
 
@@ -13,8 +13,8 @@ namespace eda {
 
 class RouteSpace {
  public:
-  /// Both must outlive this. Copper on layers other than `copper_layers` doesn't count.
-  RouteSpace(const BoardModel& board, const RouteRequest& request, const std::vector<std::string>& copper_layers);
+  /// Both must outlive this.
+  RouteSpace(const BoardModel& board, const RouteRequest& request);
 
   /// Whether a track a-b stays on the board and clear of other nets' copper.
   bool track_fits(int layer, Point a, Point b) const;
@@ -30,11 +30,13 @@ class RouteSpace {
   NameId layer_id(int layer) const { return layers_[static_cast<std::size_t>(layer)]; }
 
   const RouteRequest& request_;
+  NewCopper track_;
   NameSet route_net_;
   std::vector<NameId> layers_;
   BoardArea area_;
-  RouteObstacles other_nets_;
-  RouteObstacles own_net_;  // its pads and vias: a via may not drill into them either
+  CopperIndex other_nets_;
+  CopperIndex own_net_;  // its pads and vias: a via may not drill into them either
+  HoleIndex holes_;
   RoutePours pours_;
 };
 

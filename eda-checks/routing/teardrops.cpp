@@ -5,9 +5,9 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
 
 namespace eda {
@@ -132,11 +132,6 @@ std::vector<Teardrop> shape_teardrops(const BoardModel& board, const std::vector
   return teardrops;
 }
 
-std::vector<RouteObstacle> copper_of(const BoardModel& board) {
-  using Kind = RouteObstacle::Kind;
-  return board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kPad, Kind::kArc, Kind::kDrawn});
-}
-
 /// A teardrop is poured, and a cutout would take its copper away.
 bool meets_a_cutout(const BoardModel& board, const Teardrop& teardrop) {
   return std::ranges::any_of((*board.json)["pourCutouts"].items(), [&](const Json& cutout) {
@@ -146,16 +141,19 @@ bool meets_a_cutout(const BoardModel& board, const Teardrop& teardrop) {
 }
 
 /// The net of the first copper, or else teardrop, of another net that this teardrop comes too close to.
-std::optional<NameId> net_in_the_way(const RouteObstacles& copper, const std::vector<Teardrop>& others,
-                                     const Teardrop& teardrop, double clearance) {
-  const double distance = clearance + teardrop.line / 2 - kGapTolerance;
+std::optional<NameId> net_in_the_way(const CopperIndex& copper, const std::vector<Teardrop>& others,
+                                     const Teardrop& teardrop) {
+  const NewCopper drawn{CopperKind::wire, teardrop.net, teardrop.line};
   const Box bounds = shape_bbox(teardrop.corners);
-  for (const RouteObstacle* other : copper.near(teardrop.layer, bounds.grown(max_number(distance, 0)))) {
+  const double farthest = max_number(copper.clearances().widest() + teardrop.line / 2, 0);
+  for (const CopperPiece* other : copper.near(teardrop.layer, bounds.grown(farthest))) {
+    const double distance = copper.apart(drawn, *other) + teardrop.line / 2 - kGapTolerance;
     if (other->net != teardrop.net && shape_gap(teardrop.corners, other->shape) < distance) return other->net;
   }
   for (const Teardrop& other : others) {
     if (other.net == teardrop.net || other.layer != teardrop.layer) continue;
     // Pours of one rank don't give way to each other, and some tools draw their corners pointed: whole widths count.
+    const double clearance = copper.clearances().between(CopperKind::wire, teardrop.net, CopperKind::wire, other.net);
     const double apart = clearance + teardrop.line + other.line - kGapTolerance;
     if (rect_gap(bounds, shape_bbox(other.corners)) < apart && shape_gap(teardrop.corners, other.corners) < apart)
       return other.net;
@@ -172,16 +170,17 @@ Json engine_teardrops(const CheckInput& input) {
   const std::vector<std::string> targets = text_list(args["targets"]).value_or(std::vector<std::string>{"via", "tht"});
   const Style style{number_arg(args, "lengthRatio", 0.5), number_arg(args, "widthRatio", 1.0),
                     line_width(engine_rules(input))};
-  const double clearance = planned_clearance(input, 0.2);
+  const Clearances clearances(input, *board, 0.2);
+  const double clearance = clearances.between(CopperKind::wire, CopperKind::wire);
 
   const std::vector<TeardropJoint> joints = joints_of(*board, targets);
-  const RouteObstacles copper(copper_of(*board));
+  const CopperIndex copper(*board, board_copper(*board), clearances);
   Json planned = Json::array(), skipped = Json::array();
   std::vector<Teardrop> present = teardrops_of(*board);
   for (const Teardrop& teardrop : shape_teardrops(*board, joints, style, present)) {
     Json entry =
         Json::object({{"at", teardrop.joint->label}, {"net", board->net(teardrop)}, {"layer", board->layer(teardrop)}});
-    const auto net = net_in_the_way(copper, present, teardrop, clearance);
+    const auto net = net_in_the_way(copper, present, teardrop);
     if (net || meets_a_cutout(*board, teardrop)) {
       entry.set("why", net ? fill("no room: it would come within {} mm of {}",
                                   {plain_number_text(clearance), board->nets.text(*net)})

@@ -5,7 +5,7 @@
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
-#include "eda-checks/base/route_obstacles.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/via_plan.h"
 
@@ -22,7 +22,7 @@ constexpr double kMostVias = 10'000;
 
 struct Grid {
   PlannedVia via;
-  double pitch, inset;  // mm
+  double pitch, inset, hole_wall;  // mm
 };
 
 std::vector<const Pad*> pads_of_part(const BoardModel& board, const std::string& ref) {
@@ -59,10 +59,10 @@ Json no_such_pad(const std::vector<const Pad*>& pads) {
 /// Null when the grid can be drilled, else the check's answer.
 Json grid_problem(const Grid& grid, const Pad& pad) {
   if (const Json problem = via_size_problem(grid.via); !problem.is_null()) return problem;
-  const double least = grid.via.drill + kHoleWallMm;
+  const double least = grid.via.drill + grid.hole_wall;
   if (!(grid.pitch >= least - kGapTolerance)) {
     return engine_fail("bad_args", fill("pitchMm must be at least {}: the holes need {} mm between them",
-                                        {plain_number_text(round_mm(least)), plain_number_text(kHoleWallMm)}));
+                                        {plain_number_text(round_mm(least)), plain_number_text(grid.hole_wall)}));
   }
   const double vias = (std::abs(pad.size_x) / grid.pitch + 1) * (std::abs(pad.size_y) / grid.pitch + 1);
   if (vias <= kMostVias) return Json();
@@ -97,24 +97,15 @@ std::vector<Point> grid_points(const Pad& pad, const Grid& grid) {
 }
 
 /// What a via would short to the pad on one of the layers that it goes through.
-RouteObstacles copper_of_other_nets(const BoardModel& board, NameId net) {
-  using Kind = RouteObstacle::Kind;
-  std::vector<RouteObstacle> copper =
-      board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kVia, Kind::kDrawn});
-  std::erase_if(copper, [&](const RouteObstacle& piece) { return piece.net == net; });
-  return RouteObstacles(std::move(copper));
+CopperIndex copper_of_other_nets(const CheckInput& input, const BoardModel& board, NameId net) {
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) { return piece.net == net; });
+  return CopperIndex(board, std::move(copper), Clearances(input, board, kRimGap));
 }
 
 bool clear_of_existing_vias(const BoardModel& board, Point p, double size) {
   return std::all_of(board.vias.begin(), board.vias.end(), [&](const Via& via) {
     return distance(via.at, p) >= via.size * 0.5 + size * 0.5 + kRimGap - kGapTolerance;
-  });
-}
-
-/// Pads have holes too: a wired pad its own, a thermal pad those of its package.
-bool clear_of_pad_holes(const BoardModel& board, Point p, double drill) {
-  return std::none_of(board.pads.begin(), board.pads.end(), [&](const Pad& pad) {
-    return pad.drill > 0 && distance(hole_center(pad), p) < (pad.drill + drill) / 2 + kHoleWallMm - kGapTolerance;
   });
 }
 
@@ -151,17 +142,18 @@ Json engine_thermal_vias(const CheckInput& input) {
   }
   const PlannedVia via = resolve_via_size(input);
   const Grid grid{via, arg_number_or_text(args, "pitchMm", max_number(via.size + 0.5, 1.0)),
-                  arg_number_or_text(args, "insetMm", 0.1)};
+                  arg_number_or_text(args, "insetMm", 0.1), hole_wall(input)};
   if (const Json problem = grid_problem(grid, *pad); !problem.is_null()) return problem;
 
   const std::vector<Point> points = grid_points(*pad, grid);
-  const RouteObstacles others = copper_of_other_nets(*board, pad->net);
-  const double reach = planned_clearance(input, kRimGap) + via.size / 2;
+  const CopperIndex others = copper_of_other_nets(input, *board, pad->net);
+  const HoleIndex holes(*board, grid.hole_wall);
+  const ViaRings rings = via_rings(input, via.size, via.drill);
   std::vector<Point> kept;
   Json kept_points = Json::array();
   for (const Point p : points) {
-    if (!clear_of_existing_vias(*board, p, via.size) || !clear_of_pad_holes(*board, p, via.drill)) continue;
-    if (!others.segment_clear_of_copper(kEveryLayer, p, p, reach)) continue;
+    if (!clear_of_existing_vias(*board, p, via.size) || !holes.has_room(p, via.drill)) continue;
+    if (!others.has_room_for_via(pad->net, p, rings)) continue;
     kept.push_back(p);
     kept_points.push_back(point_pair(p));
   }

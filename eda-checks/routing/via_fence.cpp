@@ -5,10 +5,10 @@
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
-#include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/records.h"
-#include "eda-checks/base/route_obstacles.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/routing/net_copper.h"
 #include "eda-checks/routing/polyline.h"
 #include "eda-checks/routing/via_plan.h"
 
@@ -17,8 +17,13 @@ namespace {
 
 constexpr const char* kHint =
     "A plan only: run place_vias with apply.args, then repour so pours join the vias, then run_drc. candidates - vias "
-    "are the spots where other copper, a pad or the edge was too close.";
-constexpr const char* kNoRoomHint = "Lower clearance or size, change offsetMm, or check the nets have tracks.";
+    "are the spots where other copper, a pad or the edge was too close, and skippedWithoutCopper those where the net "
+    "has "
+    "no copper on any layer that a via could join.";
+constexpr const char* kNoRoomHint =
+    "Lower clearance or size, change offsetMm, or check the nets have tracks. Where skippedWithoutCopper is above 0, "
+    "the "
+    "net has no copper to join: pour it there first (apply_pours).";
 
 constexpr double kRimToEdge = 0.3;      // mm
 constexpr double kRoundingMm = 0.002;   // of two vias' coordinates
@@ -31,14 +36,19 @@ constexpr double kSlowdownInBoard = 1.8439088914585775;  // square root of a per
 
 /// Lengths are millimetres.
 struct Fence {
+  Fence(const CheckInput& input, const BoardModel& board) : clearances(input, board, 0) {}
+
+  Clearances clearances;
   std::string via_net;
   std::vector<std::string> nets;  // whose tracks get a fence
   bool edge;
   PlannedVia via;
-  double clearance, pitch;
+  ViaRings rings;
+  double pitch;
   double offset;       // from a track's centre line
   double edge_inset;   // from the board's edge
   double rim_to_edge;  // at least
+  double hole_wall;
 };
 
 double fence_pitch(const Json& args) {
@@ -48,12 +58,16 @@ double fence_pitch(const Json& args) {
   return min_number(twentieth_wave, arg_number_or_text(args, "pitchMm", kFarAway));
 }
 
-double widest_track(const BoardModel& board, const NameSet& nets) {
-  double width = 0;
+/// From a track's centre line to the middle of a via that is clear of it on the track's layer.
+double usual_offset(const BoardModel& board, const Fence& fence) {
+  const NameSet nets(board.nets, fence.nets);
+  double offset = fence.rings.outer / 2;
   for (const Track& track : board.tracks) {
-    if (nets.contains(track.net)) width = max_number(width, track.width);
+    if (!nets.contains(track.net)) continue;
+    const double ring = inner_layer_number(board.layer(track)) ? fence.rings.inner : fence.rings.outer;
+    offset = max_number(offset, (track.width + ring) / 2);
   }
-  return width;
+  return offset + fence.clearances.between(CopperKind::wire, CopperKind::via) + 0.1;
 }
 
 double widest_outline_line(const BoardModel& board) {
@@ -64,19 +78,19 @@ double widest_outline_line(const BoardModel& board) {
 
 Fence read_fence(const CheckInput& input, const BoardModel& board) {
   const Json& args = input.args();
-  Fence fence;
+  Fence fence(input, board);
   fence.via_net = args["viaNet"].as_text();
   fence.nets = text_list(args["nets"]).value_or(std::vector<std::string>());
   fence.edge = args["edge"].is_true();
   fence.via = resolve_via_size(input);
-  fence.clearance =
-      max_number(arg_number_or_text(args, "clearance", 0.2), rules_clearance_mm(engine_rules(input)).value_or(0));
+  fence.rings = via_rings(input, fence.via.size, fence.via.drill);
+  fence.clearances.raise_to(arg_number_or_text(args, "clearance", 0.2));
+  fence.hole_wall = hole_wall(input);
   fence.pitch = fence_pitch(args);
-  const double widest = widest_track(board, NameSet(board.nets, fence.nets));
-  fence.offset = arg_number_or_text(args, "offsetMm", widest * 0.5 + fence.clearance + fence.via.size * 0.5 + 0.1);
-  fence.rim_to_edge = max_number(kRimToEdge, number_arg(args, "edgeClearanceMm"));
+  fence.offset = arg_number_or_text(args, "offsetMm", usual_offset(board, fence));
+  fence.rim_to_edge = max_number(kRimToEdge, edge_clearance(input, 0));
   const double usual_rim = max_number(0.5, fence.rim_to_edge + widest_outline_line(board) / 2 + kRoundingMm);
-  fence.edge_inset = arg_number_or_text(args, "edgeInsetMm", usual_rim + fence.via.size * 0.5);
+  fence.edge_inset = arg_number_or_text(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
   return fence;
 }
 
@@ -156,25 +170,13 @@ Json fence_problem(const BoardModel& board, const Fence& fence, const std::vecto
   return engine_fail("bad_args", "the pitch is too small for this much fence: raise pitchMm or lower freqGHz");
 }
 
-/// What the fence would short, and all pads: a via in one wicks its solder away.
-bool is_foreign_copper(const RouteObstacle& copper, const NameSet& via_net) {
-  if (copper.kind == RouteObstacle::kPad) return true;
-  const Json& layer = (*copper.record->json)["layer"];
-  if (layer.is_text() && !layer.as_text().ends_with(".Cu")) return false;
-  return !via_net.contains(copper.net);
-}
-
-RouteObstacles foreign_copper(const BoardModel& board, const NameSet& via_net) {
-  using Kind = RouteObstacle::Kind;
-  std::vector<RouteObstacle> copper =
-      board_copper(board, {Kind::kTrack, Kind::kArc, Kind::kVia, Kind::kPad, Kind::kDrawn});
-  std::erase_if(copper, [&](const RouteObstacle& piece) { return !is_foreign_copper(piece, via_net); });
-  for (RouteObstacle& piece : copper) {
-    if (piece.kind != Kind::kPad) continue;
-    const Pad& pad = static_cast<const Pad&>(*piece.record);
-    piece.shape = CopperShape::disc(pad.at, max_number(std::hypot(pad.size_x, pad.size_y), pad.drill) / 2);
-  }
-  return RouteObstacles(std::move(copper));
+/// All copper but the fence's own net, and its pads: a via in one wicks its solder away.
+CopperIndex copper_to_keep_off(const BoardModel& board, const Fence& fence, const NameSet& via_net) {
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) {
+    return via_net.contains(piece.net) && piece.kind != CopperPiece::kPad && piece.part == 0;
+  });
+  return CopperIndex(board, std::move(copper), fence.clearances);
 }
 
 /// The least distance between two vias of the fence.
@@ -182,29 +184,42 @@ double distance_apart(const Fence& fence) {
   double apart = 0.6 * fence.pitch;
   // With a wide pitch, vias on one side of a track would suppress those on the other.
   if (!fence.nets.empty()) apart = min_number(apart, 2 * fence.offset - kRoundingMm);
-  return max_number(apart, fence.via.drill + kHoleWallMm);
+  return max_number(apart, fence.via.drill + fence.hole_wall);
 }
 
+struct Chosen {
+  std::vector<Point> vias;
+  std::size_t without_copper = 0;  // places with room, but nothing to join there
+};
+
 /// The places where a via fits, in their order, each clear of those before it.
-std::vector<Point> choose_places(const BoardModel& board, const Fence& fence, const std::vector<Point>& places) {
+Chosen choose_places(const BoardModel& board, const CheckInput& input, const Fence& fence,
+                     const std::vector<Point>& places) {
   const NameSet via_net(board.nets, {fence.via_net});
   const BoardArea area(board);
-  const RouteObstacles copper = foreign_copper(board, via_net);
-  std::vector<Point> vias;  // those of the fence's net that are there already, then the chosen ones
+  const CopperIndex copper = copper_to_keep_off(board, fence, via_net);
+  const HoleIndex holes(board, fence.hole_wall);
+  const NetCopper to_join(board, engine_pours(input), via_net);
+  std::vector<Point> there;  // vias of the fence's net
   for (const Via& via : board.vias) {
-    if (via_net.contains(via.net)) vias.push_back(via.at);
+    if (via_net.contains(via.net)) there.push_back(via.at);
   }
-  const std::size_t existing = vias.size();
-  const double radius = fence.via.size * 0.5;
+  Chosen chosen;
   const double apart = distance_apart(fence);
-  for (const Point p : places) {
-    if (vias.size() - existing >= kMostVias) break;
-    if (!area.holds(p, p, fence.rim_to_edge + radius)) continue;
-    if (!copper.segment_clear_of_copper(kEveryLayer, p, p, fence.clearance + radius)) continue;
-    if (std::any_of(vias.begin(), vias.end(), [&](Point via) { return distance(via, p) < apart; })) continue;
-    vias.push_back({round_mm(p.x), round_mm(p.y)});
+  const auto is_crowded = [&](const std::vector<Point>& vias, Point p) {
+    return std::any_of(vias.begin(), vias.end(), [&](Point via) { return distance(via, p) < apart; });
+  };
+  for (const Point place : places) {
+    const Point p{round_mm(place.x), round_mm(place.y)};  // as it will be drilled
+    if (chosen.vias.size() >= kMostVias) break;
+    if (!area.holds(p, p, fence.rim_to_edge + fence.rings.inner / 2) || !holes.has_room(p, fence.via.drill)) continue;
+    if (!copper.has_room_for_via(0, p, fence.rings) || is_crowded(there, p) || is_crowded(chosen.vias, p)) continue;
+    if (to_join.reaches(p, fence.rings.outer / 2))
+      chosen.vias.push_back(p);
+    else
+      ++chosen.without_copper;
   }
-  return {vias.begin() + static_cast<std::ptrdiff_t>(existing), vias.end()};
+  return chosen;
 }
 
 /// Null when the arguments name a fence, else the check's answer.
@@ -238,11 +253,12 @@ Json engine_via_fence(const CheckInput& input) {
   std::vector<Point> places;
   for (const Track* track : tracks) add_places_along(*track, fence, places);
   if (fence.edge) add_places_at_edge(distinct_points(board->outline), fence, places);
-  const std::vector<Point> vias = choose_places(*board, fence, places);
+  const auto [vias, without_copper] = choose_places(*board, input, fence, places);
   Json points = Json::array();
   for (const Point p : vias) points.push_back(point_pair(p));
   const Json planned = Json::object({{"vias", vias.size()},
                                      {"candidates", places.size()},
+                                     {"skippedWithoutCopper", without_copper},
                                      {"via", fence.via.record()},
                                      {"pitchMm", round_mm(fence.pitch)},
                                      {"offsetMm", round_mm(fence.offset)},

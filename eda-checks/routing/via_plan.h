@@ -10,9 +10,6 @@
 
 namespace eda {
 
-/// The least board between two holes, in mm: drills break through less.
-inline constexpr double kHoleWallMm = 0.2;
-
 struct PlannedVia {
   double size, drill;  // mm
   std::string from;    // who said so

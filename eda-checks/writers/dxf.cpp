@@ -240,7 +240,7 @@ void draw_pad(DxfLayerWriter& out, const Pad& pad) {
     vertices = {{{r - x, -y}}, {{x - r, -y}, kQuarter}, {{x, r - y}},  {{x, y - r}, kQuarter},
                 {{x - r, y}},  {{r - x, y}, kQuarter},  {{-x, y - r}}, {{-x, r - y}, kQuarter}};
   } else if (!pad.round) {
-    vertices = {{{-w / 2, -h / 2}}, {{w / 2, -h / 2}}, {{w / 2, h / 2}}, {{-w / 2, h / 2}}};
+    for (const Point corner : pad_corners(pad)) vertices.push_back({corner});
   } else {
     const double a = std::abs(w - h) / 2, r = std::min(w, h) / 2;
     if (w > h) {
@@ -286,10 +286,14 @@ void draw_fills(DxfLayerWriter& out, const Json::Array& pours, std::string_view 
 }
 
 void draw_copper(DxfLayerWriter& out, const BoardModel& board, const Json::Array& pours, const std::string& layer) {
-  for (const Pad& pad : board.pads)
-    if (board.layer(pad) == layer || board.layer(pad) == "*.Cu") draw_pad(out, pad_on_layer(pad, layer));
-  for (const Via& via : board.vias)
-    if (via_reaches(via, layer)) out.dxf_circle(via.at, via_on_layer(via, layer).size / 2);
+  for (const Pad& pad : board.pads) {
+    if (board.layer(pad) != layer && board.layer(pad) != "*.Cu") continue;
+    if (const Pad there = pad_on_layer(pad, layer); has_copper(there)) draw_pad(out, there);
+  }
+  for (const Via& via : board.vias) {
+    const Via there = via_on_layer(via, layer);
+    if (via_reaches(via, layer) && has_copper(there)) out.dxf_circle(via.at, there.size / 2);
+  }
   draw_fills(out, pours, layer);
   const bool poured = has_fills(pours, layer);
   for (const Polygon& polygon : board.polygons)

@@ -233,6 +233,12 @@ void name_packages(const BoardModel& board, std::vector<IpcPart>& parts, IpcName
   }
 }
 
+/// Null when the file has all copper.
+Json left_out(const BoardModel& board) {
+  const std::size_t texts = board.copper_texts.size();
+  return texts == 0 ? Json() : Json(fill("{} text(s) in copper are not in the file.", {std::to_string(texts)}));
+}
+
 }  // namespace
 
 IpcDocument::IpcDocument(const CheckInput& input)
@@ -288,6 +294,7 @@ Json engine_export_ipc2581(const CheckInput& input) {
   return Json::object({{"success", true},
                        {"text", text},
                        {"counts", counts_json(document.counts)},
+                       {"warning", left_out(document.board)},
                        {"format", "IPC-2581 revision C"},
                        {"mode", "ASSEMBLY"},
                        {"units", "mm"},

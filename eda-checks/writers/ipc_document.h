@@ -49,7 +49,10 @@ struct IpcDocument {
   IpcSpan span(const Via& via) const;
   const std::string& part_name(const Component& component);
   const std::string& padstack(const Via& via);
-  const std::string& shape(const Pad& pad) { return shapes.ref(pad.round, pad.size_x, pad.size_y, corner_radius(pad)); }
+  const std::string& shape(const Pad& pad) {
+    if (pad.octagonal && !pad.round) return shapes.octagon(pad_corners(pad));
+    return shapes.ref(pad.round, pad.size_x, pad.size_y, corner_radius(pad));
+  }
   const std::string& shape(const Via& via) { return shapes.ref(true, via.size, via.size); }
 };
 

@@ -53,14 +53,15 @@ class LayerWriter {
 
   void add_pads() {
     for (const Pad& pad : board_.pads) {
-      if (is_through_pad(pad) || board_.layer(pad) == name_) add_pad(pad_on_layer(pad, name_));
+      if (!is_through_pad(pad) && board_.layer(pad) != name_) continue;
+      if (const Pad there = pad_on_layer(pad, name_); has_copper(there)) add_pad(there);
     }
   }
 
   void add_vias() {
     for (const Via& via : board_.vias) {
       const auto [first, last] = document_.span(via);
-      if (layer_ < first || layer_ > last) continue;
+      if (layer_ < first || layer_ > last || !has_copper(via_on_layer(via, name_))) continue;
       XmlLines& out = sets_.of(board_.net(via), FeatureKind::via);
       out.line(12, "<Pad padstackDefRef=\"{}\">", {document_.padstack(via)});
       out.line(14, "<Location x=\"{}\" y=\"{}\"/>", {ipc_number_text(via.at.x), ipc_number_text(via.at.y)});

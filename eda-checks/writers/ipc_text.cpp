@@ -116,4 +116,19 @@ const std::string& IpcShapes::ref(bool round, double width, double height, doubl
   return *entry;
 }
 
+const std::string& IpcShapes::octagon(const Ring& corners) {
+  const Box box = ring_bounds(corners);
+  std::string id = fill("OCTAGON_{}x{}", {ipc_number_text(box.width()), ipc_number_text(box.height())});
+  std::replace(id.begin(), id.end(), '.', '_');
+  const auto [entry, is_new] = ids_.insert(std::move(id));
+  if (is_new) {
+    entries_.line(6, "<EntryStandard id=\"{}\">", {*entry});
+    entries_.line(8, "<Contour>");
+    entries_.polygon(10, "Polygon", corners);
+    entries_.line(8, "</Contour>");
+    entries_.line(6, "</EntryStandard>");
+  }
+  return *entry;
+}
+
 }  // namespace eda

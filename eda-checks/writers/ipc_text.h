@@ -56,6 +56,8 @@ class IpcShapes {
  public:
   /// The id of a pad's shape; `round` with unequal sizes is an oval, and `corner` the radius of a rectangle's corners.
   const std::string& ref(bool round, double width, double height, double corner = 0);
+  /// The same for a pad with these corners.
+  const std::string& octagon(const Ring& corners);
   /// Their `EntryStandard` lines, in the order of first use.
   const XmlLines& entries() const { return entries_; }
 

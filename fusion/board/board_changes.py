@@ -36,7 +36,8 @@ def _as_asked(name, before, after, added, removed):
         gone.remove(found)
     expected = gone + list(added or ())
     if name == "tracks":
-        return covers(come, expected) and covers(expected, come)
+        # Where a track lay already, Fusion adds none.
+        return covers(after[name], expected) and covers(expected, come)
     return len(expected) == len(come) and all(any(alike(one, record) for one in come) for record in expected)
 
 

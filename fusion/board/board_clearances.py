@@ -1,26 +1,17 @@
 """Whether new copper keeps clear of what is there: of other nets, and of the board's edge."""
 
-from board_companions import design_rules, route_limits
-from board_copper import Copper, fixed_copper, gap, part_holes, wide_inner_rings
-from board_geometry import number
+from board_copper import Copper, all_copper, gap
+from board_rules import NetClasses
 
-_TOLERANCE_MM = 0.002  # plans are rounded
-_RULE_NAMES = {"wire": "Wire", "pad": "Pad", "via": "Via"}
+_TOLERANCE_MM = 1e-5  # the board's file has six decimals
 
 
 class Clearances:
     def __init__(self, board):
-        self._board = board
-        self._limits = route_limits(board.content, design_rules(board.content))
-        self._there = fixed_copper(board.model) + part_holes(board.model) + wide_inner_rings(board.model)
-        self._classes = {
-            signal.get("name"): signal.get("class", "0") for signal in board.content.iterfind("signals/signal")
-        }
-        self._between_classes = {
-            frozenset((net_class.get("number"), entry.get("class"))): number(entry, "value")
-            for net_class in board.content.iterfind("classes/class")
-            for entry in net_class.iterfind("clearance")
-        }
+        self._edge_mm = board.rules.edge_clearance
+        self._between_kinds = {frozenset(kinds): mm for kinds, mm in board.rules.clearances().items()}
+        self._classes = NetClasses(board.content)
+        self._there = all_copper(board.model)
 
         model = board.model
         closed = [model["outline"], *model["outlineCutouts"]] if model["outlineClosed"] else []
@@ -65,15 +56,12 @@ class Clearances:
         ]
 
     def _clearance(self, one, other):
-        kinds = sorted((_RULE_NAMES[one.kind], _RULE_NAMES[other.kind]), key=["Wire", "Pad", "Via"].index)
-        rule = self._board.rules.length("md" + "".join(kinds), self._limits["clearanceMm"])
-        classes = frozenset(self._classes.get(copper.net, "0") for copper in (one, other))
-        return max(rule, self._between_classes.get(classes, 0.0))
+        return max(self._between_kinds[frozenset((one.kind, other.kind))], self._classes.clearance(one.net, other.net))
 
     def _edge_conflict(self, piece, ends):
         if not self._rings:
             return None
-        clearance = self._limits["edgeClearanceMm"]
+        clearance = self._edge_mm
         outline, *cutouts = self._rings
         distance = 0.0
         if all(map(outline.covers, piece.points)) and not any(ring.covers(piece.points[0]) for ring in cutouts):

@@ -3,17 +3,8 @@
 from board_geometry import Placement, bounds, degrees_within_turn, number, rounded, rounded_point
 from board_model import board_model, polygon_record
 from board_parts import body_box, read_parts
-from board_rules import DesignRules
+from board_rules import CLEARANCES, DesignRules, NetClasses
 
-# Clearances between copper of different nets.
-_CLEARANCES = {
-    "mdWireWire": "wire to wire",
-    "mdWirePad": "wire to pad",
-    "mdWireVia": "wire to via",
-    "mdPadPad": "pad to pad",
-    "mdPadVia": "pad to via",
-    "mdViaVia": "via to via",
-}
 _SILK_SIDES = {"21": "top", "25": "top", "22": "bottom", "26": "bottom"}
 
 
@@ -25,7 +16,7 @@ def check_inputs(drawing, model=None):
         "board": model or board_model(board),
         "stack": layer_stack(drawing),
         "pours": pour_state(board),
-        "rules": rules,
+        "rules": {**rules, **copper_rules(board)},
         "routeLimits": route_limits(board, rules),
         "silk": silk_state(board),
         "netlist": netlist(board),
@@ -89,8 +80,8 @@ def _fill(fill):
 def design_rules(board):
     rules = DesignRules(board)
     records = [
-        {"kind": "clearance", "clearanceMm": rules.length(key), "name": name, "enabled": True}
-        for key, name in _CLEARANCES.items()
+        {"kind": "clearance", "clearanceMm": rules.length(key), "name": " to ".join(kinds), "enabled": True}
+        for kinds, key in CLEARANCES.items()
         if rules.length(key) is not None
     ]
     for net_class in board.findall("classes/class"):
@@ -114,10 +105,22 @@ def design_rules(board):
     return {"rules": records}
 
 
+def copper_rules(board):
+    """What new copper keeps: distances by kind and net class, to the edge and between holes; and the rings of vias."""
+    rules = DesignRules(board)
+    return {
+        "edgeMm": rules.edge_clearance,
+        "clearances": [{"between": list(kinds), "mm": mm} for kinds, mm in rules.clearances().items()],
+        "classes": NetClasses(board).table(),
+        "holeWallMm": rules.length("mdDrill", 0.0),
+        "viaRings": {"outer": rules.ring("ViaOuter"), "inner": rules.ring("ViaInner")},
+    }
+
+
 def route_limits(board, rules):
+    """The largest distances: what keeps them from everything is always right."""
     clearances = [r["clearanceMm"] for r in rules["rules"] if r["kind"] == "clearance" and r["enabled"]]
-    edge = DesignRules(board).length("mdCopperDimension")
-    return {"clearanceMm": max(clearances, default=0.2), "edgeClearanceMm": edge or 0.5}
+    return {"clearanceMm": max(clearances, default=0.2), "edgeClearanceMm": DesignRules(board).edge_clearance}
 
 
 def silk_state(board):

@@ -8,6 +8,7 @@ from board_geometry import Placement, bounds
 EVERY_LAYER = "*.Cu"
 _ROW_MM = 1.0
 _FEW_EDGES = 16
+_ARC_ERROR_MM = 1e-4
 
 
 class Copper:
@@ -118,7 +119,27 @@ def point_distance(p, a, b):
 # From the board model
 
 
+def all_copper(model):
+    """Everything that new copper keeps clear of: all that is there but for what is poured, and the parts' pegs."""
+    return fixed_copper(model) + _wide_inner_rings(model) + _part_holes(model) + _copper_texts(model)
+
+
+def fixed_copper(model):
+    """What conducts and isn't poured, pads first."""
+    found = [pad_copper(pad) for pad in model["pads"]]
+    found += [track_copper(track) for track in model["tracks"]]
+    found += [arc_copper(arc) for arc in model["arcs"]]
+    found += [via_copper(via, model["copperLayers"]) for via in model["vias"]]
+    return found + [area_copper(area) for area in model["polygons"] if area["kind"] != "pour"]
+
+
+def own_tracks(model):
+    """Without those that footprints draw: no command for tracks reaches them."""
+    return [track for track in model["tracks"] if "ref" not in track]
+
+
 def pad_copper(pad):
+    """As outside, on all its layers: an inner ring that is removed comes back once something joins it."""
     layers = None if pad["layer"] == EVERY_LAYER else frozenset([pad["layer"]])
     if len(pad.get("copperPoints", ())) > 2:
         points = [tuple(point) for point in pad["copperPoints"]]
@@ -129,7 +150,9 @@ def pad_copper(pad):
         radius = min(width, height)
         ends = [place.point((width - radius, height - radius)), place.point((radius - width, radius - height))]
         return Copper("pad", pad["net"], layers, ends if width != height else ends[:1], radius, key=pad["key"])
-    corners = [place.point((width * x, height * y)) for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1))]
+    cut = 2 * min(width, height) / (2 + math.sqrt(2)) if pad["shape"] == "octagonal" else 0.0
+    corners = [(cut - width, -height), (width - cut, -height), (width, cut - height), (width, height - cut)]
+    corners = [place.point(corner) for corner in dict.fromkeys((*corners, *((-x, -y) for x, y in corners)))]
     return Copper("pad", pad["net"], layers, corners, filled=True, key=pad["key"])
 
 
@@ -138,14 +161,21 @@ def track_copper(track):
     return Copper("wire", track["net"], frozenset([track["layer"]]), ends, track["width"] / 2)
 
 
-def _arc_copper(arc):
-    """Short straight pieces, as long as those that the route planner keeps clear of."""
+def arc_copper(arc):
+    """Straight pieces that stay within _ARC_ERROR_MM of the arc."""
     center = (arc["center"]["x"], arc["center"]["y"])
     sweep = (arc["endAngle"] - arc["startAngle"]) % 360 or 360.0
-    pieces = math.ceil(sweep / 10)
+    widest = math.degrees(2 * math.acos(max(1 - _ARC_ERROR_MM / max(arc["radius"], _ARC_ERROR_MM), 0)))
+    pieces = math.ceil(sweep / widest)
     angles = [math.radians(arc["startAngle"] + i * sweep / pieces) for i in range(pieces + 1)]
     points = [(center[0] + arc["radius"] * math.cos(a), center[1] + arc["radius"] * math.sin(a)) for a in angles]
     return Copper("wire", arc["net"], frozenset([arc["layer"]]), points, arc["width"] / 2)
+
+
+def area_copper(area):
+    """An area as drawn, and the line around it."""
+    points, layers = [tuple(point) for point in area["points"]], frozenset([area["layer"]])
+    return Copper("wire", area["net"], layers, points, area["width"] / 2, filled=True)
 
 
 def via_copper(via, copper_layers):
@@ -155,34 +185,49 @@ def via_copper(via, copper_layers):
     return Copper("via", via["net"], frozenset(copper_layers[first:last + 1]), [center], via["size"] / 2)
 
 
-def fixed_copper(model):
-    """All that is there as drawn, pads first: everything but what is poured."""
-    found = [pad_copper(pad) for pad in model["pads"]]
-    found += [track_copper(track) for track in model["tracks"]]
-    found += [_arc_copper(arc) for arc in model["arcs"]]
-    found += [via_copper(via, model["copperLayers"]) for via in model["vias"]]
-    for area in model["polygons"]:
-        if area["kind"] != "pour":
-            points, layers = [tuple(point) for point in area["points"]], frozenset([area["layer"]])
-            found.append(Copper("wire", area["net"], layers, points, area["width"] / 2, filled=True))
-    return found
+def new_via_copper(via, rules):
+    """What a via will be, with the rings that the rules give it inside."""
+    inner = rules.inner_sizes(via["drill"], "Via", via["size"], None)
+    return [via_copper(via, rules.copper_layers), *_wider_inside("via", via, place_of(via), via["size"], inner)]
 
 
-def wide_inner_rings(model):
-    """The rules may give a via more copper inside the board than outside."""
+def place_of(via):
+    return via["position"]["x"], via["position"]["y"]
+
+
+def _wide_inner_rings(model):
+    """The rules may give a hole more copper inside the board than outside."""
+    rings = []
+    for via in model["vias"]:
+        reached = via_copper(via, model["copperLayers"]).layers
+        rings += [r for r in _wider_inside("via", via, place_of(via), via["size"], via) if r.layers <= reached]
+    for pad in model["pads"]:
+        outside = min(pad["sizeX"], pad["sizeY"])
+        rings += _wider_inside("pad", pad, tuple(pad.get("holeAt", (pad["x"], pad["y"]))), outside, pad)
+    return rings
+
+
+def _wider_inside(kind, hole, center, outside, sizes):
     return [
-        Copper("via", via["net"], frozenset([layer]), [(via["position"]["x"], via["position"]["y"])], size / 2)
-        for via in model["vias"]
-        for layer, size in via.get("innerSizes", {}).items()
-        if size > via["size"] and layer in via_copper(via, model["copperLayers"]).layers
+        Copper(kind, hole["net"], frozenset([layer]), [center], size / 2, key=hole.get("key", ""))
+        for layer, size in sizes.get("innerSizes", {}).items()
+        if size > outside
     ]
 
 
-def part_holes(model):
+def _part_holes(model):
     """Those for the pegs of soldered parts; the board's other holes are among its pads."""
     soldered = {pad["ref"] for pad in model["pads"] if pad["ref"]}
     holes = (hole for hole in model["holes"] if hole["ref"] in soldered)
     return [Copper("pad", "", None, [(hole["x"], hole["y"])], hole["drill"] / 2) for hole in holes]
+
+
+def _copper_texts(model):
+    """The room that they take at most."""
+    return [
+        Copper("wire", "", frozenset([text["layer"]]), [tuple(point) for point in text["points"]], filled=True)
+        for text in model["copperTexts"]
+    ]
 
 
 def drawn_pour(zone):

@@ -4,6 +4,7 @@ import hashlib
 import json
 import math
 
+from board_copper import arc_copper, area_copper, gap, pad_copper, track_copper
 from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded_point
 from board_outline import read_outline
 from board_parts import PadReader, component_record, drawn_points, hole_records, read_parts
@@ -11,6 +12,7 @@ from board_rules import DesignRules
 from eagle_form import is_copper
 
 _LONGEST_TEARDROP_MM = 10
+_TOUCHING_MM = 0.001
 
 
 def board_model(board):
@@ -23,8 +25,7 @@ def board_model(board):
     for part in parts:
         pads_of_part, drawn = reader.pads(part)
         pads += pads_of_part
-        for shape, layer, net in drawn:
-            copper.add(shape, layer, net, "copper", part.placement)
+        copper.add_drawn(part, pads_of_part, drawn)
     for pad, tag in _alternatives(board, pads):
         pad["anyOf"] = tag
     holes = hole_records(board, parts)
@@ -99,12 +100,36 @@ class _Copper:
             if shape.tag == "via":
                 self.vias.append(self._via(shape, net))
             elif layer := self._rules.copper_layer(int(number(shape, "layer"))):
-                self.add(shape, layer, net, "copper" if shape.get("fixed") else "pour")
+                is_fixed = shape.get("fixed") or shape.tag == "rectangle"
+                self.add(shape, layer, net, "copper" if is_fixed else "pour")
 
-    def add(self, shape, layer, net, kind, placement=Placement()):
+    def add_drawn(self, part, pads, shapes):
+        """What a package draws in copper belongs to the pad that it hangs on, also by way of other such shapes."""
+        lists = (self.tracks, self.arcs, self.polygons)
+        before = list(map(len, lists))
+        for shape, layer in shapes:
+            self._add(shape, {**self._on_layer(layer, ""), "ref": part.ref}, "copper", part.placement)
+        readers = (track_copper, arc_copper, area_copper)
+        loose = [
+            (record, read(record)) for count, records, read in zip(before, lists, readers) for record in records[count:]
+        ]
+        reached = [(pad["net"], pad_copper(pad)) for pad in pads if pad["net"]] if loose else []
+        for net, copper in reached:  # grows on the way
+            touching = [one for one in loose if _touch(one[1], copper)]
+            for record, _ in touching:
+                record["net"] = net
+            reached += [(net, piece) for _, piece in touching]
+            loose = [one for one in loose if one not in touching]
+
+    def _on_layer(self, layer, net):
+        return {"layer": layer, "layerId": self._rules.layer_number(layer), "net": net}
+
+    def add(self, shape, layer, net, kind):
         """`kind` of a polygon: "pour" keeps clear of other nets, "copper" is as drawn."""
-        on_layer = {"layer": layer, "layerId": self._rules.layer_number(layer), "net": net}
-        if not net:
+        self._add(shape, self._on_layer(layer, net), kind, Placement())
+
+    def _add(self, shape, on_layer, kind, placement):
+        if not on_layer["net"]:
             on_layer["kind"] = "copper"  # the engine would take such a line for the hatching of a pour
         if shape.tag == "wire":
             self._add_wire(shape, on_layer, placement)
@@ -160,6 +185,10 @@ class _Copper:
         }
 
 
+def _touch(one, other):
+    return one.shares_layer(other) and gap(one, other, _TOUCHING_MM) < _TOUCHING_MM
+
+
 def _point(point):
     return {"x": rounded(point[0]), "y": rounded(point[1])}
 
@@ -175,6 +204,7 @@ def polygon_record(shape, on_layer, kind, placement=Placement()):
         "isolate": number(shape, "isolate"),
         "rank": int(number(shape, "rank", 1)),
         "width": number(shape, "width"),
+        **{name: on_layer[name] for name in ("ref",) if name in on_layer},
         **({"teardrop": True} if shape.get("teardrop") or (kind == "pour" and _is_drawn_teardrop(shape)) else {}),
     }
 

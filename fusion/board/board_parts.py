@@ -94,10 +94,9 @@ class PadReader:
         self._nets = nets
 
     def pads(self, part):
-        """The pads of a part, and the copper that its package draws beyond them.
+        """The pads of a part, and the copper that its package draws beyond them: (shape, layer).
 
-        An area that covers a surface pad is that pad's real shape. The rest is copper of
-        its own, on the net of the pad that it touches: (shape, layer, net).
+        An area that covers a surface pad is that pad's real shape.
         """
         pads = [pad for shape in part.package for pad in self._pad_of(part, shape)]
         for ring in closed_rings(part.package, part.placement, _MILLING_LAYER):
@@ -112,14 +111,13 @@ class PadReader:
             points = drawn_points(shape, part.placement)
             if len(points) < 2:
                 continue
-            touching = [pad for pad in pads if pad["layer"] in ("*.Cu", layer) and _touches(pad, points)]
             # A pad that goes through the board has the area on this layer only.
-            surface = [pad for pad in touching if pad["layer"] == layer]
-            covered = [pad for pad in surface if all(contains(points, corner) for corner in _corners(pad))]
+            covered = [pad for pad in pads if pad["layer"] == layer and "copperPoints" not in pad]
+            covered = [pad for pad in covered if all(contains(points, corner) for corner in _corners(pad))]
             for pad in covered:
                 pad.update(copperPoints=[rounded_point(p) for p in points], customShape=True)
             if not covered:
-                drawn.append((shape, layer, touching[0]["net"] if touching else ""))
+                drawn.append((shape, layer))
         return pads, drawn
 
     def _pad_of(self, part, shape):
@@ -180,12 +178,6 @@ def _corners(pad):
     half = (pad["sizeX"] / 2, pad["sizeY"] / 2)
     place = Placement(pad["x"], pad["y"], pad["rotation"])
     return [place.point((half[0] * x, half[1] * y)) for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1))]
-
-
-def _touches(pad, points):
-    """Whether a corner or end of what is drawn lies on the pad, or the pad's centre in it."""
-    corners = _corners(pad)
-    return contains(points, (pad["x"], pad["y"])) or any(contains(corners, p) for p in points)
 
 
 def drawn_points(shape, placement):

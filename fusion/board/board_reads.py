@@ -19,6 +19,7 @@ from collections import Counter
 from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
 from board_geometry import number
 from board_parts import read_parts
+from board_rules import NetClasses
 from open_design import Refused
 
 
@@ -67,25 +68,8 @@ def read_netlist(board, args):
 
 
 def read_net_classes(board, args):
-    rows = net_class_rows(board.content)
+    rows = NetClasses(board.content).rows
     return {"count": len(rows), "classes": rows}
-
-
-def net_class_rows(content):
-    nets = {}
-    for signal in content.findall("signals/signal"):
-        nets.setdefault(signal.get("class", "0"), []).append(signal.get("name"))
-    return [
-        {
-            "name": net_class.get("name", ""),
-            "number": int(number(net_class, "number")),
-            "widthMm": number(net_class, "width"),
-            "drillMm": number(net_class, "drill"),
-            "clearances": {entry.get("class"): number(entry, "value") for entry in net_class.findall("clearance")},
-            "nets": sorted(nets.get(net_class.get("number"), [])),
-        }
-        for net_class in content.findall("classes/class")
-    ]
 
 
 def read_diff_pairs(board, args):

@@ -1,7 +1,20 @@
 """The design rules stored in an EAGLE board: copper layers, rings, clearances."""
 
+import itertools
+
 from board_geometry import rounded
 from eagle_form import copper_names, millimetres, number
+
+# How far copper of different nets stays apart. What is neither pad nor via counts as a wire.
+CLEARANCES = {
+    ("wire", "wire"): "mdWireWire",
+    ("wire", "pad"): "mdWirePad",
+    ("wire", "via"): "mdWireVia",
+    ("pad", "pad"): "mdPadPad",
+    ("pad", "via"): "mdPadVia",
+    ("via", "via"): "mdViaVia",
+}
+_USUAL_CLEARANCE_MM, _USUAL_EDGE_CLEARANCE_MM = 0.2, 0.5
 
 
 class DesignRules:
@@ -33,9 +46,25 @@ class DesignRules:
     def copper_layers(self):
         return [self._names[n] for n in self.copper_numbers]
 
+    def clearances(self):
+        """{(kind, kind): mm}; a pair that the rules don't tell keeps the largest distance that they do."""
+        told = {kinds: self.length(name) for kinds, name in CLEARANCES.items()}
+        largest = max((mm for mm in told.values() if mm is not None), default=_USUAL_CLEARANCE_MM)
+        return {kinds: largest if mm is None else mm for kinds, mm in told.items()}
+
     def diameter(self, drill, kind, given=0.0):
         """The copper around a hole. `kind` is Pad or Via: the rules widen what is drawn smaller."""
         return rounded(max(given, self._ringed(drill, {"Pad": "PadTop", "Via": "ViaOuter"}[kind])))
+
+    @property
+    def edge_clearance(self):
+        return self.length("mdCopperDimension") or _USUAL_EDGE_CLEARANCE_MM
+
+    def ring(self, place):
+        """The ring round a hole at a place such as ViaInner, in proportion to the hole and within limits."""
+        least = self.length(f"rlMin{place}", 0.254)
+        most = max(least, self.length(f"rlMax{place}", 0.508))
+        return {"ratio": self.number(f"rv{place}", 0.25), "leastMm": least, "mostMm": most}
 
     def inner_sizes(self, drill, kind, round_size, holder):
         """{"innerSizes": {layer: diameter}} of the inner layers where it isn't that of a round outer shape.
@@ -51,6 +80,48 @@ class DesignRules:
         return {"innerSizes": sizes} if sizes else {}
 
     def _ringed(self, drill, place):
-        least = self.length(f"rlMin{place}", 0.254)
-        most = max(least, self.length(f"rlMax{place}", 0.508))
-        return drill + 2 * min(max(self.number(f"rv{place}", 0.25) * drill, least), most)
+        ring = self.ring(place)
+        return drill + 2 * min(max(ring["ratio"] * drill, ring["leastMm"]), ring["mostMm"])
+
+
+class NetClasses:
+    """The classes that a board puts its nets into, with rules of their own."""
+
+    def __init__(self, board):
+        self.rows = [
+            {
+                "name": net_class.get("name", ""),
+                "number": int(number(net_class, "number")),
+                "widthMm": number(net_class, "width"),
+                "drillMm": number(net_class, "drill"),
+                "clearances": {entry.get("class"): number(entry, "value") for entry in net_class.findall("clearance")},
+                "nets": [],
+            }
+            for net_class in board.findall("classes/class")
+        ]
+        self._of_net = {s.get("name"): int(number(s, "class")) for s in board.findall("signals/signal")}
+        for row in self.rows:
+            row["nets"] = sorted(net for net, of_net in self._of_net.items() if of_net == row["number"])
+        self._apart = {
+            (one["number"], other["number"]): _clearance_of_classes(one, other)
+            for one, other in itertools.product(self.rows, repeat=2)
+        }
+
+    def clearance(self, one, other):
+        """Between two nets; copper without a net counts as the default class."""
+        return self._apart.get((self._of_net.get(one, 0), self._of_net.get(other, 0)), 0.0)
+
+    def table(self):
+        """Each class with its distances from all of them, in the same order."""
+        numbers = [row["number"] for row in self.rows]
+        return [
+            {"nets": row["nets"], "apartMm": [self._apart[row["number"], number] for number in numbers]}
+            for row in self.rows
+        ]
+
+
+def _clearance_of_classes(one, other):
+    """A class that names only its own distance keeps it from all others."""
+    told = [a["clearances"].get(str(b["number"])) for a, b in ((one, other), (other, one))]
+    told = [mm for mm in told if mm is not None]
+    return max(told or [row["clearances"].get(str(row["number"]), 0.0) for row in (one, other)])

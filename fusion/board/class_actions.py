@@ -10,12 +10,12 @@ import re
 
 from board_arguments import bad_args, is_number, net, texts
 from board_changes import unexpected
-from board_copper import EVERY_LAYER
-from board_reads import net_class_rows
+from board_copper import EVERY_LAYER, own_tracks, place_of
+from board_rules import NetClasses
 from copper_actions import VIA_LAYER, on_layers
 from editor_lines import at_point, in_mm, quoted
 from open_design import Refused
-from route_net import ends_of, place_of
+from route_net import ends_of
 
 _MOST_CLASSES = 16
 _PADS, _AIRWIRES = 17, 19
@@ -66,7 +66,7 @@ def _classes(board):
             "drill": row["drillMm"],
             "clearance": row["clearances"].get(str(row["number"]), 0.0),
         }
-        for row in net_class_rows(board.content)
+        for row in NetClasses(board.content).rows
     ]
 
 
@@ -95,7 +95,7 @@ def _write_class(edit, name, nets, values):
 
 def _on_net(board, name, command):
     """A click on something that only belongs to this net."""
-    tracks = [track for track in board.model["tracks"] if track["net"] == name]
+    tracks = [track for track in own_tracks(board.model) if track["net"] == name]
     if tracks:  # the middle of a long one lies farthest from other things
         track = max(tracks, key=lambda track: math.dist(*ends_of(track)))
         middle = tuple(sum(coordinates) / 2 for coordinates in zip(*ends_of(track)))

@@ -10,7 +10,7 @@
 from board_arguments import bad_args, is_number, layer, length, net, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
-from board_copper import track_copper, via_copper
+from board_copper import new_via_copper, own_tracks, place_of, track_copper
 from board_geometry import rounded
 from editor_lines import at_point, at_points, quoted, within_reach
 from open_design import Refused
@@ -19,7 +19,6 @@ from route_net import (
     DEFAULT_VIA_MM,
     MOST_LISTED,
     ends_of,
-    place_of,
     refuse_conflicts,
     via_lines,
     via_record,
@@ -38,13 +37,16 @@ def place_vias(edit, args):
     if not isinstance(vias, list) or not vias or not all(isinstance(via, dict) for via in vias):
         raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
     planned = [_planned_via(edit.board, via) for via in vias]
-    shorts = Clearances(edit.board).shorts([via_copper(via, edit.board.model["copperLayers"]) for via in planned])
+    clearances = Clearances(edit.board)
+    copper = [piece for via in planned for piece in new_via_copper(via, edit.board.rules)]
+    shorts = clearances.shorts(copper)
     if shorts:
         raise Refused(
             "short_circuit",
             f"The via of {shorts[0]['net']} at {shorts[0]['at']} would touch {shorts[0]['with']}. None was placed",
             conflicts=shorts[:MOST_LISTED],
         )
+    refuse_conflicts(clearances.conflicts(copper))
     edit.run(via_lines(edit.board, planned))
     wrong = unexpected(edit.before.model, edit.board.model, {"vias": planned})
     if wrong:
@@ -83,7 +85,7 @@ def remove_items(edit, args):
 def _track_there(board, row):
     wanted = {"net": net(board, row.get("net")), "layer": layer(board, row.get("layer"))}
     ends = [point(row.get(end), end) for end in ("start", "end")]
-    for track in board.model["tracks"]:
+    for track in own_tracks(board.model):
         there = ends_of(track)
         if alike(track, wanted) and (alike(there, ends) or alike(there[::-1], ends)):
             return track
@@ -111,7 +113,7 @@ def set_track_width(edit, args):
     only = layer(edit.board, args["layer"]) if args.get("layer") else None
     tracks = [
         track
-        for track in edit.board.model["tracks"]
+        for track in own_tracks(edit.board.model)
         if track["net"] in nets and track["layer"] in (only, track["layer"] if only is None else None)
     ]
     tracks = [track for track in tracks if abs(track["width"] - width) > 1e-4]

@@ -11,9 +11,10 @@ from dataclasses import dataclass
 
 from board_arguments import bad_args
 from board_changes import alike
+from board_copper import own_tracks, place_of
 from board_geometry import bounds, turned
 from open_design import Refused
-from route_net import draw, ends_of, place_of, track_record, via_record
+from route_net import draw, ends_of, track_record, via_record
 
 _SAME_PLACE_MM = 0.02
 _MARGIN_MM = 0.5
@@ -117,7 +118,7 @@ def _copies(board, refs, nets, move):
 
     tracks = [
         track_record(nets[track["net"]], track["layer"], track["width"], *map(move.point, ends_of(track)))
-        for track in board.model["tracks"]
+        for track in own_tracks(board.model)
         if belongs(track["net"], ends_of(track))
     ]
     vias = [

@@ -13,7 +13,7 @@ from dataclasses import dataclass, field
 from board_arguments import bad_args, layer, length, net, point
 from board_changes import unexpected
 from board_clearances import Clearances
-from board_copper import EVERY_LAYER, drawn_pour, gap, pad_copper, track_copper, via_copper
+from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pad_copper, place_of, track_copper
 from board_geometry import rounded
 from eagle_form import place_of_layer
 from editor_lines import at_points, quoted, straight
@@ -53,7 +53,7 @@ def route_net(edit, args):
 def draw(edit, tracks, vias, end_pads=()):
     """Draws all as one set, which keeps clear of other nets and leaves their pours whole, and reads it back."""
     copper = [track_copper(track) for track in tracks]
-    copper += [via_copper(via, edit.board.model["copperLayers"]) for via in vias]
+    copper += [piece for via in vias for piece in new_via_copper(via, edit.board.rules)]
     refuse_conflicts(Clearances(edit.board).conflicts(copper, list(map(pad_copper, end_pads))))
     crossed = _crossed_pours(edit.board, copper)
     pieces = _pieces(edit, crossed) if crossed else {}
@@ -137,10 +137,6 @@ def via_lines(board, vias):
 
 def ends_of(track):
     return tuple((track[end]["x"], track[end]["y"]) for end in ("start", "end"))
-
-
-def place_of(via):
-    return via["position"]["x"], via["position"]["y"]
 
 
 def track_record(name, on_layer, width, start, end):

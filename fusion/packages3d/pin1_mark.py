@@ -40,7 +40,7 @@ def _volume(body):
 
 def _whole_circles(body):
     """Lying ones that keep clear of the body's sides. Those of a rounded edge or a round pin touch them."""
-    arcs = {}
+    halves = set()
     for edge in body.edges:
         curve = edge.geometry
         if not isinstance(curve, (adsk.core.Circle3D, adsk.core.Arc3D)) or curve.radius > _LARGEST_RADIUS_CM:
@@ -50,11 +50,11 @@ def _whole_circles(body):
         if isinstance(curve, adsk.core.Circle3D):
             yield curve
             continue
-        # Some programs write a circle as several arcs.
+        # Some programs write a circle as two arcs, while a rounded corner is one.
         place = tuple(round(length / _NEAR_CM) for length in (*curve.center.asArray(), curve.radius))
-        arcs[place] = arcs.get(place, 0) + abs(curve.endAngle - curve.startAngle)
-        if arcs[place] >= math.tau - 0.01:
+        if place in halves:
             yield curve
+        halves.add(place)
 
 
 def _is_inside(circle, box):

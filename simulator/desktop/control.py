@@ -164,16 +164,21 @@ def close_window(desktop, hwnd):
 
 
 @action
-def user(desktop, idle=None, click=None, close=None, hwnd=None, focus=None):
-    """What the person at the machine does: stays away for `idle` seconds, or works on a window by hand."""
+def user(desktop, idle=None, works_on=False, click=None, type=None, close=None, hwnd=None, focus=None):
+    """What the person at the machine does: stays away for `idle` seconds, or works on a window by hand.
+
+    With `works_on` they go on with keyboard and mouse until the next call.
+    """
     windows = desktop.windows
     with desktop.lock:
-        windows.set_idle_seconds(idle or 0)
+        windows.set_idle_seconds(None if works_on else idle or 0)
         if focus:
             windows.bring_to_front(windows.find(focus), inputs.USER)
     window = windows.find(hwnd)
     if click:
         inputs.click(desktop, window, window.control(click), inputs.USER)
+    if type:
+        inputs.type_text(desktop, window, type, inputs.USER)
     if close:
         inputs.close(desktop, window, inputs.USER)
 

@@ -68,6 +68,7 @@ class Desktop:
             "cloud_app_has_product": True,  # The application may use the cloud's services for files.
             "cloud_not_indexed": [],  # Names of files that the cloud's index doesn't know yet.
             "thumbnail_seconds": 15,  # How long the cloud takes to draw a file's thumbnail; None: for ever.
+            "titles": {},  # What Fusion's windows are called in the user's language, by their English titles.
             "conversion_seconds": 5,  # How long a model takes to become a GLB file; None: for ever.
         }
         self._foreign_pids = itertools.count(5_000_000)  # Beyond every real process id.
@@ -99,6 +100,7 @@ class Desktop:
         with self.lock:
             options = self._options(args)
             options.setdefault("image", "Fusion360.exe")
+            options["title"] = self.settings["titles"].get(options["title"], options["title"])
             window = self.windows.open(pid=pid, answered_by_fusion=True, **options)
         self._update_blocked(window)
         return window.hwnd

@@ -68,7 +68,7 @@ class Windows:
         self.foreground = 0
         self.foreground_locked = False
         self.focus_log = []
-        self._user_active_at = clock.now()
+        self._user_active_at = clock.now() - 3600  # nobody sits here until a test says so; None while they work on
         self._front_to_back = []
         self._numbers = itertools.count(0x10A2C, 2)
 
@@ -142,10 +142,11 @@ class Windows:
 
     def idle_seconds(self):
         """How long the user has touched neither mouse nor keyboard."""
-        return clock.now() - self._user_active_at
+        return 0 if self._user_active_at is None else clock.now() - self._user_active_at
 
     def set_idle_seconds(self, seconds):
-        self._user_active_at = clock.now() - seconds
+        """None: the user works on, and is never idle."""
+        self._user_active_at = None if seconds is None else clock.now() - seconds
 
     def record(self, window):
         """The window as the agent lists it."""

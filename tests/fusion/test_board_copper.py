@@ -72,6 +72,16 @@ class RouteNet(BoardTest):
         self.read("route_net", **route({"pad": "R2.2"}, at(18, 10)))
         self.assertEqual(self.refuse("route_net", **route(at(15.85, 9.5), at(18, 9.5))), "too_close")
 
+    def test_each_pair_of_kinds_keeps_its_own_distance_and_no_hair_less(self):
+        rules = '<param name="mdWireVia" value="0.4mm"/><param name="mdViaVia" value="0.8mm"/>'
+        self.open("amp.brd", BOARD.replace("</designrules>", rules + "</designrules>"))
+        for y, code in ((10.449, "too_close"), (10.45, None)):  # 0.2 mm from IN's track, which is 0.25 mm wide too
+            with self.subTest(y):
+                track = route(at(8, y), at(12, y), net="OUT_P", width=0.25)
+                self.assertEqual(self.act("route_net", **track).get("errorCode"), code)
+        via = {"net": "OUT_N", "x": 10, "size": 0.6, "drill": 0.3}
+        self.assertEqual(self.refuse("place_vias", vias=[{**via, "y": 11.1}]), "too_close")
+
     def test_a_route_that_cuts_a_pour_in_two_is_undone(self):
         corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((1, 1), (29, 1), (29, 19), (1, 19)))
         pour = f'<polygon width="0.2" layer="1" isolate="0.3">{corners}</polygon>'
@@ -192,6 +202,20 @@ class ViasAndTracks(BoardTest):
             with self.subTest(code):
                 self.assertEqual(self.refuse("place_vias", vias=vias), code)
 
+    def test_vias_keep_their_distance_with_the_rings_that_they_get_inside(self):
+        """The via stands 1 mm from a track on an inner layer, where it is 0.6 mm larger than outside."""
+        rules = '<param name="rlMinViaInner" value="0.5mm"/><param name="mdWireVia" value="0.2mm"/>'
+        wire = '<signal name="X"><wire x1="5" y1="{}" x2="15" y2="{}" width="0.2" layer="2"/></signal></signals>'
+        via = {"net": "OUT_N", "x": 10, "y": 14, "size": 0.7, "drill": 0.3}
+        for y, code in ((14.7, "short_circuit"), (14.9, "too_close"), (15, None)):
+            with self.subTest(y):
+                inner = BOARD.replace("(1*16)", "(1*2+15*16)").replace("</designrules>", rules + "</designrules>")
+                self.open("amp.brd", inner.replace("</signals>", wire.format(y, y)))
+                if code:
+                    self.assertEqual(self.refuse("place_vias", vias=[via]), code)
+                else:
+                    self.assertEqual(self.read("place_vias", vias=[via])["applied"], 1)
+
     def test_what_no_board_can_hold_is_refused(self):
         far = 1e308
         cases = [
@@ -220,7 +244,7 @@ class ViasAndTracks(BoardTest):
         self.assertEqual(self.read("set_track_width", net="IN", width=0.6)["changed"], 1)
         self.assertEqual(self.read("set_track_width", nets=["IN"], width=0.6)["mutated"], False)
         self.assertEqual(self.read("routing_state")["tracks"][0]["width"], 0.6)
-        self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 11}])
+        self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 11.1}])
         self.assertEqual(self.refuse("set_track_width", net="IN", width=1.5), "too_close")
 
     def test_the_autorouter_joins_what_is_left(self):

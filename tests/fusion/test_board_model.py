@@ -134,6 +134,20 @@ class Copper(unittest.TestCase):
         self.assertEqual([(t["net"], t["width"]) for t in model["tracks"]], [("", 2), ("RF", 0.3)])
         self.assertEqual([(a["startAngle"], a["endAngle"], a["layer"]) for a in model["arcs"]], [(0, 360, "B.Cu")])
 
+    def test_drawn_by_a_package_belongs_to_the_pad_that_it_hangs_on(self):
+        pad = '<smd name="1" x="0" y="0" dx="4" dy="1" layer="1"/>'
+        across = '<rectangle x1="-0.5" y1="-3" x2="0.5" y2="3" layer="1"/>'  # no corner of one lies in the other
+        further = '<wire x1="0" y1="2.5" x2="0" y2="6" width="0.3" layer="1"/>'
+        apart = '<wire x1="9" y1="0" x2="9" y2="6" width="0.3" layer="1"/>'
+        signals = '<signal name="RF"><contactref element="U1" pad="1"/></signal>'
+        model = board(package=pad + apart + further + across, signals=signals)["board"]
+        self.assertEqual([(t["net"], t["ref"]) for t in model["tracks"]], [("", "U1"), ("RF", "U1")])
+        self.assertEqual([(p["net"], p["kind"], p["ref"]) for p in model["polygons"]], [("RF", "copper", "U1")])
+
+    def test_a_loose_rectangle_is_no_pour(self):
+        loose = '<rectangle x1="1" y1="1" x2="3" y2="2" layer="1"/>'
+        self.assertEqual([p["kind"] for p in board(plain=SQUARE + loose)["board"]["polygons"]], ["copper"])
+
 
 class Outline(unittest.TestCase):
     def test_joins_lines_drawn_in_any_order(self):
@@ -232,6 +246,13 @@ class Companions(unittest.TestCase):
         self.assertEqual(kinds["clearance"]["scope1"], "HV")
         self.assertEqual((kinds["via"]["drillMm"], kinds["width"]["minMm"]), (0.3, 0.1))
         self.assertEqual(inputs["routeLimits"], {"clearanceMm": 0.5, "edgeClearanceMm": 0.4})
+        self.assertEqual(inputs["rules"]["edgeMm"], 0.4)
+
+    def test_a_class_keeps_its_distance_from_all_unless_it_tells_them_apart(self):
+        wide = '<class number="0"/><class number="1" name="HV"><clearance class="1" value="0.5"/></class>'
+        apart = '<class number="2" name="X"><clearance class="0" value="0.2"/><clearance class="1" value="8"/></class>'
+        table = board(classes=wide + apart)["rules"]["classes"]
+        self.assertEqual([row["apartMm"] for row in table], [[0, 0.5, 0.2], [0.5, 0.5, 8], [0.2, 8, 0]])
 
     def test_silk_knows_where_labels_stand(self):
         text = '<text x="1" y="2" size="1" layer="25" align="center">&gt;NAME</text>'

@@ -11,13 +11,12 @@ sys.path.append(str(surroundings.TOP / "fusion/packages3d"))
 import adsk.fusion  # noqa: E402
 import model_placing  # noqa: E402
 import solids  # noqa: E402
-import step_files  # noqa: E402
 from model_standing import stand_on_pads  # noqa: E402
 
 
 def box(x1, y1, z1, x2, y2, z2, rounds=()):
-    """In mm."""
-    rounds = [([length / 10 for length in centre], (0, 0, 1), radius / 10) for *centre, radius in rounds]
+    """In mm. A round edge is (x, y, z, radius, whether it is a whole circle)."""
+    rounds = [([length / 10 for length in centre], (0, 0, 1), radius / 10, whole) for *centre, radius, whole in rounds]
     return solids.Body("Body", [one / 10 for one in (x1, y1, z1)], [one / 10 for one in (x2, y2, z2)], rounds)
 
 
@@ -35,11 +34,11 @@ CENTRED_PADS = pads([(0, 5.08 - 2.54 * pin) for pin in range(5)], [1.7, 1.7], "t
 
 LEADS = [(side * 2.7, side * (1.27 * pin - 1.905)) for side in (-1, 1) for pin in range(4)]
 SOIC_PADS = pads(LEADS, [1.5, 0.6])
-CORNERS = [(x * 1.75, y * 2.25, 1.75, 0.2) for x in (-1, 1) for y in (-1, 1)]  # the rounded edges of the body
+CORNERS = [(x * 1.75, y * 2.25, 1.75, 0.2, True) for x in (-1, 1) for y in (-1, 1)]  # the rounded edges of the body
 
 
-def soic(*marks):
-    body = box(-1.95, -2.45, 0.15, 1.95, 2.45, 1.75, [*CORNERS, *((x, y, 1.75, 0.3) for x, y in marks)])
+def soic(*marks, whole=True):
+    body = box(-1.95, -2.45, 0.15, 1.95, 2.45, 1.75, [*CORNERS, *((x, y, 1.75, 0.3, whole) for x, y in marks)])
     return [body] + [box(x - 0.3, y - 0.2, 0, x + 0.3, y + 0.2, 0.8) for x, y in LEADS]
 
 
@@ -51,9 +50,9 @@ class Standing(FusionTest):
         """The reports, and the model's box in mm."""
         root = solids.Component("part")
         root.bodies = bodies
-        step_files.write(str(self.home / "part.step"), root)
-        design = adsk.fusion.Design.cast(self.app.activeProduct)
-        model = model_placing.import_model(self.app, design, str(self.home / "part.step"))
+        placed = adsk.fusion.Design.cast(self.app.activeProduct).rootComponent
+        placed._entity.place(root)
+        model = placed.occurrences.item(placed.occurrences.count - 1)
         if lying:
             model_placing.turn(model, getattr(model_placing, lying[0]), lying[1] * 3.14159265358979 / 2)
         report = stand_on_pads(model, footprint)
@@ -93,10 +92,12 @@ class Standing(FusionTest):
             ("at the corner across", [(1.4, -1.9)], "rotated", 180),
             ("at the corner beside it, where the leads allow no quarter turn", [(-1.4, -1.9)], "aligned", 0),
             ("one in each of two corners", [(-1.4, 1.9), (1.4, -1.9)], "no_mark_on_chip", 0),
+            ("a corner of a body that is narrower at its top", [(1.4, -1.9)], "no_mark_on_chip", 0, False),
+            ("written as two arcs", [(1.4, -1.9)] * 2, "rotated", 180, False),
         ]
-        for name, marks, status, degrees in cases:
+        for name, marks, status, degrees, *whole in cases:
             with self.subTest(name):
-                _, pin1, _ = self.stand(soic(*marks), SOIC_PADS)
+                _, pin1, _ = self.stand(soic(*marks, whole=not whole), SOIC_PADS)
                 self.assertEqual((pin1["status"], pin1["rotatedDeg"]), (status, degrees))
 
 

@@ -6,6 +6,7 @@
 #include <functional>
 #include <future>
 
+#include "bridge/catalog.h"
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/state.h"
@@ -14,6 +15,7 @@
 #include "core/records/settings.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
+#include "tests/support/own_variables.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -80,18 +82,42 @@ TEST(addin_gates, RunACommandWhenTheAddinComesUpAfterTheLastLook) {
   EXPECT_TRUE(reply["success"].is_true()) << reply;
 }
 
-TEST(addin_gates, RestartAFusionThatLacksTheAddin) {
+TEST(addin_gates, AskBeforeTheyRestartAFusionThatLacksTheAddin) {
   const Simulator desktop(Simulator::Fusion::closed, 20);
   const StartedProgram program(desktop);
   desktop.starts_fusion_without_addin();
   sleep_secs(200);
-  // A verb that counts as a long operation itself: it waits for the add-in, and doesn't hold it up.
+  const std::vector<std::uint32_t> users = program.program()->host->fusion_pids();
+  const Json asking = program.ask();
+  EXPECT_EQ(asking["errorCode"], Json("addin_restart_required")) << asking;
+  EXPECT_TRUE(contains(asking["userMessage"].as_text(), "save your work, close Fusion, and open it again"));
+  EXPECT_TRUE(contains(desktop.control("state")["notices"][0]["body"].as_text(), "\"Save and restart\""));
+  EXPECT_EQ(program.program()->host->fusion_pids(), users) << "nobody has looked at the documents";
+  {
+    OwnVariables no_agent;
+    no_agent.set("ZURN_DIRECT_API_URL", "");
+    EXPECT_TRUE(contains(program.ask()["_hint"].as_text(), "only they can restart this Fusion"));
+  }
+
+  // Where only agents work. The verb counts as a long operation itself: it waits for the add-in, and doesn't hold it
+  // up.
+  ASSERT_EQ(prefs_set(program.settings_dir(), "restartPolicy", "force"), "");
   const Json restarting = program.run("fusion_autoroute");
   EXPECT_EQ(restarting["errorCode"], Json("addin_restarting")) << restarting;
   EXPECT_TRUE(restarting["restartStarted"].is_true());
   EXPECT_FALSE(program.ask()["success"].is_true());
   while (program.program()->lifecycle->restarting) sleep_secs(1);
   EXPECT_TRUE(program.ask()["success"].is_true());
+}
+
+TEST(addin_gates, AnswerInTheTimeThatTheVerbsEntryNames) {
+  const Simulator desktop(Simulator::Fusion::running, 3);
+  const StartedProgram program(desktop);
+  desktop.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 2000}}));
+  const double began_at = now_secs();
+  EXPECT_TRUE(program.run("fusion_account")["success"].is_false());
+  const Json& entry = *program.program()->catalog->find("fusion_account");
+  EXPECT_LE(now_secs() - began_at, entry["timeoutSeconds"].as_double()) << "its command alone may take 180 s";
 }
 
 TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
@@ -115,9 +141,6 @@ TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
 TEST(addin_gates, ClearDialogsWithoutDecidingAnything) {
   const Simulator fusion(Simulator::Fusion::running, 60);
   const StartedProgram program(fusion);
-  // Saves the minute after which the program gives up by itself.
-  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "board_info", "kind": "error", "times": 99,
-                                          "answer": {"success": false, "error": "Command 'board_info' timed out"}})"));
   for (const std::string category :
        {"create_confirm", "file_dialog", "fusion_gpu_device_lost", "fusion_unexpected_condition", "lbr_open_error",
         "linked_design_picker", "operation_error", "recovery", "recovery_popup", "recovery_question",
@@ -126,17 +149,38 @@ TEST(addin_gates, ClearDialogsWithoutDecidingAnything) {
     SCOPED_TRACE(category);
     fusion.control("forget");
     fusion.shows_dialog(category);
-    const Json reply = program.run("fusion_board_info");
-    EXPECT_EQ(reply["errorCode"], Json("dialog_expired_retry")) << reply;
+    const double began_at = now_secs();
+    const Json reply = program.ask();
+    EXPECT_TRUE(reply["success"].is_true()) << reply;
+    EXPECT_LT(now_secs() - began_at, 60) << "the command would wait that long";
     EXPECT_EQ(fusion.dialog_answers(), category + (category == "file_dialog" ? ": Cancel\n" : ": closed\n"));
   }
 
   // Nobody can read what this one says.
   fusion.shows_dialog("generic_modal_read_screenshot");
-  const Json reply = program.run("fusion_board_info");
-  EXPECT_EQ(reply["error"], Json("addin_main_thread_blocked"));
-  EXPECT_TRUE(contains(reply["message"].as_text(), "modal dialog: 'Fusion 360' (generic_modal")) << reply;
+  const Json reply = program.ask();
+  EXPECT_EQ(reply["errorCode"], Json("blocked_by_dialog"));
+  EXPECT_TRUE(contains(reply["error"].as_text(), "'Fusion 360' (generic_modal")) << reply;
   expect_others_untouched(fusion);
+}
+
+TEST(addin_command_gate, ClearsADialogThatCameUpWhileACommandWaited) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const StartedProgram program(fusion);
+  program.program()->gates.before = nullptr;
+  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "board_info", "kind": "error", "times": 99,
+                                          "answer": {"success": false, "error": "Command 'board_info' timed out"}})"));
+  fusion.shows_dialog("file_dialog");
+  EXPECT_EQ(program.run("fusion_board_info")["errorCode"], Json("dialog_expired_retry"));
+  EXPECT_EQ(fusion.dialog_answers(), "file_dialog: Cancel\n");
+
+  fusion.control("forget");
+  const std::int64_t users = fusion.shows_dialog("file_dialog");
+  fusion.control("user", Json::object({{"focus", users}, {"works_on", true}}));
+  const Json waiting = program.run("fusion_board_info");
+  EXPECT_EQ(waiting["errorCode"], Json("blocked_by_dialog")) << waiting;
+  EXPECT_EQ(waiting["whose"], Json("user"));
+  EXPECT_EQ(fusion.dialog_answers(), "");
 }
 
 TEST(addin_gates, NameADialogThatKeepsTheAddinSilentAndRestartNothing) {

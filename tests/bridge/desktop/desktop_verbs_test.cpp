@@ -64,8 +64,8 @@ void run_everything_that_clears_dialogs(const TemporaryProgram& program) {
   for (int sighting = 0; sighting < 3; ++sighting) save_prompt_sentinel(context);
   fusion_assert_dismiss(context);
   Json reply = Json::object();
-  dialog_report(reply, context);
-  check_error_dialog(reply, context);
+  dialog_report(reply, context, 0);
+  check_error_dialog(reply, context, 0);
   classify_window(context, WindowSearch::desktop);
 }
 

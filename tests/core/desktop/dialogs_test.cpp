@@ -5,7 +5,9 @@
 #include "core/base/text.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/records/ledger.h"
+#include "core/system/clock.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -79,25 +81,28 @@ TEST(check_error_dialog, TurnsTheAnswerIntoAFailure) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
+  // The user's list of errors, and a document's window that happens to speak of them.
+  fusion.shows_dialog("operation_error", *parse_json(R"({"title": "Errors"})"));
+  note_dialogs(context, list_fusion_windows(context));
+  const double began_at = now_secs();
   Json reply = *parse_json(R"({"success":true,"data":[1],"_hint":"A"})");
-  dialog_report(reply, context);
-  EXPECT_EQ(json_text(reply), R"({"success":true,"data":[1],"_hint":"A"})") << "no dialog is up";
-
-  // A document's window that happens to speak of errors.
-  const std::int64_t document =
-      fusion.shows_dialog("operation_error", *parse_json(R"({"title":"Error amplifier","rect":[0,0,4000,4000]})"));
-  dialog_report(reply, context);
-  EXPECT_EQ(fusion.dialog_answers(), "");
+  const auto verb_raises = [&](const char* changes) {
+    const WorkInFusion work(context);
+    return fusion.shows_dialog("operation_error", *parse_json(changes));
+  };
+  const std::int64_t document = verb_raises(R"({"title":"Error amplifier","rect":[0,0,4000,4000]})");
+  dialog_report(reply, context, began_at);
+  EXPECT_EQ(json_text(reply), R"({"success":true,"data":[1],"_hint":"A"})");
   fusion.control("close_window", Json::object({{"hwnd", document}}));
 
-  fusion.shows_dialog("operation_error");
-  dialog_report(reply, context);
+  verb_raises("{}");
+  dialog_report(reply, context, began_at);
   EXPECT_EQ(reply["success"], Json(false));
   EXPECT_EQ(reply["errorCode"], Json("fusion_operation_error"));
   EXPECT_EQ(reply["error"], Json("Operation FAILED - Fusion 'Error' dialog is up"));
   EXPECT_EQ(reply["data"]["dialogArray"]["dialogsDetected"], Json(1));
   EXPECT_EQ(reply["data"]["errorDialog"]["screenshots"].size(), 1u);
-  EXPECT_EQ(fusion.dialog_answers(), "operation_error: closed\n") << "and the dialog is closed";
+  EXPECT_EQ(fusion.dialog_answers(), "operation_error: closed\n") << "its own is closed, and no other";
 }
 
 TEST(dismiss_blocking_dialogs, NeverSaysYes) {

@@ -4,7 +4,9 @@
 
 #include "core/desktop/driving.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/window_size.h"
 #include "core/records/ledger.h"
+#include "core/records/settings.h"
 #include "core/system/clock.h"
 #include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
@@ -89,20 +91,38 @@ TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
   EXPECT_TRUE(fusion.control("state")["touched"].empty());
 }
 
-TEST(janitor_sweep, GrowsASmallWindowToItsMonitorsWorkArea) {
+TEST(janitor_sweep, GrowsASmallWindowOnceInItsLife) {
   const Simulator fusion;
-  const TemporaryProgram program(fusion);
-  HandlerContext context = program.context();
   fusion.control(
       "monitors",
       *parse_json(R"({"monitors": [{"left": 0, "top": 0, "width": 2560, "height": 1440, "primary": true}]})"));
-  const Json small = Json::array({100, 100, 1200, 800});
-  fusion.control("change_window", Json::object({{"hwnd", *fusion_windows(context).main}, {"rect", small}}));
-  JanitorState state;
-  for (int sweep = 0; sweep < 2; ++sweep) janitor_sweep(context, state);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const Json main = *fusion_windows(context).main;
+  const auto user = [&](const Json& does) { fusion.control("user", does); };
+  const auto resize = [&](int left, int top, int width, int height) {
+    const Json rect = Json::array({left, top, width, height});
+    fusion.control("change_window", Json::object({{"hwnd", main}, {"rect", rect}}));
+    return rect;
+  };
+  const auto after_sweeps = [&] {
+    for (int sweep = 0; sweep < 2; ++sweep) {
+      JanitorState state;  // the program may have started anew
+      janitor_sweep(context, state);
+    }
+    const Rect rect = rect_normalize(fusion_windows(context).windows[0]["rect"]);
+    return Json::array({rect.left, rect.top, rect.width, rect.height});
+  };
+  const Json users = resize(100, 100, 1200, 800);
+  EXPECT_EQ(after_sweeps(), users) << "the user has started this Fusion";
 
-  const Rect rect = rect_normalize(fusion_windows(context).windows[0]["rect"]);
-  EXPECT_EQ(Json::array({rect.left, rect.top, rect.width, rect.height}), Json::array({102, 56, 2355, 1288}));
-  EXPECT_EQ(fusion.asked("agent", "desktop_set_window_state").size(), 1u);
+  ASSERT_EQ(prefs_set(program.settings_dir(), "fusionWindowSize", nullptr), "");
+  note_launched_fusion(context);
+  user(Json::object({{"focus", main}, {"works_on", true}}));
+  EXPECT_EQ(after_sweeps(), users) << "the user works in it";
+  user(Json::object({{"idle", 3600}}));
+  EXPECT_EQ(after_sweeps(), Json::array({102, 56, 2355, 1288}));
   EXPECT_TRUE(fusion.asked("agent", "display").empty());
+  const Json beside_a_data_sheet = resize(0, 0, 900, 700);
+  EXPECT_EQ(after_sweeps(), beside_a_data_sheet);
 }

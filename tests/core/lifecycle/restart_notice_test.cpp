@@ -50,9 +50,8 @@ TEST(addin_restart_info, RestartsByItselfOnlyWhereNobodyLosesWork) {
       {"named like a 3D package", R"([{"name": "Case_3D*"}])", "auto", false, false, {"Case_3D*"}},
       {"given up", R"([{"name": "preamp*"}])", "force", false, true, {}},
       {"never by itself", R"([{"name": "preamp*"}])", "save", false, false, {"preamp*"}},
-      {"silent add-in", "", "auto", false, true, {}},
-      {"silent, after a refusal", "", "auto", true, false, {}},
-      {"silent, never by itself", "", "save", false, false, {}},
+      {"unknown documents", "", "auto", false, false, {}},
+      {"unknown, and given up", "", "force", false, true, {}},
   };
   const Json ask_nobody = Json::object({{"fireToast", false}});
   for (const Case& c : cases) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/desktop/windows.h"
+#include "core/records/settings.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -30,9 +31,11 @@ TEST(size_fusion_window, GrowsASmallWindowOnly) {
       {"on no monitor", Json::array({9000, 9000, 400, 300}), false, Json::array({102, 56, 2355, 1288})},
   };
   const std::int64_t main = fusion_windows(context).main.value();
+  note_launched_fusion(context);
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     fusion.control("change_window", Json::object({{"hwnd", main}, {"rect", c.rect}, {"maximized", c.maximized}}));
+    ASSERT_EQ(prefs_set(program.settings_dir(), "fusionWindowSize", nullptr), "") << "as if it were a new window";
     const Json result = size_fusion_window(context);
     EXPECT_EQ(result["sized"], Json(!c.to.is_null())) << result;
     if (c.to.is_null()) continue;

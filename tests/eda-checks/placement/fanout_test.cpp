@@ -116,14 +116,15 @@ const CopperCase kCopper[] = {
      "[{from:U1.2,what:stub,with:track,net:X,layer:F.Cu,near:[-0.5,2.85],gapMm:0.0}]", "surface"},
     {"a track below it", "{'tracks': [{'start': {'x': -0.5, 'y': 2.5}, 'width': 0.1, 'layer': 'B.Cu', 'net': 'X'}]}",
      "[]", "surface"},
-    {"copper on no net", "{'vias': [{'position': {'x': -0.5, 'y': 2.8}, 'size': 0.4}]}", "[]", "surface"},
+    {"copper on no net", "{'vias': [{'position': {'x': -0.5, 'y': 2.8}, 'size': 0.4}]}",
+     "[{from:U1.2,what:stub,with:via,net:,layer:every,near:[-0.5,2.8],gapMm:0.0}]", "surface"},
     {"a via", "{'vias': [{'position': {'x': -0.5, 'y': 3.1}, 'size': 0.4, 'net': 'X'}]}",
      "[{from:U1.2,what:stub,with:via,net:X,layer:every,near:[-0.5,3.1],gapMm:0.025}]", "surface"},
-    {"an arc, as chords",
+    {"an arc, where it is nearest",
      "{'arcs': [{'center': {'x': -0.5, 'y': 12.9}, 'radius': 10, 'startAngle': 180, 'endAngle': 0, 'layer': 'F.Cu', "
      "'net': 'X'}]}",
-     "[{from:U1.2,what:stub,with:arc,net:X,layer:F.Cu,near:[-1.368,2.976],gapMm:0.025},"
-     "{from:U1.2,what:stub,with:arc,net:X,layer:F.Cu,near:[0.368,2.976],gapMm:0.025}]",
+     "[{from:U1.2,what:stub,with:arc,net:X,layer:F.Cu,near:[-0.545,2.9],gapMm:0.025},"
+     "{from:U1.3,what:stub,with:arc,net:X,layer:F.Cu,near:[0.525,2.953],gapMm:0.074}]",
      "surface"},
     {"its own net reaches it",
      "{'tracks': [{'start': {'x': -0.5, 'y': 2}, 'end': {'x': -0.5, 'y': 5}, 'layer': 'F.Cu', 'net': 'N2'}]}", "[]",
@@ -142,6 +143,18 @@ TEST(plan_fanout, ReviewsThePlanAgainstTheBoard) {
     EXPECT_EQ(plain(plan["conflicts"]), c.conflicts);
     EXPECT_EQ(entry(plan, "U1.2")["action"].as_text(), c.action);
   }
+}
+
+TEST(plan_fanout, KeepsToWhatTheBoardAllows) {
+  Json input = two_rows(1, "{'ref': 'U1', 'widthMm': 0.1}");
+  input.set("rules", json("[{'kind': 'width', 'minMm': 0.2}, {'kind': 'hole size', 'minMm': 0.35}]"));
+  input.member("board").set("outline", json("[[-2.2, -5], [5, -5], [5, 5], [-2.2, 5]]"));
+  const Json plan = run("plan_fanout", input);
+  EXPECT_EQ(plan["widthMm"].as_double(), 0.2);
+  EXPECT_EQ(plan["via"]["drill"].as_double(), 0.35);
+  EXPECT_EQ(entry(plan, "U1.1")["action"].as_text(), "skip") << "its via would stand across the edge";
+  EXPECT_EQ(entry(plan, "U1.2")["action"].as_text(), "surface");
+  for (const Json& call : plan["calls"].items()) EXPECT_NE(call["net"].as_text(), "/PGND");
 }
 
 TEST(plan_fanout, NamesThePoursItRunsInto) {

@@ -58,6 +58,19 @@ const SpaceCase kSpaces[] = {
     {"a pin of a part on the other side", "{'at': {'x': 5, 'y': 5}, 'sizeMm': [1, 1], 'count': 1, 'copper': false}",
      ", {'ref': 'J1', 'x': 5, 'y': 5, 'sizeX': 0.5, 'sizeY': 0.5, 'drill': 1, 'layer': '*.Cu'}", "",
      "[3.25,4.5,4.25,5.5]"},
+    {"copper drawn round a pad", "{'at': {'x': 10, 'y': 10}, 'part': 'C1', 'count': 1}", "",
+     ", 'polygons': [{'ref': 'U1', 'kind': 'copper', 'layer': 'F.Cu', 'points': [[7, 9], [9, 9], [9, 11], [7, 11]]}]",
+     "[9.5,7.75,10.5,8.75]"},
+    {"another part's peg", "{'at': {'x': 10, 'y': 10}, 'part': 'C1', 'count': 1}", "",
+     ", 'holes': [{'ref': 'U1', 'x': 8, 'y': 10, 'drill': 1}]", "[9.5,7.75,10.5,8.75]"},
+    {"its pin would go through a track behind it", "{'at': {'x': 5, 'y': 5}, 'part': 'J2', 'count': 1}",
+     ", {'ref': 'J2', 'x': 18, 'y': 18, 'sizeX': 1, 'sizeY': 1, 'drill': 0.5, 'shape': 'round', 'layer': '*.Cu'}",
+     ", 'tracks': [{'start': {'x': 5, 'y': 0}, 'end': {'x': 5, 'y': 20}, 'width': 0.5, 'layer': 'In1.Cu', 'net': 'A'}]",
+     "[3.5,4.5,4.5,5.5]"},
+    {"or through a part behind it", "{'at': {'x': 5, 'y': 5}, 'part': 'J2', 'count': 1, 'copper': false}",
+     ", {'ref': 'J2', 'x': 18, 'y': 18, 'sizeX': 1, 'sizeY': 1, 'drill': 0.5, 'shape': 'round', 'layer': '*.Cu'}"
+     ", {'ref': 'J1', 'x': 5, 'y': 5, 'sizeX': 1, 'sizeY': 1, 'layer': 'B.Cu'}",
+     "", "[3.25,4.5,4.25,5.5]"},
     {"a mounting hole", "{'at': {'x': 5, 'y': 5}, 'sizeMm': [1, 1], 'count': 1}",
      ", {'x': 5, 'y': 5, 'drill': 1, 'layer': '*.Cu'}", "", "[3.25,4.5,4.25,5.5]"},
 };
@@ -73,6 +86,9 @@ TEST(find_space, TellsWhereTheOriginGoes) {
   const Json answer = run("find_space", small_board("{'near': 'U1', 'part': 'c1', 'count': 1}"));
   EXPECT_EQ(plain(answer["spots"]), "[{x:7.75,y:9.5,distanceMm:1.75,extent:[7.75,9.5,8.75,10.5]}]");
   EXPECT_EQ(answer["part"].as_text(), "C1");
+  // C1's origin is its lower left corner; seen from above, it is the lower right one when C1 lies at the bottom.
+  const Json below = run("find_space", small_board("{'at': {'x': 5, 'y': 5}, 'part': 'C1', 'side': 'bottom'}"));
+  EXPECT_EQ(plain(below["spots"][0]), "{x:5.5,y:4.5,distanceMm:0.0,extent:[4.5,4.5,5.5,5.5]}");
 }
 
 TEST(find_space, ComesToAnEndWhateverIsAsked) {

@@ -99,6 +99,32 @@ TEST(plan_route, KeepsItsViasApart) {
   EXPECT_GE(least_via_gap(beside, {{9, 5}}), 0.8 - 1e-9);
 }
 
+TEST(plan_route, KeepsTheDistanceOfEachPair) {
+  const std::string gate =
+      ", 'vias': [{'net': 'GND', 'position': {'x': 10, 'y': 4.4}, 'size': 0.4},"
+      "           {'net': 'GND', 'position': {'x': 10, 'y': 5.6}, 'size': 0.4}]";
+  Json input = route_input(", 'layers': ['F.Cu']", gate);
+  input.set("rules", json("{'rules': [{'kind': 'clearance', 'clearanceMm': 0.5, 'name': 'via to via'}],"
+                          " 'clearances': [{'between': ['wire', 'via'], 'mm': 0.25},"
+                          "                {'between': ['via', 'via'], 'mm': 0.5}]}"));
+  EXPECT_EQ(path_text(run("plan_route", input)), "A.1, B.1");
+  input.member("args").set("clearanceMm", 0.4);
+  EXPECT_NE(path_text(run("plan_route", input)), "A.1, B.1") << "the caller asks for more";
+}
+
+TEST(plan_route, KnowsTheRingsThatItsViasGetInside) {
+  const std::string strip =  // up to y = 6 inside the board
+      ", 'polygons': [{'net': 'GND', 'kind': 'copper', 'layer': 'In1.Cu', 'points': [[0, 5.8], [20, 5.8], [20, 6], [0, "
+      "6]]}]";
+  Json input = route_input("", kFrontWall + strip);
+  const double radius = 0.65;  // a hole of 0.3 mm with 0.5 mm around it
+  input.set("rules", json("{'viaRings': {'inner': {'ratio': 0, 'leastMm': 0.5, 'mostMm': 0.5}}}"));
+  const Json answer = run("plan_route", input);
+  EXPECT_EQ(answer["vias"].as_int(), 2);
+  for (const Json& at : answer["viaAt"].items())
+    EXPECT_GE(std::abs(at[1].as_double() - 5.9) - 0.1 - radius, 0.2 - 1e-9) << json_text(at);
+}
+
 /// The copper of a planned route: tracks and, on every layer, vias.
 struct PlannedCopper {
   Point a, b;

@@ -55,6 +55,35 @@ TEST(via_fence, StandsWhereItShortsNothing) {
   }
 }
 
+struct PlaneCase {
+  const char* name;
+  std::string board;
+  int vias, without_copper;
+};
+
+const std::string kPlane =
+    ", 'polygons': [{'net': 'GND', 'layer': 'B.Cu', 'points': [[0, 0], [20, 0], [20, 10], [0, 10]]}]";
+
+const PlaneCase kPlanes[] = {
+    {"a whole plane", kPlane, 12, 0},
+    {"a plane that was cut away round an antenna",
+     kPlane + ", 'pourCutouts': [{'layer': 'B.Cu', 'points': [[10, 0], [20, 0], [20, 10], [10, 10]]}]", 6, 6},
+    {"a cutout of another layer",
+     kPlane + ", 'pourCutouts': [{'layer': 'F.Cu', 'points': [[10, 0], [20, 0], [20, 10], [10, 10]]}]", 12, 0},
+    {"as it is poured",
+     kPlane + "}, 'pours': {'zones': [{'net': 'GND', 'layer': 'B.Cu', 'filled': true, 'fills': [{'outline': "
+              "[[0, 0], [20, 0], [20, 10], [0, 10]], 'holes': [[[8, 3], [20, 3], [20, 9], [8, 9]]]}]}]",
+     4, 8},
+};
+
+TEST(via_fence, StandsOnlyWhereItsNetHasCopper) {
+  for (const PlaneCase& c : kPlanes) {
+    const Json planned = fence(", 'nets': ['RF']", c.board)["planned"];
+    EXPECT_EQ(planned["vias"].as_int(), c.vias) << c.name;
+    EXPECT_EQ(planned["skippedWithoutCopper"].as_int(), c.without_copper) << c.name;
+  }
+}
+
 TEST(via_fence, KeepsItsDistanceFromTrackAndEdge) {
   const Json track = fence(", 'nets': ['RF']");
   EXPECT_EQ(track["planned"]["offsetMm"].as_double(), 0.8);  // 0.2 + 0.2 + 0.3 + 0.1

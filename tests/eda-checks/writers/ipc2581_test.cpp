@@ -48,6 +48,18 @@ TEST(export_ipc2581, InnerLayersHaveRingsOfTheirOwn) {
   EXPECT_NE(text.find("<PadStackDef "), text.rfind("<PadStackDef ")) << "one for each kind of via";
 }
 
+TEST(export_ipc2581, HasTheCopperThatIsThere) {
+  const std::string board = R"({'outline': [[0, 0], [9, 0], [9, 9]], 'pads': [
+    {'layer': '*.Cu', 'x': 5, 'y': 2, 'sizeX': 3, 'sizeY': 3, 'drill': 3, 'shape': 'round'},
+    {'layer': '*.Cu', 'x': 7, 'y': 2, 'sizeX': 2, 'sizeY': 2, 'drill': 1, 'shape': 'octagonal'}],
+    'copperTexts': [{'layer': 'F.Cu', 'points': [[1, 1], [2, 1], [2, 2]]}]})";
+  const std::string text = document(board);
+  EXPECT_FALSE(contains(text, R"(<Circle diameter="3"/>)")) << "a screw's hole";
+  EXPECT_TRUE(contains(text, R"(<PolyStepSegment x="1" y="0.4142"/>)")) << text;
+  EXPECT_EQ(run("export_ipc2581", json("{'board': " + board + "}"))["warning"].as_text(),
+            "1 text(s) in copper are not in the file.");
+}
+
 TEST(export_ipc2581, BlindViasAreDrilledByThemselves) {
   const std::string text = document(R"({'tracks': [{'layer': 'In1.Cu'}],
     'vias': [{'position': {'x': 7, 'y': 6}, 'size': 0.6, 'drill': 0.3, 'layers': ['F.Cu', 'B.Cu']},

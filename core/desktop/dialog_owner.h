@@ -1,0 +1,43 @@
+// Whose a dialog of Fusion's is. A person may sit at the same desk: what they have opened, or are working in, is
+// theirs. Whatever answers, closes or counts dialogs asks here first.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+class HandlerContext;
+struct WindowList;
+
+enum class DialogOwner {
+  program,  // this program raised it
+  user,     // the user opened it, or is at it
+  nobody,   // a leftover, which nobody has touched for long
+};
+
+DialogOwner dialog_owner(HandlerContext& context, std::int64_t hwnd);
+/// "program", "user" or "nobody", as answers name them.
+std::string_view owner_name(DialogOwner owner);
+bool is_users_dialog(HandlerContext& context, std::int64_t hwnd);
+/// Whether this program raised it at that time or later, whoever is at it by now.
+bool raised_by_program_since(HandlerContext& context, std::int64_t hwnd, double since);
+
+/// Notes which of Fusion's windows are open. Only when a dialog came up tells who raised it, so this is called before
+/// and after the program's commands, and by the janitor.
+void note_dialogs(HandlerContext& context, const WindowList& fusion_windows);
+
+/// For so long, dialogs may come up that the program has caused; they count as its own unless the user is in Fusion.
+void expect_dialogs(HandlerContext& context, double seconds);
+
+/// While it lives, this thread works in Fusion: dialogs that come up then are the program's own.
+class WorkInFusion {
+ public:
+  explicit WorkInFusion(HandlerContext& context);
+  ~WorkInFusion();
+  WorkInFusion(const WorkInFusion&) = delete;
+  WorkInFusion& operator=(const WorkInFusion&) = delete;
+
+ private:
+  HandlerContext& context_;
+};
+/// Whether another thread does, whose dialogs are its own to answer.
+bool others_work_in_fusion(HandlerContext& context);

@@ -1,0 +1,67 @@
+#include "core/desktop/dialog_owner.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "core/desktop/windows.h"
+#include "core/system/clock.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+TEST(dialog_owner, TellsTheUsersDialogsFromLeftoversAndTheProgramsOwn) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const Json main = *fusion_windows(context).main;
+  const Json mail = fusion.control("open_window", Json::object({{"title", "Mail"}}))["hwnd"];
+  const auto input_in = [&](const Json& window) { fusion.control("user", Json::object({{"focus", window}})); };
+  const auto nobody_here = [&] { fusion.control("user", Json::object({{"idle", 3600}})); };
+  const auto look = [&] { note_dialogs(context, list_fusion_windows(context)); };
+  const auto shows = [&] { return fusion.shows_dialog("file_dialog"); };
+  const auto command_shows = [&] {
+    const WorkInFusion work(context);
+    return shows();
+  };
+  const auto command_runs = [&] { const WorkInFusion work(context); };
+
+  struct Case {
+    const char* name;
+    std::function<std::int64_t()> happens;  // answers the dialog
+    std::string_view owner;
+  };
+  const Case cases[] = {
+      {"there before the program looked", [&] { return input_in(mail), shows(); }, "user"},
+      {"up while nobody is here", [&] { return nobody_here(), shows(); }, "nobody"},
+      {"opened right after a command", [&] { return command_runs(), input_in(main), shows(); }, "user"},
+      {"opened, then left for another program",
+       [&] {
+         const std::int64_t dialog = (command_runs(), input_in(main), shows());
+         return look(), input_in(mail), dialog;
+       },
+       "user"},
+      {"raised by a command while he works", [&] { return input_in(main), command_shows(); }, "program"},
+      {"raised by a command, and he goes on in it",
+       [&] {
+         const std::int64_t dialog = command_shows();
+         return sleep_secs(5), input_in(main), dialog;
+       },
+       "user"},
+      {"up soon after a command, with nobody in Fusion", [&] { return input_in(mail), command_runs(), shows(); },
+       "program"},
+      {"untouched for long",
+       [&] {
+         const std::int64_t dialog = (input_in(main), shows());
+         EXPECT_TRUE(is_users_dialog(context, dialog));
+         return sleep_secs(601), input_in(mail), dialog;
+       },
+       "nobody"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    look();
+    const std::int64_t dialog = c.happens();
+    EXPECT_EQ(owner_name(dialog_owner(context, dialog)), c.owner);
+    fusion.control("close_window", Json::object({{"hwnd", dialog}}));
+  }
+}
