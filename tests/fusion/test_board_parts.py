@@ -89,6 +89,14 @@ class Pours(BoardTest):
         self.assertEqual(self.read("remove_pours", net="GND")["removed"], 1)
         self.assertEqual(self.refuse("remove_pours", nets=["GND"]), "no_such_item")
 
+    def test_a_pour_close_beside_a_teardrop_makes_room_too(self):
+        """One line's width and the clearance must lie between them; the other pour of the layer has a rank to spare."""
+        for net, rank, x in (("GND", 1, 20), ("IN", 6, 1)):
+            corners = [[x, 15], [x + 5, 15], [x + 5, 18], [x, 18]]
+            self.read("apply_pours", pours=[{"net": net, "layer": "F.Cu", "points": corners, "rank": rank}])
+        drop = {"net": "OUT_P", "layer": "F.Cu", "width": 0.2, "points": [[19, 16], [19.7, 16], [19.7, 17], [19, 17]]}
+        self.assertEqual(self.read("place_teardrops", teardrops=[drop])["ranksRaised"], 1)
+
     def test_corners_that_repeat_are_drawn_once(self):
         points = [[2, 2], [9, 2], [9.001, 2.001], [5, 8], [2, 2]]
         self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu", "points": points}])
