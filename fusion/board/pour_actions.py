@@ -11,6 +11,7 @@ Of two pours that overlap, the one with the lower rank gets the copper. With equ
 
 import math
 
+from argument_values import whole_number_in
 from board_arguments import bad_args, layer, length, net, point, rows, texts
 from board_changes import unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
@@ -56,9 +57,10 @@ def _pour(board, row):
 
 
 def _rank(value):
-    if not isinstance(value, int) or isinstance(value, bool) or not 1 <= value <= _LAST_RANK:
-        raise bad_args(f"rank is a whole number from 1 to {_LAST_RANK}")
-    return value
+    rank = whole_number_in(value)
+    if rank is None or not 1 <= rank <= _LAST_RANK:
+        raise bad_args(f"rank is a whole number from 1 to {_LAST_RANK}, not {value}")
+    return rank
 
 
 def _record(board, row, points, width, rank):

@@ -15,8 +15,8 @@ class Parts(BoardTest):
             ({"ref": "R1", "x": 4, "y": 12}, [4, 12, 0, "top"]),
             ({"ref": "R1", "rotation": 90}, [4, 12, 90, "top"]),
             ({"ref": "R1", "rotation": "MR180"}, [4, 12, 180, "bottom"]),
-            ({"ref": "R1", "rotation": 270}, [4, 12, 270, "bottom"]),
-            ({"ref": "R1", "x": 5, "side": "top"}, [5, 12, 270, "top"]),
+            ({"ref": "R1", "rotation": "270"}, [4, 12, 270, "bottom"]),
+            ({"ref": "R1", "x": "5", "side": "top"}, [5, 12, 270, "top"]),
         ]
         for row, place in cases:
             with self.subTest(row):
@@ -37,8 +37,8 @@ class Parts(BoardTest):
         cases = [
             ([good, {"ref": "r2", "x": 4}], "unknown_part"),
             ([good, {"ref": "J1", "x": 4}], "part_locked"),
-            ([good, {"ref": "R2", "x": "4"}], "bad_args"),
-            ([good, {"ref": "R2", "rotation": "90"}], "bad_args"),
+            ([good, {"ref": "R2", "x": "4,5"}], "bad_args"),
+            ([good, {"ref": "R2", "rotation": "90 degrees"}], "bad_args"),
             ([good, {"ref": ["R2"], "x": 4}], "bad_args"),
             ([], "bad_args"),
         ]
