@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "bridge/standard_verbs.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "embedded/catalog.h"
 
@@ -13,8 +14,8 @@ Catalog::Catalog() {
     const std::optional<Json> parsed = parse_json(file.text, &problem);
     if (!parsed) throw std::runtime_error("frozen verb catalog: " + std::string(file.name) + ": " + problem);
     if (file.name == "catalog.json") {
-      contract = text_arg(*parsed, "contract");
-      frozen = text_arg(*parsed, "frozen");
+      contract = text_member(*parsed, "contract");
+      frozen = text_member(*parsed, "frozen");
     }
     for (const Json& verb : (*parsed)["verbs"].items()) verbs.push_back(verb);
   }

@@ -1,5 +1,6 @@
 #include "bridge/finish_reply.h"
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/log.h"
 
@@ -20,7 +21,7 @@ void explain_exception(Json& reply, std::string_view verb) {
     reply.set("error", error);
     reply.set("_hint", trim(fill("{} {}", {hint, reply["_hint"].as_text()})));
   };
-  const std::string error = text_arg(reply, "error");
+  const std::string error = text_member(reply, "error");
   if (verb.ends_with("run_modeling_script"))
     return explain("script_failed", error, "traceback names the script's line. What it did before that stays done.");
   log_line(fill("{} raised in Fusion: {}", {verb, json_text(reply["traceback"])}));

@@ -10,6 +10,7 @@
 #include "bridge/finish_reply.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
@@ -43,10 +44,10 @@ Json unreadable_arguments(std::string_view name) {
       fill("Post {\"command\": \"{}\", \"args\": {...}}, the object itself and not a text that holds it.", {name}));
 }
 
-Json handler_failed(std::string_view verb, std::string_view why) {
-  log_line(fill("a handler failed on {}: {}", {verb, why}));
-  return failure("internal_error", fill("{} failed inside the program: {}", {verb, why}),
-                 "This is a fault of the program, not of your arguments. Other verbs go on working.");
+Json handler_failed(std::string_view verb, const std::exception& error) {
+  Json reply = thrown_failure(verb, error);
+  if (reply["errorCode"] == Json("internal_error")) log_line(fill("a handler failed on {}: {}", {verb, error.what()}));
+  return reply;
 }
 
 void check_dialogs(const Verb& verb, double began_at, Json& reply, HandlerContext& context) {
@@ -152,9 +153,9 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
     else
       reply = dispatch(*found->second, resolved.args, context);
   } catch (const std::exception& error) {
-    reply = handler_failed(resolved.name, error.what());
+    reply = handler_failed(resolved.name, error);
   } catch (...) {
-    reply = handler_failed(resolved.name, "unknown exception");
+    reply = handler_failed(resolved.name, std::runtime_error("unknown exception"));
   }
   finish_reply(reply, command, resolved.name);
   return reply;

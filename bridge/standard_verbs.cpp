@@ -1,6 +1,7 @@
 #include "bridge/standard_verbs.h"
 
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 
@@ -114,7 +115,7 @@ constexpr Rewrite kRewrites[] = {
 };
 
 Json not_supported(const Json& args, HandlerContext&) {
-  const std::string verb(without_prefix(args["verb"].as_text()));
+  const std::string verb(without_prefix(text_arg(args, "verb")));
   if (verb.empty()) {
     Json::Array verbs;
     for (const Unsupported& row : kUnsupported)

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <vector>
 
+#include "core/base/members.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/system/clock.h"
@@ -58,8 +59,8 @@ std::optional<BusyMarker> addin_busy_command(HandlerContext& context, const Json
   if (auto own = own_operation(context)) return own;
   const double now = now_secs();
   if (addin_status["busy"].is_true())
-    return BusyMarker{text_arg(addin_status, "busyCommand", "unknown"),
-                      now - number_arg(addin_status, "elapsedSeconds")};
+    return BusyMarker{text_member(addin_status, "busyCommand", "unknown"),
+                      now - addin_status["elapsedSeconds"].as_double()};
   AddinState& state = *context.program().addin;
   const std::lock_guard lock(state.mutex);
   for (const AddinRequest& request : state.in_flight)

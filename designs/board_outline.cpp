@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/base/arguments.h"
 #include "designs/board_xml.h"
 #include "lbr/error.h"
 
@@ -51,32 +52,29 @@ LbrElements rounded_rectangle(LbrPoint low, LbrPoint high, double r) {
   return wires;
 }
 
-LbrElements rectangle(const Json& rect, double corner_radius) {
-  for (int i = 0; i < 4; ++i)
-    if (!rect[i].is_number()) throw LbrError::refused("outline.rect is [x0, y0, w, h] in mm");
-  const double width = rect[2].as_double(), height = rect[3].as_double();
+LbrElements rectangle(const std::vector<double>& rect, double corner_radius) {
+  const double width = rect[2], height = rect[3];
   if (!(width > 0) || !(height > 0)) throw LbrError::refused("outline.rect: w and h must be above 0");
-  const LbrPoint low{rect[0].as_double(), rect[1].as_double()};
+  const LbrPoint low{rect[0], rect[1]};
   const LbrPoint high{low.x + width, low.y + height};
   const double radius = std::clamp(corner_radius, 0.0, std::min(width, height) * 0.5);
   if (radius > 0) return rounded_rectangle(low, high, radius);
   return closed_polygon({low, {high.x, low.y}, high, {low.x, high.y}});
 }
 
-LbrElements polygon(const Json& points) {
-  const auto is_point = [](const Json& point) { return point[0].is_number() && point[1].is_number(); };
-  if (points.size() < 3 || !std::ranges::all_of(points.items(), is_point))
-    throw LbrError::refused("outline.points is [[x, y], ...] in mm, three at least");
+LbrElements polygon(const std::vector<std::vector<double>>& points) {
+  if (points.size() < 3) throw LbrError::refused("outline.points is [[x, y], ...] in mm, three at least");
   std::vector<LbrPoint> corners;
-  for (const Json& point : points.items()) corners.push_back({point[0].as_double(), point[1].as_double()});
+  for (const std::vector<double>& point : points) corners.push_back({point[0], point[1]});
   return closed_polygon(corners);
 }
 
 }  // namespace
 
 LbrElements outline_wires(const Json& outline) {
-  if (outline["rect"].is_array()) return rectangle(outline["rect"], number_arg(outline, "cornerRadius"));
-  if (outline["points"].is_array()) return polygon(outline["points"]);
+  check_members(outline, {"rect", "cornerRadius", "points"});
+  if (const auto rect = arg_numbers(outline, "rect", 4)) return rectangle(*rect, number_arg(outline, "cornerRadius"));
+  if (!outline["points"].is_null()) return polygon(number_rows_arg(outline, "points", 2));
   throw LbrError::refused("outline is {rect: [x0, y0, w, h], cornerRadius?} or {points: [[x, y], ...]} (mm)");
 }
 

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
 #include "designs/panel_outline.h"
@@ -215,22 +216,22 @@ void draw_panel_outline(LbrElements& plain, const Json& plan) {
 }
 
 std::string number_text(const Json& item, std::string_view key, double fallback = 0) {
-  return num_text(number_arg(item, key, fallback));
+  return num_text(item[key].as_double(fallback));
 }
 
 void draw_cuts(LbrElements& plain, const Json& outline_layer) {
   for (const Json& line : outline_layer["lines"].items())
-    plain.push_back(lbr_wire({number_arg(line, "x1"), number_arg(line, "y1")},
-                             {number_arg(line, "x2"), number_arg(line, "y2")},
-                             {number_arg(line, "width", 0.1), kOutlineLayer}));
+    plain.push_back(lbr_wire({line["x1"].as_double(), line["y1"].as_double()},
+                             {line["x2"].as_double(), line["y2"].as_double()},
+                             {line["width"].as_double(0.1), kOutlineLayer}));
   for (const Json& note : outline_layer["texts"].items()) {
     LbrElement text = lbr_element_with_attrs("text", {{"x", number_text(note, "x")},
                                                       {"y", number_text(note, "y")},
                                                       {"size", number_text(note, "size", 1)},
                                                       {"layer", std::string(kOutlineLayer)}});
-    if (std::abs(number_arg(note, "rotation")) > 1e-9)
+    if (std::abs(note["rotation"].as_double()) > 1e-9)
       lbr_element_set(text, "rot", "R" + number_text(note, "rotation"));
-    text.text = text_arg(note, "text");
+    text.text = text_member(note, "text");
     plain.push_back(std::move(text));
   }
 }

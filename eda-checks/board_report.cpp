@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
 
@@ -84,7 +85,12 @@ Json engine_run(std::string_view name, const Json& input, std::chrono::sys_secon
 Json run_check(std::string_view name, const CheckInput& input) {
   const EngineName* row = find_name(kWriters, name);
   if (!row) row = find_name(kChecks, name);
-  Json answer = row ? row->run(input) : not_supported(name);
+  Json answer;
+  try {
+    answer = row ? row->run(input) : not_supported(name);
+  } catch (const BadArgument& error) {
+    answer = engine_fail("bad_args", error.what());
+  }
   if (answer.is_object()) answer.set("engine", kEngineStamp);
   return answer;
 }

@@ -14,7 +14,14 @@ TOP = Path(__file__).resolve().parent
 # Of the add-in's own files.
 SHARED = [
     TOP / "addin/ZurnBridge/zurn_bridge" / name
-    for name in ("assembly.py", "cam_job.py", "eagle_form.py", "host_files.py", "open_documents.py")
+    for name in (
+        "argument_values.py",
+        "assembly.py",
+        "cam_job.py",
+        "eagle_form.py",
+        "host_files.py",
+        "open_documents.py",
+    )
 ]
 
 LOADER = '''import sys, types

@@ -6,6 +6,7 @@
 #include <set>
 #include <vector>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "lbr/drawing.h"
@@ -73,7 +74,7 @@ void add_package(LbrElement& root, LbrElement package) {
 
 // A land-pattern layout
 
-double number(const Json& record, std::string_view key) { return record[key].as_double(); }
+double number(const Json& record, std::string_view key) { return number_arg(record, key); }
 LbrPoint point(const Json& record, std::string_view x, std::string_view y) {
   return {number(record, x), number(record, y)};
 }
@@ -115,14 +116,14 @@ double roundness(std::string_view shape, double corner_ratio) {
 
 std::vector<Pad> read_layout_pads(const Json& layout, PadNames& names) {
   std::vector<Pad> pads;
-  for (const Json& pad : layout["pads"].items()) {
+  for_each_row(layout, "pads", [&](const Json& pad) {
     const std::optional<std::string> pad_number = lbr_pad_number(pad["name"]);
     if (!pad_number) throw LbrError::refused("a pad has no name");
     const std::string shape = text_arg(pad, "shape", "roundrect");
     pads.push_back({names.next(*pad_number), point(pad, "x", "y"), number(pad, "w"), number(pad, "h"),
                     number(pad, "hole"), shape == "round" || shape == "oval",
                     roundness(shape, number(pad, "cornerRatio")), pad["bottom"].is_true()});
-  }
+  });
   if (pads.empty()) throw LbrError::refused("the layout has no pads");
   return pads;
 }
@@ -175,50 +176,58 @@ std::vector<Pad> read_pad_text(const std::string& list) {
     std::vector<std::string> fields = split(entry, ",");
     // "1, 0, 0, 60" is meant as "1,0,0,60": untrimmed, the numbers would read as 0.
     for (std::string& field : fields) field = trim(field);
-    if (fields.size() < 6)
+    if (fields.size() < 6 || fields.size() > 7)
       throw LbrError::refused(fill("pad {}: want des,x_mil,y_mil,w_mil,h_mil,rect|round[,hole_mil], got {}",
                                    {std::to_string(pads.size() + 1), entry}));
     const auto mm = [&](std::size_t field) {
-      return field < fields.size() ? parse_number(fields[field], true).value_or(0) * kMmPerMil : 0;
+      if (field == 6 && (field >= fields.size() || fields[field].empty())) return 0.0;  // no hole
+      if (const auto mil = parse_number(fields[field], true)) return *mil * kMmPerMil;
+      throw LbrError::refused(fill("pad {}: \"{}\" is no number in mil", {fields[0], fields[field]}));
     };
     const bool round = ascii_iequals(fields[5], "round");
+    if (!round && !ascii_iequals(fields[5], "rect"))
+      throw LbrError::refused(fill("pad {}: the shape is rect or round, not \"{}\"", {fields[0], fields[5]}));
     pads.push_back({fields[0], {mm(1), mm(2)}, mm(3), mm(4), mm(6), round, round ? 100.0 : 0.0});
   }
   return pads;
 }
 
-std::vector<Pad> read_pad_array(const Json& list) {
+std::vector<Pad> read_pad_array(const Json& request) {
   std::vector<Pad> pads;
-  for (const Json& pad : list.items()) {
-    const Json& at = pad["at"];
-    const Json& size = pad["sizeMm"];
+  for_each_row(request, "pads", [&](const Json& pad) {
+    check_members(pad, {"number", "at", "sizeMm", "drillMm", "shape", "layers"});
+    const auto at = arg_numbers(pad, "at", 2), size = arg_numbers(pad, "sizeMm", 2);
     const std::optional<std::string> pad_number = lbr_pad_number(pad["number"]);
     const auto require = [&](bool given, std::string_view what) {
       if (!given) throw LbrError::refused(fill("pad {}: {}", {std::to_string(pads.size() + 1), what}));
     };
     require(pad_number.has_value(), "number");
-    require(at.is_array(), "at [x, y] mm");
-    require(size.is_array(), "sizeMm [w, h]");
-    const bool round = pad["shape"].as_text() == "round";
+    require(at.has_value(), "at [x, y] mm");
+    require(size.has_value(), "sizeMm [w, h]");
+    const bool round = word_arg(pad, "shape", {"rect", "round"}) == "round";
     pads.push_back({*pad_number,
-                    {at[0].as_double(), at[1].as_double()},
-                    size[0].as_double(),
-                    size[1].as_double(),
+                    {at->front(), at->back()},
+                    size->front(),
+                    size->back(),
                     number(pad, "drillMm"),
                     round,
                     round ? 100.0 : 0.0,
-                    lbr_is_on_bottom(pad["layers"])});
-  }
+                    lbr_is_on_bottom(pad)});
+  });
   return pads;
 }
 
-std::vector<Pad> read_pad_list(const Json& list) {
+std::vector<Pad> read_pad_list(const Json& request) {
+  const Json& list = request["pads"];
   if (!list.is_text() && !list.is_array()) throw LbrError::refused("pads is required");
-  std::vector<Pad> pads = list.is_text() ? read_pad_text(list.as_text()) : read_pad_array(list);
+  std::vector<Pad> pads = list.is_text() ? read_pad_text(list.as_text()) : read_pad_array(request);
   if (pads.empty()) throw LbrError::refused("pads is empty");
   std::set<std::string> names;
-  for (const Pad& pad : pads)
+  for (const Pad& pad : pads) {
     if (!names.insert(pad.name).second) throw LbrError::refused(fill("two pads are numbered {}", {pad.name}));
+    if (!(pad.width > 0 && pad.height > 0 && pad.drill >= 0))
+      throw LbrError::refused(fill("pad {}: its width and height must be above 0, its hole 0 or more", {pad.name}));
+  }
   return pads;
 }
 
@@ -235,9 +244,9 @@ void add_to_box(const LbrElement& pad, LbrBox& box) {
 }
 
 Json create_listed_footprint(LbrElement& root, const Json& request) {
-  const std::string& name = request["name"].as_text();
+  const std::string name = text_arg(request, "name");
   if (name.empty()) throw LbrError::refused("name is required");
-  const std::vector<Pad> pads = read_pad_list(request["pads"]);
+  const std::vector<Pad> pads = read_pad_list(request);
 
   LbrElement package = make_package(name, request["description"]);
   LbrBox box;

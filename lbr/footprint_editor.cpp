@@ -4,6 +4,7 @@
 #include <iterator>
 #include <set>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/footprint_graphics.h"
@@ -79,18 +80,19 @@ class PadEdit {
   /// The keys of `set` in this order, whatever theirs is: a new kind decides how the rest is written.
   void apply(const Json& set) {
     set_type(set);
-    if (set["at"].is_array()) {
-      set_two("at", set["at"], "x", "y");
+    if (const auto at = arg_numbers(set, "at", 2)) {
+      lbr_element_set(pad_, "x", lbr_edit_fmt_num(at->front()));
+      lbr_element_set(pad_, "y", lbr_edit_fmt_num(at->back()));
       record("at");
     }
-    if (set["sizeMm"].is_array()) set_size(set["sizeMm"]);
-    if (set["drillMm"].is_number()) set_drill(set["drillMm"].as_double());
-    if (set["rotation"].is_number()) {
-      lbr_element_set(pad_, "rot", "R" + lbr_edit_fmt_num(set["rotation"].as_double()));
+    if (const std::vector<double> size = lbr_pad_size(set); !size.empty()) set_size(size);
+    if (const auto drill = arg_number(set, "drillMm")) set_drill(*drill);
+    if (const auto degrees = arg_number(set, "rotation")) {
+      lbr_element_set(pad_, "rot", "R" + lbr_edit_fmt_num(*degrees));
       record("rotation");
     }
-    if (set["shape"].is_text()) set_shape(set["shape"].as_text());
-    if (set["layers"].is_array() && is_smd()) set_side(set["layers"]);
+    if (!set["shape"].is_null()) set_shape(set);
+    if (const auto layers = arg_texts(set, "layers"); layers && is_smd()) set_side(*layers);
   }
 
   void record(const std::string& what) { changes_.push_back(Json::object({{"pad", number_}, {"what", what}})); }
@@ -99,50 +101,44 @@ class PadEdit {
   bool is_smd() const { return pad_.tag == "smd"; }
 
   void set_type(const Json& set) {
-    const Json& type = set["type"];
-    if (!type.is_text() || lbr_is_through_type(type.as_text()) != is_smd()) return;
+    if (set["type"].is_null() || lbr_is_through_pad(set) != is_smd()) return;
     Json described = set;
     if (described["at"].is_null())
       described.set("at", Json::array({lbr_attr_f64(pad_.attributes, "x"), lbr_attr_f64(pad_.attributes, "y")}));
     LbrElement replacement = new_pad(described, number_, bottom_layer_);
     replacement.tail = pad_.tail;
     pad_ = std::move(replacement);
-    record("type " + type.as_text());
+    record("type " + text_arg(set, "type"));
   }
 
-  void set_two(const char* what, const Json& values, const char* first_key, const char* second_key) {
-    if (values.size() < 2) throw LbrError::refused(fill("pad {}: {} needs two numbers", {number_, what}));
-    lbr_element_set(pad_, first_key, lbr_edit_fmt_num(values[0].as_double()));
-    lbr_element_set(pad_, second_key, lbr_edit_fmt_num(values[1].as_double()));
-  }
-
-  void set_size(const Json& size) {
+  void set_size(const std::vector<double>& size) {
     if (is_smd()) {
-      set_two("sizeMm", size, "dx", "dy");
+      if (size.size() < 2) throw LbrError::refused(fill("pad {}: sizeMm needs two numbers", {number_}));
+      lbr_element_set(pad_, "dx", lbr_edit_fmt_num(size[0]));
+      lbr_element_set(pad_, "dy", lbr_edit_fmt_num(size[1]));
     } else {
-      if (size.empty()) throw LbrError::refused(fill("pad {}: sizeMm needs the diameter", {number_}));
-      lbr_element_set(pad_, "diameter", lbr_edit_fmt_num(size[0].as_double()));
+      lbr_element_set(pad_, "diameter", lbr_edit_fmt_num(size[0]));
     }
     record("size");
   }
 
   void set_drill(double drill) {
     if (is_smd()) throw LbrError::refused(fill("pad {} is SMD: drillMm needs type thru", {number_}));
+    if (!(drill > 0)) throw LbrError::refused(fill("pad {}: drillMm must be above 0", {number_}));
     lbr_element_set(pad_, "drill", lbr_edit_fmt_num(drill));
     record("drill");
   }
 
-  void set_shape(const std::string& shape) {
+  void set_shape(const Json& set) {
     if (is_smd())
-      lbr_element_set(pad_, "roundness", lbr_smd_roundness(shape));
+      lbr_element_set(pad_, "roundness", lbr_smd_roundness(set));
     else
-      lbr_element_set(pad_, "shape", lbr_through_pad_shape(shape));
+      lbr_element_set(pad_, "shape", lbr_through_pad_shape(set));
     record("shape");
   }
 
-  void set_side(const Json& layers) {
-    const bool bottom =
-        std::ranges::any_of(layers.items(), [](const Json& layer) { return layer.as_text().starts_with("B."); });
+  void set_side(const std::vector<std::string>& layers) {
+    const bool bottom = std::ranges::any_of(layers, [](const std::string& layer) { return layer.starts_with("B."); });
     lbr_element_set(pad_, "layer", bottom ? bottom_layer_ : "1");
     record("layer");
   }
@@ -159,12 +155,16 @@ class PadEditor {
   PadEditor(LbrElement& package, std::string_view footprint, std::string_view bottom_layer, Json& changes)
       : package_(package), footprint_(footprint), bottom_layer_(bottom_layer), changes_(changes), trail_(package) {}
 
-  void edit(const Json& edits) {
-    for (const Json& edit : edits.items()) edit_pad(edit);
+  void edit(const Json& request) {
+    for_each_row(request, "pads", [&](const Json& edit) {
+      check_members(edit, {"number", "delete", "set"});
+      edit_pad(edit);
+    });
   }
 
-  void add(const Json& pads) {
-    for (const Json& pad : pads.items()) {
+  void add(const Json& request) {
+    for_each_row(request, "addPads", [&](const Json& pad) {
+      check_members(pad, {"number", "type", "at", "sizeMm", "drillMm", "shape", "layers", "rotation"});
       const std::optional<std::string> number = lbr_pad_number(pad["number"]);
       if (!number) throw LbrError::refused("a new pad needs number");
       if (find_pad(package_, *number))
@@ -176,7 +176,7 @@ class PadEditor {
                                      [](const LbrElement& child) { return lbr_is_pad_tag(child.tag); });
       children.insert(last == children.rend() ? children.end() : last.base(), std::move(element));
       changes_.push_back(Json::object({{"pad", *number}, {"what", "added"}}));
-    }
+    });
   }
 
   void renumber(const Json& order) {
@@ -224,8 +224,10 @@ class PadEditor {
       package_.children.remove_if([pad](const LbrElement& child) { return &child == pad; });
       return;
     }
-    pad_edit.apply(edit["set"]);
-    if (const auto new_number = lbr_pad_number(edit["set"]["newNumber"])) {
+    const Json& set = object_arg(edit, "set");
+    check_members(set, {"type", "at", "sizeMm", "drillMm", "rotation", "shape", "layers", "newNumber"});
+    pad_edit.apply(set);
+    if (const auto new_number = arg_str(set, "newNumber")) {
       rename(*pad, *new_number);
       pad_edit.record("renumbered " + *new_number);
     }
@@ -233,12 +235,11 @@ class PadEditor {
 
   LbrRenames read_renumbering(const Json& order) {
     LbrRenames pairs;
-    if (order["map"].is_object()) {
-      for (const auto& [from, to] : order["map"].members())
-        pairs.emplace_back(from, to.is_text() ? to.as_text() : json_text(to));
+    check_members(order, {"map", "sequential", "start"});
+    if (const Json& map = object_arg(order, "map"); !map.is_null()) {
+      for (const auto& [from, to] : map.members()) pairs.emplace_back(from, text_arg(map, from));
     } else if (order["sequential"].is_true()) {
-      const std::int64_t start = order["start"].as_int(1);
-      auto next = static_cast<std::uint64_t>(start < 0 ? 1 : start);
+      std::int64_t next = count_arg(order, "start", 1);
       for (const LbrElement* pad : pads_of(package_)) pairs.emplace_back(number_of(*pad), std::to_string(next++));
     }
     return pairs;
@@ -314,11 +315,11 @@ Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& req
 
   Json changes = Json::array();
   PadEditor pads(package, name, lbr_bottom_layer(root), changes);
-  pads.edit(request["pads"]);
-  pads.add(request["addPads"]);
-  pads.renumber(request["renumber"]);
-  lbr_edit_graphics(package, request["graphics"], root, changes);
-  lbr_edit_description(package, request["metadata"], changes);
+  pads.edit(request);
+  pads.add(request);
+  pads.renumber(object_arg(request, "renumber"));
+  lbr_edit_graphics(package, request, root, changes);
+  lbr_edit_description(package, object_arg(request, "metadata"), changes);
   lbr_element_set(package, "locally_modified", "yes");
 
   Json dropped = Json::array();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
@@ -17,9 +18,7 @@ constexpr std::pair<std::string_view, const char*> kKicadLayers[] = {
     {"B.Paste", "32"}, {"Edge.Cuts", "20"}, {"Dwgs.User", "48"}, {"Cmts.User", "48"},
 };
 
-std::string find_layer(const Json& layer, const LbrElement& root) {
-  if (layer.is_integer() && layer.as_double() >= 0) return json_text(layer);
-  const std::string& text = layer.as_text();
+std::string find_layer(const std::string& text, const LbrElement& root) {
   if (ascii_iequals(text, "B.Cu")) return std::string(lbr_bottom_layer(root));
   for (const auto& [name, number] : kKicadLayers)
     if (ascii_iequals(name, text)) return number;
@@ -29,48 +28,52 @@ std::string find_layer(const Json& layer, const LbrElement& root) {
   throw LbrError::refused("unknown layer " + text);
 }
 
-/// The two numbers of [x, y]; what is missing is 0.
-std::pair<std::string, std::string> lbr_edit_point(const Json& point) {
-  return {lbr_edit_fmt_num(point[0].as_double()), lbr_edit_fmt_num(point[1].as_double())};
+void add_point(LbrElement& element, const char* x_key, const char* y_key, const std::vector<double>& point) {
+  element.attributes.emplace_back(x_key, lbr_edit_fmt_num(point[0]));
+  element.attributes.emplace_back(y_key, lbr_edit_fmt_num(point[1]));
 }
 
-void add_point(LbrElement& element, const char* x_key, const char* y_key, const Json& point) {
-  const auto [x, y] = lbr_edit_point(point);
-  element.attributes.emplace_back(x_key, x);
-  element.attributes.emplace_back(y_key, y);
+/// [x, y]; a shape without it would lie at the origin.
+std::vector<double> point_of(const Json& shape, std::string_view key) {
+  if (auto point = arg_numbers(shape, key, 2)) return *point;
+  throw BadArgument(key, "[x, y] in mm is required");
 }
 
 LbrElement new_shape(const Json& shape, const std::string& width, const std::string& layer) {
-  const std::string& type = shape["type"].as_text();
+  const std::string type = word_arg(shape, "type", {"line", "arc", "rect", "circle", "poly"});
   LbrElement element;
   const auto add = [&](const char* key, const std::string& value) { element.attributes.emplace_back(key, value); };
   if (type == "line" || type == "arc") {
+    check_members(shape, {"type", "start", "end", "angle"});
     element.tag = "wire";
-    add_point(element, "x1", "y1", shape["start"]);
-    add_point(element, "x2", "y2", shape["end"]);
+    add_point(element, "x1", "y1", point_of(shape, "start"));
+    add_point(element, "x2", "y2", point_of(shape, "end"));
     add("width", width);
     add("layer", layer);
-    if (shape["angle"].is_number()) add("curve", lbr_edit_fmt_num(shape["angle"].as_double()));
+    if (const auto angle = arg_number(shape, "angle")) add("curve", lbr_edit_fmt_num(*angle));
   } else if (type == "rect") {
+    check_members(shape, {"type", "start", "end"});
     element.tag = "rectangle";
-    add_point(element, "x1", "y1", shape["start"]);
-    add_point(element, "x2", "y2", shape["end"]);
+    add_point(element, "x1", "y1", point_of(shape, "start"));
+    add_point(element, "x2", "y2", point_of(shape, "end"));
     add("layer", layer);
   } else if (type == "circle") {
+    check_members(shape, {"type", "center", "radius"});
     element.tag = "circle";
-    add_point(element, "x", "y", shape["center"]);
-    add("radius", lbr_edit_fmt_num(shape["radius"].as_double(0.5)));
+    add_point(element, "x", "y", point_of(shape, "center"));
+    add("radius", lbr_edit_fmt_num(number_arg(shape, "radius", 0.5)));
     add("width", width);
     add("layer", layer);
   } else if (type == "poly") {
+    check_members(shape, {"type", "points"});
     element.tag = "polygon";
     add("width", width);
     add("layer", layer);
-    for (const Json& point : shape["points"].items())
+    for (const std::vector<double>& point : number_rows_arg(shape, "points", 2))
       add_point(element.children.emplace_back(lbr_element_new("vertex")), "x", "y", point);
     if (element.children.size() < 3) throw LbrError::refused("a poly needs three points");
   } else {
-    throw LbrError::refused("unknown shape type " + type);
+    throw LbrError::refused("a shape needs a type: line, arc, rect, circle or poly");
   }
   return element;
 }
@@ -80,17 +83,18 @@ void record(Json& changes, const std::string& layer, const std::string& what) {
 }
 
 void edit_layer(LbrElement& package, const Json& entry, const std::string& layer, Json& changes) {
-  const std::string& mode = entry["mode"].as_text();
+  check_members(entry, {"layer", "mode", "widthMm", "shapes"});
+  const std::string mode = word_arg(entry, "mode", {"append", "replace", "delete"});
   if (mode == "replace" || mode == "delete") {
     const std::size_t removed =
         package.children.remove_if([&](const LbrElement& child) { return !lbr_keep_for_layer(child, layer); });
     record(changes, layer, std::to_string(removed) + " graphics removed");
     if (mode == "delete") return;
   }
-  const std::string width = lbr_edit_fmt_num(entry["widthMm"].as_double(0.12));
-  const Json& shapes = entry["shapes"];
-  for (const Json& shape : shapes.items()) package.children.push_back(new_shape(shape, width, layer));
-  if (!shapes.items().empty()) record(changes, layer, std::to_string(shapes.size()) + " graphics added");
+  const std::string width = lbr_edit_fmt_num(number_arg(entry, "widthMm", 0.12));
+  for_each_row(entry, "shapes", [&](const Json& shape) { package.children.push_back(new_shape(shape, width, layer)); });
+  if (const std::size_t added = entry["shapes"].size(); added > 0)
+    record(changes, layer, std::to_string(added) + " graphics added");
 }
 
 }  // namespace
@@ -101,16 +105,18 @@ bool lbr_keep_for_layer(const LbrElement& element, std::string_view layer) {
   return !own_layer || *own_layer != layer;
 }
 
-void lbr_edit_graphics(LbrElement& package, const Json& graphics, const LbrElement& root, Json& changes) {
-  for (const Json& entry : graphics.items()) edit_layer(package, entry, find_layer(entry["layer"], root), changes);
+void lbr_edit_graphics(LbrElement& package, const Json& request, const LbrElement& root, Json& changes) {
+  for_each_row(request, "graphics", [&](const Json& entry) {
+    edit_layer(package, entry, find_layer(text_arg(entry, "layer"), root), changes);
+  });
 }
 
 void lbr_edit_description(LbrElement& package, const Json& metadata, Json& changes) {
-  const Json& text = metadata["description"];
-  if (!text.is_text()) return;
+  const std::optional<std::string> text = arg_str(metadata, "description");
+  if (!text) return;
   LbrElement* description = lbr_find_child(package.children, "description");
   if (!description) description = &package.children.emplace_front(lbr_element_new("description"));
-  description->text = text.as_text();
+  description->text = *text;
   changes.push_back(Json::object({{"what", "description"}}));
 }
 

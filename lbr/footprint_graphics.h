@@ -12,10 +12,10 @@ namespace lbr {
 bool lbr_keep_for_layer(const LbrElement& element, std::string_view layer);
 
 /// Removes and adds lines, arcs, rectangles, circles and polygons, as each entry of
-/// `graphics` says: {"layer", "mode", "widthMm", "shapes"}. A layer is named by its
+/// the request's `graphics` says: {"layer", "mode", "widthMm", "shapes"}. A layer is named by its
 /// number, by its KiCad name or by its name in the file `root`. Appends what it did to
 /// `changes`. Throws LbrError for an unknown layer or shape.
-void lbr_edit_graphics(LbrElement& package, const Json& graphics, const LbrElement& root, Json& changes);
+void lbr_edit_graphics(LbrElement& package, const Json& request, const LbrElement& root, Json& changes);
 
 /// Sets the description when `metadata` has one.
 void lbr_edit_description(LbrElement& package, const Json& metadata, Json& changes);

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "lbr/component_builder.h"
 #include "lbr/copy_footprint.h"
@@ -154,7 +155,7 @@ std::string read_mode(const Json& mode) { return mode.is_integer() && mode.as_in
 /// Parameters and comment, when there are any: those of a part with one footprint aren't those of another.
 void set_params(LbrElement& root, const std::string& component, const Json& args, Json& report) {
   LbrComponentRequest request{component, args["params"], {}, {}};
-  if (!args["comment"].as_text().empty()) request.comment = args["comment"].as_text();
+  if (!text_arg(args, "comment").empty()) request.comment = text_arg(args, "comment");
   if (!request.params.is_object() && !request.comment) return;
   LbrElement& element = lbr_find_component(root, component);
   std::vector<std::string> footprints = {report["footprint"].as_text()};
@@ -173,7 +174,7 @@ void import_symbol(LbrElement& root, const std::string& spec_text, const std::se
                    const Json& args, Json& report) {
   const std::string mode = read_mode(args["mode"]);
   LbrSymbolSpec spec = parse_symbol_spec(spec_text, mode);
-  if (!args["description"].as_text().empty()) spec.description = args["description"].as_text();
+  if (!text_arg(args, "description").empty()) spec.description = text_arg(args, "description");
 
   LbrElement& library = lbr_library_elem(root);
   const LbrElement* package = find_package(library, report["footprint"]);

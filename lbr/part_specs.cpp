@@ -24,8 +24,13 @@ class Record {
   const std::string& kind() const { return fields_[0]; }
   std::size_t size() const { return fields_.size(); }
   std::string text(std::size_t field) const { return field < size() ? fields_[field] : ""; }
-  /// 0 for what is missing or isn't a number; "nan" and "inf" would spoil the library.
-  double number(std::size_t field) const { return parse_number(text(field), true).value_or(0); }
+  /// 0 for what is missing.
+  double number(std::size_t field) const {
+    const std::string given = text(field);
+    if (given.empty()) return 0;
+    if (const auto number = parse_number(given, true)) return *number;
+    throw fault(fill("\"{}\" is no number", {given}));
+  }
   LbrPoint point(std::size_t field) const { return {number(field), number(field + 1)}; }
 
   LbrError fault(std::string_view problem) const {

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "lbr/component_builder.h"
@@ -62,7 +63,9 @@ int read_part(const std::vector<std::string>& fields) {
 }
 
 PinEntry read_pin(const std::vector<std::string>& fields) {
-  PinEntry pin{fields[0], fields[1], lower(fields[2]), parse_number(fields[3], true).value_or(0) * kMmPerMil, false};
+  const auto offset = parse_number(fields[3], true);
+  if (!offset) throw LbrError::refused(fill("pin {}: \"{}\" is no offset in mil", {fields[0], fields[3]}));
+  PinEntry pin{fields[0], fields[1], lower(fields[2]), *offset * kMmPerMil, false};
   constexpr std::string_view kSides[] = {"left", "right", "top", "bottom"};
   if (std::ranges::find(kSides, pin.side) == std::end(kSides))
     throw LbrError::refused(fill("pin {}: side is left, right, top or bottom", {pin.pad}));
@@ -165,7 +168,7 @@ void add_part(int part, const std::vector<PinEntry>& pins, ComponentParts& compo
 }
 
 Json create_component(LbrElement& library, const Json& request) {
-  const std::string& name = request["name"].as_text();
+  const std::string name = text_arg(request, "name");
   if (name.empty()) throw LbrError::refused("name is required");
   LbrElements& components = lbr_container_elem(library, "devicesets").children;
   if (lbr_find_named_ci(components, "deviceset", name))

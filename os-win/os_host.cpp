@@ -126,11 +126,11 @@ class Host : public OsHost {
     const auto user = user_presence();
     return user && user->in_fusion && user->idle_seconds < seconds;
   }
-  std::optional<UserPresence> user_presence() override {
+  std::optional<UserAtDesk> user_presence() override {
     const auto front = windows_->foreground();
     if (!front) return std::nullopt;
     const std::vector<std::uint32_t> pids = fusion_pids();
-    return UserPresence{front->hwnd, std::find(pids.begin(), pids.end(), front->pid) != pids.end(),
+    return UserAtDesk{front->hwnd, std::find(pids.begin(), pids.end(), front->pid) != pids.end(),
                         front->idle_seconds};
   }
   bool is_administrator() override { return runs_as_administrator(); }

@@ -15,7 +15,7 @@ struct WorkArea {
   int left = 0, top = 0, width = 0, height = 0;
 };
 
-struct UserPresence {
+struct UserAtDesk {
   std::int64_t window = 0;  // the one in front
   bool in_fusion = false;   // which is Fusion's
   double idle_seconds = 0;  // since their last key or mouse input, in whatever program
@@ -57,7 +57,7 @@ class OsHost {
   /// Whether Fusion is in front and the user has pressed a key or moved the mouse in the last `seconds`.
   virtual bool user_works_in_fusion(double seconds) = 0;
   /// Nothing when the system doesn't tell.
-  virtual std::optional<UserPresence> user_presence() = 0;
+  virtual std::optional<UserAtDesk> user_presence() = 0;
   virtual bool is_administrator() = 0;
 
   // Windows on the desktop

@@ -1,8 +1,8 @@
 // Verbs that are add-in commands of the same name.
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/design_views.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -49,7 +49,7 @@ Json show_design(const Json& args, HandlerContext& context) {
 }
 
 Json take_screenshot(const Json& args, HandlerContext& context) {
-  if (!trim(args["outputPath"].as_text()).empty()) return send(args, context);
+  if (!trim(text_arg(args, "outputPath")).empty()) return send(args, context);
   const std::string name = fill("viewport-{}.png", {std::to_string(static_cast<long long>(now_secs() * 1000))});
   Json placed = args;
   placed.set("outputPath", path_text(shots_dir(context) / name));

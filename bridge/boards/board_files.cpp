@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/local_designs.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -48,10 +48,9 @@ std::string project_library_name(std::string_view path) {
 }
 
 long long copper_layers_arg(const Json& args) {
-  const Json& layers = args["layers"];
-  if (!layers.is_integer() || layers.as_int() < 0) return 2;
-  if (!designs::layer_setup(layers.as_int())) refuse("bad_args", "layers is 2, 4, 6 or 8 in Fusion");
-  return layers.as_int();
+  const std::int64_t layers = count_arg(args, "layers", 2);
+  if (!designs::layer_setup(layers)) refuse("bad_args", "layers is 2, 4, 6 or 8 in Fusion");
+  return layers;
 }
 
 std::string layer_setup_arg(const Json& args) { return std::string(*designs::layer_setup(copper_layers_arg(args))); }

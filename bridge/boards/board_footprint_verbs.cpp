@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "bridge/boards/board_files.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
@@ -50,10 +50,10 @@ SwappedFile swap_in_file(const std::string& path, const LibraryFile& library, co
     LbrElement board = lbr::lbr_parse(text);
     designs::FootprintSwap swap{.library = library_root,
                                 .library_name = library_name_from_path(library.path),
-                                .footprint = args["footprintName"].as_text(),
+                                .footprint = text_arg(args, "footprintName"),
                                 .designator = arg_str(args, "designator"),
                                 .assigns = {}};
-    for (const std::string& entry : names_arg(args["assigns"], ";"))
+    for (const std::string& entry : names_arg(args, "assigns", ";"))
       if (auto pad_and_net = pad_entry(entry)) swap.assigns.push_back(std::move(*pad_and_net));
     auto result = designs::swap_footprint(board, swap);
     swapped = lbr::lbr_to_xml(board);
@@ -78,7 +78,7 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   const std::string path = board_path_arg(args);
   if (path.empty())
     refuse("bad_args", "pcbPath (an EAGLE .brd, as fusion_test_board writes) is required", kOpenBoardHint);
-  const std::string& footprint = args["footprintName"].as_text();
+  const std::string footprint = text_arg(args, "footprintName");
   if (footprint.empty()) refuse("bad_args", "footprintName is required");
 
   const auto [report, backup] = swap_in_file(path, library, args);

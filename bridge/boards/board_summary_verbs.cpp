@@ -6,10 +6,10 @@
 #include <string_view>
 #include <vector>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/documents/documents.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"

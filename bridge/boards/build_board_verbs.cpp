@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "bridge/boards/board_files.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "designs/board_builder.h"
 #include "designs/board_outline.h"
@@ -26,11 +26,11 @@ constexpr double kOutlineMargin = 2;
 std::string pin_key(std::string_view ref, std::string_view pad) { return fill("{}.{}", {upper(ref), pad}); }
 
 PlacedPart part_arg(const Json& part, const std::string& footprint) {
-  return {.name = part["ref"].as_text(),
+  return {.name = text_arg(part, "ref"),
           .footprint = footprint,
-          .value = text_arg(part, "comment", part["footprint"].as_text()),
-          .at = {part["x"].as_double(), part["y"].as_double()},
-          .rotation = part["rotation"].as_double()};
+          .value = text_arg(part, "comment", text_arg(part, "footprint")),
+          .at = {number_arg(part, "x"), number_arg(part, "y")},
+          .rotation = number_arg(part, "rotation")};
 }
 
 [[noreturn]] void refuse_footprints(const Json& missing, const LbrElement& packages) {
@@ -44,17 +44,15 @@ PlacedPart part_arg(const Json& part, const std::string& footprint) {
 std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) {
   std::vector<PlacedPart> parts;
   Json missing = Json::array();
-  std::size_t index = 0;
-  for (const Json& part : args["parts"].items()) {
-    const std::string &ref = part["ref"].as_text(), &footprint = part["footprint"].as_text();
-    if (ref.empty() || footprint.empty())
-      refuse("bad_args", fill("parts[{}]: ref and footprint are required", {std::to_string(index)}));
+  for_each_row(args, "parts", [&](const Json& part) {
+    const std::string ref = text_arg(part, "ref"), footprint = text_arg(part, "footprint");
+    if (ref.empty()) throw BadArgument("ref", "is required");
+    if (footprint.empty()) throw BadArgument("footprint", "is required");
     if (const LbrElement* package = lbr::lbr_find_named_ci(packages.children, "package", footprint))
       parts.push_back(part_arg(part, lbr::lbr_name(*package)));
     else
       missing.push_back(Json::object({{"ref", ref}, {"footprint", footprint}}));
-    ++index;
-  }
+  });
   if (!missing.empty()) refuse_footprints(missing, packages);
 
   std::unordered_set<std::string> names;
@@ -65,8 +63,9 @@ std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) 
 
 designs::PadAssigns nets_arg(const Json& args) {
   designs::PadAssigns assigns;
-  for (const auto& [net, pins] : args["nets"].members())
-    for (const std::string& pin : names_arg(pins, ",")) {
+  const Json& nets = object_arg(args, "nets");
+  for (const auto& [net, pins] : nets.members())
+    for (const std::string& pin : names_arg(nets, net, ",")) {
       const std::size_t point = pin.find('.');
       if (point == std::string::npos) refuse("bad_args", fill("nets.{}: pins are REF.PAD, got {}", {net, pin}));
       assigns[net].emplace_back(pin.substr(0, point), pin.substr(point + 1));
@@ -76,7 +75,7 @@ designs::PadAssigns nets_arg(const Json& args) {
 
 /// The caller's outline, else a rectangle around the parts.
 Json outline_arg(const Json& args, const std::vector<PlacedPart>& parts, const LbrElement& packages) {
-  if (args["outline"].is_object()) return args["outline"];
+  if (object_arg(args, "outline").is_object()) return args["outline"];
   lbr::LbrBox all;
   for (const PlacedPart& part : parts) {
     const LbrElement& package = *lbr::lbr_find_named(packages.children, "package", part.footprint);
@@ -146,7 +145,7 @@ Json handle_build_board(const Json& args, HandlerContext& context) {
   const LibraryFile file = library_path_check(args);
   const std::string path = board_path_arg(args);
   if (path.empty()) refuse("bad_args", "pcbPath (the .brd to write) is required");
-  if (args["parts"].items().empty())
+  if (list_arg(args, "parts").empty())
     refuse("bad_args", "parts [{ref, footprint, x, y, rotation, comment?}] is required");
   const std::string layer_setup = layer_setup_arg(args);
   const LbrElement library = or_refuse("library_unreadable", [&] { return lbr::lbr_parse(file.text); });

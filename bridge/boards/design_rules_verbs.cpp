@@ -7,9 +7,9 @@
 #include <set>
 
 #include "bridge/checks/rule_packs.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -111,7 +111,7 @@ std::int64_t layers_of_open_board(HandlerContext& context) {
   const Json answer = context.addin("detect_layers");
   // Rules for two layers on a board that has four would cost its maker the boards.
   if (answer["success"].is_false()) throw Refusal{answer};
-  return count_arg(answer["data"], "layerCount", count_arg(answer, "layerCount", kUsualLayers));
+  return answer["data"]["layerCount"].as_int(answer["layerCount"].as_int(kUsualLayers));
 }
 
 /// A pack brings its layer setup along, so what is no count ("auto", "four") is never guessed: the board says it.
@@ -183,7 +183,7 @@ Json choose_pack(HandlerContext& context, const Json& args) {
   std::set<std::int64_t> layer_counts;
   for (const Json& pack : of_fab) {
     if (pack["process"] != process) continue;
-    const std::int64_t count = count_arg(pack, "layerCount", 0);
+    const std::int64_t count = pack["layerCount"].as_int();
     if (count == layers) return pack;
     layer_counts.insert(count);
   }
@@ -238,7 +238,7 @@ Json load_pack(HandlerContext& context, Json request) {
 }
 
 Json handle_set_design_rules(const Json& args, HandlerContext& context) {
-  const std::string action = lower(text_arg(args, "action"));
+  const std::string action = word_arg(args, "action", {"apply", "list", "show", "export"});
   const std::optional<std::string> sent = sent_rules(args);
   if (action == "list" && !sent) return list_packs(context);
 
@@ -247,6 +247,13 @@ Json handle_set_design_rules(const Json& args, HandlerContext& context) {
   const std::lock_guard turn(staged_files);
   const std::string path = sent ? stage_rules(context, args, *sent) : rules_path_arg(args);
   if (action == "list") return list_packs(context);
+
+  // The board's own rules are replaced only by what was asked for.
+  if (action.empty() && path.empty() && fab_arg(args).empty())
+    refuse("bad_args", "Which rules? Nothing names any.",
+           "fab loads a fabricator's, druPath or druText a file's, {\"action\": \"apply\"} alone the JLCPCB rules that "
+           "the "
+           "add-in carries, and {\"action\": \"show\"} tells the board's.");
 
   const Json request = args.is_object() ? args : Json::object();
   const bool only_reads = action == "show" || action == "export";

@@ -3,9 +3,10 @@
 
 #include "bridge/boards/board_files.h"
 #include "bridge/checks/native_checks.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -47,7 +48,7 @@ Json read_open_board(const Json& args, const Json& plan, HandlerContext& context
 
 std::string panel_path(const Json& args, const Json& board, const Json& plan, HandlerContext& context) {
   if (const auto path = arg_path(args, "outputPath")) return *path;
-  std::string document = text_arg(board, "documentName", text_arg(args, "expectDocument", "board"));
+  std::string document = text_member(board, "documentName", text_arg(args, "expectDocument", "board"));
   const std::string file =
       fill("{}-panel-{}x{}.brd", {file_word(document), json_text(plan["rows"]), json_text(plan["cols"])});
   return path_text(context.host().temp_dir() / "zurn-panels" / file);

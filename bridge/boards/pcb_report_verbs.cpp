@@ -8,9 +8,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -96,7 +96,7 @@ Json library_report(const std::string& path, const Json& args, double start) {
   if (!file) refuse("library_unreadable", fill("cannot read {}: {}", {path, file.problem}));
   const LbrElement root = or_refuse("library_unreadable", [&] { return lbr_parse_to_read(file.text); });
   const BodiesOfPackages bodies = bodies_of_packages(root);
-  const std::string wanted = lower(args["name"].as_text());
+  const std::string wanted = lower(text_arg(args, "name"));
   Json rows = Json::array();
   if (const LbrElement* packages = lbr_find_deep(root, "packages"))
     for (const LbrElement& package : lbr_children(*packages, "package"))

@@ -7,9 +7,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -45,7 +45,7 @@ class PartsByName {
 
 std::vector<Names> target_channels(const Json& args) {
   std::vector<Names> targets;
-  for (const Json& target : args["targets"].items()) {
+  for (const Json& target : list_arg(args, "targets")) {
     Names& names = targets.emplace_back();
     for (const Json& name : target.items())
       if (name.is_text()) names.push_back(name.as_text());
@@ -55,8 +55,8 @@ std::vector<Names> target_channels(const Json& args) {
 }
 
 std::size_t anchor_index(const Json& args, const Names& source) {
-  if (!args["anchor"].is_text()) return 0;
-  const std::string& anchor = args["anchor"].as_text();
+  if (!arg_str(args, "anchor")) return 0;
+  const std::string anchor = text_arg(args, "anchor");
   const auto found = std::ranges::find_if(source, [&](const std::string& name) { return ascii_iequals(name, anchor); });
   if (found == source.end()) refuse("bad_args", fill("anchor {} is not in source", {anchor}));
   return static_cast<std::size_t>(found - source.begin());

@@ -4,9 +4,9 @@
 #include <algorithm>
 
 #include "bridge/boards/board_files.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -23,7 +23,7 @@ using lbr::LbrElement;
 namespace {
 
 std::vector<std::string> footprint_names(const Json& args) {
-  std::vector<std::string> names = names_arg(args["footprintName"], ";");
+  std::vector<std::string> names = names_arg(args, "footprintName", ";");
   if (names.empty()) refuse("bad_args", "footprintName is required: one name or 'A;B;C'");
   return names;
 }
@@ -44,7 +44,7 @@ void check_footprints(const LbrElement& library, const std::vector<std::string>&
 }
 
 std::string board_path(const Json& args, const std::string& first_footprint, HandlerContext& context) {
-  if (args["pcbPath"].as_text().empty())
+  if (text_arg(args, "pcbPath").empty())
     return path_text(context.host().temp_dir() / "zurn-test-boards" /
                      not_a_device(file_word(first_footprint) + ".brd"));
   const std::string path = board_path_arg(args);
@@ -54,7 +54,7 @@ std::string board_path(const Json& args, const std::string& first_footprint, Han
 
 /// The board to append to; nothing when a new one is to be written.
 std::optional<LbrElement> existing_board(const Json& args, const std::string& path) {
-  if (!args["pcbPath"].is_text()) return std::nullopt;
+  if (!arg_str(args, "pcbPath")) return std::nullopt;
   const FileText file = read_file(path);
   if (file.status == ReadStatus::missing) return std::nullopt;
   // Somebody's board lies there: it must not be replaced because it can't be read.
@@ -64,7 +64,7 @@ std::optional<LbrElement> existing_board(const Json& args, const std::string& pa
 
 designs::PadAssigns assigns_arg(const Json& args, const std::string& element) {
   designs::PadAssigns assigns;
-  for (const std::string& entry : names_arg(args["assigns"], ";"))
+  for (const std::string& entry : names_arg(args, "assigns", ";"))
     if (const auto pad_and_net = pad_entry(entry))
       assigns[pad_and_net->second].emplace_back(element, pad_and_net->first);
   return assigns;
@@ -72,7 +72,7 @@ designs::PadAssigns assigns_arg(const Json& args, const std::string& element) {
 
 std::vector<designs::PadStub> stubs_arg(const Json& args, const std::string& element) {
   std::vector<designs::PadStub> stubs;
-  for (const std::string& entry : names_arg(args["stubs"], ";")) {
+  for (const std::string& entry : names_arg(args, "stubs", ";")) {
     const auto pad_and_point = pad_entry(entry);
     if (!pad_and_point) continue;
     std::vector<double> numbers;

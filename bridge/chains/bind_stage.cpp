@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "bridge/chains/chain_stages.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/paths.h"
@@ -18,7 +19,7 @@ constexpr int kBusyPolls = 60;
 constexpr int kAttempts = 40;
 
 Json parts_to_bind(const ChainRunContext& run) {
-  if (!run.args["parts"].items().empty()) return run.args["parts"];
+  if (!list_arg(run.args, "parts").empty()) return run.args["parts"];
   const std::optional<std::string> model = arg_path(run.args, "stepPath");
   if (!model) return Json::array();
   const std::vector<std::string> packages = list_library_file(run.library_path).packages;
@@ -40,7 +41,7 @@ void wait_until_fusion_is_free(ChainRunContext& run) {
 }
 
 bool tells_of_a_busy_main_thread(const Json& outcome) {
-  const std::string why = ascii_lower(text_arg(outcome, "error") + " " + text_arg(outcome, "errorCode"));
+  const std::string why = ascii_lower(text_member(outcome, "error") + " " + text_member(outcome, "errorCode"));
   return contains(why, "main thread busy") || contains(why, "main_thread_busy");
 }
 
@@ -77,7 +78,8 @@ std::string reason_of_failure(const Json& bind) {
   if (!bind["error"].as_text().empty()) return bind["error"].as_text();
   // A build in which every part failed has no reason of its own.
   for (const Json& part : bind["parts"].items())
-    if (!part["error"].as_text().empty()) return fill("{}: {}", {text_arg(part, "package"), part["error"].as_text()});
+    if (!part["error"].as_text().empty())
+      return fill("{}: {}", {text_member(part, "package"), part["error"].as_text()});
   const std::string& urn = bind["wip_urn"].as_text();
   if (urn.empty()) return "bind failed and returned no reason and no urn";
   return fill("bind reported failure but gave no reason; a urn WAS minted ({}) silently", {urn});
@@ -118,14 +120,14 @@ bool chain_bind_stage(ChainRunContext& run) {
   if (answer["cancelled"].is_true() || chain_cancel_requested(run)) {
     chain_run_cancel(run, "binding 3D",
                      fill("{} of {} part(s) were bound before the stop; their urns are in the library.",
-                          {std::to_string(count_arg(answer, "partsBound", 0)), std::to_string(parts.size())}));
+                          {std::to_string(answer["partsBound"].as_int()), std::to_string(parts.size())}));
     return false;
   }
   if (!answer["success"].is_true()) {
     const std::string reason = reason_of_failure(run.record["bind"]);
     run.record.member("bind").set("error", reason);
     const char* code = met_a_busy_main_thread(answer) ? "main_thread_busy" : "bind_failed";
-    chain_run_fail(run, text_arg(answer, "errorCode", code), "3D bind failed: " + first_chars(reason, 300));
+    chain_run_fail(run, text_member(answer, "errorCode", code), "3D bind failed: " + first_chars(reason, 300));
     return false;
   }
   chain_stage_done(run, "bind");

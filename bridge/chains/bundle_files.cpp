@@ -5,8 +5,8 @@
 #include <set>
 
 #include "bridge/chains/bundle_unpack.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -88,7 +88,7 @@ StagedBundle::StagedBundle(OsHost& os, const Json& args) {
     take_zip(os, given);
   else
     take_library(os, given);
-  library_name_ = trim(args["libraryName"].as_text());
+  library_name_ = trim(text_arg(args, "libraryName"));
   if (library_name_.empty()) library_name_ = lbr::lbr_file_stem(given);
 }
 

@@ -8,6 +8,7 @@
 #include "bridge/packages3d/make_package.h"
 #include "bridge/proving/prove_library.h"
 #include "bridge/verb_table.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -79,7 +80,7 @@ class ProgramChainHost final : public ChainHost {
     try {
       return with_context([&](HandlerContext& context) { return step->run(args, context); });
     } catch (const std::exception& error) {
-      return failure("internal_error", fill("{} failed inside the program: {}", {name, error.what()}));
+      return thrown_failure(name, error);
     }
   }
 

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/records/run_registry.h"
@@ -23,7 +24,7 @@ constexpr StageDetail kStageDetails[] = {
 };
 
 std::string stage_detail(std::string_view stage, const Json& record) {
-  const std::int64_t parts = std::max<std::int64_t>(int_arg(record, "partsTotal"), 1);
+  const std::int64_t parts = std::max<std::int64_t>(record["partsTotal"].as_int(), 1);
   for (const StageDetail& row : kStageDetails)
     if (stage.starts_with(row.stage_begins)) return fill(row.detail, {std::to_string(parts), parts == 1 ? "" : "s"});
   return std::string(stage);
@@ -52,12 +53,12 @@ void chain_stage_set(ChainRunContext& run, std::string_view stage) {
 
 void chain_stage_done(ChainRunContext& run, std::string_view key) {
   const double now = now_secs();
-  const double seconds = now - number_arg(run.record, "stageStartedAt", now);
+  const double seconds = now - run.record["stageStartedAt"].as_double(now);
   const std::string timing = fill("stage:{}", {key});
   verb_time_record(run.host.settings_folder(), timing, seconds, true);
   timing_record(run.host.settings_folder(), timing, seconds);
   run.record.member("stagesDone").push_back(Json::object({{"stage", key}, {"seconds", round_to(seconds, 1)}}));
-  run.estimates.done += number_arg(run.estimates.stages, key);
+  run.estimates.done += run.estimates.stages[key].as_double();
   show_on_taskbar(run);
 }
 
@@ -99,14 +100,13 @@ void chain_run_cancel(ChainRunContext& run, std::string_view place, std::string_
 
 void chain_note_open_documents(ChainRunContext& run) {
   const Json answer = run.host.run_step("chain_docs_open", Json::object(), 15);
-  if (answer["documents"].is_array() && !answer.contains("why"))
-    run.documents_before = arg_str_list(answer, "documents");
+  if (answer["documents"].is_array() && !answer.contains("why")) run.documents_before = text_items(answer["documents"]);
 }
 
 std::string chain_library_document(const ChainRunContext& run) {
   const Json& published = run.record["cloudLibrary"];
   const std::string of_file = library_display_name(run.library_path);
-  return published["saved"].is_true() ? text_arg(published, "name", of_file) : of_file;
+  return published["saved"].is_true() ? text_member(published, "name", of_file) : of_file;
 }
 
 Json chain_close_run_documents(ChainRunContext& run, bool keep_library) {

@@ -1,6 +1,8 @@
 #include "bridge/chains/chain_stages.h"
 
 #include "bridge/common/metadata_coverage.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 
 namespace {
@@ -26,7 +28,7 @@ void publish(ChainRunContext& run, const Json& wanted) {
 ChainToast closing_toast(const Json& record) {
   if (!record["success"].is_true())
     return {.title = "Import did not complete",
-            .detail = first_chars(text_arg(record, "error", text_arg(record, "errorCode")), 120),
+            .detail = first_chars(text_member(record, "error", text_member(record, "errorCode")), 120),
             .eta_seconds = 0,
             .tone = "failed"};
   const Json& proof = record["prove"];

@@ -2,8 +2,9 @@
 
 #include <thread>
 
-#include "bridge/common/arguments.h"
 #include "bridge/records/run_not_recorded.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -28,10 +29,9 @@ constexpr const char* kKicadHint =
     "Convert at AUTHORING time, where zurn-lbr genuinely runs: in a container, `zurn-lbr generate --sym <.kicad_sym> "
     "--fp <.kicad_mod> -o <out.lbr>` (auto-linted), publish the .lbr on the part page, then call "
     "fusion_create_library shape A {libraryPath, stepPath}.";
-constexpr const char* kNoInputError =
-    "Give me EITHER libraryPath (a ready .lbr) OR kicadSymbolPath / kicadFootprintPath (KiCad sources).";
+constexpr const char* kNoInputError = "libraryPath (a ready .lbr) is required.";
 constexpr const char* kNoInputHint =
-    "Shape A: {libraryPath, stepPath}. Shape B: {kicadSymbolPath, kicadFootprintPath, stepPath, pinMap?}. Importing a "
+    "{libraryPath, stepPath}. Importing a "
     "whole wiki Cloud Library? fusion_install_library_bundle {zipPath} pairs every deviceset to its STEP for you.";
 constexpr const char* kPreflightError =
     "Pre-analysis says Fusion will NOT open this library (re-checked {} times over {}s): {}";
@@ -43,8 +43,9 @@ constexpr const char* kStartedHint =
     "measured progress, streamed proof frames and the verdict. ONE call, ONE consent, ONE poll verb.";
 
 bool is_chain_in_flight(const Json& run) {
-  return text_arg(run, "verb", "create_library") == "create_library" && run["stage"].is_text() && !run_is_over(run) &&
-         run["startedAt"].is_number() && now_secs() - run["startedAt"].as_double() < kInFlightSeconds;
+  return text_member(run, "verb", "create_library") == "create_library" && run["stage"].is_text() &&
+         !run_is_over(run) && run["startedAt"].is_number() &&
+         now_secs() - run["startedAt"].as_double() < kInFlightSeconds;
 }
 
 /// The answer that names the latest chain in flight; nothing when there is none.

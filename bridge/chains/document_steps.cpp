@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/front_document.h"
 #include "bridge/packages3d/scratch_documents.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"

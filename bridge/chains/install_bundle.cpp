@@ -5,6 +5,7 @@
 #include "bridge/chains/create_library.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
@@ -165,7 +166,7 @@ Json chain_arguments(const Install& install, const Json& args, bool prove) {
 
 double proof_seconds(const Json& plan) {
   for (const Json& stage : plan["plan"].items())
-    if (stage["stage"] == Json("prove")) return number_arg(stage, "estimatedSec", kTypicalProofSeconds);
+    if (stage["stage"] == Json("prove")) return stage["estimatedSec"].as_double(kTypicalProofSeconds);
   return kTypicalProofSeconds;
 }
 

@@ -1,7 +1,8 @@
 // The first stage of a chain, when the add-in is silent.
 
 #include "bridge/chains/chain_stages.h"
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/lifecycle/restart_policy.h"
@@ -96,7 +97,7 @@ bool wait_for_user(ChainRunContext& run) {
 
 bool get_fusion_restarted(ChainRunContext& run) {
   const Json info = restart_info(run, false);
-  const std::vector<std::string> unsaved = arg_str_list(info, "userUnsaved");
+  const std::vector<std::string> unsaved = text_items(info["userUnsaved"]);
   if (unsaved.empty() && run.args["allowRestart"].is_true() && restart_fusion(run, info)) return true;
   ask_user_to_restart(run, unsaved);
   return wait_for_user(run);

@@ -6,6 +6,7 @@
 
 #include "bridge/views/part_in_3d.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -60,9 +61,9 @@ void chain_prove_frame(ChainRunContext& run, Json frame, const std::string& part
   run.record.set("evidenceCount", count);
   run.record.set("lastArtifact", frame["step"]);
 
-  const std::int64_t expected = std::max<std::int64_t>(int_arg(run.record, "framesExpected"), 1);
+  const std::int64_t expected = std::max<std::int64_t>(run.record["framesExpected"].as_int(), 1);
   const std::string captured =
-      fill("{} (frame {} of {})", {text_arg(frame, "step", "?"), std::to_string(count), std::to_string(expected)});
+      fill("{} (frame {} of {})", {text_member(frame, "step", "?"), std::to_string(count), std::to_string(expected)});
   chain_proving_toast(run, part, "Captured " + captured, static_cast<double>(count) / static_cast<double>(expected));
   chain_label(run, fill("{}: captured {}", {which_part(run.record), captured}));
 }
@@ -72,7 +73,7 @@ Json prove_and_follow(ChainRunContext& run, const std::string& part, const std::
   FrameFile file(run);
   Json args = Json::object({{"libraryPath", run.library_path},
                             {"name", part},
-                            {"f3dUrn", text_arg(run.record["bind"], "wip_urn")},
+                            {"f3dUrn", text_member(run.record["bind"], "wip_urn")},
                             {"_frameSink", path_text(file.path())}});
   if (shared_with) {
     args.set("_skipSteps", Json::array({"footprint", "package3d"}));
@@ -128,5 +129,5 @@ void chain_proving_toast(ChainRunContext& run, const std::string& part, const st
   // Second tries bring more frames than were expected.
   chain_progress_toast(run, "proving " + which_part(run.record),
                        fill("{}. {}", {part_caption(part, run.descriptions), doing}),
-                       number_arg(run.estimates.stages, "prove") * std::min(share, 1.0));
+                       run.estimates.stages["prove"].as_double() * std::min(share, 1.0));
 }

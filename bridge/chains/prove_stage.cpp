@@ -6,6 +6,7 @@
 #include "bridge/chains/chain_stages.h"
 #include "bridge/chains/prove_part.h"
 #include "bridge/common/library_edit.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -53,7 +54,7 @@ void give_verdict_without_proof(Json& record) {
 }
 
 Names parts_to_prove(const Json& args, const lbr::LbrListing& library) {
-  const std::string named(trim(args["name"].as_text()));
+  const std::string named(trim(text_arg(args, "name")));
   return named.empty() && !library.devicesets.empty() ? library.devicesets : Names{named};
 }
 

@@ -6,8 +6,8 @@
 
 #include "bridge/chains/chain_stages.h"
 #include "bridge/chains/create_library.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/busy.h"
@@ -61,7 +61,7 @@ struct StageRow {
 };
 
 std::vector<StageRow> stage_table(const ChainRunContext& run) {
-  const std::size_t parts = run.args["parts"].items().size();
+  const std::size_t parts = list_arg(run.args, "parts").size();
   const double per_part =
       timing_estimate_or(run.host.settings_folder(), "stage:bind_per_part", kTypicalStageSeconds).first;
   return {
@@ -121,7 +121,7 @@ bool close_library(ChainRunContext& run, const std::string& name) {
 /// A library that goes to the cloud stays open, and in front.
 void close_documents(ChainRunContext& run) {
   const std::string library = chain_library_document(run);
-  const bool publishes = run.args["_publishToCloud"].is_object();
+  const bool publishes = object_arg(run.args, "_publishToCloud").is_object();
   if (!publishes) {
     run.record.set("libraryDocClosed", close_library(run, library));
     chain_save(run);
@@ -152,7 +152,8 @@ void chain_run_create_library(ChainHost& host, const std::string& run_id, const 
     work(run);
   } catch (const std::exception& error) {
     log_line(fill("run {} failed inside the program: {}", {run_id, error.what()}));
-    chain_run_fail(run, "internal_error", fill("The chain failed inside the program: {}", {error.what()}));
+    const Json failed = thrown_failure("The chain", error);
+    chain_run_fail(run, failed["errorCode"].as_text(), failed["error"].as_text());
   }
   host.clear_taskbar_progress();
   close_documents(run);

@@ -3,10 +3,11 @@
 #include <filesystem>
 
 #include "bridge/checks/check_run.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/packages3d/bodies.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
@@ -35,7 +36,7 @@ std::optional<std::string> board_picture(HandlerContext& context) {
 
 std::optional<Json> add_report_companions(CheckRun& run) {
   add_bodies(run);
-  if (run.args["fab"].is_object())
+  if (object_arg(run.args, "fab").is_object())
     run.input.set("fab", run.args["fab"]);
   else if (FabRecord fab = fab_record_for(run, text_arg(run.args, "vendor", "jlcpcb")); fab.problem.empty())
     run.input.set("fab", std::move(fab.record));
@@ -55,7 +56,7 @@ Json write_report(CheckRun& run, Json result) {
   const std::string page = result["text"].as_text();
   result.erase("text");
   const std::string path = export_output_dir(run.context, run.args, kFolder) + "/" +
-                           sanitize_file_stem(text_arg(run.live, "documentName", "board")) + "-report.html";
+                           sanitize_file_stem(text_member(run.live, "documentName", "board")) + "-report.html";
   if (const std::string problem = write_file(path, page); !problem.empty()) return write_failed(path, problem);
   result.set("path", path);
   result.set("sizeBytes", page.size());

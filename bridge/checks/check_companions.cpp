@@ -2,11 +2,11 @@
 // materials, the schematic.
 
 #include "bridge/checks/check_run.h"
-#include "bridge/common/arguments.h"
 #include "bridge/packages3d/bodies.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -39,7 +39,7 @@ FabRecord fab_record_for(const CheckRun& run, std::string_view vendor) {
 }
 
 std::optional<Json> add_fab_record(CheckRun& run) {
-  if (run.args["fab"].is_object()) {
+  if (object_arg(run.args, "fab").is_object()) {
     run.input.set("fab", run.args["fab"]);
     return {};
   }
@@ -55,7 +55,7 @@ std::optional<Json> add_fab_record(CheckRun& run) {
 }
 
 std::optional<Json> add_prices(CheckRun& run) {
-  if (run.args["prices"].is_object()) run.input.set("prices", run.args["prices"]);
+  if (object_arg(run.args, "prices").is_object()) run.input.set("prices", run.args["prices"]);
   return {};
 }
 

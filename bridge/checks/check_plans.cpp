@@ -47,6 +47,12 @@ constexpr std::string_view kFenceHint = "Then fusion_repour so the pours join th
 constexpr std::string_view kTeardropHint =
     "Teardrops are named solid polygons (rank 1, no thermals) of each track's net: fusion_repour, then "
     "fusion_routing_drc. Remove them with fusion_remove_pours on their nets, or UNDO.";
+constexpr std::string_view kPlannedTeardropsHint =
+    "Nothing was drawn. The same call without dryRun draws them, or fusion_place_teardrops takes teardrops as they "
+    "are.";
+constexpr std::string_view kClassesHint =
+    "written tells which classes hold a width now, skipped why others don't. Check the proposal: it goes by the nets' "
+    "names.";
 constexpr std::string_view kNothingToHold =
     "no width, clearance or drill to hold: Fusion classes carry rules, not tags";
 constexpr std::string_view kClassedAlready = "its nets are in classes with rules of their own, and stay there";
@@ -54,17 +60,18 @@ constexpr std::string_view kPairsNote =
     "Fusion pairs nets by their names (NAME_P/NAME_N): the proposed pairs are already pairs there (fusion_diff_pairs "
     "lists them)";
 
+void address_call(const CheckRun& run, Json& call) {
+  copy_known(run.live, {"boardId"}, call);
+  copy_known(run.args, {"expectDocument"}, call);
+}
+
 /// Calls that follow each other get no revision: each takes that of the call before.
 void address_plan(const CheckRun& run, Json& plan) {
   if (plan.is_array()) {
-    for (Json& call : plan.mutable_items()) {
-      copy_known(run.live, {"boardId"}, call);
-      copy_known(run.args, {"expectDocument"}, call);
-    }
+    for (Json& call : plan.mutable_items()) address_call(run, call);
   } else if (plan.is_object()) {
-    copy_known(run.live, {"boardId"}, plan);
+    address_call(run, plan);
     if (!run.live["revision"].is_null()) plan.set("expectedRevision", run.live["revision"]);
-    copy_known(run.args, {"expectDocument"}, plan);
   }
 }
 
@@ -102,10 +109,26 @@ Json rule_beside(const Json& classes, const Json& proposed) {
 
 }  // namespace
 
+void address_plans(const CheckRun& run, Json& result) {
+  for (const std::string_view member : {"apply", "plan", "pourPlan", "fix"}) {
+    Json* plan = result.find(member);
+    if (!plan || !(*plan)["verb"].is_text()) continue;
+    // The engine names verbs without their prefix.
+    plan->set("verb", "fusion_" + (*plan)["verb"].as_text());
+    for (const std::string_view call : {"args", "rules"})
+      if (Json* args = plan->find(call)) address_plan(run, *args);
+  }
+  for (const std::string_view call : {"routeNet", "moveArgs", "remove", "calls"})
+    if (Json* args = result.find(call)) address_plan(run, *args);
+  // It follows the tracks, which give the board another revision.
+  if (Json* rule = result.find("widthRule"); rule && rule->is_object()) address_call(run, *rule);
+  Json* args = result.find("applyArgs");
+  if (!args) return;
+  if (args->contains("names")) return address_plan(run, *args);
+  args->for_each_value([&](Json& calls) { address_plan(run, calls); });
+}
+
 Json hand_on_plan(CheckRun& run, Json result) {
-  if (run.check == "plan_fanout") address_plan(run, result.member("calls"));
-  for (const std::string_view key : {"routeNet", "moveArgs", "remove"})
-    if (Json* plan = result.find(key)) address_plan(run, *plan);
   for (const PlanHint& hint : kPlanHints) {
     if (hint.check != run.check || (!hint.only_with.empty() && !result[hint.only_with].is_object())) continue;
     result.set("mutated", false);
@@ -140,7 +163,11 @@ Json place_vias(CheckRun& run, Json result) {
 Json draw_teardrops(CheckRun& run, Json result) {
   result.set("mutated", false);
   const std::size_t count = result["teardrops"].items().size();
-  if (result["success"].is_false() || count == 0 || only_plans(run)) return result;
+  if (result["success"].is_false() || count == 0) return result;
+  if (only_plans(run)) {
+    result.set("_hint", kPlannedTeardropsHint);
+    return result;
+  }
   Json drawn =
       live_module_call(run.context, "place_teardrops", apply_args(run, result, "teardrops", result["teardrops"]));
   if (!drawn["success"].is_true()) {
@@ -204,5 +231,6 @@ Json write_net_classes(CheckRun& run, Json result) {
   result.set("written", written);
   result.set("skipped", skipped);
   result.set("pairsNote", kPairsNote);
+  result.set("_hint", kClassesHint);
   return result;
 }

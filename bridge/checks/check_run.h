@@ -40,6 +40,9 @@ std::optional<Json> add_report_companions(CheckRun& run);
 // What becomes of the engine's result.
 using FinishStep = Json (*)(CheckRun& run, Json result);
 
+/// Makes every plan in the result ready to be posted as it stands: for this board, and under the verb's full name.
+void address_plans(const CheckRun& run, Json& result);
+
 Json hand_on_plan(CheckRun& run, Json result);
 Json compare_with_sheets(CheckRun& run, Json result);
 Json place_vias(CheckRun& run, Json result);

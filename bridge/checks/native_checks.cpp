@@ -67,15 +67,6 @@ Json engine_input(Json& live, const Json& args) {
   return input;
 }
 
-/// The engine names verbs without their prefix, and knows the board only as it got it.
-void address_result(const Json& live, Json& result) {
-  for (const std::string_view member : {"apply", "plan", "pourPlan"}) {
-    Json* plan = result.find(member);
-    if (plan && (*plan)["verb"].is_text()) plan->set("verb", "fusion_" + (*plan)["verb"].as_text());
-  }
-  copy_known(live, {"boardId", "documentName", "revision", "copperWarning"}, result);
-}
-
 Json native_check(const Json& args, HandlerContext& context) {
   return handle_native_check(context.verb, args, context);
 }
@@ -94,7 +85,8 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
     if (std::optional<Json> failure = gather(run)) return *std::move(failure);
 
   Json result = run_engine(check, run.input);
-  address_result(run.live, result);
+  address_plans(run, result);
+  copy_known(run.live, {"boardId", "documentName", "revision", "copperWarning"}, result);
   return steps.finish(run, std::move(result));
 }
 

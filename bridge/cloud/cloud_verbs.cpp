@@ -1,8 +1,8 @@
 // Verbs on Autodesk's cloud: the table, and the small ones.
 
 #include "bridge/cloud/cloud.h"
-#include "bridge/common/arguments.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
@@ -13,7 +13,7 @@
 namespace {
 
 Json handle_aps_set_client_id(const Json& args, HandlerContext& context) {
-  const std::string client_id(trim(args["clientId"].as_text()));
+  const std::string client_id(trim(text_arg(args, "clientId")));
   if (client_id.empty())
     return failure("bad_args", "Provide clientId.", "fusion_aps_status tells where your organisation keeps it.");
   const std::string problem = update_json_file(
@@ -47,7 +47,7 @@ Json handle_aps_get(const Json& args, HandlerContext& context) {
   if (ascii_upper(text_arg(args, "method", "GET")) != "GET")
     return failure("not_native_yet", "fusion_aps_get with a non-GET method is still served by the sidecar");
   std::vector<std::pair<std::string, std::string>> query;
-  for (const auto& [key, value] : args["query"].members())
+  for (const auto& [key, value] : object_arg(args, "query").members())
     query.emplace_back(key, value.is_text() ? value.as_text() : json_text(value));
 
   const ApsResponse answer = aps_get(context, path, std::move(query));

@@ -4,8 +4,9 @@
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/cloud/cloud_file.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
@@ -36,7 +37,7 @@ std::string latest_version(const HandlerContext& context, const CloudFile& file)
   if (is_version(file.id)) return file.id;
   const ApsResponse answer =
       aps_get(context, fill("/data/v1/projects/{}/items/{}", {aps_id(file.project_id), url_component(file.id)}));
-  const auto version = arg_str(answer.body["data"]["relationships"]["tip"]["data"], "id");
+  const auto version = opt_text_member(answer.body["data"]["relationships"]["tip"]["data"], "id");
   if (!answer.ok() || !version) fail("Could not resolve a version.", detail(answer));
   return *version;
 }
@@ -49,9 +50,9 @@ struct StoredVersion {
 StoredVersion stored_version(const HandlerContext& context, const CloudFile& file, const std::string& version) {
   const ApsResponse answer =
       aps_get(context, fill("/data/v1/projects/{}/versions/{}", {aps_id(file.project_id), url_component(version)}));
-  const auto storage_id = arg_str(answer.body["data"]["relationships"]["storage"]["data"], "id");
+  const auto storage_id = opt_text_member(answer.body["data"]["relationships"]["storage"]["data"], "id");
   if (!answer.ok() || !storage_id) fail("Could not find storage for this version.", detail(answer));
-  return {*storage_id, arg_str(answer.body["data"]["attributes"], "name")};
+  return {*storage_id, opt_text_member(answer.body["data"]["attributes"], "name")};
 }
 
 /// The storage service checks the address itself; the user's token doesn't go there.
@@ -59,7 +60,7 @@ std::string fetch(const HandlerContext& context, const std::string& storage_id) 
   const StorageId stored = aps_split_storage_id(storage_id);
   const ApsResponse signed_url = aps_get(context, fill("/oss/v2/buckets/{}/objects/{}/signeds3download",
                                                        {aps_id(stored.bucket), url_component(stored.object)}));
-  const auto url = arg_str(signed_url.body, "url");
+  const auto url = opt_text_member(signed_url.body, "url");
   if (signed_url.status != 200 || !url)
     fail("Could not get a download URL.",
          Json::object(
@@ -156,7 +157,7 @@ Json file_info(const Json& args, HandlerContext& context) {
   found.data.set("versions", found.versions);
   return Json::object({{"success", true},
                        {"output", fill("{}: {} version(s), last by {}",
-                                       {found.name, count, text_arg(tip, "lastModifiedUserName", "None")})},
+                                       {found.name, count, text_member(tip, "lastModifiedUserName", "None")})},
                        {"data", std::move(found.data)},
                        {"shell", kShell},
                        {"_hint", "Version history newest-first; tip = current version (who/when/size)."}});
@@ -166,13 +167,14 @@ Json file_info(const Json& args, HandlerContext& context) {
 
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
   auto project_id = arg_str(args, "projectId"), id = arg_str(args, "urn"), name = arg_str(args, "name");
-  const std::string query(trim(args["query"].as_text()));
+  const std::string query(trim(text_arg(args, "query")));
   if (!query.empty() && !(project_id && id)) {
     const Json found = handle_aps_search(Json::object({{"query", query}, {"limit", 5}}), context);
     if (found["success"].is_false()) throw Refusal{found};
     const Json& hit = found["data"]["results"][0];
     if (!hit.is_object()) fail(fill("No cloud file matching '{}'.", {query}));
-    project_id = arg_str(hit, "projectId"), id = arg_str(hit, "id"), name = arg_str(hit, "name");
+    project_id = opt_text_member(hit, "projectId"), id = opt_text_member(hit, "id"),
+    name = opt_text_member(hit, "name");
   }
   if (!project_id || !id) fail("Provide query, or projectId + urn.");
   return {*project_id, *id, name};

@@ -7,8 +7,9 @@
 #include <thread>
 
 #include "bridge/cloud/cloud.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -136,12 +137,12 @@ std::optional<std::string> parent_folder(const HandlerContext& context, const Js
   const char* const path =
       contains(id, "fs.file:vf.") ? "/data/v1/projects/{}/versions/{}/item" : "/data/v1/projects/{}/items/{}";
   const auto parent_in = [](const ApsResponse& answer) {
-    return arg_str(answer.body["data"]["relationships"]["parent"]["data"], "id");
+    return opt_text_member(answer.body["data"]["relationships"]["parent"]["data"], "id");
   };
   const ApsResponse answer = aps_get(context, fill(path, {project, url_component(id)}));
   if (answer.status != 200) return std::nullopt;
   if (const auto parent = parent_in(answer)) return parent;
-  const auto item_id = arg_str(answer.body["data"], "id");
+  const auto item_id = opt_text_member(answer.body["data"], "id");
   if (!item_id) return std::nullopt;
   const ApsResponse item = aps_get(context, fill("/data/v1/projects/{}/items/{}", {project, url_component(*item_id)}));
   return item.status == 200 ? parent_in(item) : std::nullopt;
@@ -184,16 +185,16 @@ std::string nothing_found_hint(const std::string& query, const Fallback& fallbac
       {std::to_string(results)});
   const std::string first_folder = results == 0 ? "" : fallback.results.front()["folderId"].as_text();
   const std::string where =
-      fill(" The first fallback hit lives in folder {}; fusion_aps_browse {folderId} lists that folder in full.",
-           {first_folder});
+      " The first fallback hit has projectId and folderId: fusion_aps_browse {projectId, folderId} lists its folder in "
+      "full.";
   return fill(kNothingHint, {query, folders > 0 ? related : "",
                              results > 0 ? by_name : " Nothing there matches the full name either.",
                              first_folder.empty() ? "" : where});
 }
 
 Json search(const Json& args, HandlerContext& context) {
-  const std::string query(trim(args["query"].as_text()));
-  const ActivityBanner banner(context, "Searching your hub", "cloud search for " + args["query"].as_text());
+  const std::string query(trim(text_arg(args, "query")));
+  const ActivityBanner banner(context, "Searching your hub", "cloud search for " + text_arg(args, "query"));
   if (query.empty()) return plain_failure("Missing query.");
   require_cloud_sign_in(context);
   const std::int64_t asked_limit = int_arg(args, "limit", -1), limit = asked_limit < 0 ? kUsualLimit : asked_limit;

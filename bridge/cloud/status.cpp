@@ -3,6 +3,7 @@
 #include "bridge/cloud/cloud.h"
 #include "bridge/common/refusal.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/sidecar.h"
 #include "core/cloud/account.h"
@@ -116,7 +117,7 @@ Json handle_aps_status(const Json&, HandlerContext& context) {
                    {"refreshFailed", state.has_token && !state.signed_in},
                    {"tokenLive", live},
                    {"tokenExpiresAt", tokens["expires_at"]},
-                   {"scope", text_arg(tokens, "scope", "data:read data:write data:create")},
+                   {"scope", text_member(tokens, "scope", "data:read data:write data:create")},
                    {"signinPending", signin_is_pending(context)},
                    {"callbackUrls", aps_redirect_uris(context)},
                    {"usageMonth", usage.month},

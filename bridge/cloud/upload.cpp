@@ -1,8 +1,9 @@
 // A local file as a new cloud file, and new folders to put files into.
 
 #include "bridge/cloud/cloud.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -70,7 +71,7 @@ void put_bytes(const HandlerContext& context, const std::string& storage_id, std
   const std::string path =
       fill("/oss/v2/buckets/{}/objects/{}/signeds3upload", {aps_id(stored.bucket), url_component(stored.object)});
   const ApsResponse target = aps_get(context, path);
-  const auto key = arg_str(target.body, "uploadKey");
+  const auto key = opt_text_member(target.body, "uploadKey");
   if (!key || !target.body["urls"][0].is_text()) fail("Could not get an upload URL.", target);
 
   // The storage service checks the address itself; the user's token doesn't go there.
@@ -141,7 +142,7 @@ Json create_folder(const Json& args, HandlerContext& context) {
   require_cloud_sign_in(context);
   const std::string project_id = text_arg(args, "projectId");
   const std::string parent_id = arg_str(args, {"parentFolderId", "folderId"}).value_or("");
-  const std::string name(trim(args["name"].as_text()));
+  const std::string name(trim(text_arg(args, "name")));
   if (project_id.empty() || parent_id.empty() || name.empty())
     refuse_plainly("Provide projectId, parentFolderId, name.");
   const ApsResponse answer =

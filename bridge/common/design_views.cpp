@@ -1,6 +1,6 @@
 #include "bridge/common/design_views.h"
 
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/screenshots.h"

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
@@ -73,15 +73,7 @@ lbr::LbrListing list_library_file(const std::string& path) {
   }
 }
 
-std::string component_arg(const Json& args) { return arg_str(args, {"symbolName", "name"}).value_or(""); }
-
-std::optional<std::string> choice_arg(const Json& args, std::initializer_list<std::string_view> keys) {
-  for (const std::string_view key : keys) {
-    if (args[key].is_text()) return args[key].as_text();
-    if (!args[key].is_null()) throw lbr::LbrError::refused(fill("{} has to be a text", {key}));
-  }
-  return std::nullopt;
-}
+std::string component_arg(const Json& args) { return required_text_arg(args, {"symbolName", "name"}); }
 
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
                               const std::function<Json(LibraryDraft&)>& arm) {

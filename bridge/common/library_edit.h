@@ -26,9 +26,6 @@ lbr::LbrListing list_library_file(const std::string& path);
 
 /// The component that a verb is about: "symbolName", else "name".
 std::string component_arg(const Json& args);
-/// The first name given under `keys`, for verbs that take all or the first without one. Throws
-/// lbr::LbrError for a name that is no text: overlooking it would change others.
-std::optional<std::string> choice_arg(const Json& args, std::initializer_list<std::string_view> keys);
 
 /// A library while a verb edits it.
 struct LibraryDraft {

@@ -1,6 +1,6 @@
 #include "bridge/common/output_files.h"
 
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"

@@ -5,6 +5,7 @@
 #include "bridge/demo/staged_demo.h"
 #include "bridge/demo/texts.h"
 #include "bridge/signin/signin_profile.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/context.h"
@@ -89,7 +90,7 @@ void choose(BrowserSignin& signin) {
   }
   signin.chosen = *std::ranges::max_element(signed_in, {}, signin_evidence_key);
   signin.reason = fill(demo_text("signin", "by_evidence"), {json_text(signin.chosen["autodeskCookies"]),
-                                                            text_arg(signin.chosen, "autodeskConfidence", "None")});
+                                                            text_member(signin.chosen, "autodeskConfidence", "None")});
 }
 
 void open_page(const CallerContext& caller, BrowserSignin& signin) {
@@ -101,8 +102,8 @@ void open_page(const CallerContext& caller, BrowserSignin& signin) {
   if (!signin.chosen.is_null()) args.set("profile", signin.chosen["profile"]);
   const Json answer = kelo_call(caller, "nbrowser_open_window", args, kOpenSeconds);
   signin.opened = !agent_data(answer)["sessionId"].is_null() || answer["ok"].is_true() || answer["success"].is_true();
-  signin.where = text_arg(signin.chosen, "describe", "your browser");
-  if (!signin.opened) signin.problem = text_arg(answer, "_zdCallError", "the desktop agent opened no window");
+  signin.where = text_member(signin.chosen, "describe", "your browser");
+  if (!signin.opened) signin.problem = text_member(answer, "_zdCallError", "the desktop agent opened no window");
 }
 
 std::string narration(const BrowserSignin& signin) {
@@ -127,7 +128,7 @@ Json demo_browser_signin(const HandlerContext& context, DemoCall& call) {
     choose(signin);
     open_page(context.caller(), signin);
   } else {
-    signin.problem = text_arg(readiness, "_zdCallError", text_arg(browser, "state", "unknown"));
+    signin.problem = text_member(readiness, "_zdCallError", text_member(browser, "state", "unknown"));
   }
   call.steps.push_back(signin.opened ? fill("opened Autodesk sign-in in {} (background)", {signin.where})
                                      : fill("could not auto-open the browser sign-in: {}", {signin.problem}));

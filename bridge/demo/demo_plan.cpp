@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "bridge/demo/texts.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/records/timings.h"
 

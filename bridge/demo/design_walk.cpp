@@ -5,6 +5,7 @@
 #include "bridge/demo/shots.h"
 #include "bridge/demo/staged_demo.h"
 #include "bridge/demo/texts.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
 
@@ -66,7 +67,7 @@ std::string closing_narration(const std::vector<std::string>& shown, const std::
 
 Json ask_for_design(const DemoCall& call, const std::string& query) {
   const std::string target =
-      query.empty() && !call.cloud_sample.empty() ? text_arg(call.cloud_sample[0], "name") : query;
+      query.empty() && !call.cloud_sample.empty() ? text_member(call.cloud_sample[0], "name") : query;
   if (target.empty())
     return demo_stage_reply(call, "need_design", demo_text("need_design", "narrate"), demo_text("need_design", "hint"));
   return demo_stage_reply(call, "open_design", fill(demo_text("open_design", "narrate"), {target}),

@@ -3,6 +3,7 @@
 #include "bridge/demo/steps.h"
 #include "bridge/demo/texts.h"
 #include "bridge/signin/signin.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/desktop/save_prompts.h"
@@ -30,8 +31,8 @@ DemoStepEnd sign_in(DemoRun& run) {
   const Json answer = handle_signin(Json::object({{"auto", true}}), run.context);
   // With a warm browser session it needs nobody.
   if (answer["done"].is_true()) return demo_wait_addin(run.context) ? DemoStepEnd() : DemoStepEnd{.error = kNeverReady};
-  const std::string wall = py_str_literal(text_arg(answer, "signinWall", "credentials"));
-  run.warn(fill("sign-in required: drove to wall {}; user toasted; {}", {wall, text_arg(answer, "stage", "None")}));
+  const std::string wall = py_str_literal(text_member(answer, "signinWall", "credentials"));
+  run.warn(fill("sign-in required: drove to wall {}; user toasted; {}", {wall, text_member(answer, "stage", "None")}));
   return {.error = fill(demo_text("tour", "signin_needed"), {wall})};
 }
 

@@ -14,6 +14,7 @@
 #include "bridge/show/sample_files.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/document_closing.h"
@@ -91,8 +92,9 @@ Binding bind_chip(DemoRun& run, const DemoStep& step) {
       run.context,
       Json::object({{"lbrPath", library}, {"parts", Json::array({part})}, {"outLbrPath", library}, {"capture", true}}),
       {});
-  Binding binding = {.bound = answer["success"].is_true() && answer["partsBound"].as_int() > 0,
-                     .problem = text_arg(answer, "error", text_arg(answer["parts"][0], "error", "no part was bound"))};
+  Binding binding = {
+      .bound = answer["success"].is_true() && answer["partsBound"].as_int() > 0,
+      .problem = text_member(answer, "error", text_member(answer["parts"][0], "error", "no part was bound"))};
   run.record(
       {{"bind",
         Json::object({{"success", binding.bound}, {"partsBound", answer["partsBound"]}, {"error", answer["error"]}})}});
@@ -140,7 +142,7 @@ DemoStepEnd demo_stage_library(DemoRun& run, const DemoStep&) {
 
 DemoStepEnd demo_open_library(DemoRun& run, const DemoStep& step) {
   const Json answer = open_library(run);
-  if (!answer["success"].is_true()) return {.error = fill("open_lbr: {}", {text_arg(answer, "error", "None")})};
+  if (!answer["success"].is_true()) return {.error = fill("open_lbr: {}", {text_member(answer, "error", "None")})};
   demo_step_screenshot(run, step);
   return {};
 }
@@ -148,7 +150,7 @@ DemoStepEnd demo_open_library(DemoRun& run, const DemoStep& step) {
 DemoStepEnd demo_show_part(DemoRun& run, const DemoStep& step) {
   const char* view = step.id == "symbol" ? "sym" : step.id == "footprint" ? "pac" : "dev";
   const Json answer = show_library_view(run.context, name_in_view(run, view), view, run.state.library_path);
-  if (!answer["success"].is_true()) return {.error = text_arg(answer, "error", "None")};
+  if (!answer["success"].is_true()) return {.error = text_member(answer, "error", "None")};
   if (answer["screenshot"].is_text()) run.append("shots", demo_shot(step.label, answer["screenshot"].as_text()));
   return {};
 }

@@ -10,6 +10,7 @@
 #include "bridge/demo/demo.h"
 #include "bridge/demo/texts.h"
 #include "bridge/signin/signin.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -74,7 +75,7 @@ Json go_on_with_ready_fusion(const Json& args, HandlerContext& context, DemoCall
   // `tokenLive` tells of the token before the status renewed it.
   if (configured && signed_in)
     search_sample(context, call, query);
-  else if (trim(args["stage"].as_text()) != "skip_aps")
+  else if (trim(text_arg(args, "stage")) != "skip_aps")
     return stop_at(call, "aps_setup", Json::object({{"apsConfigured", configured}, {"apsSignedIn", signed_in}}));
   return demo_design_walk(context, call, query);
 }

@@ -1,7 +1,10 @@
 // Verbs on Fusion's windows and dialogs, and on the person at the desktop. They
 // work while the add-in is busy, in the background, and on no other program's windows.
 
+#include <cmath>
+
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -176,14 +179,15 @@ KeloAnswer click_point(HandlerContext& context, const Json& args, std::int64_t h
     if (!shot) return shot;
     shot_id = shot.value()["shotId"];
   }
+  const auto pixel = [&](std::string_view key) { return std::llround(number_arg(args, key)); };
   const Json click =
-      Json::object({{"space", "image"}, {"shotId", shot_id}, {"hwnd", hwnd}, {"x", args["x"]}, {"y", args["y"]}});
+      Json::object({{"space", "image"}, {"shotId", shot_id}, {"hwnd", hwnd}, {"x", pixel("x")}, {"y", pixel("y")}});
   return kelo_do("desktop_click", click, context.caller(), kInputSeconds);
 }
 
 Json click_fusion(const Json& args, HandlerContext& context) {
   const std::string name = text_arg(args, "name");
-  if (name.empty() && !(args["x"].is_number() && args["y"].is_number()))
+  if (name.empty() && !(arg_number(args, "x") && arg_number(args, "y")))
     return failure("bad_args", "Nothing to click was named.",
                    "Pass the name of a button, or x and y in pixels of the window's screenshot.");
   const Target target = find_target(context, args);
@@ -219,6 +223,14 @@ Json foreground(const Json& args, HandlerContext& context) {
   return input_reply(bring_to_front(context, *fusion.main, reason), *fusion.main);
 }
 
+/// A notice goes to all of the user's machines, so it has to say something.
+Json notify_owner(const Json& args, HandlerContext& context) {
+  const auto is_empty = [&](std::string_view key) { return trim(text_arg(args, key)).empty(); };
+  if (is_empty("title") && is_empty("body") && is_empty("message"))
+    return failure("bad_args", "title or body is required: what is the user to do?");
+  return handle_notify_owner(args, context);
+}
+
 }  // namespace
 
 VerbTable desktop_verbs() {
@@ -229,7 +241,7 @@ VerbTable desktop_verbs() {
       {.name = "dismiss_blocking_dialogs", .handler = dismiss_dialogs},
       {.name = "dismiss_recovery", .handler = dismiss_recovery},
       {.name = "foreground", .handler = foreground},
-      {.name = "notify_owner", .handler = handle_notify_owner},
+      {.name = "notify_owner", .handler = notify_owner},
       {.name = "relocate_recovery", .handler = relocate_recovery},
       {.name = "screenshot_fusion", .handler = screenshot_fusion, .owner = "addinOwner"},
       {.name = "send_key", .handler = send_key},

@@ -9,7 +9,9 @@
 
 #include "bridge/addin/blank_captures.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/picture.h"
 #include "core/base/reply.h"
@@ -143,7 +145,7 @@ void capture_viewport(Json& reply, HandlerContext& context) {
   const Json answer = addin_post(context, "run_modeling_script", script, kViewportSeconds);
   const Json& view = answer["data"]["result"];
   if (!view.is_object()) {
-    const std::string error = text_arg(answer, "error", "add-in did not answer");
+    const std::string error = text_member(answer, "error", "add-in did not answer");
     reply.set("nativeViewport", Json::object({{"ok", false}, {"error", first_chars(error, 160)}}));
     return;
   }
@@ -177,15 +179,15 @@ void report_pixels(Json& reply, const std::string& png) {
 void capture_window(Json& reply, const Json& args, HandlerContext& context) {
   const Json capture = screenshot_fusion(context);
   if (!capture["success"].is_true()) {
-    reply.set("screenshotError", text_arg(capture, "error", "capture failed"));
+    reply.set("screenshotError", text_member(capture, "error", "capture failed"));
     return;
   }
-  const std::string path = text_arg(capture, "savedTo");
+  const std::string path = text_member(capture, "savedTo");
   reply.set("screenshot", path);
   const FileText png = read_file(path);
   if (!png) return;
   report_pixels(reply, png.text);
-  if (text_arg(args, "imageAs") != "base64") return;
+  if (word_arg(args, "imageAs", {"base64"}) != "base64") return;
   if (png.text.size() > kInlineBytes)
     reply.set("screenshotNote", fill("capture is {}KB (>4MB inline cap) and could not be downscaled - pull "
                                      "result.screenshot via read_file.",
@@ -197,7 +199,7 @@ void capture_window(Json& reply, const Json& args, HandlerContext& context) {
 void report_captures(Json& reply, const Json& args, HandlerContext& context) {
   if (args["screenshot"].is_false()) return;
   if (!args["nativeViewport"].is_false()) capture_viewport(reply, context);
-  if (text_arg(args, "viewport") != "native") capture_window(reply, args, context);
+  if (word_arg(args, "viewport", {"native"}) != "native") capture_window(reply, args, context);
 }
 
 std::string blank_capture_hint(const Json& reply) {
@@ -209,7 +211,7 @@ std::string blank_capture_hint(const Json& reply) {
 std::string next_step(const Json& reply) {
   std::vector<std::string> hints;
   if (const Json& busy = reply["mainThreadBusy"]; !busy.is_null())
-    hints.push_back(fill(kBusyHint, {text_arg(busy, "command", "?"), json_text(busy["elapsedSeconds"])}));
+    hints.push_back(fill(kBusyHint, {text_member(busy, "command", "?"), json_text(busy["elapsedSeconds"])}));
   if (!reply["blockingDialogs"].empty()) hints.emplace_back(kModalHint);
   const Json& viewport = reply["nativeViewport"];
   if (reply["windowPixels"]["blank"].is_true())

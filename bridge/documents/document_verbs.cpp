@@ -8,6 +8,7 @@
 #include "bridge/documents/documents.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
@@ -144,7 +145,7 @@ Json docs_script_call(HandlerContext& context, std::string_view action, const Js
 }
 
 std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {
-  return text_arg(docs_script_call(context, "asked_design", args), "name", otherwise);
+  return text_member(docs_script_call(context, "asked_design", args), "name", otherwise);
 }
 
 Json open_design_files(HandlerContext& context, Json args, std::string_view other_name) {

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/documents/documents.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -101,7 +101,7 @@ bool is_open_in_fusion(HandlerContext& context, const std::string& name) {
 Json project_rename(const Json& args, HandlerContext& context) {
   std::string project = arg_path(args, "project").value_or("");
   while (project.size() > 1 && project.ends_with('/')) project.pop_back();
-  const std::string new_name(trim(args["newName"].as_text()));
+  const std::string new_name(trim(text_arg(args, "newName")));
   if (project.empty() || new_name.empty())
     return failure("bad_args", "project (a .sch, .brd or the folder holding them) and newName are required");
   if (new_name.size() > kLongestName || !is_plain_file_name(new_name))

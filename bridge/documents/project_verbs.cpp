@@ -4,13 +4,13 @@
 #include <filesystem>
 
 #include "bridge/boards/board_files.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/view_manners.h"
 #include "bridge/documents/test_project.h"
 #include "bridge/opening/cloud_files.h"
 #include "bridge/opening/local_designs.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -62,8 +62,8 @@ std::string attribute(std::string_view name, std::string_view value) {
 
 std::string global_attributes(const Json& args) {
   std::string attributes;
-  if (args["title"].is_text()) attributes += attribute("TITLE", args["title"].as_text());
-  for (const auto& [name, value] : args["textVariables"].members())
+  if (arg_str(args, "title")) attributes += attribute("TITLE", text_arg(args, "title"));
+  for (const auto& [name, value] : object_arg(args, "textVariables").members())
     attributes += attribute(upper(name), value.is_text() ? value.as_text() : json_text(value));
   return attributes;
 }

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "bridge/boards/board_files.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/local_designs.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -42,7 +42,7 @@ constexpr std::string_view showcase_opened_hint =
     "nets were drawn: this is a display, not a circuit.";
 
 std::string document_base(const Json& args, const std::string& library_name) {
-  const std::string& name = args["name"].as_text();
+  const std::string name = text_arg(args, "name");
   std::string base;
   for (const char c : name.empty() ? library_name + "-showcase" : name)
     if (file_word({&c, 1}) == std::string_view(&c, 1)) base += c;
@@ -83,7 +83,7 @@ struct ShownParts {
 /// those, a leftover without gates or footprint is left out.
 ShownParts find_parts(const Json& args, const LbrElement& library) {
   const std::vector<std::string> available = all_devicesets(library);
-  const bool shows_all = args["devicesets"].items().empty();
+  const bool shows_all = list_arg(args, "devicesets").empty();
   const std::vector<std::string> wanted = shows_all ? available : arg_str_list(args, "devicesets");
   check_devicesets(wanted, available);
   ShownParts shown;

@@ -1,8 +1,9 @@
 #include "bridge/documents/test_project.h"
 
 #include "bridge/boards/board_files.h"
-#include "bridge/common/arguments.h"
 #include "bridge/opening/local_designs.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -75,7 +76,7 @@ ProjectPart series_resistor(const std::optional<LbrElement>& sample, const fs::p
   }
   const Json urns = read_json_file(settings_dir / "r3d-urn.json").value_or(Json());
   return {designs::deviceset_parts(*sample, std::string(kSampleResistor)), *sample, "zurn-resistor",
-          text_arg(urns, kSampleResistor)};
+          text_member(urns, kSampleResistor)};
 }
 
 ActivityBanner show_banner(const std::string& deviceset, HandlerContext& context) {
@@ -204,7 +205,7 @@ Json show_test_project(HandlerContext& context) {
     return reply;
   }
   const Json picture = screenshot_fusion(context);
-  const std::optional<std::string> saved = arg_str(picture, {"savedTo", "localSafePath"});
+  const std::optional<std::string> saved = opt_text_member(picture, {"savedTo", "localSafePath"});
   if (picture["success"].is_true() && saved) reply.set("screenshot", *saved);
   return reply;
 }

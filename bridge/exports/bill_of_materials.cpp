@@ -2,11 +2,13 @@
 
 #include <string>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
+#include "bridge/schematic/schematic.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -31,7 +33,7 @@ void warn_if_unread(const Json& reading, Json& bill) {
 void write_order_files(const std::string& folder, Json& bill) {
   Json paths = Json::array();
   for (const Json& file : bill["files"].items()) {
-    const std::string path = folder + "/" + text_arg(file, "name", "bom.csv");
+    const std::string path = folder + "/" + text_member(file, "name", "bom.csv");
     if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
       throw Refusal{write_failed(path, problem)};
     paths.push_back(path);
@@ -50,7 +52,8 @@ Json bom(const Json& args, HandlerContext& context) {
   if (!bill["success"].is_true()) return bill;
   forget_drawn_parts(parts.schematic, bill.member("checks").member("boardNotOnSheet"));
   if (!args["write"].is_false()) {
-    const std::string document = text_arg(parts.schematic, "documentName", text_arg(inputs, "documentName", "board"));
+    const std::string document =
+        text_member(parts.schematic, "documentName", text_member(inputs, "documentName", "board"));
     write_order_files(export_output_dir(context, args, "zurn-bom/" + not_a_device(file_word(document))), bill);
   }
   bill.set("variants", names_of(parts.variants["variants"]));

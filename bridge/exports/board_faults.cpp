@@ -6,8 +6,9 @@
 #include <utility>
 #include <vector>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 
@@ -77,7 +78,7 @@ Json::Array board_faults(HandlerContext& context, const Json& expect_document) {
 }
 
 Json::Array parts_beside_board(const Json& measured) {
-  const std::vector<std::string> parts = arg_str_list(measured, "partsOffBoard");
+  const std::vector<std::string> parts = text_items(measured["partsOffBoard"]);
   if (parts.empty()) return {};
   return {order_issue("fab_check", fill("{} lie(s) beside the board", {join(parts, ", ")}),
                       "Fusion puts new parts there: place them with fusion_move_parts.")};

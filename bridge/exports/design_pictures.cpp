@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/context.h"
 
 namespace {
@@ -26,7 +27,7 @@ DesignPicture picture_sheet(HandlerContext& context, const std::string& design, 
                                                  {"outputDir", folder},
                                                  {"name", name + std::to_string(sheet)},
                                                  {"width", kSheetWidth}}));
-  if (!answer["png"].is_text()) return {{}, arg_str(answer, "error").value_or("render failed")};
+  if (!answer["png"].is_text()) return {{}, opt_text_member(answer, "error").value_or("render failed")};
   return {{answer["png"].as_text(), answer["dpi"].as_double(kSheetDpi)}, {}};
 }
 
@@ -34,6 +35,6 @@ DesignPicture picture_board(HandlerContext& context, const std::string& design, 
   const Json answer =
       context.addin("export_board_image",
                     Json::object({{"outputPath", path}, {"preset", "all"}, {"dpi", 300}, {"expectDocument", design}}));
-  if (!answer["success"].is_true()) return {{}, arg_str(answer, "error").value_or("failed")};
+  if (!answer["success"].is_true()) return {{}, opt_text_member(answer, "error").value_or("failed")};
   return {{path, answer["dpi"].as_double(kBoardDpi)}, {}};
 }

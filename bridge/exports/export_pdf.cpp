@@ -2,10 +2,10 @@
 
 #include <system_error>
 
-#include "bridge/common/arguments.h"
 #include "bridge/documents/documents.h"
 #include "bridge/exports/design_pictures.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"

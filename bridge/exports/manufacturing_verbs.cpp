@@ -9,13 +9,14 @@
 
 #include "bridge/checks/native_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/exports/bill_of_materials.h"
 #include "bridge/exports/board_faults.h"
 #include "bridge/exports/placement_files.h"
 #include "bridge/exports/writer_exports.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -110,7 +111,7 @@ class ManufacturingSet {
     const Json answer = context_.addin("export_gerbers", request);
     const Json& data = answer["data"].is_object() ? answer["data"] : answer;
     if (data["zipPath"].is_null())
-      add_issue("export_gerbers", text_arg(data, "error", text_arg(answer, "error", "the CAM job wrote no zip")),
+      add_issue("export_gerbers", text_member(data, "error", text_member(answer, "error", "the CAM job wrote no zip")),
                 answer["_hint"]);
     steps.set("gerbers", Json::object({{"zip", data["zipPath"]}, {"files", data["fileCount"]}}));
   }
@@ -165,7 +166,7 @@ class ManufacturingSet {
 Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
   const std::string& board =
-      args["expectDocument"].as_text();  // without a name, all boards' sets would be cleaned away
+      text_arg(args, "expectDocument");  // without a name, all boards' sets would be cleaned away
   const std::string folder = export_output_dir(
       context, args, "zurn-manufacturing/" + (board.empty() ? "board" : not_a_device(file_word(board))));
   // An earlier set goes only when there is a board to make the new one of.

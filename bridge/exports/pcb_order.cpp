@@ -9,10 +9,11 @@
 #include <vector>
 
 #include "bridge/checks/native_checks.h"
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/exports/board_faults.h"
 #include "bridge/schematic/design_bill.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -88,7 +89,7 @@ struct Issues {
 /// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
 std::string limit_text(const Json& finding) {
   const bool length = finding.contains("boardMm");
-  const std::string limit = text_arg(finding, "limit", "?"), unit = length ? " mm" : "";
+  const std::string limit = text_member(finding, "limit", "?"), unit = length ? " mm" : "";
   const Json &board = finding[length ? "boardMm" : "board"], &allowed = finding[length ? "limitMm" : "limit_"];
   return fill("{} {}{} against JLCPCB's {}{}", {limit, json_text(board), unit, json_text(allowed), unit});
 }
@@ -111,7 +112,7 @@ Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
   if (assembly["success"].is_false()) issues.add("assembly_check", assembly["error"]);
   for (const Json& rule : assembly["economic"]["rules"].items())
     if (rule["ok"].is_false())
-      issues.add("assembly_check", text_arg(rule, "rule", "?") + ": " + rule["detail"].as_text());
+      issues.add("assembly_check", text_member(rule, "rule", "?") + ": " + rule["detail"].as_text());
   return assembly;
 }
 
@@ -128,7 +129,7 @@ Json export_of_board(HandlerContext& context, const std::string& command, const 
 Json write_gerbers(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
   const Json answer = export_of_board(context, "export_gerbers", args, Json::object({{"outputDir", folder}}));
   if (answer["zipPath"].is_null())
-    issues.add("export_gerbers", text_arg(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
+    issues.add("export_gerbers", text_member(answer, "error", "the CAM job wrote no zip"), answer["_hint"]);
   return Json::object({{"path", answer["zipPath"]}, {"files", answer["fileCount"]}});
 }
 
@@ -147,7 +148,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
   if (fs::is_regular_file(placement, ignored))
     files.push_back(placement);
   else
-    issues.add("export_cpl", text_arg(answer, "error", "no pick-and-place file was written"));
+    issues.add("export_cpl", text_member(answer, "error", "no pick-and-place file was written"));
   return files;
 }
 
@@ -201,7 +202,7 @@ Json order_form(const Json& board, const Json& stack, const Json& measured) {
 Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
-  const std::string document = text_arg(board, "documentName", "board");
+  const std::string document = text_member(board, "documentName", "board");
   const std::string folder = export_output_dir(context, args, "JLCPCB order " + folder_stem(document));
   if (auto failure = make_order_folder(folder, arg_path(args, "outputDir").has_value())) return *failure;
 

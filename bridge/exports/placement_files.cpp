@@ -5,9 +5,10 @@
 #include <unordered_set>
 #include <vector>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
@@ -48,7 +49,7 @@ Layout layout_arg(const Json& args) {
 }
 
 std::vector<Side> sides_arg(const Json& args) {
-  const std::string& side = args["side"].as_text();
+  const std::string side = word_arg(args, "side", {"front", "top", "back", "bottom", "both"});
   if (side == "front" || side == "top") return {kFront};
   if (side == "back" || side == "bottom") return {kBack};
   return {kFront, kBack};
@@ -147,8 +148,8 @@ Json export_pos(const Json& args, HandlerContext& context) {
   if (args["smdOnly"].is_true()) std::erase_if(rows, [](const Placement& row) { return !row.has_surface_pad; });
 
   const std::string stem =
-      export_output_dir(context, args, "zurn-pos") + "/" + file_word(text_arg(board, "documentName", "board"));
-  const bool inches = args["units"] == Json("in");
+      export_output_dir(context, args, "zurn-pos") + "/" + file_word(text_member(board, "documentName", "board"));
+  const bool inches = word_arg(args, "units", {"mm", "in"}) == "in";
   Json files = Json::array(), parts = Json::object();
   for (const Side& side : sides_arg(args)) {
     const SideFile file{side, inches};
@@ -156,7 +157,7 @@ Json export_pos(const Json& args, HandlerContext& context) {
     write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), csv ? file.csv(rows) : file.ascii(rows), files);
     parts.set(side.name, std::ranges::count(rows, side.at_bottom, &Placement::at_bottom));
   }
-  if (ascii_iequals(args["fab"].as_text(), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows), files);
+  if (ascii_iequals(text_arg(args, "fab"), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows), files);
   return success({{"mutated", false},
                   {"files", files},
                   {"parts", parts},

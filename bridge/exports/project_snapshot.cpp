@@ -1,9 +1,10 @@
 #include "bridge/exports/project_snapshot.h"
 
-#include "bridge/common/arguments.h"
 #include "bridge/documents/documents.h"
 #include "bridge/exports/design_pictures.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -71,7 +72,7 @@ class Snapshot {
     if (answer["success"].is_true())
       files_.push_back(target);
     else
-      notes_.push_back(fill("{}: {}", {extension, arg_str(answer, "error").value_or("export failed")}));
+      notes_.push_back(fill("{}: {}", {extension, opt_text_member(answer, "error").value_or("export failed")}));
     return true;
   }
 

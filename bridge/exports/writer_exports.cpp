@@ -4,9 +4,10 @@
 #include <string>
 #include <utility>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/run_engine.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -24,7 +25,7 @@ constexpr std::string_view kDxfHint =
 constexpr std::string_view kUnfilledPours =
     "{} pour(s) have no poured copper and are not in the file: fusion_repour, then export again.";
 
-std::string document_name(const Json& board) { return text_arg(board, "documentName", "board"); }
+std::string document_name(const Json& board) { return text_member(board, "documentName", "board"); }
 
 Json args_with(const Json& args, std::initializer_list<Json::Member> more) {
   Json copy = args;
@@ -120,7 +121,7 @@ struct DxfLayers {
 std::optional<Json> write_dxf_files(const std::string& folder, const std::string& document, const Json& result,
                                     Json& files) {
   for (const Json& file : result["files"].items()) {
-    const std::string path = folder + "/" + sanitize_file_stem(document + "-" + text_arg(file, "name", "layer.dxf"));
+    const std::string path = folder + "/" + sanitize_file_stem(document + "-" + text_member(file, "name", "layer.dxf"));
     if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
       return write_failed(path, problem);
     files.push_back(Json::object(
@@ -157,7 +158,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
                        {"files", files},
                        {"poursAsDrawn", engine_result["poursAsDrawn"]},
                        {"notes", notes},
-                       {"units", args["units"] == Json("in") ? "in" : "mm"},
+                       {"units", word_arg(args, "units", {"mm", "in"}, "mm")},
                        {"engine", engine_result["engine"]},
                        {"_hint", kDxfHint}});
 }

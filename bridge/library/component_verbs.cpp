@@ -1,8 +1,8 @@
 // Verbs that read, create, clone, rename, remove and equip the components of a library.
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "lbr/component_builder.h"
@@ -42,11 +42,11 @@ Json symbol_prims(const LibraryText& library, const Json& args) {
 Json create_symbol(LibraryDraft& library, const Json& args) { return lbr::lbr_create_symbol(library.root, args); }
 
 Json clone_symbol(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_clone_component(library.root, text_arg(args, "from"), text_arg(args, "to"));
+  return lbr::lbr_clone_component(library.root, required_text_arg(args, {"from"}), required_text_arg(args, {"to"}));
 }
 
 Json rename_symbol(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_rename_component(library.root, text_arg(args, "from"), text_arg(args, "to"));
+  return lbr::lbr_rename_component(library.root, required_text_arg(args, {"from"}), required_text_arg(args, {"to"}));
 }
 
 Json remove_symbol(LibraryDraft& library, const Json& args) {
@@ -54,13 +54,13 @@ Json remove_symbol(LibraryDraft& library, const Json& args) {
 }
 
 Json set_models(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_set_model(library.root, text_arg(args, "symbolName"), text_arg(args, "footprint"),
-                            choice_arg(args, {"pinmap"}));
+  return lbr::lbr_set_model(library.root, required_text_arg(args, {"symbolName"}),
+                            required_text_arg(args, {"footprint"}), arg_str(args, "pinmap"));
 }
 
 /// With the library to copy the footprint from, when that is another one.
 lbr::LbrModel read_model(const std::string& name, const Json& model, const std::string& own_path) {
-  lbr::LbrModel read{name, {}, choice_arg(model, {"pinmap"})};
+  lbr::LbrModel read{name, {}, arg_str(model, "pinmap")};
   const std::string path = replace_all(arg_str(model, {"pcblib", "libraryPath"}).value_or(""), "\\", "/");
   if (path.empty() || ascii_iequals(path, own_path)) return read;
   FileText file = read_text_file(path);
@@ -72,17 +72,19 @@ lbr::LbrModel read_model(const std::string& name, const Json& model, const std::
 }
 
 Json add_models(LibraryDraft& library, const Json& args) {
+  const std::string component = required_text_arg(args, {"symbolName"});
   std::vector<lbr::LbrModel> models;
-  for (const Json& model : args["models"].items())
-    if (const auto name = arg_str(model, "name")) models.push_back(read_model(*name, model, library.path));
-  return lbr::lbr_add_models(library.root, text_arg(args, "symbolName"), models,
+  for_each_row(args, "models", [&](const Json& model) {
+    models.push_back(read_model(required_text_arg(model, {"name"}), model, library.path));
+  });
+  return lbr::lbr_add_models(library.root, component, models,
                              {args["params"], arg_str(args, "comment"), text_arg(args, "description")});
 }
 
 Json set_params(LibraryDraft& library, const Json& args) {
   return lbr::lbr_create_component(library.root,
-                                   {choice_arg(args, {"symbolName", "name"}), args["params"], arg_str(args, "comment"),
-                                    choice_arg(args, {"footprint"}), choice_arg(args, {"pinmap"})});
+                                   {arg_str(args, {"symbolName", "name"}), args["params"], arg_str(args, "comment"),
+                                    arg_str(args, "footprint"), arg_str(args, "pinmap")});
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // Verbs that create, copy, rename, remove and edit the footprints of a library.
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -22,14 +22,15 @@ Json create_footprint(LibraryDraft& library, const Json& args) {
 }
 
 Json copy_within(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_copy_footprint(library.root, library.root, text_arg(args, "from"), text_arg(args, "to"));
+  return lbr::lbr_copy_footprint(library.root, library.root, required_text_arg(args, {"from"}),
+                                 required_text_arg(args, {"to"}));
 }
 
 Json copy_from_other(LibraryDraft& library, const Json& args) {
-  const std::string from_path = replace_all(text_arg(args, "fromLib"), "\\", "/");
+  const std::string from = required_text_arg(args, {"from"});
+  const std::string from_path = replace_all(required_text_arg(args, {"fromLib"}), "\\", "/");
   const FileText file = read_text_file(from_path);
   if (!file) throw lbr::LbrError::refused(fill("fromLib {}: {}", {from_path, file.problem}));
-  const std::string from = text_arg(args, "from");
   return lbr::lbr_copy_footprint(library.root, lbr::lbr_parse(file.text), from, arg_str(args, "to").value_or(from));
 }
 
@@ -39,11 +40,11 @@ Json xcopy_footprint(const Json& args, HandlerContext&) {
 }
 
 Json rename_footprint(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_rename_footprint(library.root, text_arg(args, "from"), text_arg(args, "to"));
+  return lbr::lbr_rename_footprint(library.root, required_text_arg(args, {"from"}), required_text_arg(args, {"to"}));
 }
 
 Json remove_footprint(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_remove_footprint(library.root, arg_str(args, {"footprintName", "name"}).value_or(""));
+  return lbr::lbr_remove_footprint(library.root, required_text_arg(args, {"footprintName", "name"}));
 }
 
 constexpr const char* kLandPatternHint =
@@ -55,7 +56,8 @@ constexpr const char* kPlannedPatternHint =
     "Nothing written. Check padTable (name, x, y, w, h in mm, Y up, pin 1 top-left) against the datasheet, then call "
     "again without dryRun and with libraryPath.";
 constexpr const char* kBodyHint =
-    "fusion_generate_body {family, ...} writes the STEP; fusion_attach_3d_package binds it to this footprint";
+    "fusion_generate_body {family, ...} writes the STEP. Once a component uses the footprint, "
+    "fusion_bind_library_3d {libraryPath, stepPath, deviceset} binds it";
 
 Json planned_pattern(const Json& layout) {
   const Json& lines = layout["lines"];
@@ -113,7 +115,7 @@ FootprintSource read_library(const std::string& path) {
 }
 
 FootprintSource read_open_board(const Json& args, HandlerContext& context) {
-  if (args["expectDocument"].as_text().empty())
+  if (text_arg(args, "expectDocument").empty())
     return {{},
             {},
             failure("bad_args",
@@ -126,7 +128,7 @@ FootprintSource read_open_board(const Json& args, HandlerContext& context) {
 }
 
 Json read_footprint(const Json& args, HandlerContext& context) {
-  const std::string& lib_id = args["libId"].as_text();
+  const std::string lib_id = text_arg(args, "libId");
   const std::size_t colon = lib_id.find(':');
   const auto library = colon == std::string::npos ? std::nullopt : std::optional(lib_id.substr(0, colon));
   const std::string name = library ? lib_id.substr(colon + 1) : arg_str(args, "name").value_or(lib_id);

@@ -4,9 +4,9 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "eda-checks/engine.h"
@@ -66,7 +66,7 @@ Json best_match(const Json& matches) {
 }
 
 Json find_symbol(const Json& args, HandlerContext&) {
-  const std::string& query = args["query"].as_text();
+  const std::string query = text_arg(args, "query");
   if (query.empty()) return failure("bad_args", "query is required");
   const std::vector<std::string> libraries = libraries_to_search(args);
   if (libraries.empty())
@@ -75,13 +75,14 @@ Json find_symbol(const Json& args, HandlerContext&) {
         "libraries [paths] or folder is required (Fusion keeps no installed-library list a script can read)");
 
   const std::string wanted = lower(query);
+  const bool footprints = word_arg(args, "kind", {"component", "symbol", "footprint"}) == "footprint";
   Json matches = Json::array();
   int searched = 0;
   for (const std::string& path : libraries) {
     const FileText file = read_text_file(path);
     if (!file) continue;
     ++searched;
-    for (const std::string& name : names_in(file.text, text_arg(args, "kind") == "footprint"))
+    for (const std::string& name : names_in(file.text, footprints))
       if (contains(lower(name), wanted))
         matches.push_back(Json::object({{"name", name}, {"library", path}, {"exact", ascii_iequals(name, query)}}));
   }
@@ -89,7 +90,7 @@ Json find_symbol(const Json& args, HandlerContext&) {
 }
 
 Json plate_vias(LibraryDraft& library, const Json& args) {
-  return lbr::lbr_plate_vias(library.root, choice_arg(args, {"footprintName", "name"}));
+  return lbr::lbr_plate_vias(library.root, arg_str(args, {"footprintName", "name"}));
 }
 
 Json cleanup_libs(LibraryDraft& library, const Json&) { return lbr::lbr_cleanup(library.root); }

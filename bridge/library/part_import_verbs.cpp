@@ -1,10 +1,11 @@
 // The verb that brings a whole part into a library: footprint, symbol, component and 3D body.
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/bind_library.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/busy.h"
 #include "lbr/part_import.h"
@@ -67,7 +68,8 @@ void add_body(const Json& bound, Json& steps, Json& reply) {
   reply.set("success", false);
   reply.set("errorCode", "add_body_failed");
   reply.set("failedAt", "add_body");
-  reply.set("error", fill("the library is written, but the 3D body did not bind: {}", {text_arg(bound, "error", "?")}));
+  reply.set("error",
+            fill("the library is written, but the 3D body did not bind: {}", {text_member(bound, "error", "?")}));
 }
 
 constexpr const char* kImportedHint =

@@ -5,10 +5,10 @@
 #include <map>
 #include <system_error>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/extract_part.h"
@@ -90,7 +90,7 @@ constexpr const char* kExportedHint =
 
 Json handle_export_library_part(const Json& args, HandlerContext&) {
   const std::string library = arg_first_path(args, {"libraryPath", "lbrPath", "filePath"});
-  const std::string part = args["part"].as_text().substr(args["part"].as_text().rfind(':') + 1);
+  const std::string part = text_arg(args, "part").substr(text_arg(args, "part").rfind(':') + 1);
   if (library.empty() || part.empty())
     refuse("bad_args", "libraryPath and part (the deviceset's name, or Lib:Name) are required");
   const FileText file = read_text_file(library);

@@ -1,8 +1,8 @@
 // Verbs that change what a component's symbols draw.
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/symbol_art.h"

@@ -1,6 +1,7 @@
 // Verbs on updates of Fusion: is one offered, take it, and whether that happens by itself.
 
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"

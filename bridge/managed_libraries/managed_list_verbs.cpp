@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/managed_libraries/managed_menu.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -157,7 +157,7 @@ Json handle_managed_library_link(const Json& args, HandlerContext& context) {
   const Json tree = managed_kelo_call(context, "desktop_ui_tree", tree_args, 60);
   collect_tree_items(tree, cells);
   const Json rows = managed_library_rows(cells);
-  const std::string name(trim(args["name"].as_text()));
+  const std::string name(trim(text_arg(args, "name")));
   if (name.empty()) return listed(run, *picker, rows, !tree.empty());
   const Json* row = find_row(rows, name);
   return row ? link_to(run, *picker, *row, name, text_arg(args, "onUpdatePrompt", "cancel"))
@@ -225,7 +225,7 @@ Json handle_library_manager(const Json& args, HandlerContext& context) {
                          {"steps", steps},
                          {"alerts", recent_alerts(context, 120)}});
 
-  const std::string_view label = tab_label(lower(text_arg(args, "tab", "private")));
+  const std::string_view label = tab_label(word_arg(args, "tab", {"private", "hub", "public"}, "private"));
   const bool switched = click_button(context, *manager, label, fill("switch Library Manager to {}", {label}), 40);
   steps.push_back(Json::object({{"step", "tab"}, {"label", label}, {"ok", switched}}));
   sleep_secs(12);

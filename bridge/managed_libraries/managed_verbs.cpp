@@ -2,10 +2,10 @@
 // service. Fusion reports most failures only as alerts in its canvas, and greys out what
 // doesn't apply, so each verb judges by the dialogs and alerts that follow its click.
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/managed_libraries/managed_menu.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"

@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <optional>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/work_folder.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -28,7 +29,7 @@ std::string file_stem(const std::string& path) {
 }
 
 std::string short_error(const Json& answer, std::string_view command) {
-  return first_chars(text_arg(answer, "error", fill("{} failed", {command})), 120);
+  return first_chars(text_member(answer, "error", fill("{} failed", {command})), 120);
 }
 
 /// The installation's own project, else "Main", else the first.
@@ -50,8 +51,8 @@ class Publishing {
       : context_(context),
         path_(path),
         stem_(file_stem(path)),
-        name_(trim(args["name"].as_text())),
-        folder_(args["folder"].as_text()) {
+        name_(trim(text_arg(args, "name"))),
+        folder_(text_arg(args, "folder")) {
     if (name_.empty()) name_ = stem_;
     if (folder_.empty()) folder_ = kDefaultFolder;
     reply_ = Json::object({{"success", true}, {"saved", false}, {"name", name_}, {"folder", folder_}});

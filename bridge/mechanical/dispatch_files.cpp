@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -29,7 +30,7 @@ std::optional<AddinSession> mech_session_read(const fs::path& folder, const std:
 }
 
 std::string mech_last_session_id(const fs::path& folder) {
-  return text_arg(read_json_file(folder / kSessionFile), "sessionId");
+  return text_member(read_json_file(folder / kSessionFile), "sessionId");
 }
 
 fs::path mech_dispatch_dir(const fs::path& folder) { return folder / "dispatch"; }

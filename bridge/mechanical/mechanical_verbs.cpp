@@ -6,6 +6,7 @@
 #include "bridge/mechanical/dispatch.h"
 #include "bridge/mechanical/dispatch_files.h"
 #include "bridge/verbs.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/mech/failures.h"
@@ -77,7 +78,7 @@ Json mechanical(const Json& args, HandlerContext& context) {
   Json reply = mech_dispatch_write(folder, session, request, extras, context.addin_call());
   // The refusal's own advice is often to send the same again, which would only replay it.
   if (reply["durability"]["phase"] == Json(kNotExecuted))
-    reply.set("_hint", trim(fill("{} {}", {text_arg(reply, "_hint"), kSpentIdHint})));
+    reply.set("_hint", trim(fill("{} {}", {text_member(reply, "_hint"), kSpentIdHint})));
   return reply;
 }
 

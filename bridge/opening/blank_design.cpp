@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "bridge/opening/schematic_of_design.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
@@ -15,16 +16,14 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* kNewDesignHint =
-    "A new electronics design named {} is open with its (empty) schematic editor active. NEXT: put circuitry on it. "
-    "Interactive editor commands (ADD, MOVE) are blocked because they wait for a mouse: author an EAGLE .sch offline "
-    "(zurn-schematic / zurn-lbr generate real parts and nets), then re-open it with fusion_schematic "
-    "{action:\"open\", schPath}, or fusion_new_electronics_from_eagle {schPath, brdPath} when a placed board should "
-    "come with it. fusion_export_eagle_source saves what is open; fusion_save_to_cloud puts it in the hub.";
+    "A new electronics design named {} is open with its (empty) schematic editor active. NEXT: put circuitry on it: "
+    "fusion_sch_place_part {library, symbol} places parts, fusion_sch_connect joins their pins. A finished EAGLE .sch "
+    "opens with fusion_schematic {action:\"open\", schPath}. fusion_save_to_cloud puts the design in the hub.";
 
 std::string usual_name() { return "zurn-schematic-" + std::to_string(unix_now() % 100000); }
 
 std::string document_name(const Json& args) {
-  std::string name = slashed_arg(args, "name");
+  std::string name = arg_path(args, "name").value_or("");
   std::erase_if(name, [](char c) {
     return !((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_' || c == '-');
   });

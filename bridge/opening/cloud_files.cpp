@@ -4,7 +4,8 @@
 #include <thread>
 
 #include "bridge/cloud/cloud.h"
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -55,8 +56,8 @@ void report_blocking_dialogs(Json& reply, HandlerContext& context) {
 struct CloudFile {
   Json match;  // the search's row
 
-  std::string name() const { return text_arg(match, "name"); }
-  Json by_urn() const { return Json::object({{"urn", text_arg(match, "id")}}); }
+  std::string name() const { return text_member(match, "name"); }
+  Json by_urn() const { return Json::object({{"urn", text_member(match, "id")}}); }
   Json by_name() const { return Json::object({{"projectName", match["projectName"]}, {"fileName", name()}}); }
   std::string found() const { return fill("Found '{}' in project {}", {name(), py_literal(match["projectName"])}); }
 };
@@ -89,7 +90,7 @@ Json open_in_background(const CloudFile& file, HandlerContext& context) {
 }  // namespace
 
 Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
-  const bool is_exact = !text_arg(args, "fileExtension").empty() || args["fileId"].is_text() || args["urn"].is_text();
+  const bool is_exact = !text_arg(args, "fileExtension").empty() || arg_str(args, "fileId") || arg_str(args, "urn");
   Json reply = is_exact ? context.addin("open_cloud_file", args) : open_design_first(args, context);
   const bool opened = reply["success"].is_true();
   if (!opened) report_blocking_dialogs(reply, context);

@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"

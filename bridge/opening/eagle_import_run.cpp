@@ -7,6 +7,7 @@
 #include "bridge/opening/eagle_import.h"
 #include "bridge/opening/import_dialogs.h"
 #include "bridge/opening/open_dialog_step.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"

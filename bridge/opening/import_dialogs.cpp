@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "bridge/common/refusal.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -33,8 +34,8 @@ bool has_file_name_box(HandlerContext& context, std::int64_t hwnd) {
 
 /// Fusion's graphics have failed, or it is about to end.
 bool is_crash_dialog(const Json& dialog) {
-  const std::string text = lower(text_arg(dialog, "title") + " " + text_arg(dialog, "text"));
-  const std::string category = text_arg(dialog, "category");
+  const std::string text = lower(text_member(dialog, "title") + " " + text_member(dialog, "text"));
+  const std::string category = text_member(dialog, "category");
   return category == "fusion_gpu_device_lost" || category == "fusion_unexpected_condition" || contains(text, "d3d12") ||
          contains(text, "unexpected condition");
 }
@@ -93,13 +94,13 @@ void stop_on_crash_dialog(HandlerContext& context, const std::string& phase, con
   if (open_dialog) close_dialog(context, *open_dialog);
   ledger_append(context.settings_dir(), "eagle_import_crash_dialog",
                 Json::object({{"stage", phase}, {"dialog", *crash}}));
-  const bool graphics = text_arg(*crash, "category") == "fusion_gpu_device_lost";
+  const bool graphics = text_member(*crash, "category") == "fusion_gpu_device_lost";
   const Json reply = failure(
       graphics ? "fusion_graphics_error" : "blocked_by_dialog",
       fill("Fusion raised '{}' during the import ({}); the import cannot finish, so the bridge stopped and cancelled "
            "its Open dialog.",
-           {text_arg(*crash, "title", "a crash dialog"), phase}),
-      text_arg(*crash, "resolution") +
+           {text_member(*crash, "title", "a crash dialog"), phase}),
+      text_member(*crash, "resolution") +
           " Save the open documents, restart Fusion (fusion_restart_for_addin {save:true}), then run the import again.",
       {{"stage", phase},
        {"imported", imported},

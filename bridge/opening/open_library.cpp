@@ -6,11 +6,12 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
@@ -163,7 +164,7 @@ struct Opening {
       steps.push_back("Document.newDesignFromLocal: ok (verified by app state after slow open)");
       return {};
     }
-    return "Document.newDesignFromLocal failed: " + text_arg(answer, "error", "unknown");
+    return "Document.newDesignFromLocal failed: " + text_member(answer, "error", "unknown");
   }
 
   void show_symbol(const std::string& wanted) {
@@ -184,7 +185,7 @@ struct Opening {
     const Json answer = context.addin("export_lbr", Json::object({{"outputPath", path}}));
     const bool exported = answer["success"].is_true();
     steps.push_back(fill("Verification: exported={}", {exported ? "True" : "False"}));
-    if (!exported) return Json::object({{"exported", false}, {"error", text_arg(answer, "error", "unknown")}});
+    if (!exported) return Json::object({{"exported", false}, {"error", text_member(answer, "error", "unknown")}});
     const std::string& preview = answer["data"]["preview"].as_text();
     const std::string name = without_symbol_ending(symbol);
     const auto has = [&](const std::string& wanted) { return contains(preview, "'" + wanted + ".sym'"); };

@@ -6,6 +6,8 @@
 #include "bridge/common/design_views.h"
 #include "bridge/opening/cloud_files.h"
 #include "bridge/opening/eagle_import.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
@@ -52,7 +54,7 @@ Json open_local_file(HandlerContext& context, std::string_view command, const st
 
 /// The one that the caller names, else the file beside the schematic; empty when there is none.
 std::string board_of(const std::string& schematic, const Json& args) {
-  if (std::string named = slashed_arg(args, "brdPath"); !named.empty()) return named;
+  if (std::string named = arg_path(args, "brdPath").value_or(""); !named.empty()) return named;
   std::string beside = schematic.substr(0, schematic.size() - 4) + ".brd";
   std::error_code error;
   return fs::is_regular_file(beside, error) ? beside : "";
@@ -82,8 +84,8 @@ std::string product_type_of(const Json& app_state) {
 }
 
 std::string named_design(const Json& args) {
-  std::string query = slashed_arg(args, "query");
-  return query.empty() ? slashed_arg(args, "fileName") : query;
+  std::string query = arg_path(args, "query").value_or("");
+  return query.empty() ? arg_path(args, "fileName").value_or("") : query;
 }
 
 Json app_state_after_open(HandlerContext& context) {
@@ -111,7 +113,7 @@ Json show_schematic_of(const CloudOpen& opened, const Json& args, HandlerContext
             Json::object({{"via", opened.via}, {"output", opened.answer["output"]}, {"hint", opened.answer["_hint"]}}));
   reply.set("via", opened.via + " + show_schematic");
   if (!reply["success"].is_true())
-    reply.set("_hint", fill(kSwitchFailedHint, {opened.via, text_arg(reply, "error", "unknown")}));
+    reply.set("_hint", fill(kSwitchFailedHint, {opened.via, text_member(reply, "error", "unknown")}));
   return reply;
 }
 
@@ -135,23 +137,23 @@ Json open_cloud_schematic(CloudOpen opened, const Json& args, HandlerContext& co
 // The actions
 
 Json open(const Json& args, HandlerContext& context) {
-  const std::string file = slashed_arg(args, "filePath");
-  std::string schematic = slashed_arg(args, "schPath");
+  const std::string file = arg_path(args, "filePath").value_or("");
+  std::string schematic = arg_path(args, "schPath").value_or("");
   if (schematic.empty()) schematic = file;
   if (lower(schematic).ends_with(".sch")) return open_eagle_schematic(schematic, args, context);
   if (lower(file).ends_with(".fsch"))
     return with_via(open_local_file(context, "import_electronics", file), "import_electronics (Fusion-native .fsch)");
 
-  if (const std::string urn = slashed_arg(args, "urn"); !urn.empty()) {
+  if (const std::string urn = arg_path(args, "urn").value_or(""); !urn.empty()) {
     const Json design = Json::object({{"urn", urn}, {"intent", "electronics"}});
     return open_cloud_schematic({"open_by_urn", context.addin("open_by_urn", design)}, args, context);
   }
-  if (const std::string name = slashed_arg(args, "fileName"); !name.empty()) {
+  if (const std::string name = arg_path(args, "fileName").value_or(""); !name.empty()) {
     const Json design =
         Json::object({{"fileName", name}, {"projectName", args["projectName"]}, {"folderPath", args["folderPath"]}});
     return open_cloud_schematic({"open_cloud_file", handle_open_cloud_file(design, context)}, args, context);
   }
-  if (const std::string query = slashed_arg(args, "query"); !query.empty()) {
+  if (const std::string query = arg_path(args, "query").value_or(""); !query.empty()) {
     const Json design = Json::object({{"query", query}, {"wait", true}});
     return open_cloud_schematic({"aps_open", handle_aps_open(design, context)}, args, context);
   }
@@ -166,12 +168,8 @@ Json show(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
-std::string slashed_arg(const Json& args, std::string_view key) {
-  return replace_all(trim(args[key].as_text()), "\\", "/");
-}
-
 Json handle_schematic(const Json& args, HandlerContext& context) {
-  const std::string action = lower(trim(args["action"].as_text()));
+  const std::string action = lower(trim(text_arg(args, "action")));
   if (action == "open") return open(args, context);
   if (action == "create") return create_blank_design(args, context);
   if (action == "show") return show(args, context);

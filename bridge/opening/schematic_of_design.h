@@ -10,6 +10,3 @@ class HandlerContext;
 Json handle_schematic(const Json& args, HandlerContext& context);
 /// A new design with an empty schematic, without any dialog.
 Json create_blank_design(const Json& args, HandlerContext& context);
-
-/// The text without white space around it, with "/" for "\"; empty when there is none.
-std::string slashed_arg(const Json& args, std::string_view key);

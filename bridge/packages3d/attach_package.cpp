@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/views/library_in_front.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -54,7 +54,7 @@ void note_import(const Json& result, Json& steps) {
 
 Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "filePath"), model = arg_path(args, "modelPath");
-  const std::string& package = args["packageName"].as_text();
+  const std::string package = text_arg(args, "packageName");
   if (!library || !model) return plain_failure(text("no_paths"), {{"_hint", text("no_paths_hint")}});
   if (const auto refusal = other_footprint_meant(*library, package)) return *refusal;
   if (!args["foreground"].is_true()) context.host().keep_fusion_in_background(kBackgroundSeconds, false);

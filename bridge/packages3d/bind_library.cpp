@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/make_package.h"
@@ -12,6 +11,8 @@
 #include "bridge/packages3d/texts.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
@@ -68,7 +69,7 @@ Json mint(HandlerContext& context, const std::string& library, const std::string
       Json::object({{"lbrPath", source}, {"modelPath", model}, {"fileName", bound_design_name(component)}}), context);
   check_error_dialog(minted, context, began_at);
   if (minted["wip_urn"].as_text().empty())
-    refuse_plainly("mint failed: " + first_chars(text_arg(minted, "error", "None"), 150),
+    refuse_plainly("mint failed: " + first_chars(text_member(minted, "error", "None"), 150),
                    {{"_hint", first_chars(minted["_hint"].as_text(), 150)}});
   if (source != library) close_library_copies(context, source);
   return minted;
@@ -113,8 +114,8 @@ Json reopen(HandlerContext& context, const std::string& library, const std::stri
                     {"bound", true},
                     {"reopened", true},
                     {"_hint", fill(text("bound_hint"), {component})}});
-  const std::string why =
-      arg_str(opened, {"error", "_hint"}).value_or("library re-open returned success:false with no detail (open_lbr)");
+  const std::string why = opt_text_member(opened, {"error", "_hint"})
+                              .value_or("library re-open returned success:false with no detail (open_lbr)");
   return success({{"wip_urn", urn},
                   {"libraryPath", library},
                   {"deviceset", component},
@@ -130,9 +131,9 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "libraryPath"), model = arg_path(args, "stepPath");
   if (!library || !model) refuse_plainly("libraryPath (.lbr) and stepPath (.step) required (Windows paths).");
   const lbr::LbrElement root = read_library(*library);
-  const lbr::LbrElement& component = component_of(root, args["deviceset"].as_text());
+  const lbr::LbrElement& component = component_of(root, text_arg(args, "deviceset"));
   const std::string& name = lbr::lbr_name(component);
-  const std::string footprint = footprint_of(component, args["footprint"].as_text());
+  const std::string footprint = footprint_of(component, text_arg(args, "footprint"));
   if (const std::string urn = linked_package3d_urn(root, name, footprint); !urn.empty() && !args["force"].is_true())
     return success({{"alreadyBound", true},
                     {"wip_urn", urn},

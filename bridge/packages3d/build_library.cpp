@@ -4,7 +4,6 @@
 #include <system_error>
 #include <vector>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
@@ -15,6 +14,7 @@
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
 #include "bridge/views/library_in_front.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/editor_turn.h"
 #include "core/records/run_registry.h"
@@ -32,7 +32,7 @@ class LibraryBuild {
  public:
   LibraryBuild(HandlerContext& context, const Json& args)
       : context_(context), args_(args), library_(arg_first_path(args, {"lbrPath"})), target_(bound_library_path(args)) {
-    const std::string& task = args["task"].as_text();
+    const std::string task = text_arg(args, "task");
     task_ = task.empty() ? name_before_extension(library_) : task;
     work_folder_ = mint_work_folder(context, Json(args).merge(Json::object({{"task", task_}})));
   }
@@ -40,8 +40,8 @@ class LibraryBuild {
   /// False when it was cancelled.
   bool mint_parts(const BuildProgress& progress, const std::string& own_run) {
     const lbr::LbrElement combined = read_library_tree(source());
-    for (const Json& part : args_["parts"].items()) {
-      for (const std::string& run : {args_["_cancelKey"].as_text(), own_run})
+    for (const Json& part : list_arg(args_, "parts")) {
+      for (const std::string& run : {text_arg(args_, "_cancelKey"), own_run})
         if (!run.empty() && prove_run_cancel(context_.host(), run)) return false;
       const Json result = build_part(part, combined);
       parts_.push_back(result);
@@ -170,7 +170,7 @@ std::string bound_library_path(const Json& args) { return arg_first_path(args, {
 
 Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress,
                              const std::string& own_run) {
-  if (!arg_path(args, "lbrPath") || args["parts"].items().empty())
+  if (!arg_path(args, "lbrPath") || list_arg(args, "parts").empty())
     return plain_failure("lbrPath (combined .lbr) and parts[] are required.",
                          {{"_hint", package_text("build", "no_parts_hint")}});
   LibraryBuild build(context, args);

@@ -5,12 +5,12 @@
 #include <exception>
 #include <thread>
 
-#include "bridge/common/arguments.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/records/run_not_recorded.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/busy.h"
@@ -143,7 +143,7 @@ class BuildInFlight {
     banner.hide();
     return reply;
   } catch (const std::exception& error) {
-    return failure("internal_error", fill("{} failed inside the program: {}", {kVerb, error.what()}));
+    return thrown_failure(kVerb, error);
   }
 
   std::string note(std::initializer_list<Json::Member> changes) {
@@ -169,7 +169,9 @@ class BuildInFlight {
 void forget_builds_in_flight(const std::filesystem::path& settings_dir) { remove_entry(settings_dir / kBuildsFile); }
 
 Json handle_build_library_3d_start(const Json& args, HandlerContext& context) {
-  if (args["async"].is_false() || args["parts"].items().empty()) return build_now(context, args);
+  // What can't be built is refused at once, not by a run.
+  const bool complete = arg_path(args, "lbrPath") && !rows_arg(args, "parts").empty();
+  if (args["async"].is_false() || !complete) return build_now(context, args);
   BuildInFlight build(context, args);
   if (const std::string problem = build.announce(); !problem.empty()) return run_not_recorded(problem);
   const Json reply = build.start_reply();

@@ -1,8 +1,8 @@
 #include "bridge/packages3d/generate_body.h"
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/run_engine.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -12,8 +12,9 @@
 namespace {
 
 constexpr std::string_view kHint =
-    "Compare bboxMm with the datasheet's body size, then fusion_attach_3d_package {filePath, packageName, modelPath} "
-    "binds the file to its footprint. The body is in the package's own frame: IPC-7351 zero orientation, pin 1 "
+    "Compare bboxMm with the datasheet's body size, then fusion_bind_library_3d {libraryPath, stepPath, deviceset} "
+    "binds the file to the component that uses the footprint. The body is in the package's own frame: IPC-7351 zero "
+    "orientation, pin 1 "
     "top-left, seated on z = 0.";
 
 /// The caller's file, else one that bears the part's name. Bodies without a name don't replace each other.

@@ -13,8 +13,10 @@
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
 #include "bridge/views/library_in_front.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/json_copy.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -135,7 +137,7 @@ class Mint {
                                            {"task", request_.task},
                                            {"workFolder", kWorkFolderName},
                                            {"projectName", request_.project_name},
-                                           {"folderPath", args_["folderPath"].as_text()},
+                                           {"folderPath", text_arg(args_, "folderPath")},
                                            {"defaultProjectId", default_project_id()}}),
                              design_);
   }
@@ -178,7 +180,7 @@ class Mint {
           failure("no_work_folder", fill(text("no_work_folder"), {first_chars(py_literal(result), 120)})),
           "no_work_folder_hint");
     // The file of the first name holds an older model.
-    const std::string file_name = text_arg(result, "renamedTo", request_.document_name) + ".f3d";
+    const std::string file_name = text_member(result, "renamedTo", request_.document_name) + ".f3d";
     Json reply;
     try {
       const std::string urn =
@@ -197,9 +199,10 @@ class Mint {
   }
 
   Json not_in_project(const Json& result, const Json& answer) const {
-    const std::string code = text_arg(result, "errorCode", "cloud_save_failed");
-    const std::string why = text_arg(
-        result, "err", text_arg(result, "projErr", text_arg(answer, "error", "Fusion's in-app cloud save failed")));
+    const std::string code = text_member(result, "errorCode", "cloud_save_failed");
+    const std::string why =
+        text_member(result, "err",
+                    text_member(result, "projErr", text_member(answer, "error", "Fusion's in-app cloud save failed")));
     const std::string error = code == "project_not_found"
                                   ? fill(text("project_not_found"), {request_.project_name})
                                   : fill("The model could not be saved into {}: {}", {request_.project_name, why});

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 
 namespace {
@@ -34,7 +34,7 @@ Json read_placement(const Json& given) {
 }
 
 std::string read_document_name(const Json& args, const std::string& model) {
-  const std::string& given = args["fileName"].as_text();
+  const std::string given = text_arg(args, "fileName");
   return replace_all(replace_all(given.empty() ? name_before_extension(model) + "_3d" : given, "'", ""), ".f3d", "");
 }
 
@@ -59,8 +59,8 @@ MintRequest::MintRequest(const Json& args)
       model(arg_path(args, "modelPath").value_or("")),
       document_name(read_document_name(args, model)),
       task(sanitize_task_name(text_arg(args, "task", "AI 3D packages"))),
-      project_name(trim(args["projectName"].as_text())),
-      capture_label(args["captureLabel"].as_text()),
+      project_name(trim(text_arg(args, "projectName"))),
+      capture_label(text_arg(args, "captureLabel")),
       orient(!args["orient"].is_false()) {
   if (library.empty() || model.empty()) refuse_plainly(package_text("make", "no_paths"));
   placement = read_placement(args["placement"]);

@@ -8,6 +8,8 @@
 #include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/texts.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -19,7 +21,7 @@
 #include "os-win/os_host.h"
 
 std::string stage_error(std::string_view stage, const Json& answer) {
-  return fill("{} failed: {}", {stage, text_arg(answer, "error", "None")});
+  return fill("{} failed: {}", {stage, text_member(answer, "error", "None")});
 }
 
 std::string name_before_extension(std::string_view path) {
@@ -90,7 +92,7 @@ std::string older_design_error(const FrontDocument& now) {
 
 Json layers_off(const Json& args) {
   std::set<std::string> names;
-  for (const Json& name : args["layersOff"].items()) names.insert(name.is_text() ? name.as_text() : json_text(name));
+  for (const Json& name : list_arg(args, "layersOff")) names.insert(name.is_text() ? name.as_text() : json_text(name));
   return Json::Array(names.begin(), names.end());
 }
 

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -117,9 +118,9 @@ struct Marking {
 };
 
 Marking read_marking(const Json& args) {
-  const std::string style = lower(trim(args["etchStyle"].as_text()));
-  const double depth_mm = args["etchDepthMm"].as_double();
-  return {args["etch"].as_text(), style.empty() ? "raised" : style, depth_mm != 0 ? depth_mm / 10 : 0.003};
+  const std::string style = word_arg(args, "etchStyle", {"raised", "engraved"});
+  const double depth_mm = number_arg(args, "etchDepthMm");
+  return {text_arg(args, "etch"), style.empty() ? "raised" : style, depth_mm != 0 ? depth_mm / 10 : 0.003};
 }
 
 std::string generated_hint(const Marking& marking, const std::string& step) {
@@ -132,11 +133,11 @@ std::string generated_hint(const Marking& marking, const std::string& step) {
 }
 
 Json handle_generate_package(const Json& args, HandlerContext& context) {
-  const std::string type = lower(trim(args["type"].as_text()));
+  const std::string type = lower(trim(text_arg(args, "type")));
   if (std::ranges::find(kFamilies, type) == std::end(kFamilies)) return unknown_type(type);
 
   const Marking marking = read_marking(args);
-  const std::string& step = args["outputStep"].as_text();
+  const std::string step = text_arg(args, "outputStep");
   Json made = run_module(context, "packages3d/generate_package.py", "generate",
                          Json::object({{"type", type},
                                        {"params", params_in_cm(args["params"], args["unitsCm"].is_true())},

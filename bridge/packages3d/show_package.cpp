@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
@@ -14,6 +13,8 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -65,7 +66,7 @@ Json attach(HandlerContext& context, const Wanted& wanted) {
     return wanted.with_wrapper(reply).merge(Json::object({{"view", kView}}));
 
   const std::string why =
-      arg_str(reply, {"error", "attachError"}).value_or("attach reported no error but bound nothing");
+      opt_text_member(reply, {"error", "attachError"}).value_or("attach reported no error but bound nothing");
   Json refusal = failure(
       "3d_attach_failed", text("attach_failed"), {},
       {{"attachError", first_chars(why, 400)}, {"libraryPath", wanted.library}, {"_hint", text("attach_failed_hint")}});

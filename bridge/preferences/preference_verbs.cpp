@@ -2,6 +2,7 @@
 // modelling orientation, who is signed in, alerts, Fusion's MCP server.
 
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/mcp_client.h"

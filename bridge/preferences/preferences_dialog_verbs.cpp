@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/packages3d/work_folder.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/cloud/client.h"
@@ -140,9 +140,9 @@ Json wait_for_thumbnail(HandlerContext& context, const PackageDesign& design, co
 }
 
 Json handle_check_3d_thumbnail(const Json& args, HandlerContext& context) {
-  PackageDesign design{std::string(trim(args["urn"].as_text())), {}};
+  PackageDesign design{std::string(trim(text_arg(args, "urn"))), {}};
   if (const auto library = arg_path(args, "libraryPath"); library && design.urn.empty())
     design = design_in_library(*library);
-  if (!args["fileName"].as_text().empty()) design.name = args["fileName"].as_text();
+  if (!text_arg(args, "fileName").empty()) design.name = text_arg(args, "fileName");
   return wait_for_thumbnail(context, design, args, number_arg(args, "waitSeconds"));
 }

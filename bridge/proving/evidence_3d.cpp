@@ -9,6 +9,7 @@
 #include "bridge/proving/evidence_frame.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -46,7 +47,7 @@ Json open_design(HandlerContext& context, const std::string& urn) {
 Json not_opened(const std::string& urn, const Json& answer) {
   const std::u32string letters = code_points(urn);
   const std::string end = from_code_points(letters.substr(letters.size() - std::min<std::size_t>(letters.size(), 30)));
-  const std::string why = first_chars(text_arg(answer, "error", "None"), 100);
+  const std::string why = first_chars(text_member(answer, "error", "None"), 100);
   return failed_frame(kPackage3dStep,
                       {{"error", fill("Could not open the bound f3d ({}): {}", {urn.empty() ? "no urn" : end, why})}});
 }

@@ -4,6 +4,7 @@
 
 #include "bridge/addin/blank_captures.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/picture.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
@@ -34,7 +35,7 @@ void wait_until_free(HandlerContext& context) {
 std::string active_workspace(HandlerContext& context) {
   const Json told =
       context.addin("execute_text_command", Json::object({{"command", "DebugCommands.ActiveWorkspace"}}))["data"];
-  return first_chars(trim(text_arg(told, "output", told["result"].as_text())), 60);
+  return first_chars(trim(text_member(told, "output", told["result"].as_text())), 60);
 }
 
 Json pixel_count(const Json& value) { return value.as_int(-1) >= 0 ? value : Json(); }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
@@ -12,6 +11,8 @@
 #include "bridge/proving/part_to_prove.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -41,7 +42,7 @@ constexpr const char* kNoPackage3d =
     "No package3d bound - the 3D editor would only show Fusion's grey Placeholder, which is not evidence.";
 constexpr const char* kThumbnailNote =
     "The cloud thumbnail could not be observed (APS not signed in on this box) - the 4-frame local evidence stands, "
-    "but verify the Library Manager preview by eye or sign in APS and run fusion_check_3d_thumbnail.";
+    "but verify the Library Manager preview by eye or sign in APS and run fusion_check_3d_thumbnail {libraryPath}.";
 constexpr const char* kProvenHint =
     "PROVEN: all three artifacts exist and all FOUR evidence frames were captured app-sized - symbol editor, footprint "
     "editor, 3D editor, and the ganged Library Manager view with pin connections. Attach evidence[].screenshot in that "
@@ -52,7 +53,7 @@ constexpr const char* kProvenInPartHint =
 constexpr const char* kNotProvenHint =
     "Do NOT present these frames as proof. A missing package3d renders as a grey Placeholder that photographs like a "
     "real chip, and a frame that failed its size check is not evidence of anything. Bind the 3D with "
-    "fusion_show_3d_package {stepPath} and re-run.";
+    "fusion_bind_library_3d {libraryPath, stepPath, deviceset} and re-run.";
 
 std::string library_path_of(const Json& args, const HandlerContext& context) {
   const std::string given = replace_all(arg_str(args, {"libraryPath", "filePath"}).value_or(""), "\\", "/");
@@ -114,7 +115,7 @@ class Proof {
     part_.artifacts.member("package3d").set("thumbnail", cloud_is_unavailable_ ? "unverified(aps_unavailable)" : state);
     if (!answer["success"].is_true() && !cloud_is_unavailable_)
       part_.missing.push_back(
-          fill("thumbnail({})", {state.is_text() ? state.as_text() : text_arg(answer, "errorCode", "unknown")}));
+          fill("thumbnail({})", {state.is_text() ? state.as_text() : text_member(answer, "errorCode", "unknown")}));
   }
 
   Json record() const {
@@ -153,11 +154,11 @@ class Proof {
   bool has_package3d() const { return !part_.names.packages3d.empty(); }
 
   BoundModel model_of(const std::optional<std::string>& package) const {
-    return find_bound_model(part_.library, package, part_.component, args_["f3dUrn"].as_text());
+    return find_bound_model(part_.library, package, part_.component, text_arg(args_, "f3dUrn"));
   }
 
   void keep(Json frame) {
-    frame_sink_append(trim(args_["_frameSink"].as_text()), frame);
+    frame_sink_append(trim(text_arg(args_, "_frameSink")), frame);
     evidence_.push_back(std::move(frame));
   }
 
@@ -167,7 +168,7 @@ class Proof {
     const Json shown = show_library_view(context_, name, view, path_);
     if (!shown["success"].is_true()) {
       Json frame = failed_frame(step, about);
-      reject_frame(frame, first_chars(text_arg(shown, "error", "None"), 160));
+      reject_frame(frame, first_chars(text_member(shown, "error", "None"), 160));
       return frame;
     }
     Json frame = capture_evidence_frame(context_, step);
@@ -239,12 +240,12 @@ Json handle_prove_library(const Json& args, HandlerContext& context) {
   const std::string path = library_path_of(args, context);
   if (path.empty())
     return failure("library_path_required", "libraryPath required (or open a library first).", kNoPathHint);
-  std::optional<PartToProve> part = read_part_to_prove(path, args["name"].as_text());
+  std::optional<PartToProve> part = read_part_to_prove(path, text_arg(args, "name"));
   if (!part) return failure("library_unreadable", "Could not read or parse that .lbr: " + path);
 
   std::optional<EditorTurn> turn(std::in_place);
   if (const Json opened = open_library(context, path); !opened["success"].is_true())
-    return failure("library_open_failed", "open_lbr failed: " + text_arg(opened, "error", "None"), {},
+    return failure("library_open_failed", "open_lbr failed: " + text_member(opened, "error", "None"), {},
                    {{"artifacts", part->artifacts}});
   remember_library(context, path);
 

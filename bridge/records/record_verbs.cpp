@@ -7,6 +7,8 @@
 #include "bridge/catalog.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/records/ledger.h"
@@ -39,7 +41,7 @@ std::vector<Json> newest_verb_times(const HandlerContext& context, std::size_t c
 Json verb_times(const Json&, HandlerContext& context) {
   std::map<std::string, std::vector<double>> durations;
   for (const Json& line : newest_verb_times(context, SIZE_MAX))
-    durations[text_arg(line, "verb")].push_back(number_arg(line, "seconds"));
+    durations[text_member(line, "verb")].push_back(line["seconds"].as_double());
   Json::Array verbs;
   for (auto& [verb, seconds] : durations) {
     std::sort(seconds.begin(), seconds.end());
@@ -49,7 +51,7 @@ Json verb_times(const Json&, HandlerContext& context) {
                                   {"count", seconds.size()}}));
   }
   std::stable_sort(verbs.begin(), verbs.end(),
-                   [](const Json& a, const Json& b) { return number_arg(a, "p90Sec") > number_arg(b, "p90Sec"); });
+                   [](const Json& a, const Json& b) { return a["p90Sec"].as_double() > b["p90Sec"].as_double(); });
   return success({{"mutated", false}, {"verbs", verbs}});
 }
 

@@ -1,6 +1,8 @@
 // Verbs that follow and cancel background runs.
 
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -10,7 +12,7 @@
 
 namespace {
 
-Json prove_result(const Json& args, HandlerContext& context) {
+Json find_run(const Json& args, HandlerContext& context) {
   const std::string run_id = text_arg(args, "runId");
   if (run_id.empty()) {
     const auto last = read_json_file(prove_last_path(context.host()));
@@ -23,11 +25,23 @@ Json prove_result(const Json& args, HandlerContext& context) {
                  "Call fusion_prove_result without runId for the latest run.");
 }
 
+/// A proof's pictures come to hundreds of kilobytes, which every poll would bring again.
+void leave_out_pictures(Json& record) {
+  record.erase("thumbnailDataUrl");
+  record.for_each_value(leave_out_pictures);
+}
+
+Json prove_result(const Json& args, HandlerContext& context) {
+  Json record = find_run(args, context);
+  if (word_arg(args, "imagesAs", {"paths", "base64"}) != "base64") leave_out_pictures(record);
+  return record;
+}
+
 /// Of the runs that are still going, the one that started last; "" when there is none.
 std::string run_in_flight(const Json& runs) {
   std::string latest;
   for (const auto& [id, run] : runs.members())
-    if (!run_is_over(run) && number_arg(run, "startedAt") >= number_arg(runs[latest], "startedAt")) latest = id;
+    if (!run_is_over(run) && run["startedAt"].as_double() >= runs[latest]["startedAt"].as_double()) latest = id;
   return latest;
 }
 
@@ -38,7 +52,7 @@ std::string who_cancels(const Json& args) {
 
 void request_cancel(Json& run, const std::string& by) {
   const Json& label = run["stageLabel"];
-  const std::string doing = label.is_text() ? label.as_text() : text_arg(run, "stage");
+  const std::string doing = label.is_text() ? label.as_text() : text_member(run, "stage");
   run.set("cancelRequested", true);
   run.set("cancelledBy", by);
   run.set("stageLabel", fill("stopping at the next part boundary ({})", {doing}));

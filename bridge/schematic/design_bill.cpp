@@ -4,12 +4,12 @@
 #include <set>
 #include <string>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"

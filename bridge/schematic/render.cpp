@@ -4,10 +4,10 @@
 
 #include <stdexcept>
 
-#include "bridge/common/arguments.h"
 #include "bridge/documents/documents.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"
+#include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -85,6 +85,7 @@ Json region_mm(const PictureChanges& changes, const Json& reply) {
 }
 
 Json compare_with_baseline(const RenderFiles& files, const Json& args, const Json& record, Json reply) {
+  const double most_changed = number_arg(args, "threshold", kDefaultThreshold);
   try {
     const Picture baseline = load_picture(files.baseline);
     const Picture picture = load_picture(files.picture);
@@ -93,7 +94,7 @@ Json compare_with_baseline(const RenderFiles& files, const Json& args, const Jso
       if (const std::string problem = write_file(files.diff, write_png(*changes.marked)); !problem.empty())
         throw std::runtime_error(files.diff + ": " + problem);
     reply.set("driftPercent", round_to(changes.percent, 3));
-    reply.set("pass", changes.percent <= args["threshold"].as_double(kDefaultThreshold));
+    reply.set("pass", changes.percent <= most_changed);
     reply.set("changedRegionMm", region_mm(changes, reply));
     reply.set("diffPng", changes.marked ? Json(files.diff) : Json());
     reply.set("rendererChanged", record["fusionVersion"] != reply["fusionVersion"]);
@@ -109,7 +110,7 @@ Json compare_with_baseline(const RenderFiles& files, const Json& args, const Jso
 
 Json render_schematic(const Json& args, HandlerContext& context) {
   const RenderFiles files(file_base(args, context));
-  const std::string& baseline = args["baseline"].as_text();
+  const std::string baseline = text_arg(args, "baseline");
   Json request = args;
   std::optional<Json> record;
   if (baseline == "compare") {

@@ -3,6 +3,7 @@
 
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
 
@@ -71,7 +72,7 @@ void save_changes(HandlerContext& context, const Json& args, Json& reply) {
 
 /// What Fusion's electrical rule check finds now in the batch's schematic, in front or not.
 Json erc_summary(HandlerContext& context, const Json& args) {
-  const Json& named = args[args["ercDocument"].is_text() ? "ercDocument" : "expectDocument"];
+  const Json& named = args[arg_str(args, "ercDocument") ? "ercDocument" : "expectDocument"];
   const Json request = Json::object({{"expectDocument", named.is_text() ? named : Json()}});
   const Json check = run_action(context, "sch_batch_erc", request);
   if (!check["success"].is_true()) return Json::object({{"ran", false}, {"error", check["error"]}});

@@ -1,9 +1,9 @@
 // Schematics as they were saved, read without Fusion: parts and pins, and the netlist,
 // which can also come from the open board.
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
@@ -96,7 +96,7 @@ NetMap selected_nets(const NetMap& nets, const Json& name) {
 Json handle_netlist(const NetMap& nets, const Json& args, const Json& carried) {
   const NetMap selected = selected_nets(nets, args["net"]);
   Json reply = success({{"mutated", false}, {"nets", designs::nets_json(selected)}, {"netCount", nets.size()}});
-  const bool compares = args["expect"].is_object();
+  const bool compares = object_arg(args, "expect").is_object();
   if (compares) {
     const Json mismatches = designs::compare_nets(nets, args["expect"]);
     reply.set("mismatches", mismatches);
@@ -125,7 +125,7 @@ Json file_netlist(const std::string& path, const Json& args) {
 /// Fusion keeps board and schematic in sync, so the board's nets are the circuit's.
 Json board_netlist(const Json& args, HandlerContext& context) {
   Json answer = live_module_call(context, "netlist", args);
-  const bool asks_more = args["net"].is_text() || args["expect"].is_object();
+  const bool asks_more = arg_str(args, "net") || object_arg(args, "expect").is_object();
   if (!answer["success"].is_true() || !asks_more) return answer;
   const NetMap nets = designs::read_nets(answer["nets"]);
   for (const char* own : {"success", "nets", "netCount", "_hint"}) answer.erase(own);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "bridge/common/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 
@@ -22,6 +22,12 @@ Json first_keys(const Json& shot) {
   return keys;
 }
 
+std::string path_of(const Json& picture, std::initializer_list<std::string_view> members) {
+  for (const std::string_view member : members)
+    if (const std::string path = text_member(picture, member); !path.empty()) return replace_all(path, "\\", "/");
+  return {};
+}
+
 }  // namespace
 
 void FeedBuffer::note_error(std::string error, double at) {
@@ -33,8 +39,8 @@ void FeedBuffer::note_screenshot(const FeedWindow& window, const Json& shot, dou
   last_shot_keys_ = first_keys(shot);
   const Json::Array& popups = shot["screenshots"].items();
 
-  if (const std::string path = arg_first_path(shot, {"fullPath", "fullPathHost", "path"}); path.empty()) {
-    const std::string why = arg_str(shot, {"error", "errorCode"}).value_or("?");
+  if (const std::string path = path_of(shot, {"fullPath", "fullPathHost", "path"}); path.empty()) {
+    const std::string why = opt_text_member(shot, {"error", "errorCode"}).value_or("?");
     note_error(fill("screenshot returned no path: {}", {first_chars(why, 200)}), at);
   } else {
     ++captured_;
@@ -50,7 +56,7 @@ void FeedBuffer::note_screenshot(const FeedWindow& window, const Json& shot, dou
 
   for (std::size_t i = 0; i < popups.size(); ++i) {
     const Json& popup = popups[i];
-    const std::string path = arg_first_path(popup, {"fullPathHost", "fullPath", "path"});
+    const std::string path = path_of(popup, {"fullPathHost", "fullPath", "path"});
     if (path.empty()) continue;
     frames_.push_back(Json::object({{"tick", tick_},
                                     {"kind", "popup"},
@@ -58,7 +64,7 @@ void FeedBuffer::note_screenshot(const FeedWindow& window, const Json& shot, dou
                                     {"index", i + 1},
                                     {"path", path},
                                     {"rect", popup["rect"].is_null() ? popup["bounds"] : popup["rect"]},
-                                    {"title", first_chars(text_arg(popup, "title", "dialog"), 50)}}));
+                                    {"title", first_chars(text_member(popup, "title", "dialog"), 50)}}));
   }
   while (frames_.size() > kFramesKept) frames_.pop_front();
 }

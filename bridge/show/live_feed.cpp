@@ -4,8 +4,8 @@
 #include <mutex>
 #include <thread>
 
-#include "bridge/common/arguments.h"
 #include "bridge/show/feed_buffer.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
@@ -17,8 +17,7 @@ namespace {
 
 constexpr const char* kStartHint =
     "Capturing into a box-side ring buffer. Drain it from the container with fusion_live_feed {action:'frames', "
-    "since:<lastTick>}, read_file each path, and publish (e.g. zurn-shotlog inject -c fusion-live -d '[main #n] ...'). "
-    "tools/live_feed_drain does exactly that.";
+    "since:<lastTick>}, read_file each path, and publish (e.g. zurn-shotlog inject -c fusion-live -d '[main #n] ...').";
 constexpr const char* kFramesHint =
     "Each frame is a BOX path (this machine); read_file it from the container and publish it. kind is main|popup; "
     "proof frames come from fusion_prove_result evidence[] with kind:'proof'. Pass since:<tick> to get only what you "
@@ -126,8 +125,8 @@ Json handle_live_feed(const Json& args, HandlerContext& context) {
   if (action == "status")
     return report(state, Json::object({{"buffered", state.buffer.buffered()}, {"startedAt", state.started_at}}));
   if (action == "frames")
-    return report(state,
-                  state.buffer.frames_since(count_arg(args, "since", 0)).merge(Json::object({{"_hint", kFramesHint}})));
+    return report(state, state.buffer.frames_since(std::max<std::int64_t>(int_arg(args, "since"), 0))
+                             .merge(Json::object({{"_hint", kFramesHint}})));
   if (action == "stop") {
     state.stop_requested = true;
     return success({{"stopped", true}, {"tick", state.buffer.tick()}});

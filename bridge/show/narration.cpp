@@ -3,6 +3,7 @@
 #include <memory>
 #include <mutex>
 
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -106,7 +107,7 @@ void let_clip_finish() {
 void narration_stop() { replace_player(nullptr); }
 
 Json handle_narrate(const Json& args, const ClipPlayer& play) {
-  const std::string name = clip_name(args["clip"].as_text());
+  const std::string name = clip_name(text_arg(args, "clip"));
   if (name.empty() || name.find_first_of("/\\") != std::string::npos)
     return failure("bad_args", "clip required: a bundled narration name such as dock or dashboard");
   if (!clip_exists(name))

@@ -4,6 +4,7 @@
 #include "bridge/show/live_feed.h"
 #include "bridge/show/view.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 
 namespace {
 

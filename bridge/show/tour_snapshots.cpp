@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/members.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 
@@ -48,7 +49,7 @@ fs::path tours_dir(const fs::path& settings_dir) {
 
 void tour_snapshot_write(const fs::path& settings_dir, Json record) {
   record.erase("started");
-  const std::string demo_id = text_arg(record, "demoId", "tour");
+  const std::string demo_id = text_member(record, "demoId", "tour");
   if (!is_plain_name(demo_id)) return;
   (void)write_file(snapshot_path(settings_dir, demo_id), json_text(record));
   prune_step_list_tours(tours_dir(settings_dir));

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -177,7 +177,10 @@ std::optional<std::string> camera_line(const std::string& action, const Json& ar
 
 std::optional<std::string> camera_fragment(const std::string& action, const Json& args) {
   if (action == "style")
-    return view_style_fragment(fusion_name(kStyles, args["style"].as_text()).value_or(kShadedWithEdges));
+    return view_style_fragment(
+        fusion_name(kStyles, word_arg(args, "style",
+                                      {"shaded-edges", "shaded", "hidden-edges", "wireframe", "wireframe-hidden"}))
+            .value_or(kShadedWithEdges));
   const std::optional<std::string> line = camera_line(action, args);
   if (!line) return std::nullopt;
   return fill("{}\nout={'action':'{}'}", {*line, action});
@@ -205,8 +208,8 @@ Json move_camera(const std::string& action, const Json& args, HandlerContext& co
 }  // namespace
 
 Json handle_view(const Json& args, HandlerContext& context) {
-  const std::string action = lower(args["action"].as_text());
-  if (lower(args["space"].as_text()) == "2d") return move_editor(action, args, context);
+  const std::string action = lower(text_arg(args, "action"));
+  if (word_arg(args, "space", {"2d", "3d"}) == "2d") return move_editor(action, args, context);
   return move_camera(action, args, context);
 }
 

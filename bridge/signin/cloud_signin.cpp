@@ -7,12 +7,13 @@
 #include <thread>
 
 #include "bridge/cloud/cloud.h"
-#include "bridge/common/arguments.h"
 #include "bridge/signin/consent_page.h"
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_browser.h"
 #include "bridge/signin/signin_callback.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
@@ -135,7 +136,7 @@ bool start_browser(const Json& browser, const std::string& auth_url) {
 
 Opened open_page(HandlerContext& context, const Json& args, const std::string& auth_url) {
   const auto folder = aps_dir(context);
-  const bool specified = !args["exe"].as_text().empty();
+  const bool specified = !text_arg(args, "exe").empty();
   const std::optional<Json> remembered = signin_browser_read(folder);
   const Json browser = specified ? specified_browser(args) : remembered.value_or(Json());
 
@@ -162,10 +163,10 @@ std::string next_step_hint(const Opened& opened, const std::string& port) {
   if (!opened.browser.is_null()) {
     const std::string profile = opened.browser["profileDir"].as_text();
     return fill(cloud_hint_text("own_browser"),
-                {text_arg(opened.browser, "name", "cached") + (profile.empty() ? "" : "/" + profile), port});
+                {text_member(opened.browser, "name", "cached") + (profile.empty() ? "" : "/" + profile), port});
   }
   const std::string error = first_chars(opened.extension_free["error"].as_text(), kShownOfError);
-  const std::string where = opened          ? text_arg(opened.extension_free, "where", "the user's browser profile")
+  const std::string where = opened          ? text_member(opened.extension_free, "where", "the user's browser profile")
                             : error.empty() ? ""
                                             : ": " + error;
   return fill(cloud_hint_text(opened.via), {where, port}) + cloud_hint_text("optional_extension");

@@ -5,6 +5,7 @@
 #include "bridge/signin/signin_fields.h"
 #include "bridge/signin/signin_profile.h"
 #include "bridge/signin/signin_windows.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -106,7 +107,7 @@ std::optional<std::int64_t> surface_minimised_window(HandlerContext& context, co
 }
 
 std::string refusal(const Json& answer) {
-  return first_chars(text_arg(answer, answer["error"].is_text() ? "error" : "_hint"), kShownOfError);
+  return first_chars(text_member(answer, answer["error"].is_text() ? "error" : "_hint"), kShownOfError);
 }
 
 }  // namespace

@@ -11,6 +11,8 @@
 #include "bridge/signin/signin_wall.h"
 #include "bridge/signin/signin_windows.h"
 #include "bridge/signin/texts.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -107,8 +109,8 @@ class BrowserSignin {
     const auto record = std::ranges::find(run_.profiles, Json(profile_), [](const Json& p) { return p["profile"]; });
     if (record != run_.profiles.end()) record_ = *record;
     label_ = record_.is_null() ? profile_ : browser_profile_label(record_);
-    if (args["email"].is_text())
-      email_ = args["email"].as_text();
+    if (arg_str(args, "email"))
+      email_ = text_arg(args, "email");
     else if (record_["email"].is_text())
       email_ = record_["email"].as_text();
   }
@@ -125,7 +127,9 @@ class BrowserSignin {
   }
 
  private:
-  std::string profile_dir() const { return text_arg(record_, record_["profileDir"].is_text() ? "profileDir" : "dir"); }
+  std::string profile_dir() const {
+    return text_member(record_, record_["profileDir"].is_text() ? "profileDir" : "dir");
+  }
 
   /// "chrome" or "edge"; empty when neither the agent nor the profile's name tells.
   std::string profile_browser() const {
@@ -182,7 +186,7 @@ class BrowserSignin {
       if (plain["_zdCallError"].is_null() && (agent_ok(plain["ok"]) || launched)) how_ = "extension_free";
     }
     if (how_.empty()) {
-      open_error_ = text_arg(driven, "_zdCallError", "None");
+      open_error_ = text_member(driven, "_zdCallError", "None");
       step("could not open {} (raw: {})", {label_, first_chars(json_text(driven), 160)});
       return;
     }

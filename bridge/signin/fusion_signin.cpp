@@ -9,6 +9,7 @@
 #include "bridge/signin/signin_profile.h"
 #include "bridge/signin/signin_run.h"
 #include "bridge/signin/texts.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -29,14 +30,14 @@ constexpr std::int64_t kExpired = 150;      // older requests are refused
 constexpr std::int64_t kWorthTaking = 140;  // and what is taken now has to last a while
 
 std::optional<std::string> method_arg(const Json& args) {
-  const std::string method = lower(trim(args["method"].as_text()));
+  const std::string method = lower(trim(text_arg(args, "method")));
   for (const char* known : {"google", "apple", "microsoft", "facebook", "password"})
     if (method == known) return method;
   return std::nullopt;
 }
 
 std::optional<std::string> account_arg(const Json& args) {
-  const std::string account(trim(args["account"].as_text()));
+  const std::string account(trim(text_arg(args, "account")));
   return contains(account, "@") ? std::optional(account) : std::nullopt;
 }
 
@@ -46,10 +47,10 @@ SigninRun read_choices(const Json& args, HandlerContext& context) {
   run.method = load_signin_method(context);
   run.profile = load_signin_profile(context);
   const std::optional<std::string> method = method_arg(args), account = account_arg(args);
-  const std::string& profile = args["profile"].as_text();
+  const std::string profile = text_arg(args, "profile");
   // Another method, profile or address may be another person's.
   const bool as_before =
-      (!method || method == run.method) && (profile.empty() || profile == run.profile) && !args["email"].is_text();
+      (!method || method == run.method) && (profile.empty() || profile == run.profile) && !arg_str(args, "email");
   run.account = !account && as_before ? load_signin_account(context) : account;
   if (method) run.method = method;
   if (!profile.empty()) {

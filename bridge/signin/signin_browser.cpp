@@ -1,7 +1,8 @@
 #include "bridge/signin/signin_browser.h"
 
-#include "bridge/common/arguments.h"
+#include "core/base/arguments.h"
 #include "core/base/json_copy.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
@@ -15,7 +16,7 @@ constexpr std::string_view kFile = "signin-browser.json";
 
 /// The first of the members that is a text.
 std::string first_text(const Json& record, std::initializer_list<std::string_view> keys) {
-  return arg_str(record, keys).value_or("");
+  return opt_text_member(record, keys).value_or("");
 }
 
 }  // namespace
@@ -33,7 +34,7 @@ bool signin_browser_write(const std::filesystem::path& folder, const Json& brows
 }
 
 Json handle_aps_set_browser(const Json& args, HandlerContext& context) {
-  const std::string exe(trim(args["exe"].as_text()));
+  const std::string exe(trim(text_arg(args, "exe")));
   const std::string how = text_arg(args, "how", "launch");
   const auto name = arg_str(args, {"name", "browser"});
   if (exe.empty() && how != "extension")

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/signin/signin_page.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
@@ -18,7 +19,7 @@ bool is_address_bar(const Json& field) { return contains(uia_element_key(field),
 /// The host that the address bar shows, or another scheme than "https:", which browsers leave out there.
 std::string shown_host(const Json& address_bar) {
   constexpr const char* kScheme = "https://";
-  const std::string shown = lower(trim(text_arg(address_bar, "value", address_bar["text"].as_text())));
+  const std::string shown = lower(trim(text_member(address_bar, "value", address_bar["text"].as_text())));
   return page_host(shown.starts_with(kScheme) ? shown : kScheme + shown);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"
@@ -56,7 +57,7 @@ void save_signin_method(const HandlerContext& context, const std::string& method
 }
 
 std::string browser_profile_label(const Json& profile) {
-  const std::string browser = capitalised(trim(text_arg(profile, "browser", "browser")));
+  const std::string browser = capitalised(trim(text_member(profile, "browser", "browser")));
   const std::string name(trim(profile["displayName"].as_text())), email(trim(profile["email"].as_text()));
   if (email.empty()) {
     const std::string& which = name.empty() ? profile["profileDir"].as_text() : name;

@@ -7,6 +7,7 @@
 #include "bridge/signin/signin.h"
 #include "bridge/signin/signin_page.h"
 #include "bridge/signin/texts.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
@@ -149,7 +150,7 @@ class WebSignin {
 }  // namespace
 
 Json handle_web_signin(const Json& args, HandlerContext& context) {
-  const std::string url(trim(args["url"].as_text()));
+  const std::string url(trim(text_arg(args, "url")));
   if (url.empty()) return plain_failure("url is required (e.g. https://library.io or https://<hub>.autodesk360.com)");
   return WebSignin(context, args, url).run();
 }

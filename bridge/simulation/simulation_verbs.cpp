@@ -9,7 +9,6 @@
 #include <utility>
 #include <vector>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/simulation/spice_analysis.h"
@@ -18,6 +17,7 @@
 #include "bridge/simulation/spice_results.h"
 #include "bridge/simulation/spice_runs.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -273,23 +273,23 @@ Json handle_simulate(const Json& args, HandlerContext& context) {
 
   Json missing;
   Simulation simulation;
-  simulation.analysis = read_analysis(args["analysis"], netlist.scan);
+  simulation.analysis = read_analysis(object_arg(args, "analysis"), netlist.scan);
   simulation.probes = read_probes(args, netlist.scan, missing);
   if (simulation.probes.empty())
     throw Refusal{failure("no_such_probe", "none of the probes is a net of the netlist", {},
                           {{"missing", missing}, {"available", netlist.scan.nets}})};
   simulation.runs = read_runs(args, netlist.scan);
+  const double limit = static_cast<double>(std::clamp<std::int64_t>(count_arg(args, "timeoutSec", 120), 5, 600));
+  const auto most_points = static_cast<std::size_t>(count_arg(args, "points", 200));
 
   const RunFolder folder(context.host().temp_dir());
   const fs::path deck = folder.file("deck.cir");
   const std::string problem = write_file(deck, deck_text(netlist.scan, simulation, folder));
   if (!problem.empty()) refuse("write_failed", problem);
-  const double limit = static_cast<double>(std::clamp<std::int64_t>(count_arg(args, "timeoutSec", 120), 5, 600));
   run_simulator(simulator, netlist.path, folder, started, limit);
 
   const std::string log = read_file(folder.file("ngspice.log")).text;
   const std::string engine = engine_text(log, simulator);
-  const auto most_points = static_cast<std::size_t>(count_arg(args, "points", 200));
   const Results results = read_results(simulation, folder, log, engine, most_points);
   Json reply = success({{"mutated", false},
                         {"analysis", simulation.analysis.line},

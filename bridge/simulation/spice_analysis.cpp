@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 
 namespace {
 
 std::string num_arg_text(const Json& object, std::string_view key) {
-  const auto number = num_arg(object, key);
+  const auto number = arg_number(object, key);
   return number ? plain_number_text(*number) : "";
 }
 
@@ -30,7 +30,7 @@ std::string frequencies(const Json& analysis, std::string_view type, std::string
   const std::string sweep = text_arg(analysis, "sweep", "dec");
   if (sweep != "dec" && sweep != "oct" && sweep != "lin")
     refuse("bad_args", fill("{} sweep is dec, oct or lin", {type}));
-  const auto points = num_arg(analysis, "points");
+  const auto points = arg_number(analysis, "points");
   const auto range = num_args_text(analysis, {"start", "stop"});
   if (!points || !range) refuse("bad_args", needs);
   return fill("{} {} {}", {sweep, plain_number_text(std::max(0.0, std::trunc(*points))), *range});
@@ -122,12 +122,6 @@ std::string current(const NetlistScan& netlist, const std::string& source) {
 
 }  // namespace
 
-std::optional<double> num_arg(const Json& object, std::string_view key) {
-  const Json& value = object[key];
-  if (value.is_number()) return value.as_double();
-  return value.is_text() ? parse_number(value.as_text(), true) : std::nullopt;
-}
-
 Analysis read_analysis(const Json& analysis, const NetlistScan& netlist) {
   Analysis read;
   if (analysis.is_object())
@@ -147,7 +141,7 @@ Analysis read_analysis(const Json& analysis, const NetlistScan& netlist) {
 std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist, Json& missing) {
   std::vector<ProbeSpec> probes;
   missing = Json::array();
-  for (const Json& probe : args["probes"].items()) {
+  for (const Json& probe : list_arg(args, "probes")) {
     const Json &net = probe["net"], &source = probe["current"];
     if (net.is_text() && std::ranges::find(netlist.nets, lower(net.as_text())) != netlist.nets.end())
       probes.push_back(voltage_probe(net.as_text(), lower(net.as_text()), probes.size()));
@@ -156,7 +150,7 @@ std::vector<ProbeSpec> read_probes(const Json& args, const NetlistScan& netlist,
     else if (net.is_text() || source.is_text())
       missing.push_back(probe);
   }
-  if (!args["probes"].items().empty()) return probes;
+  if (!list_arg(args, "probes").empty()) return probes;
 
   const auto most = static_cast<std::size_t>(count_arg(args, "maxProbes", 32));
   for (std::size_t i = 0; i < std::min(most, netlist.nets.size()); ++i)

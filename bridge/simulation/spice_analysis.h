@@ -9,9 +9,6 @@
 #include "bridge/simulation/spice_netlist.h"
 #include "core/base/json.h"
 
-/// The member when it is a number or a text that reads as one.
-std::optional<double> num_arg(const Json& object, std::string_view key);
-
 struct Analysis {
   std::string line;  // as the deck has it
   std::string kind;  // "ac", "tran" ...

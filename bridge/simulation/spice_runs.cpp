@@ -4,10 +4,10 @@
 #include <cmath>
 #include <limits>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/simulation/spice_analysis.h"
 #include "bridge/simulation/spice_tolerances.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 
@@ -37,7 +37,7 @@ class SweepRange {
 
  private:
   double number(std::string_view key) const {
-    return num_arg(args_[argument_], key).value_or(std::numeric_limits<double>::quiet_NaN());
+    return arg_number(args_[argument_], key).value_or(std::numeric_limits<double>::quiet_NaN());
   }
   [[noreturn]] void fail(const std::string& problem) const { refuse("bad_args", fill("{}: {}", {argument_, problem})); }
 
@@ -91,7 +91,7 @@ std::string swept_quantity(const std::string& parameter, const NetlistScan& netl
 }
 
 std::vector<SimRun> sweep_runs(const Json& args, const NetlistScan& netlist) {
-  if (!args["sweep"].is_object()) return {};
+  if (!object_arg(args, "sweep").is_object()) return {};
   const std::string parameter = text_arg(args["sweep"], "parameter");
   if (parameter.empty()) refuse("bad_args", R"(sweep.parameter is a part ("R4") or a model parameter ("Q1.BF"))");
   const std::vector<double> values = SweepRange(args, "sweep").sweep_values(text_arg(args["sweep"], "scale", "lin"));
@@ -106,7 +106,7 @@ std::vector<SimRun> sweep_runs(const Json& args, const NetlistScan& netlist) {
 
 std::vector<SimRun> temperature_runs(const Json& args) {
   std::vector<SimRun> runs;
-  if (!args["temperatures"].is_object()) return runs;
+  if (!object_arg(args, "temperatures").is_object()) return runs;
   for (const double value : SweepRange(args, "temperatures").sweep_values("lin")) {
     const std::string text = plain_number_text(value);
     runs.push_back({"T = " + text, {"option temp = " + text}});
@@ -125,11 +125,11 @@ SimRun cross_run(const SimRun& temperature, const SimRun& run) {
 std::vector<SimRun> read_runs(const Json& args, const NetlistScan& netlist) {
   std::vector<SimRun> runs = sweep_runs(args, netlist);
   const std::vector<SimRun> temperatures = temperature_runs(args);
-  const Json& monte_carlo = args["monteCarlo"];
+  const Json& monte_carlo = object_arg(args, "monteCarlo");
   if (monte_carlo.is_object()) {
     if (!runs.empty())
       refuse("bad_args", "monteCarlo and sweep together: pick one (a Monte Carlo run already varies every part)");
-    check_run_count(args, static_cast<double>(monte_carlo["runs"].as_int()));
+    check_run_count(args, static_cast<double>(count_arg(monte_carlo, "runs", 0)));
     runs = monte_carlo_runs(monte_carlo, netlist);
   }
   if (temperatures.empty()) return runs.empty() ? std::vector<SimRun>{{}} : runs;

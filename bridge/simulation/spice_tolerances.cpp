@@ -4,9 +4,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/simulation/spice_analysis.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 

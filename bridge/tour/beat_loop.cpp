@@ -11,6 +11,7 @@
 #include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -137,7 +138,7 @@ bool play_beat(TourRun& run, std::string_view panel_state) {
   do_beat_work(run, beat);
   if (!beat.ok()) narration_end(tour);
   if (!beat.ok() && beat.plan.key == "library" && !tour.stop_requested) {
-    const std::string why = text_arg(beat.step, "error", "the sample library did not open");
+    const std::string why = text_member(beat.step, "error", "the sample library did not open");
     tour_caption(tour, "Fusion tour stopped: " + why, 8000);
     record_step(run, beat, started_at);
     tour_record_set(tour, {{"error", why}});
@@ -163,7 +164,7 @@ bool play_beat(TourRun& run, std::string_view panel_state) {
 }  // namespace
 
 std::optional<std::string> beat_failure(const Json& step) {
-  if (!step["ok"].is_true()) return first_sentence(text_arg(step, "error", "the step did not complete"));
+  if (!step["ok"].is_true()) return first_sentence(text_member(step, "error", "the step did not complete"));
   if (step["verified"]["ok"].is_false()) return "its view could not be confirmed on screen";
   if (motion_stood_still(step["motion"])) return "the view did not move";
   return std::nullopt;

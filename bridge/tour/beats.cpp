@@ -11,6 +11,7 @@
 #include "bridge/tour/voice.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/library_view.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/desktop/document_closing.h"
@@ -159,7 +160,8 @@ void chip_beat(TourRun& run, Beat& beat) {
   const Json answer = bind_chip(run, beat);
   if (run.minted && !run.tour.stop_requested) show_minted_chip(run, beat, document_before);
   if (!beat.ok() && !run.tour.stop_requested)
-    show_step_alone(run, beat, document_before, first_chars(text_arg(answer, "error", "cloud bind unavailable"), 90));
+    show_step_alone(run, beat, document_before,
+                    first_chars(text_member(answer, "error", "cloud bind unavailable"), 90));
 }
 
 // A board
@@ -207,7 +209,7 @@ void show_generated_schematic(TourRun& run, Beat& beat) {
   const Json made = make_test_project(Json::object({{"libraryPath", run.sample.lbr}}), run.context);
   beat.step.set("makeProject", outcome_of(made)).set("why", why);
   if (!made["success"].is_true()) return beat.conclude(made);
-  run.board_document = text_arg(testproject_last(run.context.settings_dir()).value_or(Json()), "docBase");
+  run.board_document = text_member(testproject_last(run.context.settings_dir()).value_or(Json()), "docBase");
   run.board_tab = run.board_document;
   sleep_secs(2);
   beat.conclude(show_view(run, "show_schematic", run.board_tab));
@@ -286,7 +288,7 @@ void aps_beat(TourRun& run, Beat& beat) {
     beat.step.set("hits", hits);
   } else {
     announce(run, beat, "cloud search skipped - not signed in to APS", kSecondLineMs);
-    beat.step.set("skipped", first_chars(text_arg(answer, "error", "not signed in"), 100));
+    beat.step.set("skipped", first_chars(text_member(answer, "error", "not signed in"), 100));
   }
   narrate_beat(run.tour, "aps");
 }

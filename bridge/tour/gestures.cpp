@@ -1,10 +1,11 @@
 #include "bridge/tour/gestures.h"
 
-#include "bridge/common/arguments.h"
 #include "bridge/show/view.h"
 #include "bridge/show/window_staging.h"
 #include "bridge/tour/transport.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
 #include "core/context.h"
@@ -36,7 +37,7 @@ struct Presenter {
     const std::string& kind = action["action"].as_text();
     if (kind == "sweep") return sweep(action["path"].items());
     if (kind != "wait") return move_view(action);
-    sleep_secs(number_arg(action, "seconds", 2.0));
+    sleep_secs(action["seconds"].as_double(2.0));
     return std::nullopt;
   }
 
@@ -55,7 +56,7 @@ struct Presenter {
     if (in_editor) action.set("space", "2d");
     const Json answer = handle_view(action, context);
     if (answer["success"].is_true()) return std::nullopt;
-    return text_arg(answer, "error", "script failed");
+    return text_member(answer, "error", "script failed");
   }
 
   double seconds_to_look(const Json& action) const {
@@ -69,7 +70,7 @@ struct Presenter {
 std::optional<Capture> tour_capture(HandlerContext& context, std::int64_t hwnd) {
   const Json answer = kelo_call(context.caller(), "desktop_screenshot_window",
                                 Json::object({{"hwnd", hwnd}, {"resizeMax", kCapturePixels}}), 20);
-  const std::optional<std::string> path = arg_str(answer, {"fullPath", "safePath"});
+  const std::optional<std::string> path = opt_text_member(answer, {"fullPath", "safePath"});
   if (!path) return std::nullopt;
   FileText file = read_file(*path);
   return Capture{*path, file ? std::optional(std::move(file.text)) : std::nullopt};

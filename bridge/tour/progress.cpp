@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "bridge/common/arguments.h"
 #include "bridge/demo/demo_registry.h"
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/tour.h"
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -30,14 +30,14 @@ constexpr const char* kUnknownHint =
 /// Those that the caller doesn't hold yet.
 Json::Array new_shots(const Json& shots, const Json& args) {
   const Json::Array& all = shots.items();
-  return {all.begin() + std::min(count_arg(args, "sinceShot", 0), std::ssize(all)), all.end()};
+  return {all.begin() + std::min(std::max<std::int64_t>(int_arg(args, "sinceShot"), 0), std::ssize(all)), all.end()};
 }
 
 Json live_answer(TourRecord record, const Json& args) {
   if (record.is_null()) return failure("no_tour", "no tour has been started", "fusion_demo {mode:'tour'} starts one.");
   const std::size_t shot_count = record["shots"].size();
   Json::Array shots = new_shots(record["shots"], args);
-  if (text_arg(args, "imagesAs") == "paths")
+  if (word_arg(args, "imagesAs", {"paths", "base64", "both"}) == "paths")
     for (Json& shot : shots) shot.erase("image");
   record.erase("shots");
 
@@ -51,7 +51,7 @@ Json live_answer(TourRecord record, const Json& args) {
 
 /// The next shot that no poll was offered yet. Null when there is none, and when it can't be sent.
 Json take_step_shot(const std::string& demo_id, const DemoRecord& record) {
-  const std::int64_t sent = count_arg(record, "stepShotSent", 0);
+  const std::int64_t sent = record["stepShotSent"].as_int();
   const Json& shot = record["shots"][sent];
   if (shot.is_null()) return {};
   demo_registry_update(demo_id, [&](DemoRecord& kept) { kept.set("stepShotSent", sent + 1); });

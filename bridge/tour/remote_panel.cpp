@@ -6,6 +6,8 @@
 #include "bridge/tour/tour.h"
 #include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/agent_calls.h"
@@ -92,7 +94,7 @@ void tour_panel_show(Tour& tour, std::size_t stage, std::string_view state) {
   if (shown) tour.panel_shown = true;
 
   const std::lock_guard lock(tour.mutex);
-  if (shown && args.contains("muted")) tour.panel_mute_toggle = args["muted"].as_bool();
+  if (shown && args.contains("muted")) tour.panel_mute_toggle = flag_arg(args, "muted");
   const Json& callback = args["eventCallbackUrl"];
   tour.record.set("panel",
                   Json::object({{"shown", shown},
@@ -139,7 +141,7 @@ std::optional<std::string> tour_panel_poll(Tour& tour) {
 
 Json handle_demo_event(std::string_view body, const HandlerContext& context) {
   const Json event = parse_json(body).value_or(Json::object());
-  if (text_arg(event, "id", kTourId) != kTourId) return Json::object({{"ignored", true}});
+  if (text_member(event, "id", kTourId) != kTourId) return Json::object({{"ignored", true}});
   const std::shared_ptr<Tour> tour = current_tour(context);
   note_stamp(*tour, event);
   const std::string& button = event["button"].as_text();

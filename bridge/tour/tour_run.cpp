@@ -3,10 +3,10 @@
 #include <exception>
 #include <thread>
 
-#include "bridge/common/arguments.h"
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour_addin.h"
 #include "bridge/tour/voice.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "core/log.h"
 #include "core/system/clock.h"

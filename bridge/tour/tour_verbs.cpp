@@ -11,6 +11,7 @@
 #include "bridge/tour/transport.h"
 #include "bridge/tour/voice.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/fusion_options.h"

@@ -6,11 +6,12 @@
 #include <future>
 #include <optional>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/part_names.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -122,7 +123,7 @@ std::optional<Json> show_in_editor(HandlerContext& context, const Component& com
         {{"success", false},
          {"errorCode", "device_editor_failed"},
          {"attributes", component.attributes},
-         {"error", fill("EDIT {}.dev failed: {}", {component.name, text_arg(edit, "error", "unknown")})},
+         {"error", fill("EDIT {}.dev failed: {}", {component.name, text_member(edit, "error", "unknown")})},
          {"_hint", "A library must be the active document (pass libraryPath, or fusion_open_lbr first)."}});
   sleep_secs(1.2);
   context.addin("execute_text_command", Json::object({{"command", "Electron.run WINDOW FIT;"}}));

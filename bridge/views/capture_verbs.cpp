@@ -5,7 +5,6 @@
 #include <map>
 #include <set>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
@@ -14,6 +13,7 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -262,7 +262,7 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   const std::string library = wanted_library(args, context);
   const bool needs_editor = std::ranges::any_of(views, [](const View& view) { return view.ending != "3d"; });
   if (needs_editor && !library.empty()) {
-    const Json in_front = ensure_library_in_front(context, library, 30);
+    const Json in_front = bring_library_to_front(context, library);
     if (!in_front["ok"].is_true()) return library_not_active(library, in_front);
   }
 
@@ -281,8 +281,10 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
 
 /// The same under the name that sister programs use.
 Json library_views(const Json& args, HandlerContext& context) {
+  const bool names_parts = !args["parts"].is_null() || !args["packages"].is_null() || !args["package"].is_null();
+  if (!names_parts) throw BadArgument("parts", "is required: the components by name");
   Json ours = args;
-  if (args["parts"].is_array()) ours.set("packages", args["parts"]);
+  if (!args["parts"].is_null()) ours.set("packages", args["parts"]);
   Json reply = handle_capture_library_views(ours, context);
   reply.set("aliasOf", "fusion_capture_library_views");
   return reply;

@@ -3,6 +3,8 @@
 #include <cctype>
 
 #include "bridge/opening/open_library.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -111,7 +113,7 @@ OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args
   if (path.empty()) return {};
   const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
   if (!opened["success"].is_true())
-    return {plain_failure("open_lbr failed: " + text_arg(opened, "error", "None"),
+    return {plain_failure("open_lbr failed: " + text_member(opened, "error", "None"),
                           {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),
             {}};
   remember_library(context, path);

@@ -9,6 +9,8 @@
 #include "bridge/common/part_names.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -85,16 +87,6 @@ bool is_open(HandlerContext& context, const std::string& library) {
          std::ranges::any_of(documents, [&](const std::string& document) { return glob_match(document, library); });
 }
 
-/// The answer of ensure_library_in_front.
-Json bring_to_front(HandlerContext& context, const std::string& library_path) {
-  const Json in_front = ensure_library_in_front(context, library_path, 30);
-  if (in_front["ok"].is_true()) return in_front;
-  sleep_secs(8);
-  if (!is_open(context, normalize_path(library_path)))
-    handle_open_lbr(Json::object({{"filePath", library_path}}), context);
-  return ensure_library_in_front(context, library_path, 60);
-}
-
 /// The answer to EDIT, once Fusion is free and in the library editor.
 Json edit_part(HandlerContext& context, const std::string& name, std::string_view view,
                const std::string& library_path) {
@@ -102,7 +94,7 @@ Json edit_part(HandlerContext& context, const std::string& name, std::string_vie
   for (int attempt = 1; attempt <= kEditAttempts; ++attempt) {
     answer = context.addin("electron_run", edit_command(name, view));
     if (answer["success"].is_true()) return answer;
-    const std::string error = lower(text_arg(answer, "error"));
+    const std::string error = lower(text_member(answer, "error"));
     const std::string count = std::to_string(attempt);
     if (!library_path.empty() && (contains(error, "not in electronics editor") || contains(error, "current: design"))) {
       log_line(fill("EDIT {}.{} hit Design workspace (attempt {}) - re-entering the library editor and retrying",
@@ -149,7 +141,7 @@ Json prompt_declined(std::string_view noun, const std::string& name) {
 }
 
 Json edit_failed(const std::string& name, std::string_view view, const Json& answer) {
-  return plain_failure(fill("EDIT {}.{} failed: {}", {name, view, text_arg(answer, "error", "None")}),
+  return plain_failure(fill("EDIT {}.{} failed: {}", {name, view, text_member(answer, "error", "None")}),
                        {{"_hint", kEditFailedHint}});
 }
 
@@ -181,7 +173,7 @@ Json edit_in_fusion(HandlerContext& context, const std::string& wanted, std::str
     log_line(fill("resolved {} -> {} from the library (avoids a Create-new prompt)",
                   {json_text(wanted), json_text(part.name)}));
   if (!library_path.empty()) {
-    const Json in_front = bring_to_front(context, library_path);
+    const Json in_front = bring_library_to_front(context, library_path);
     if (!in_front["ok"].is_true()) return library_not_active(library_path, in_front);
   }
   const Json edit = edit_part(context, part.name, view, library_path);
@@ -196,6 +188,15 @@ Json edit_in_fusion(HandlerContext& context, const std::string& wanted, std::str
 
 }  // namespace
 
+Json bring_library_to_front(HandlerContext& context, const std::string& library_path) {
+  const Json in_front = ensure_library_in_front(context, library_path, 30);
+  if (in_front["ok"].is_true()) return in_front;
+  sleep_secs(8);
+  if (!is_open(context, normalize_path(library_path)))
+    handle_open_lbr(Json::object({{"filePath", library_path}}), context);
+  return ensure_library_in_front(context, library_path, 60);
+}
+
 Json library_not_active(const std::string& library_path, const Json& in_front) {
   const Json& active = in_front["activeDocument"];
   return failure(
@@ -205,7 +206,7 @@ Json library_not_active(const std::string& library_path, const Json& in_front) {
 }
 
 std::string xml_name_attr(const Json& args, std::string_view fragment_key) {
-  const std::string_view given = trim(args["name"].as_text());
+  const std::string given(trim(text_arg(args, "name")));
   if (!given.empty()) return std::string(given);
   const std::string& fragment = args[fragment_key].as_text();
   try {

@@ -18,6 +18,9 @@ Json show_library_view(HandlerContext& context, const std::string& name, std::st
 /// args.name, else the name of the XML element under `fragment_key`, or the first one in it; empty without any.
 std::string xml_name_attr(const Json& args, std::string_view fragment_key);
 
+/// Opens the library when it isn't, and shows its tab. The answer of ensure_library_in_front.
+Json bring_library_to_front(HandlerContext& context, const std::string& library_path);
+
 /// The refusal for a library that can't be brought to the front; `in_front` is the
 /// answer of ensure_library_in_front.
 Json library_not_active(const std::string& library_path, const Json& in_front);

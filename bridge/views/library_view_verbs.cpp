@@ -10,6 +10,8 @@
 #include "bridge/views/fragments.h"
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/library_view.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -61,8 +63,8 @@ Json show_part(const Json& args, HandlerContext& context, const PartVerb& verb) 
     return plain_failure(fill("name required (or a {} fragment with a name attribute).", {verb.fragment_key}));
   LibraryFragment fragment;
   if (args[verb.fragment_key].is_text()) {  // the other one then makes a whole component of it
-    if (args["symbolXml"].is_text()) fragment.symbol = args["symbolXml"].as_text();
-    if (args["packageXml"].is_text()) fragment.package = args["packageXml"].as_text();
+    if (arg_str(args, "symbolXml")) fragment.symbol = text_arg(args, "symbolXml");
+    if (arg_str(args, "packageXml")) fragment.package = text_arg(args, "packageXml");
   }
   const OpenedLibrary opened = open_library_or_fragment(context, args, fragment, name);
   if (!opened.refusal.is_null()) return opened.refusal;
@@ -111,7 +113,7 @@ std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wa
   }
   const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
   if (!opened["success"].is_true())
-    return plain_failure("open_lbr failed: " + first_chars(text_arg(opened, "error", "None"), 150));
+    return plain_failure("open_lbr failed: " + first_chars(text_member(opened, "error", "None"), 150));
   remember_library(context, wanted.path);
   sleep_secs(2);
   return std::nullopt;

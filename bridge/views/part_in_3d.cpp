@@ -6,6 +6,7 @@
 #include "bridge/common/library_edit.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/library_in_front.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
@@ -152,7 +153,7 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
   const Json opened = open_design(context, bound->urn);
   if (!opened["success"].is_true()) {
     note_failure(entry, "open_3d_failed",
-                 "Could not open the bound f3d: " + first_chars(text_arg(opened, "error", "None"), 160));
+                 "Could not open the bound f3d: " + first_chars(text_member(opened, "error", "None"), 160));
     ensure_library_in_front(context, library_path, 30);
     return entry;
   }

@@ -560,19 +560,6 @@ std::string json_pretty_text(const Json& value) {
   return out;
 }
 
-std::string text_arg(const Json& args, std::string_view key, std::string_view fallback) {
-  const Json& value = args[key];
-  return value.is_text() ? value.as_text() : std::string(fallback);
-}
-
-double number_arg(const Json& args, std::string_view key, double fallback) { return args[key].as_double(fallback); }
-
-std::int64_t int_arg(const Json& args, std::string_view key, std::int64_t fallback) {
-  return args[key].as_int(fallback);
-}
-
-bool flag_arg(const Json& args, std::string_view key, bool fallback) { return args[key].as_bool(fallback); }
-
 bool json_truthy(const Json& value) {
   if (value.is_bool()) return value.as_bool();
   if (value.is_number()) return value.as_double() != 0;

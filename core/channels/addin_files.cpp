@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/log.h"
 #include "core/system/files.h"
@@ -88,7 +89,7 @@ std::optional<fs::path> missing_addin_files() {
 
 std::string expected_addin_version() {
   const auto manifest = read_json_file(bundled_addin() / "ZurnBridge.manifest");
-  return manifest ? text_arg(*manifest, "version", "unknown") : "unknown";
+  return manifest ? text_member(*manifest, "version", "unknown") : "unknown";
 }
 
 Json addin_status(const std::optional<std::string>& reported_version) {
@@ -117,6 +118,6 @@ std::optional<Json> addin_start_failure(OsHost& host) {
       fill("Fusion loaded a BROKEN copy of the add-in from {}. The bridge re-syncs every AddIns dir on start; "
            "restart Fusion with fusion_restart_for_addin {save:true} so it loads the repaired copy. If it keeps "
            "failing, delete that folder and restart Fusion: the bridge reinstalls it.",
-           {text_arg(*marker, "addinDir", "None")}));
+           {text_member(*marker, "addinDir", "None")}));
   return marker;
 }

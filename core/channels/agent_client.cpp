@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/environment.h"
@@ -12,8 +13,8 @@
 namespace {
 
 KeloError refusal(std::string_view verb, const Json& answer) {
-  return {KeloError::Kind::refused, std::string(verb), text_arg(answer, "errorCode", "error"),
-          text_arg(answer, "error")};
+  return {KeloError::Kind::refused, std::string(verb), text_member(answer, "errorCode", "error"),
+          text_member(answer, "error")};
 }
 
 /// The reply itself, or the JSON object in its `output` with the reply's other members over it.

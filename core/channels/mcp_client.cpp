@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -55,7 +56,8 @@ McpAnswer post(HandlerContext& context, const char* method, const Json& params, 
   if (notification) return {{}, answer.ok() ? "" : "HTTP " + std::to_string(answer.status), answer.status};
   const std::optional<Json> message = message_in(answer);
   if (!message) return {{}, fill("no readable answer (HTTP {})", {std::to_string(answer.status)}), answer.status};
-  if (message->contains("error")) return {{}, text_arg((*message)["error"], "message", "unknown error"), answer.status};
+  if (message->contains("error"))
+    return {{}, text_member((*message)["error"], "message", "unknown error"), answer.status};
   return {(*message)["result"], "", answer.status};
 }
 

@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/cloud/hubs.h"
 #include "core/context.h"
@@ -127,7 +128,7 @@ ListedFolder list_by_name(const HandlerContext& context, const WalkEntry& folder
       kLongPages);
   for (const Json& element : contents.elements) {
     const Json& attributes = element["attributes"];
-    const std::string name = text_arg(attributes, "displayName", attributes["name"].as_text());
+    const std::string name = text_member(attributes, "displayName", attributes["name"].as_text());
     if (element["type"] == Json("folders")) {
       listed.folders.push_back({folder.hub_id, folder.project_id, folder.project_name, element["id"].as_text()});
       continue;

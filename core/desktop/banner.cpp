@@ -4,6 +4,7 @@
 #include <mutex>
 #include <thread>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
@@ -54,7 +55,7 @@ void palette_banner_show(HandlerContext& context, const std::string& title, cons
   const Json answer = addin_probe(context, "activity_banner", payload, 5);
   const std::lock_guard lock(banner_mutex);
   last_banner =
-      Banner{"show", title, answer["success"].is_true(), first_chars(text_arg(answer, "error"), 120), now_secs()};
+      Banner{"show", title, answer["success"].is_true(), first_chars(text_member(answer, "error"), 120), now_secs()};
 }
 
 void palette_banner_hide(HandlerContext& context) {

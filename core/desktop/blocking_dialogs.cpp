@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
@@ -122,7 +123,7 @@ std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional
 std::string dialog_names(const std::vector<Json>& dialogs) {
   std::vector<std::string> names;
   for (const Json& dialog : dialogs)
-    names.push_back(fill("'{}' ({})", {dialog["title"].as_text(), text_arg(dialog, "category", kUnknown)}));
+    names.push_back(fill("'{}' ({})", {dialog["title"].as_text(), text_member(dialog, "category", kUnknown)}));
   return join(names, ", ");
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
@@ -23,7 +24,7 @@ constexpr const char* kStillOpenHint =
     " {} was NOT seen to close (closed is false): fusion_check_dialogs shows what is still open.";
 constexpr const char* kUploadHint =
     " One was a Hub-UPLOAD 'lose these changes?' prompt: it was declined (No), but the upload is STILL in flight - "
-    "poll app.hasActiveJobs (fusion_state) until it drains before any close/saveAs, or you WILL lose the 3D package.";
+    "poll activeJobs (fusion_interactive) until it drains before any close/saveAs, or you WILL lose the 3D package.";
 constexpr const char* kLeftOpenHint =
     " LEFT OPEN {} window(s), see leftOpen[].why: the user's own dialogs, and windows no rule knows that do not look "
     "like a dialog. WM_CLOSE on a main, document or EAGLE editor window closes documents and can exit Fusion. "
@@ -35,10 +36,10 @@ Json cannot_see(std::string_view why, std::string_view hint) {
 }
 
 std::vector<std::string> wanted_categories(const Json& args) {
-  std::vector<std::string> categories;
   const Json& wanted = args["categories"];
-  for (const Json& category : wanted.is_text() ? Json::Array{wanted} : wanted.items())
-    if (const std::string_view name = trim(category.as_text()); !name.empty()) categories.emplace_back(name);
+  std::vector<std::string> categories = names_arg(args, "categories", ",");
+  // Without any, all dialogs are meant.
+  if (categories.empty() && !wanted.is_null()) throw BadArgument("categories", wanted, "names of categories");
   return categories;
 }
 

@@ -27,7 +27,7 @@ struct Look {
 };
 
 Look look_at_user(HandlerContext& context) {
-  const std::optional<UserPresence> user = context.host().user_presence();
+  const std::optional<UserAtDesk> user = context.host().user_presence();
   const double now = now_secs();
   return {now, user ? now - user->idle_seconds : now, user && user->in_fusion};
 }

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "core/base/json.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "embedded/desktop_files.h"
 
@@ -20,7 +21,7 @@ const Json& dialog_rules() {
   return rules;
 }
 
-DialogClass class_of(const Json& entry) { return {text_arg(entry, "category"), text_arg(entry, "resolution")}; }
+DialogClass class_of(const Json& entry) { return {text_member(entry, "category"), text_member(entry, "resolution")}; }
 
 bool matches(const Json& rule, const std::string& text) {
   const Json::Array& needles = rule["needles"].items();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -253,7 +254,7 @@ void check_error_dialog(Json& reply, HandlerContext& context, double began_at) {
 
   const ClassifiedWindow& first = errors.front();
   const Json screenshots = screenshots_of(context, errors);
-  const std::string prior = text_arg(reply, "error");
+  const std::string prior = text_member(reply, "error");
   reply.set("success", false);
   reply.set("errorCode", "fusion_operation_error");
   reply.set("error",

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
@@ -83,6 +84,6 @@ Json add_display_warning(OsHost& host, Json reply) {
   const std::optional<Json> warning = display_adapter_warning(host);
   if (!warning) return reply;
   reply.set("displayWarning", *warning);
-  reply.set("_hint", trim(std::string(kDisplayHint) + " " + text_arg(reply, "_hint")));
+  reply.set("_hint", trim(std::string(kDisplayHint) + " " + text_member(reply, "_hint")));
   return reply;
 }

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
@@ -38,10 +39,9 @@ struct Notice {
 std::string non_empty(const std::string& text, const char* fallback) { return text.empty() ? fallback : text; }
 
 Notice read_notice(const Json& args) {
-  const Json& body = args["body"].is_text() ? args["body"] : args["message"];
-  return {non_empty(args["title"].as_text(), "Velquin needs you"),
-          non_empty(body.as_text(), "A human step is required to continue."),
-          non_empty(args["level"].as_text(), "warning")};
+  return {non_empty(text_arg(args, "title"), "Velquin needs you"),
+          non_empty(arg_str(args, {"body", "message"}).value_or(""), "A human step is required to continue."),
+          non_empty(text_arg(args, "level"), "warning")};
 }
 
 Json notice_json(const Notice& notice) {

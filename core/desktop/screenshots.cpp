@@ -4,6 +4,8 @@
 #include <array>
 #include <cctype>
 
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -44,7 +46,7 @@ const Json& saved_path(const Json& shot) { return shot["fullPath"].is_text() ? s
 std::int64_t wanted_window(const Json& args) {
   for (const char* key : {"hwnd", "dialogHwnd"})
     if (args[key].is_integer()) return args[key].as_int();
-  return parse_integer(trim(args["hwnd"].as_text())).value_or(0);
+  return parse_integer(trim(text_arg(args, "hwnd"))).value_or(0);
 }
 
 KeloAnswer capture(HandlerContext& context, std::int64_t hwnd) {
@@ -157,7 +159,7 @@ Json screenshot_with_dialogs(HandlerContext& context, double settle_seconds) {
 
   const std::string message = fill(kCapturedHint, {std::to_string(shots.size())});
   Json report = Json::object({{"screenshots", shots}});
-  if (!main["success"].is_true()) report.set("error", text_arg(main, "error", "Screenshot failed"));
+  if (!main["success"].is_true()) report.set("error", text_member(main, "error", "Screenshot failed"));
   report.set("message", addin_works ? message : "WARNING: A modal dialog is blocking Fusion. " + message);
   if (!addin_works) report.set("dialogBlocking", true);
   return report;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
@@ -53,7 +54,7 @@ WindowList list_windows(HandlerContext& context, std::string_view verb, const Js
   note_whether_agent_hangs(context, problem);
   if (!answer) return {{}, problem};
   const Json& windows = windows_of(answer.value());
-  if (!windows.is_array()) return {{}, text_arg(answer.value(), "error", "the answer holds no list of windows")};
+  if (!windows.is_array()) return {{}, text_member(answer.value(), "error", "the answer holds no list of windows")};
   return {windows.items(), std::nullopt};
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_files.h"
@@ -20,7 +21,7 @@ constexpr double kLeastSeconds = 10;  // a verb whose time is up still puts thin
 
 /// An add-in older than the program refuses commands that it doesn't know: say so.
 void explain_unknown_command(HandlerContext& context, Json& answer) {
-  const std::string error = lower(text_arg(answer, "error"));
+  const std::string error = lower(text_member(answer, "error"));
   const std::array phrases = {"unknown command", "no such command", "not supported", "unsupported command"};
   if (std::none_of(phrases.begin(), phrases.end(), [&](const char* phrase) { return contains(error, phrase); })) return;
   const std::optional<Json> status = addin_status_get(context, 3);

@@ -4,7 +4,9 @@
 #include <array>
 #include <optional>
 
+#include "core/base/arguments.h"
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
@@ -126,9 +128,7 @@ struct Driven {
 
 // Before the command
 
-bool asks_for_foreground(const Json& args) {
-  return args["foreground"].is_true() || !args["foreground"].as_text().empty();
-}
+bool asks_for_foreground(const Json& args) { return json_truthy(args["foreground"]); }
 
 void show_driving_badge(HandlerContext& context) {
   if (!pref_default_on(context.settings_dir(), "showDrivingBadge")) return;
@@ -151,7 +151,7 @@ Foreground check_foreground(HandlerContext& context, const Driven& driven) {
 // After it
 
 void append_hint(Json& reply, const std::string& hint) {
-  const std::string before = text_arg(reply, "_hint");
+  const std::string before = text_member(reply, "_hint");
   reply.set("_hint", before.empty() ? hint : before + " " + hint);
 }
 
@@ -181,14 +181,14 @@ void report_assertions(HandlerContext& context, const Driven& driven, Json& repl
   const auto matters = [](const std::string& text) { return !contains(lower(text), "pusher.cpp"); };
   const auto first = std::find_if(texts.begin(), texts.end(), matters);
   if (first != texts.end()) {
-    const std::string error = fill(kAssertionError, {first_chars(*first, 160), text_arg(reply, "error")});
+    const std::string error = fill(kAssertionError, {first_chars(*first, 160), text_member(reply, "error")});
     reply.set("success", false);
     if (reply["errorCode"].is_null() || reply["errorCode"] == Json("")) reply.set("errorCode", "fusion_assert");
     reply.set("fusionAsserts", texts);
     reply.set("error", trim(error));
   }
   reply.set("fusionUnexpectedCondition", texts.back());
-  reply.set("_hint", trim(fill(kAssertionHint, {text_arg(reply, "_hint")})));
+  reply.set("_hint", trim(fill(kAssertionHint, {text_member(reply, "_hint")})));
 }
 
 void wait_for_addin(HandlerContext& context, double seconds) {
@@ -201,8 +201,9 @@ Json take_thumbnail(HandlerContext& context, const Json& args, const char* title
   sleep_secs(number_arg(args, "capturePaintDelay", 2.5));
   const Json shot = screenshot_fusion(context);
   if (!shot["success"].is_true() || !shot["savedTo"].is_text())
-    return Json::object({{"title", title}, {"image", nullptr}, {"error", text_arg(shot, "error", "capture failed")}});
-  const FileText file = read_file(text_arg(shot, "safePath", shot["savedTo"].as_text()));
+    return Json::object(
+        {{"title", title}, {"image", nullptr}, {"error", text_member(shot, "error", "capture failed")}});
+  const FileText file = read_file(text_member(shot, "safePath", shot["savedTo"].as_text()));
   const Json image = file ? Json(base64_encode(file.text)) : Json();
   return Json::object({{"title", title},
                        {"image", image},
@@ -245,7 +246,7 @@ void clear_prompts(HandlerContext& context, Json& reply) {
 
 void report_focus(const Driven& driven, Json& reply) {
   if (!reply.contains("windowEtiquette")) reply.set("windowEtiquette", driven.foreground ? "foreground" : "background");
-  if (!driven.foreground && !contains(text_arg(reply, "_hint"), kNotTouched)) append_hint(reply, kBackgroundHint);
+  if (!driven.foreground && !contains(text_member(reply, "_hint"), kNotTouched)) append_hint(reply, kBackgroundHint);
 }
 
 /// Puts on the answer what happened around the command, and tidies up after it.

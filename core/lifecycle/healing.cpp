@@ -3,6 +3,7 @@
 #include <array>
 #include <thread>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/channels/sidecar.h"
@@ -59,7 +60,7 @@ void start_learning_user(HandlerContext& context) {
 void take_update(HandlerContext& context, ReadinessFacts& facts) {
   const Json answer = ask_sidecar(context, "apply_fusion_update");
   facts.update_offered = answer["offered"].is_true();
-  if (answer["applied"].is_true()) facts.update_button = text_arg(answer, "button");
+  if (answer["applied"].is_true()) facts.update_button = text_member(answer, "button");
 }
 
 void heal(HandlerContext& context, ReadinessFacts& facts) {
@@ -94,7 +95,7 @@ void restart_through_sidecar(HandlerContext& context, int attempt) {
 void add_user(HandlerContext& context, ReadinessFacts& facts) {
   facts.fusion_user = known_user(context);
   if (facts.fusion_user)
-    facts.modeling_orientation = modeling_orientation(context.host(), text_arg(*facts.fusion_user, "userId"));
+    facts.modeling_orientation = modeling_orientation(context.host(), text_member(*facts.fusion_user, "userId"));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -59,10 +60,10 @@ Json stage(const char* name, const std::string& label, const Estimate& estimate,
 }
 
 bool has_models(const Json& args) {
-  const auto& parts = args["parts"].items();
+  const auto& parts = list_arg(args, "parts");
   return std::any_of(parts.begin(), parts.end(),
                      [](const Json& part) { return !part["modelPath"].as_text().empty(); }) ||
-         !args["stepPath"].as_text().empty();
+         !text_arg(args, "stepPath").empty();
 }
 
 /// What has to happen before Fusion can import anything.
@@ -113,7 +114,7 @@ std::string format_duration(double seconds) {
 
 Json plan_library_import(const std::filesystem::path& settings_dir, const FusionFacts& fusion, const Json& args) {
   const Status status = status_of(fusion);
-  const std::size_t parts = std::max<std::size_t>(args["parts"].items().size(), 1);
+  const std::size_t parts = std::max<std::size_t>(list_arg(args, "parts").size(), 1);
   Json::Array plan = stages_to_readiness(settings_dir, status.status);
   if (has_models(args)) plan.push_back(bind_stage(settings_dir, parts));
   plan.push_back(stage("prove", "capture 4 evidence views", stage_estimate(settings_dir, "stage:prove", 300)));

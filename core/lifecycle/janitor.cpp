@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/agent_client.h"
@@ -42,7 +43,7 @@ bool main_is_minimised(const FusionWindows& fusion) {
 void size_main_window(HandlerContext& context, const FusionWindows& fusion) {
   if (!fusion.main || main_is_minimised(fusion) || !pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
   const Json outcome = size_window_on_sweep(context, fusion);
-  if (outcome["sized"].is_true()) log_line("window sized on sweep: " + text_arg(outcome, "why"));
+  if (outcome["sized"].is_true()) log_line("window sized on sweep: " + text_member(outcome, "why"));
 }
 
 void tend_driving_badge(HandlerContext& context, const FusionWindows& fusion) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -70,7 +71,7 @@ std::string close_document(HandlerContext& context, const Json& document) {
   // Scratch is compared first, for which Fusion writes a copy of it.
   const Json answer = close_unless_work(document, ungated_addin(context, has_changes(document) ? 60 : 10));
   if (answer["success"].is_true()) return {};
-  return addin_request_failed(answer) ? "no answer" : text_arg(answer, "error", "?");
+  return addin_request_failed(answer) ? "no answer" : text_member(answer, "error", "?");
 }
 
 int kill_through_agent(HandlerContext& context) {

@@ -19,7 +19,7 @@
 namespace {
 
 double expected_launch_seconds(const std::filesystem::path& settings_dir) {
-  const double median = number_arg(timing_stats(timings_load(settings_dir), "launch", "cold"), "p50");
+  const double median = (timing_stats(timings_load(settings_dir), "launch", "cold"))["p50"].as_double();
   return median > 0 ? median : kTypicalLaunchSeconds;
 }
 

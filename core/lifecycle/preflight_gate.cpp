@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -129,7 +130,7 @@ Refusal start_for(HandlerContext& context, const std::string& command) {
   ledger_append(context.settings_dir(), "fusion_auto_started",
                 Json::object({{"forCommand", command}, {"ok", ok}, {"tookSec", took}}));
   if (ok && fusion_is_running(context)) return std::nullopt;
-  const std::string why = first_chars(text_arg(started, "error", "no error reported"), 300);
+  const std::string why = first_chars(text_member(started, "error", "no error reported"), 300);
   return failure("fusion_autostart_failed", fill(kStartError, {why}), {},
                  {{"autoStartAttempted", true}, {"autoStartSec", took}, {"_hint", kStartHint}});
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/channels/addin_files.h"
@@ -69,7 +70,7 @@ std::string advice_for(const ReadinessFacts& facts, const State& state, const Js
   if (state.signing_in) return readiness_hint("needs_signin");
   if (state.serving) {
     const std::string advice =
-        versions["addinStale"].is_true() ? text_arg(versions, "_staleHint") : ready_advice(facts);
+        versions["addinStale"].is_true() ? text_member(versions, "_staleHint") : ready_advice(facts);
     return state.ready ? advice : advice + readiness_hint("roundtrip_note_prefix") + readiness_hint("roundtrip_note");
   }
   if (state.running) return readiness_hint("addin_silent");
@@ -181,13 +182,13 @@ void report_update(const ReadinessFacts& facts, Json& reply) {
 void report_start_failure(const ReadinessFacts& facts, Json& reply) {
   if (!facts.addin_start_failed) return;
   reply.set("addinStartFailed", *facts.addin_start_failed);
-  reply.set("_hint", text_arg(*facts.addin_start_failed, "_hint") + " " + text_arg(reply, "_hint"));
+  reply.set("_hint", text_member(*facts.addin_start_failed, "_hint") + " " + text_member(reply, "_hint"));
 }
 
 void report_missing_addin(const ReadinessFacts& facts, Json& reply) {
   if (!facts.addin_files_missing) return;
   reply.set("addinFilesMissing", *facts.addin_files_missing);
-  reply.set("_hint", fill(kAddinFilesMissing, {*facts.addin_files_missing, text_arg(reply, "_hint")}));
+  reply.set("_hint", fill(kAddinFilesMissing, {*facts.addin_files_missing, text_member(reply, "_hint")}));
 }
 
 Json opening(const ReadinessFacts& facts, const State& state) {

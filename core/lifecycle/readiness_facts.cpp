@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "core/base/members.h"
 #include "core/busy.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_files.h"
@@ -32,7 +33,7 @@ struct AddinFacts {
 AddinFacts ask_addin(HandlerContext context) {
   AddinFacts facts;
   const Json status = addin_status_get(context, kPatience).value_or(Json());
-  if (status.is_object()) facts.version = text_arg(status, "version", "unknown");
+  if (status.is_object()) facts.version = text_member(status, "version", "unknown");
   facts.busy = addin_busy_command(context, status);
   if (facts.version && !status["busy"].is_true())
     facts.roundtrip_ok = addin_probe(context, "get_app_state", Json::object(), kPatience)["success"].is_true();

@@ -5,6 +5,8 @@
 #include <thread>
 #include <vector>
 
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
@@ -168,7 +170,7 @@ class Restart {
   std::optional<Json> save_documents() {
     Json answer = save_all();
     if (could_not_reach_addin(answer)) {
-      step("save", {{"ok", false}, {"error", first_chars(text_arg(answer, "error"), 160)}, {"retry", true}});
+      step("save", {{"ok", false}, {"error", first_chars(text_member(answer, "error"), 160)}, {"retry", true}});
       sleep_secs(5);
       answer = save_all();
     }
@@ -192,7 +194,7 @@ class Restart {
   }
 
   std::optional<Json> decide_without_saving(const Json& answer) {
-    const std::string error = text_arg(answer, "error");
+    const std::string error = text_member(answer, "error");
     if (!force_ && addin_status_get(context_, 10)) return refuse_could_not_save(answer);
     if (auto_) {
       step("save-unavailable", {{"error", first_chars(error, 160)}});
@@ -279,7 +281,7 @@ class Restart {
 
   Json refuse_could_not_save(const Json& answer) {
     note_refusal(Json::object({{"save", answer["errorCode"]}, {"error", answer["error"]}}));
-    const std::string error = text_arg(answer, "error", "no reason given");
+    const std::string error = text_member(answer, "error", "no reason given");
     return Json::object({{"success", false},
                          {"errorCode", "restart_needs_decision"},
                          {"restartAborted", true},
@@ -297,7 +299,7 @@ class Restart {
                          {"restartAborted", true},
                          {"steps", steps_},
                          {"unsavedWork", unsaved},
-                         {"error", "Fusion was not restarted: " + text_arg(answer, "error", "it did not close")},
+                         {"error", "Fusion was not restarted: " + text_member(answer, "error", "it did not close")},
                          {"userMessage", kUnsavedMessage},
                          {"_hint", kUnsavedHint}});
   }
@@ -324,7 +326,7 @@ Json restart_and_remember(HandlerContext& context, const Json& args) {
   try {
     reply = Restart(context, args).run();
   } catch (const std::exception& error) {
-    reply = failure("internal_error", error.what());
+    reply = thrown_failure("restart", error);
   }
   Json outcome = outcome_of(reply);
   outcome.set("at", now_secs());

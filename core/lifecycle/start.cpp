@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -267,7 +268,7 @@ ReadyWait wait_until_ready(HandlerContext& context, double deadline) {
 void size_window(HandlerContext& context) {
   if (!pref_default_on(context.settings_dir(), "sizeFusionWindow")) return;
   const Json result = size_fusion_window(context);
-  if (result["sized"].is_true()) log_line("window sized: " + text_arg(result, "why"));
+  if (result["sized"].is_true()) log_line("window sized: " + text_member(result, "why"));
 }
 
 std::string ready_output(const RecoveryRelocation& recovery, bool recovery_dismissed) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -86,7 +87,7 @@ Scene look_around(HandlerContext& context) {
 
 // The add-in answers
 
-std::string main_thread_of(const Json& health) { return text_arg(health, "main_thread", "unknown"); }
+std::string main_thread_of(const Json& health) { return text_member(health, "main_thread", "unknown"); }
 
 Json no_reason_found(const std::string& command, const Scene& scene) {
   return plain_failure(
@@ -105,7 +106,7 @@ std::vector<Json> dialogs_beside_work(const Scene& scene) {
 
 Json main_thread_busy(const Json& status, const Scene& scene) {
   Json reply = plain_failure(fill("Fusion main thread busy — {} running for {}s.",
-                                  {text_arg(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
+                                  {text_member(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
                              {{"errorCode", "main_thread_busy"},
                               {"busyCommand", status["busyCommand"]},
                               {"elapsedSeconds", status["elapsedSeconds"]},
@@ -144,7 +145,7 @@ std::string resolutions_of(const std::vector<Json>& dialogs) {
 Json main_thread_blocked(const std::string& command, const Scene& scene, const std::vector<Json>& dialogs) {
   const std::string message =
       dialogs.empty() ? fill(kStuckMessage,
-                             {main_thread_of(scene.health), std::to_string(int_arg(scene.health, "pending_commands"))})
+                             {main_thread_of(scene.health), std::to_string(scene.health["pending_commands"].as_int())})
                       : fill(kDialogMessage, {dialog_names(dialogs), kDialogSuffix, resolutions_of(dialogs)});
   return plain_failure("addin_main_thread_blocked", {{"message", message},
                                                      {"blockingDialogs", dialogs},
@@ -156,7 +157,7 @@ Json main_thread_blocked(const std::string& command, const Scene& scene, const s
 
 Json diagnose_main_thread(HandlerContext& context, const std::string& command, const Scene& scene) {
   const bool blocked = scene.health["main_thread"] == Json("blocked");
-  if (int_arg(scene.health, "pending_commands") <= 0 && !blocked) return no_reason_found(command, scene);
+  if (scene.health["pending_commands"].as_int() <= 0 && !blocked) return no_reason_found(command, scene);
   if (const auto status = addin_busy_status(context)) return main_thread_busy(*status, scene);
 
   const std::vector<Json> found = detect_blocking_dialogs(context);

@@ -71,7 +71,7 @@ Verdict check_bounds(double number, const Json& schema, const std::string& path)
 
 Verdict check_items(const Json::Array& items, const Json& schema, const std::string& path) {
   const auto count = static_cast<double>(items.size());
-  if (count < number_arg(schema, "minItems") || count > number_arg(schema, "maxItems", kMostItems))
+  if (count < schema["minItems"].as_double() || count > schema["maxItems"].as_double(kMostItems))
     return invalid("{} has an invalid item count", {path});
   for (std::size_t i = 0; i < items.size(); ++i)
     if (Verdict wrong = mech_validate_args(items[i], schema["items"], fill("{}[{}]", {path, std::to_string(i)})))
@@ -80,7 +80,7 @@ Verdict check_items(const Json::Array& items, const Json& schema, const std::str
 }
 
 Verdict check_members(const Json& object, const Json& schema, const std::string& path) {
-  if (static_cast<double>(object.size()) < number_arg(schema, "minProperties"))
+  if (static_cast<double>(object.size()) < schema["minProperties"].as_double())
     return invalid("{} requires at least one property", {path});
   for (const Json& name : schema["required"].items())
     if (name.is_text() && !object.contains(name.as_text())) return invalid("{}.{} is required", {path, name.as_text()});

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/hashes.h"
+#include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/log.h"
@@ -100,7 +101,7 @@ void prove_last_write(OsHost& host, const Json& record) {
 std::optional<std::string> prove_run_cancel(OsHost& host, const std::string& run_id) {
   const Json run = prove_runs_load(host)[run_id];
   if (!run["cancelRequested"].is_true()) return std::nullopt;
-  return text_arg(run, "cancelledBy", "user");
+  return text_member(run, "cancelledBy", "user");
 }
 
 bool run_is_over(const Json& run) {

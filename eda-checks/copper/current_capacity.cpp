@@ -8,8 +8,10 @@
 #include <optional>
 #include <unordered_set>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
@@ -151,25 +153,14 @@ Json net_entry(const BoardModel& board, const std::string& net, double amps, con
 bool are_currents(const Json& nets) {
   const Json::Members& members = nets.members();
   return !members.empty() && std::all_of(members.begin(), members.end(),
-                                         [](const Json::Member& net) { return net.second.as_double() > 0; });
-}
-
-std::vector<std::string> unknown_nets(const Json& nets, const Json& known) {
-  std::vector<std::string> unknown;
-  for (const auto& [name, amps] : nets.members()) {
-    const bool found = std::any_of(known.items().begin(), known.items().end(), [&, &name = name](const Json& net) {
-      return net.is_text() && ascii_iequals(net.as_text(), name);
-    });
-    if (!found) unknown.push_back(json_text(name));
-  }
-  return unknown;
+                                         [&](const Json::Member& net) { return number_arg(nets, net.first) > 0; });
 }
 
 }  // namespace
 
 Json engine_current_capacity(const CheckInput& input) {
   const Json& args = input.args();
-  const Json& nets = args["nets"];
+  const Json& nets = object_arg(args, "nets");
   if (!are_currents(nets)) return engine_fail("bad_args", kNetsHelp);
   Request request{number_arg(args, "riseC", 10), number_arg(args, "platingUm", 25) / 1000, {}};
   // Otherwise the formula gives no number, which would pass for copper that is wide enough.
@@ -178,12 +169,9 @@ Json engine_current_capacity(const CheckInput& input) {
   }
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  const Json& known = (*board->json)["nets"];
-  if (const auto unknown = unknown_nets(nets, known); !unknown.empty()) {
-    Json failure = engine_fail("no_such_net", fill("not nets on this board: [{}]", {join(unknown, ", ")}));
-    failure.set("nets", known);
-    return failure;
-  }
+  std::vector<std::string> names;
+  for (const auto& [name, amps] : nets.members()) names.push_back(name);
+  if (Json failure = no_such_nets(*board, names); !failure.is_null()) return failure;
 
   for (const Json& layer : engine_stack(input)["layers"].items()) {
     request.copper_um.push_back(layer["copperUm"].as_double());
@@ -191,7 +179,7 @@ Json engine_current_capacity(const CheckInput& input) {
   Json entries = Json::array();
   bool ok = true, any_short = false, any_bare = false;
   for (const auto& [net, amps] : nets.members()) {
-    entries.push_back(net_entry(*board, net, amps.as_double(), request));
+    entries.push_back(net_entry(*board, net, number_arg(nets, net), request));
     const Json& entry = entries.items().back();
     ok = ok && entry["ok"].is_true();
     any_short = any_short || !entry["shortOn"].empty();

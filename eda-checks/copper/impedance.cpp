@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
@@ -22,7 +23,7 @@ constexpr const char* kHint =
     "stack-up tune it. apply:{scope} answers one width or diffpair rule per layer at +/-10% for add_rule.";
 
 ImpedanceTargets read_targets(const Json& args) {
-  ImpedanceTargets targets{arg_number_opt(args, "z0"), arg_number_opt(args, "diff"), arg_number_opt(args, "gapMm")};
+  ImpedanceTargets targets{arg_number(args, "z0"), arg_number(args, "diff"), arg_number(args, "gapMm")};
   if (!targets.z0 && !targets.diff) targets.z0 = kUsualZ0;
   return targets;
 }
@@ -116,14 +117,19 @@ Json engine_impedance(const CheckInput& input) {
   if (stack["ok"].is_false() || stack["layers"].items().empty()) {
     return engine_fail("no_stack", "the stack has no layers");
   }
-  const Json& apply = args["apply"];
-  if (!apply.is_null() && !apply["scope"].is_text()) {
+  const Json& apply = object_arg(args, "apply");
+  if (!apply.is_null() && !arg_str(apply, "scope")) {
     return engine_fail("bad_args",
                        "apply.scope is the tool's query for what the rule covers (Altium: InNetClass('RF'); KiCad: "
                        "A.NetClass == 'RF')");
   }
 
-  const Selection selected = select_layers(stack, text_list(args["layers"]));
+  const auto names = arg_texts(args, "layers");
+  const Selection selected = select_layers(stack, names);
+  if (names && selected.layers.size() < names->size()) {
+    return engine_fail("bad_args",
+                       fill("layers: not all of {} are copper layers of this board", {json_text(args["layers"])}));
+  }
   Json entries = solve_layer_widths(selected.layers, targets);
   Json warnings = Json::array();
   for (std::size_t i = 0; i < selected.layers.size(); ++i) {

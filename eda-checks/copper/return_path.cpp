@@ -7,10 +7,13 @@
 #include <set>
 #include <tuple>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/copper.h"
+#include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/copper_maps.h"
@@ -80,7 +83,7 @@ struct References {
 };
 
 References find_references(const CopperInputs& inputs, const CheckInput& input) {
-  std::vector<std::string> nets = text_list(input.args()["referenceNets"]).value_or(std::vector<std::string>());
+  std::vector<std::string> nets = arg_str_list(input.args(), "referenceNets");
   if (nets.empty()) nets = default_reference_nets(inputs);
   CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
   References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets), {}};
@@ -189,7 +192,7 @@ Finding make_finding(const References& references, const std::string& net, std::
 /// The longest gaps first.
 std::vector<Finding> findings_from_gaps(const References& references, const Json& args) {
   const BoardModel& board = *references.inputs.board;
-  const auto only = text_list(args["nets"]);
+  const auto only = arg_texts(args, "nets");
   std::vector<Finding> findings;
   for (const auto& [key, gaps] : find_gaps(references)) {
     const std::string& net = board.nets.text(key.first);
@@ -274,6 +277,10 @@ Json engine_return_path(const CheckInput& input) {
   Json failure;
   const std::optional<CopperInputs> inputs = load_copper_inputs(input, failure);
   if (!inputs) return failure;
+
+  for (const std::string_view key : {"nets", "referenceNets"})
+    if (Json unknown = no_such_nets(*inputs->board, arg_str_list(input.args(), key)); !unknown.is_null())
+      return unknown;
 
   const References references = find_references(*inputs, input);
   const std::vector<Finding> findings = findings_from_gaps(references, input.args());

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
@@ -147,16 +148,19 @@ struct Shipment {
 };
 
 Shipment read_shipment(const CheckInput& input, const Box& board_box) {
-  const Json &panel = input.args()["panelMm"], &stack = engine_stack(input), &missing = input.args()["lcscMissing"];
-  Shipment shipment{board_box.width(), board_box.height(), panel.items().size() == 2, {}, {}, {}};
-  if (shipment.panel) {
-    shipment.width = panel[0].as_double();
-    shipment.height = panel[1].as_double();
+  const Json &stack = engine_stack(input), &missing = input.args()["lcscMissing"];
+  const auto panel = arg_numbers(input.args(), "panelMm", 2);
+  Shipment shipment{board_box.width(), board_box.height(), panel.has_value(), {}, {}, {}};
+  if (panel) {
+    shipment.width = panel->front();
+    shipment.height = panel->back();
   }
   if (const auto um = arg_number_opt(stack, "totalUm")) shipment.thickness = *um / 1000;
   if (stack["copperLayers"].is_integer()) shipment.layers = stack["copperLayers"].as_int();
-  if (missing.is_array()) shipment.lines_without_lcsc = missing.size();
-  if (missing.as_int(-1) >= 0) shipment.lines_without_lcsc = static_cast<std::size_t>(missing.as_int());
+  if (missing.is_array())
+    shipment.lines_without_lcsc = missing.size();
+  else if (!missing.is_null())
+    shipment.lines_without_lcsc = static_cast<std::size_t>(count_arg(input.args(), "lcscMissing", 0));
   return shipment;
 }
 
@@ -219,11 +223,10 @@ Json pitch_rule(const Tier& tier, const BoardFacts& facts) {
 
 Json fiducials_rule(const Shipment& shipment, const BoardFacts& facts) {
   return rule("fiducials and edge rails", shipment.panel || facts.fiducials >= kFiducials,
-              shipment.panel
-                  ? "on the panel rails (panelize adds three)"
-                  : fill("{} fiducial(s) on the board: add 3 (board_features fiducials) or ship it in a panel "
-                         "with rails",
-                         {std::to_string(facts.fiducials)}));
+              shipment.panel ? "on the panel rails (panelize adds three)"
+                             : fill("{} fiducial(s) on the board: add 3 in the CAD program, or panelize with rails, "
+                                    "which carry them",
+                                    {std::to_string(facts.fiducials)}));
 }
 
 Json lcsc_rule(const Shipment& shipment) {

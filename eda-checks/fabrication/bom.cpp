@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -231,11 +232,11 @@ Json engine_bom(const CheckInput& input) {
   if (!sheet_parts) {
     return engine_fail("bad_args", "pass the sheets' parts (every sheet, with their parameters) as sheetParts");
   }
-  const Json &board = engine_companion(input, "board"), &variant = input.args()["variant"];
+  const Json &board = engine_companion(input, "board"), &variant = object_arg(input.args(), "variant");
   BomRecords parts = bom_records(*sheet_parts, board);
   const Json alternates = apply_variant(variant, parts.records);
   const Json lines = bom_lines(parts.records);
-  const std::size_t boards = arg_count(input.args(), "boards", 1);
+  const auto boards = static_cast<std::size_t>(count_arg(input.args(), "boards", 1));
   return Json::object({{"success", true},
                        {"variant", variant["name"]},
                        {"lines", lines},

@@ -2,8 +2,11 @@
 // published rates. The engine has no rates of its own.
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
@@ -49,8 +52,8 @@ PartCounts count_parts(const BoardModel& board) {
     counts.tht_joints += drilled;
     counts.smd_joints += static_cast<int>(own.size()) - drilled;
     counts.kinds.insert(part_kind(board.ref(component), component.text("value"),
-                                  text_arg(*component.json, "pattern", board.ref(component))));
-    counts.sides.insert(text_arg(*component.json, "side", "top"));
+                                  text_member(*component.json, "pattern", board.ref(component))));
+    counts.sides.insert(text_member(*component.json, "side", "top"));
   }
   return counts;
 }
@@ -225,17 +228,23 @@ Json price_entry(std::int64_t quantity, const BoardPrice& board, const std::opti
   return entry;
 }
 
+constexpr double kMostOrdered = 1e9;
+
 std::vector<std::int64_t> read_quantities(const Json& args) {
-  if (!args["quantities"].is_array()) return {5, 10, 30, 100};
+  if (args["quantities"].is_null()) return {5, 10, 30, 100};
+  const Json::Array& given = list_arg(args, "quantities");
   std::vector<std::int64_t> quantities;
-  for (const Json& quantity : args["quantities"].items()) {
-    if (quantity.as_int() > 0) quantities.push_back(quantity.as_int());
+  const std::vector<double> numbers = *arg_numbers(args, "quantities", given.size());
+  for (const double quantity : numbers) {
+    if (quantity < 1 || quantity != std::trunc(quantity) || quantity > kMostOrdered)
+      throw BadArgument("quantities", args["quantities"], "whole numbers of boards");
+    quantities.push_back(static_cast<std::int64_t>(quantity));
   }
   return quantities;
 }
 
 std::optional<std::size_t> read_basic_parts(const Json& args) {
-  const std::int64_t count = args["basicParts"].as_int(-1);
+  const std::int64_t count = int_arg(args, "basicParts", -1);
   if (count < 0) return std::nullopt;
   return static_cast<std::size_t>(count);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/board_features.h"
@@ -153,6 +154,26 @@ void check_board_size(const Json& limits, const Json& measured, Json& outside) {
         [&](double most_short, double most_long) { return short_side > most_short || long_side > most_long; });
 }
 
+/// The caller's own limits, in mm. One that isn't known would pass for checked.
+Json given_limits(const Json& args) {
+  const Json& given = object_arg(args, "limits");
+  Json limits = Json::object();
+  for (const auto& [name, value] : given.members()) {
+    const auto is_it = [&name = name](const LeastLimit& row) { return name == row.limit; };
+    if (name == "minBoardMm" || name == "maxBoardMm") {
+      for (const Json& side : list_arg(given, name))  // null: that side is free
+        if (!side.is_null() && !side.is_number()) throw BadArgument(name, value, "[width, height] in mm");
+      limits.set(name, value);
+    } else if (name == "maxDrill" || std::ranges::any_of(kLeastLimits, is_it) ||
+               std::ranges::any_of(kCompanionLimits, is_it)) {
+      if (const auto limit = arg_number(given, name)) limits.set(name, value.is_number() ? value : Json(*limit));
+    } else {
+      throw BadArgument("limits." + name, "isn't known here");
+    }
+  }
+  return limits;
+}
+
 Json names_of(const Json& limits) {
   Json names = Json::array();
   for (const auto& [name, value] : limits.members()) names.push_back(name);
@@ -173,7 +194,7 @@ Json engine_fab_check(const CheckInput& input) {
   if (stack["copperLayers"].is_integer()) measured.set("copperLayers", stack["copperLayers"]);
 
   Json limits = fab_record_limits(record);
-  limits.merge(input.args()["limits"]);
+  limits.merge(given_limits(input.args()));
   if (limits.contains("minSilkText") || limits.contains("minSilkLine")) {
     measure_silk(engine_companion(input, "silk"), measured);
   }

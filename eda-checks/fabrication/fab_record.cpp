@@ -1,5 +1,6 @@
 #include "eda-checks/fabrication/fab_record.h"
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 

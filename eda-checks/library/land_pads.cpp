@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 
@@ -21,7 +22,7 @@ class PadTable {
       : args_(args), family_(std::move(family)), shape_(std::move(shape)) {}
 
   double required_number(std::string_view key) {
-    const std::optional<double> number = land_number_arg(args_, key);
+    const std::optional<double> number = arg_number(args_, key);
     if (!number) fail(fill("{} needs {} (mm)", {family_, key}));
     return number.value_or(0);
   }
@@ -33,7 +34,7 @@ class PadTable {
   }
   double required_count(std::string_view key) { return whole_count(required_number(key)); }
   std::optional<double> count(std::string_view key) const {
-    const std::optional<double> number = land_number_arg(args_, key);
+    const std::optional<double> number = arg_number(args_, key);
     if (!number) return std::nullopt;
     return whole_count(*number);
   }
@@ -124,7 +125,7 @@ void add_quad(PadTable& table) {
   const double pitch = table.required_size("pitch");
   const double length = table.required_size("padLength"), width = table.required_size("padWidth");
   const double span = table.required_size("span"),
-               span_y = table.checked_size("spanY", land_number_arg(table.args(), "spanY").value_or(span));
+               span_y = table.checked_size("spanY", arg_number(table.args(), "spanY").value_or(span));
   const auto [per_side_y, per_side_x] = quad_counts(table);
   if (!table.has_room_for(2 * per_side_y + 2 * per_side_x)) return;
   const double end_y = (per_side_y - 1) / 2, end_x = (per_side_x - 1) / 2;
@@ -146,7 +147,7 @@ void add_bga(PadTable& table) {
   const double pitch = table.required_size("pitch"), ball = table.required_size("ballPad");
   const double rows = table.required_count("rows"), cols = table.required_count("cols");
   std::set<std::string> missing;
-  for (const Json& name : table.args()["missing"].items()) missing.insert(upper(name.as_text()));
+  for (const std::string& name : arg_str_list(table.args(), "missing")) missing.insert(upper(name));
   if (!table.has_room_for(rows * cols)) return;
   for (int row = 0; row < rows && cols > 0; ++row) {
     for (int col = 0; col < cols; ++col) {
@@ -158,17 +159,14 @@ void add_bga(PadTable& table) {
 }
 
 void add_exposed_pad(PadTable& table) {
-  const Json& pad = table.args()["exposedPad"];
-  if (!pad.is_object()) return;
-  const std::optional<double> w = land_number_arg(pad, "w"), h = land_number_arg(pad, "h");
+  const Json& pad = object_arg(table.args(), "exposedPad");
+  if (pad.is_null()) return;
+  const std::optional<double> w = arg_number(pad, "w"), h = arg_number(pad, "h");
   if (!w || !h) return table.fail("exposedPad needs w and h (mm)");
   table.checked_size("exposedPad's w", *w);
   table.checked_size("exposedPad's h", *h);
-  const Json& number = pad["number"];
-  const std::string name = number.is_null()   ? table.next_name()
-                           : number.is_text() ? number.as_text()
-                                              : json_text(number);
-  table.push(name, "rect", land_number_arg(pad, "x").value_or(0), land_number_arg(pad, "y").value_or(0), *w, *h);
+  const std::string name = text_arg(pad, "number", table.next_name());
+  table.push(name, "rect", arg_number(pad, "x").value_or(0), arg_number(pad, "y").value_or(0), *w, *h);
 }
 
 }  // namespace
@@ -190,13 +188,6 @@ LandPads land_pads(const Json& args, const std::string& family) {
   LandPads made = table.take();
   if (made.problem.empty() && made.pads.empty()) made.problem = "no pads";
   return made;
-}
-
-std::optional<double> land_number_arg(const Json& args, std::string_view key) {
-  const Json& value = args[key];
-  if (value.is_text()) return parse_number(value.as_text(), true);
-  if (value.is_number()) return value.as_double();
-  return std::nullopt;
 }
 
 }  // namespace eda

@@ -27,7 +27,4 @@ struct LandPads {
 /// `family` in lower case. An exposed pad comes last.
 LandPads land_pads(const Json& args, const std::string& family);
 
-/// A number, or a text that reads as one.
-std::optional<double> land_number_arg(const Json& args, std::string_view key);
-
 }  // namespace eda

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
@@ -117,18 +118,18 @@ Box courtyard_box(const Box& extents, double margin) {
 }
 
 std::optional<Box> read_body(const Json& body) {
-  const std::optional<double> w = land_number_arg(body, "w");
-  std::optional<double> l = land_number_arg(body, "l");
-  if (!l) l = land_number_arg(body, "h");
+  const std::optional<double> w = arg_number(body, "w");
+  std::optional<double> l = arg_number(body, "l");
+  if (!l) l = arg_number(body, "h");
   if (!w || !l) return std::nullopt;
   return Box{-*w / 2, -*l / 2, *w / 2, *l / 2};
 }
 
 std::string describe(const Json& args, std::size_t pads) {
-  if (args["description"].is_text()) return args["description"].as_text();
-  const std::optional<double> pitch = land_number_arg(args, "pitch");
+  if (arg_str(args, "description")) return text_arg(args, "description");
+  const std::optional<double> pitch = arg_number(args, "pitch");
   return fill("{} {}{}, {} pads (from the datasheet land pattern)",
-              {args["name"].as_text(), text_arg(args, "family", "dual"),
+              {text_arg(args, "name"), text_arg(args, "family", "dual"),
                pitch ? fill(", {} mm pitch", {plain_number_text(*pitch)}) : "", std::to_string(pads)});
 }
 
@@ -136,9 +137,9 @@ std::string describe(const Json& args, std::size_t pads) {
 
 Json engine_footprint_from_land_pattern(const CheckInput& input) {
   const Json& args = input.args();
-  if (args["name"].as_text().empty()) return engine_fail("bad_args", "name is required");
+  if (text_arg(args, "name").empty()) return engine_fail("bad_args", "name is required");
   const std::string family = lower(text_arg(args, "family", "dual"));
-  const std::optional<Box> body = read_body(args["body"]);
+  const std::optional<Box> body = read_body(object_arg(args, "body"));
   auto [pads, problem] = land_pads(args, family);
   if (problem.empty() && body && !(body->width() > 0 && body->height() > 0))
     problem = "the body's sizes have to be more than 0 mm";
@@ -148,8 +149,7 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
     return answer;
   }
 
-  const SilkStyle silk{land_number_arg(args, "silkWidth").value_or(0.15),
-                       land_number_arg(args, "silkClearance").value_or(0.2)};
+  const SilkStyle silk{arg_number(args, "silkWidth").value_or(0.15), arg_number(args, "silkClearance").value_or(0.2)};
   Lines lines;
   Box extents = kNoBox;
   for (const LandPad& pad : pads) extents = joined(extents, pad.box());
@@ -158,7 +158,7 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
     add_fab_outline(*body, lines);
     extents = joined(extents, *body);
   }
-  const Box courtyard = courtyard_box(extents, land_number_arg(args, "courtyard").value_or(0.25));
+  const Box courtyard = courtyard_box(extents, arg_number(args, "courtyard").value_or(0.25));
   add_closed_line(lines, "courtyard",
                   {{courtyard.x0, courtyard.y0},
                    {courtyard.x1, courtyard.y0},

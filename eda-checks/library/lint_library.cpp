@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/geometry.h"
@@ -343,6 +344,11 @@ Json engine_lint_library(const CheckInput& input) {
   checked += lint_all(library["symbols"], names, [&](const Json& symbol, const std::string& name) {
     lint_symbol(symbol, index ? &*index : nullptr, Findings(findings, "symbol", name));
   });
+
+  // The names are those that somebody asks about: an answer without any would call them clean.
+  if (checked == 0 && !arg_str_list(input.args(), "names").empty()) {
+    return engine_fail("not_found", fill("no footprint or symbol of the library is called {}", {json_text(names)}));
+  }
 
   const Json unread = list_or_empty(library["unread"]);
   const int errors = lint_count_severity(findings, Severity::error);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/parts.h"
@@ -186,13 +187,12 @@ Findings compare_pads(const BoardModel& board, const PartMap& parts, const Reque
 }
 
 /// Nothing when the caller names no parts.
-std::optional<std::vector<std::string>> read_refs(const Json& refs) {
-  if (!refs.is_array()) return std::nullopt;
-  std::vector<std::string> texts;
-  for (const Json& ref : refs.items()) {
-    if (ref.is_text()) texts.push_back(ascii_upper(trim(ref.as_text())));
+std::optional<std::vector<std::string>> read_refs(const Json& args) {
+  std::optional<std::vector<std::string>> refs = arg_texts(args, "refs");
+  if (refs) {
+    for (std::string& ref : *refs) ref = ascii_upper(trim(ref));
   }
-  return texts;
+  return refs;
 }
 
 std::vector<std::string> missing_parts(const PartMap& parts, const std::vector<std::string>& refs) {
@@ -205,8 +205,9 @@ std::vector<std::string> missing_parts(const PartMap& parts, const std::vector<s
 
 Request read_request(const Json& args, bool pads_mode) {
   const char* threshold = args.contains("thresholdMm") ? "thresholdMm" : "threshold";
-  return {max_number(number_arg(args, threshold, pads_mode ? 0.2 : 0.25), 0), arg_count(args, "maxPairs", 200),
-          read_refs(args["refs"]), args["includeSameNet"].is_true()};
+  return {max_number(number_arg(args, threshold, pads_mode ? 0.2 : 0.25), 0),
+          static_cast<std::size_t>(count_arg(args, "maxPairs", 200)), read_refs(args),
+          args["includeSameNet"].is_true()};
 }
 
 }  // namespace

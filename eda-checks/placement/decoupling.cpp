@@ -4,6 +4,7 @@
 #include <array>
 #include <set>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
@@ -338,7 +339,7 @@ Json engine_place_decoupling(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const Json& args = input.args();
-  const std::string wanted(trim(args[args.contains("ic") ? "ic" : "ref"].as_text()));
+  const std::string wanted(trim(text_arg(args, args.contains("ic") ? "ic" : "ref")));
   if (wanted.empty()) return engine_fail("bad_args", "ic is required: the IC's reference (\"U1\")");
   const PartMap parts = build_part_map(*board, input);
   const auto ic = find_part(parts, wanted);
@@ -346,7 +347,7 @@ Json engine_place_decoupling(const CheckInput& input) {
   const std::optional<Box> ic_box = part_box(ic->second);
   if (!ic_box) return engine_fail("no_pads", fill("{} has no pads in the board model", {ic->first}));
 
-  const DecouplingCaps selection = select_decoupling_caps(*board, parts, ic, args["caps"]);
+  const DecouplingCaps selection = select_decoupling_caps(*board, parts, ic, arg_texts(args, "caps"));
   const Json power_nets = net_names(*board, selection.supply_nets);
   if (selection.caps.empty()) return no_caps(ic->first, power_nets, selection.left_out);
 

@@ -77,7 +77,8 @@ Json left_out(const Candidate& candidate, const std::string& net, const char* wh
 
 }  // namespace
 
-DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& parts, PartRef ic, const Json& caps) {
+DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& parts, PartRef ic,
+                                      const std::optional<std::vector<std::string>>& caps) {
   const std::vector<NameId> nets = ic_nets(board, ic->second);
   const std::vector<Candidate> candidates = decoupling_candidates(board, parts);
   std::map<NameId, int> cap_counts;
@@ -86,10 +87,8 @@ DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& pa
 
   DecouplingCaps selection;
   std::copy_if(nets.begin(), nets.end(), std::back_inserter(selection.supply_nets), is_supply);
-  if (caps.is_array()) {
-    for (const Json& cap : caps.items()) {
-      if (cap.is_text()) selection.caps.push_back(cap.as_text());
-    }
+  if (caps) {
+    selection.caps = *caps;
     selection.nets = nets;
   } else {
     for (const Candidate& candidate : candidates) {

@@ -19,6 +19,6 @@ struct DecouplingCaps {
 /// `caps` is the caller's list. Anything but a list leaves the choice to the board:
 /// capacitors from ground to a supply of the IC that are not nearer to another IC.
 DecouplingCaps select_decoupling_caps(const BoardModel& board, const PartMap& parts, PartMap::const_iterator ic,
-                                      const Json& caps);
+                                      const std::optional<std::vector<std::string>>& caps);
 
 }  // namespace eda

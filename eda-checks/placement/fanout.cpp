@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
@@ -83,7 +84,7 @@ Settings read_settings(const CheckInput& input, const PackageLayout& package, co
   settings.stub = number_arg(args, "stubMm", 0.4);
   settings.dogbone_room = round_mm(pitch / std::sqrt(2) - package.ball_size.value_or(0) / 2 - settings.via.size / 2);
   settings.dogbone_fits = settings.dogbone_room + kRounding >= settings.clearance;
-  settings.requested_style = text_arg(args, "style", "auto");
+  settings.requested_style = word_arg(args, "style", {"auto", "dogbone", "via-in-pad"}, "auto");
   settings.via_in_pad =
       settings.requested_style == "auto" ? !settings.dogbone_fits : settings.requested_style == "via-in-pad";
   settings.via_on_leads = args["viaPerimeter"].is_true();
@@ -304,7 +305,7 @@ Json no_such_layer(const Layers& layers) {
 Json engine_plan_fanout(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  const std::string wanted(trim(input.args()["ref"].as_text()));
+  const std::string wanted(trim(text_arg(input.args(), "ref")));
   if (wanted.empty()) return engine_fail("bad_args", "ref is required: the BGA or QFN/QFP (\"U3\")");
   const PartMap parts = build_part_map(*board, input);
   const auto found = find_part(parts, wanted);
@@ -322,10 +323,6 @@ Json engine_plan_fanout(const CheckInput& input) {
   if (settings.via.drill >= settings.via.size) {
     return engine_fail("bad_args", "viaDrillMm must be smaller than viaMm");
   }
-  const std::string& style = settings.requested_style;
-  if (style != "auto" && style != "dogbone" && style != "via-in-pad") {
-    return engine_fail("bad_args", fill("style is auto, dogbone or via-in-pad, not {}", {style}));
-  }
 
   FanoutPlanner planner(*board, package, layers, settings, clearances);
   planner.plan();
@@ -342,7 +339,7 @@ Json engine_plan_fanout(const CheckInput& input) {
                        {"style", !package.is_bga       ? "stubs"
                                  : settings.via_in_pad ? "via-in-pad"
                                                        : "dogbone"},
-                       {"requestedStyle", style},
+                       {"requestedStyle", settings.requested_style},
                        {"dogboneRoomMm", settings.dogbone_room},
                        {"dogboneFits", settings.dogbone_fits},
                        {"via", Json::object({{"size", settings.via.size}, {"drill", settings.via.drill}})},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
@@ -109,11 +110,11 @@ std::vector<Pin> pins_of(const BoardModel& board, const PartBox& part) {
 /// Nothing when the arguments name neither a part of this board nor a size.
 std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartBox>& parts, const Json& args) {
   Guest guest;
-  const PartBox* part = args["part"].is_text() ? find_box(board, parts, args["part"].as_text()) : nullptr;
+  const PartBox* part = arg_str(args, "part") ? find_box(board, parts, text_arg(args, "part")) : nullptr;
   if (part) {
     guest = {part->ref, part->box.width(), part->box.height(), {}, part->bottom, pins_of(board, *part)};
     const auto component = std::find_if(board.components.begin(), board.components.end(), [&](const Component& c) {
-      return ascii_iequals(board.ref(c), args["part"].as_text());
+      return ascii_iequals(board.ref(c), text_arg(args, "part"));
     });
     if (component != board.components.end()) {
       const Point middle = part->box.center();
@@ -121,13 +122,13 @@ std::optional<Guest> read_guest(const BoardModel& board, const std::vector<PartB
       if ((*component->json)["y"].is_number()) guest.origin.y = component->at.y - middle.y;
     }
   } else {
-    if (args["sizeMm"].items().size() != 2) return std::nullopt;
-    const Point size = json_xy(args["sizeMm"]);
-    guest.width = max_number(size.x, 0.01);
-    guest.height = max_number(size.y, 0.01);
+    const auto size = arg_numbers(args, "sizeMm", 2);
+    if (!size) return std::nullopt;
+    guest.width = max_number(size->front(), 0.01);
+    guest.height = max_number(size->back(), 0.01);
   }
-  const std::string side = text_arg(args, "side");
-  if (side == "top" || side == "bottom") guest.bottom = side == "bottom";
+  if (const std::string side = word_arg(args, "side", {"top", "bottom"}); !side.empty())
+    guest.bottom = side == "bottom";
   if (part && part->bottom != guest.bottom) {  // turned over, left becomes right
     guest.origin.x = -guest.origin.x;
     for (Pin& pin : guest.pins) pin.at.x = -pin.at.x;
@@ -291,17 +292,18 @@ Json engine_find_space(const CheckInput& input) {
 
   const std::optional<Guest> guest = read_guest(*board, parts, args);
   if (!guest) return engine_fail("bad_args", "part (a designator on the board) or sizeMm [w, h] is required");
-  Search search{record_point(args["at"]),
+  const Json& at = object_arg(args, "at");
+  Search search{{number_arg(at, "x"), number_arg(at, "y")},
                 number_arg(args, "clearanceMm", 0.25),
                 number_arg(args, "edgeMm", 0.3),
                 number_arg(args, "radiusMm", 10),
-                std::min(arg_count(args, "count", 5), kMostSpots),
+                std::min<std::size_t>(count_arg(args, "count", 5), kMostSpots),
                 !args["copper"].is_false()};
-  if (args["near"].is_text()) {
-    const PartBox* near = find_box(*board, parts, args["near"].as_text());
-    if (!near) return engine_fail("no_such_part", fill("{} is not on the board", {args["near"].as_text()}));
+  if (arg_str(args, "near")) {
+    const PartBox* near = find_box(*board, parts, text_arg(args, "near"));
+    if (!near) return engine_fail("no_such_part", fill("{} is not on the board", {text_arg(args, "near")}));
     search.center = near->box.center();
-  } else if (!args["at"].is_object()) {
+  } else if (at.is_null()) {
     return engine_fail("bad_args", "near (a designator) or at {x, y} is required");
   }
 

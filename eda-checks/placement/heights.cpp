@@ -5,6 +5,7 @@
 #include <set>
 #include <unordered_set>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/bodies.h"
@@ -81,24 +82,19 @@ struct Regions {
   const char* problem = nullptr;
 };
 
-Regions read_regions(const Json& records) {
+Regions read_regions(const Json& args) {
   Regions read;
-  for (const Json& record : records.items()) {
-    if (!record["maxMm"].is_number()) {
-      read.problem = "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}";
-      return read;
-    }
-    Json::Array corners = record["rect"].items();
-    std::erase_if(corners, [](const Json& corner) { return !corner.is_number(); });
-    const std::optional<Box> box = silk_box(corners);
-    if (!box) {
-      read.problem = "region.rect is [x1, y1, x2, y2] in mm";
-      return read;
+  for_each_row(args, "regions", [&](const Json& record) {
+    const auto most = arg_number(record, "maxMm");
+    const auto rect = arg_numbers(record, "rect", 4);
+    if (!most || !rect) {
+      read.problem = "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}, in mm";
+      return;
     }
     const std::string default_name = "region " + std::to_string(read.regions.size() + 1);
-    read.regions.push_back({text_arg(record, "name", default_name), *box, record["maxMm"].as_double(),
-                            record["side"].as_text() == "bottom"});
-  }
+    read.regions.push_back({text_arg(record, "name", default_name), *silk_box(Json(*rect)), *most,
+                            word_arg(record, "side", {"top", "bottom"}) == "bottom"});
+  });
   return read;
 }
 
@@ -197,10 +193,10 @@ Json engine_height_check(const CheckInput& input) {
   std::vector<PartBody> all = *bodies;
   all.insert(all.end(), leads.begin(), leads.end());
   Json over_limit = Json::array();
-  add_over_limit(heights, false, arg_number_opt(args, "maxTopMm"), over_limit);
-  add_over_limit(heights, true, arg_number_opt(args, "maxBottomMm"), over_limit);
+  add_over_limit(heights, false, arg_number(args, "maxTopMm"), over_limit);
+  add_over_limit(heights, true, arg_number(args, "maxBottomMm"), over_limit);
 
-  const Regions regions = read_regions(args["regions"]);
+  const Regions regions = read_regions(args);
   if (regions.problem) return engine_fail("bad_args", regions.problem);
   Json region_hits = Json::array();
   for (const Region& region : regions.regions) add_region_hits(all, region, region_hits);
@@ -215,7 +211,7 @@ Json engine_height_check(const CheckInput& input) {
   }
 
   const Json no_body = parts_without_body(input, *bodies);
-  const std::size_t listed = std::min(arg_count(args, "limit", 25), heights.size());
+  const std::size_t listed = std::min<std::size_t>(count_arg(args, "limit", 25), heights.size());
   return Json::object({{"success", true},
                        {"ok", over_limit.empty() && region_hits.empty() && collisions.empty() && too_close.empty()},
                        {"complete", no_body.empty()},

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "eda-checks/base/airlines.h"
 #include "eda-checks/base/designators.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
@@ -18,16 +20,6 @@ constexpr const char* kHint =
 
 // Every turn of every part costs a spanning tree, whose time grows with the square of its pads.
 constexpr std::size_t kMostTreePads = 200;
-
-/// Nothing, so that every part is examined, when the list holds no text.
-std::optional<std::vector<std::string>> read_filter(const Json& parts) {
-  std::vector<std::string> refs;
-  for (const Json& ref : parts.items()) {
-    if (ref.is_text()) refs.push_back(ref.as_text());
-  }
-  if (refs.empty()) return std::nullopt;
-  return refs;
-}
 
 struct Turn {
   double degrees, airline;
@@ -54,8 +46,12 @@ Json engine_check_orientation(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const double least = number_arg(input.args(), "minImprovementMm", 0.6);
-  const std::size_t plane_net_pads = std::min(arg_count(input.args(), "planeNetPads", 12), kMostTreePads);
-  const auto filter = read_filter(input.args()["parts"]);
+  const std::size_t plane_net_pads = std::min<std::size_t>(count_arg(input.args(), "planeNetPads", 12), kMostTreePads);
+  std::optional<std::vector<std::string>> filter = arg_texts(input.args(), "parts");
+  if (filter && filter->empty()) filter.reset();  // every part is examined
+  if (filter) {
+    if (Json unknown = no_such_parts(*board, *filter); !unknown.is_null()) return unknown;
+  }
   const auto by_ref = pads_by_ref(*board), by_net = pads_by_net(*board);
 
   std::size_t checked = 0;

@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "core/base/arguments.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/leads.h"
 #include "eda-checks/base/parts.h"

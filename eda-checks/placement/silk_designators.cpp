@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <unordered_set>
 
+#include "core/base/arguments.h"
+#include "core/base/text.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/designators.h"
@@ -258,15 +260,11 @@ class DesignatorPlanner {
 };
 
 /// All parts, or those that a list of designators names.
-std::vector<int> select_parts(const SilkParts& silk, const Json& refs) {
-  std::vector<std::string> texts;
-  for (const Json& ref : refs.items()) {
-    if (ref.is_text()) texts.push_back(ref.as_text());
-  }
+std::vector<int> select_parts(const SilkParts& silk, const std::optional<std::vector<std::string>>& refs) {
   std::vector<int> selection;
   for (std::size_t i = 0; i < silk.parts.size(); ++i) {
     const NameId ref = silk.parts[i].ref;
-    if (!refs.is_array() || (ref >= 0 && refs_filter_hits(texts, silk.refs.text(ref)))) {
+    if (!refs || (ref >= 0 && refs_filter_hits(refs, silk.refs.text(ref)))) {
       selection.push_back(static_cast<int>(i));
     }
   }
@@ -307,7 +305,14 @@ Json engine_silk_designators(const CheckInput& input) {
   sizes.smallest = std::clamp(number_arg(args, "minSize", size), kSmallestSize, sizes.wanted);
 
   const SilkParts silk = read_silk_parts(companion, *board);
-  const std::vector<int> selection = select_parts(silk, args["refs"]);
+  const auto refs = arg_texts(args, "refs");
+  for (const std::string& ref : refs.value_or(std::vector<std::string>())) {
+    const auto is_it = [&](const SilkPart& part) {
+      return part.ref >= 0 && ascii_iequals(silk.refs.text(part.ref), ref);
+    };
+    if (std::ranges::none_of(silk.parts, is_it)) return engine_fail("no_such_part", ref + " is not on the board");
+  }
+  const std::vector<int> selection = select_parts(silk, refs);
   const Json on_pads = designators_on_pads(silk.parts, selection, *board, pad_clearance);
   const Plan plan = DesignatorPlanner(*board, silk, sizes, number_arg(args, "gap", 0.2), pad_clearance).plan(selection);
   return Json::object({{"success", true},

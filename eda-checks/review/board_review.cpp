@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -83,9 +84,17 @@ ReviewData read_review_data(const BoardModel& board, const CheckInput& input) {
           .pads = pads_by_ref(board),
           .sheet_parts = engine_sheet_parts(input),
           .design_rules = engine_rules(input),
-          .always_checked = text_list(args["alwaysChecked"]).value_or(std::vector<std::string>()),
+          .always_checked = arg_str_list(args, "alwaysChecked"),
           .grid_mm = number_arg(args, "gridMm"),
           .edge_mm = number_arg(args, "edgeMm", 0.5)};
+}
+
+std::string unknown_rules(const std::vector<std::string>& ids) {
+  std::vector<std::string> unknown;
+  for (const std::string& id : ids) {
+    if (std::ranges::none_of(kRules, [&](const ReviewRule& rule) { return rule.id == id; })) unknown.push_back(id);
+  }
+  return join(unknown, ", ");
 }
 
 struct Found {
@@ -109,7 +118,12 @@ Json engine_review_board(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const ReviewData data = read_review_data(*board, input);
-  const auto wanted = text_list(input.args()["checks"]);
+  const auto wanted = arg_texts(input.args(), "checks");
+  if (const std::string unknown = unknown_rules(wanted.value_or(std::vector<std::string>())); !unknown.empty()) {
+    std::vector<std::string> known;
+    for (const ReviewRule& rule : kRules) known.emplace_back(rule.id);
+    return engine_fail("bad_args", fill("checks: no rule is called {}; there are {}", {unknown, join(known, ", ")}));
+  }
 
   std::vector<Found> all;
   Json checks = Json::array(), skipped = Json::object();

@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
@@ -81,7 +82,7 @@ std::vector<Label> read_labels(const Json& records) {
   for (const Json& record : records.items()) {
     const auto at = read_point(record["at"]);
     if (at && record["text"].is_text())
-      labels.push_back({record["text"].as_text(), text_arg(record, "kind", "local"), *at});
+      labels.push_back({record["text"].as_text(), text_member(record, "kind", "local"), *at});
   }
   return labels;
 }

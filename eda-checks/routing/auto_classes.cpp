@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
@@ -57,12 +58,12 @@ struct Serpentine {
 /// Null when `request` is complete, else the check's whole answer.
 Json read_request(const CheckInput& input, const BoardModel& board, TuneRequest& request) {
   const Json& args = input.args();
-  if (!args["net"].is_text()) return engine_fail("bad_args", "net is the net to lengthen");
-  request.net = args["net"].as_text();
+  if (!arg_str(args, "net")) return engine_fail("bad_args", "net is the net to lengthen");
+  request.net = text_arg(args, "net");
   const NetLengths lengths = measure_net_lengths(board);
   const std::optional<double> length = find_net_length(lengths, request.net);
   if (!length) return engine_fail("not_routed", fill("{} has no routed track", {request.net}));
-  std::optional<double> target = arg_number_opt(args, "targetMm");
+  std::optional<double> target = arg_number(args, "targetMm");
   if (!target) {
     const std::optional<std::string> match = opt_text_member(args, "matchTo");
     if (!match) return engine_fail("bad_args", "targetMm (mm) or matchTo (a net) says how long it should be");
@@ -72,7 +73,7 @@ Json read_request(const CheckInput& input, const BoardModel& board, TuneRequest&
   request.length = *length;
   request.target = *target;
   request.edge_clearance = edge_clearance(input, 0);
-  request.pitch = arg_number_opt(args, "pitchMm");
+  request.pitch = arg_number(args, "pitchMm");
   request.most_amplitude = number_arg(args, "maxAmplitudeMm", 3.0);
   return Json();
 }

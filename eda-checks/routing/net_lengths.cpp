@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 
@@ -77,7 +79,7 @@ Json pair_row(const NetLengths& lengths, const Json& pair) {
 }
 
 Json group_row(const NetLengths& lengths, const Json& group) {
-  const std::vector<std::string> names = text_list(group["nets"]).value_or(std::vector<std::string>());
+  const std::vector<std::string> names = arg_str_list(group, "nets");
   std::vector<double> mm;
   for (const std::string& name : names) mm.push_back(find_net_length(lengths, name).value_or(0));
   const double shortest = names.empty() ? 0 : *std::min_element(mm.begin(), mm.end());
@@ -147,23 +149,23 @@ std::optional<double> find_net_length(const NetLengths& lengths, std::string_vie
 Json engine_net_lengths(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
+  if (Json unknown = no_such_nets(*board, arg_str_list(input.args(), "nets")); !unknown.is_null()) return unknown;
   const NetLengths lengths = measure_net_lengths(*board);
   const Json& given_pairs = input.args()["pairs"];
-  const Json pairs = given_pairs.is_array() ? given_pairs : pairs_by_name(lengths);
+  const Json pairs = given_pairs.is_null() ? pairs_by_name(lengths) : Json(rows_arg(input.args(), "pairs"));
   Json pair_rows = Json::array(), group_rows = Json::array();
   for (const Json& pair : pairs.items()) pair_rows.push_back(pair_row(lengths, pair));
-  for (const Json& group : input.args()["groups"].items()) group_rows.push_back(group_row(lengths, group));
+  for_each_row(input.args(), "groups", [&](const Json& group) { group_rows.push_back(group_row(lengths, group)); });
   const auto out_of_tolerance = std::count_if(group_rows.items().begin(), group_rows.items().end(),
                                               [](const Json& group) { return group["withinTolerance"].is_false(); });
-  return Json::object(
-      {{"success", true},
-       {"units", "mm"},
-       {"nets", net_rows(lengths, text_list(input.args()["nets"]).value_or(std::vector<std::string>()))},
-       {"pairs", pair_rows},
-       {"pairsFrom", given_pairs.is_array() ? "args" : kPairsFromNames},
-       {"groups", group_rows},
-       {"groupsOutOfTolerance", out_of_tolerance},
-       {"_hint", kHint}});
+  return Json::object({{"success", true},
+                       {"units", "mm"},
+                       {"nets", net_rows(lengths, arg_str_list(input.args(), "nets"))},
+                       {"pairs", pair_rows},
+                       {"pairsFrom", !given_pairs.is_null() ? "args" : kPairsFromNames},
+                       {"groups", group_rows},
+                       {"groupsOutOfTolerance", out_of_tolerance},
+                       {"_hint", kHint}});
 }
 
 }  // namespace eda

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
@@ -84,7 +85,7 @@ Json layer_problem(const BoardModel& board, const PairRequest& request) {
 
 /// The solver's answer for the pair's layer; null when the stack-up doesn't tell.
 Json solve_pair_size(const CheckInput& input, const std::string& layer, std::optional<double> gap) {
-  const std::optional<double> ohms = arg_number_opt(input.args(), "diffOhms");
+  const std::optional<double> ohms = arg_number(input.args(), "diffOhms");
   const std::vector<StackLayerRole> roles = read_stack_roles(engine_stack(input));
   const auto role = std::find_if(roles.begin(), roles.end(), [&](const auto& r) { return r.board_layer == layer; });
   if (!ohms || role == roles.end()) return Json();
@@ -96,22 +97,22 @@ Json solve_pair_size(const CheckInput& input, const std::string& layer, std::opt
 /// Null when `request` is complete, else the check's whole answer.
 Json read_request(const CheckInput& input, const BoardModel& board, PairRequest& request) {
   const Json& args = input.args();
-  for (const std::size_t side : {0, 1}) request.tracks[side].net = args[kSides[side]].as_text();
-  if (!args["pos"].is_text() || !args["neg"].is_text() || ascii_iequals(args["pos"].as_text(), args["neg"].as_text())) {
+  for (const std::size_t side : {0, 1}) request.tracks[side].net = text_arg(args, kSides[side]);
+  if (!arg_str(args, "pos") || !arg_str(args, "neg") || ascii_iequals(text_arg(args, "pos"), text_arg(args, "neg"))) {
     return engine_fail("bad_args", "pos and neg are the pair's two nets");
   }
   if (const Json problem = read_pads(args, board, request); !problem.is_null()) return problem;
   request.layer = text_arg(args, "layer", "F.Cu");
   if (const Json problem = layer_problem(board, request); !problem.is_null()) return problem;
 
-  const std::optional<double> width = arg_number_opt(args, "width"), gap = arg_number_opt(args, "gap");
+  const std::optional<double> width = arg_number(args, "width"), gap = arg_number(args, "gap");
   request.sized_for = solve_pair_size(input, request.layer, gap);
   request.width = round_mm(width.value_or(request.sized_for["diffWidth"].as_double()));
   request.gap = gap.value_or(request.sized_for["diffGap"].as_double());
   if (!(request.width > 0 && request.gap > 0)) {
     return engine_fail("bad_args", "give width and gap (mm), or diffOhms with the stack to solve them");
   }
-  if (args["via"].size() > kMostWaypoints) {
+  if (list_arg(args, "via").size() > kMostWaypoints) {
     return engine_fail("bad_args", fill("via takes up to {} waypoints", {std::to_string(kMostWaypoints)}));
   }
   request.edge_clearance = edge_clearance(input, 0);
@@ -134,7 +135,8 @@ void draw_paths(const Json& args, PairRequest& request) {
   auto& [pos, neg] = request.tracks;
   const Point start = middle(pos.pads[0]->at, neg.pads[0]->at);
   Polyline center{start};
-  for (const Point waypoint : json_point_list(args["via"])) center.push_back(waypoint);
+  for (const std::vector<double>& waypoint : number_rows_arg(args, "via", 2))
+    center.push_back({waypoint[0], waypoint[1]});
   center.push_back(middle(pos.pads[1]->at, neg.pads[1]->at));
   const Point ahead = unit_vector({center[1].x - start.x, center[1].y - start.y});
 

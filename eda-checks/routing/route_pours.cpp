@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 
@@ -14,8 +15,9 @@ bool holds_pad(const RoutePour& pour, const Pad& pad) {
 
 }  // namespace
 
-AvoidPours::AvoidPours(const Json& value) : all_(value.is_true()) {
-  const std::optional<std::vector<std::string>> nets = text_list(value);
+AvoidPours::AvoidPours(const Json& args) : all_(args["avoidPours"].is_true()) {
+  if (args["avoidPours"].is_bool()) return;
+  const std::optional<std::vector<std::string>> nets = arg_texts(args, "avoidPours");
   if (!nets) return;
   for (const std::string& net : *nets) nets_.push_back(lower(net));
   all_ = nets_.empty();

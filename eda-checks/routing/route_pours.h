@@ -24,7 +24,7 @@ class AvoidPours {
  public:
   AvoidPours() = default;  // none
   /// true: all; a list: these nets, or all when it names none; anything else: none.
-  explicit AvoidPours(const Json& value);
+  explicit AvoidPours(const Json& args);
 
   bool none() const { return !all_ && nets_.empty(); }
   bool pour_is_avoided(const std::string& net) const;

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 
 namespace eda {
@@ -11,22 +13,15 @@ namespace {
 
 constexpr std::size_t kDefaultNodes = 50'000, kMostNodes = 500'000;
 
-bool has_net(const BoardModel& board, const std::string& name) {
-  const Json::Array& nets = (*board.json)["nets"].items();
-  return std::any_of(nets.begin(), nets.end(),
-                     [&](const Json& net) { return net.is_text() && ascii_iequals(net.as_text(), name); });
-}
-
 Json read_net(const Json& args, const BoardModel& board, RouteRequest& request) {
-  if (!args["net"].is_text()) return engine_fail("bad_args", "net is required");
-  request.net = args["net"].as_text();
-  if (has_net(board, request.net)) return Json();
-  return engine_fail("no_such_net", fill("{} is not a net on this board", {request.net}));
+  for (const std::string_view key : {"from", "to"}) required_text_arg(args, {key});
+  request.net = required_text_arg(args, {"net"});
+  return no_such_nets(board, {request.net});
 }
 
 Json read_end(const Json& args, const BoardModel& board, const char* key, const std::string& net, const Pad*& end) {
-  if (!args[key].is_text()) return engine_fail("bad_args", fill("{} is a pad as Ref.Pad (U1.3)", {key}));
-  const std::string& label = args[key].as_text();
+  const std::string label = text_arg(args, key);
+  if (label.empty()) return engine_fail("bad_args", fill("{} is a pad as Ref.Pad (U1.3)", {key}));
   end = find_named_pad(board, label);
   if (!end) return engine_fail("no_such_pad", fill("{} is not a pad on this board", {label}));
   if ((*end->json)["net"].is_text() && ascii_iequals(board.net(*end), net)) return Json();
@@ -49,7 +44,7 @@ void add_new(const std::string& name, std::vector<std::string>& names) {
 
 Json read_layers(const CheckInput& input, const BoardModel& board, RouteRequest& request) {
   const std::vector<std::string> outer_layers{"F.Cu", "B.Cu"};
-  for (const std::string& layer : text_list(input.args()["layers"]).value_or(outer_layers)) {
+  for (const std::string& layer : arg_texts(input.args(), "layers").value_or(outer_layers)) {
     add_new(layer, request.layers);
   }
   const auto is_layer = [](const std::string& name) { return name.ends_with(".Cu") && name != "*.Cu"; };
@@ -97,10 +92,10 @@ Json read_search(const CheckInput& input, RouteRequest& request) {
   if (!(request.grid >= 0.05 && request.grid <= 5)) return engine_fail("bad_args", "gridMm is 0.05 to 5");
   request.allow_vias = !args["allowVias"].is_false() && request.layers.size() > 1;
   request.via_cost = number_arg(args, "viaCost", 5);
-  request.max_nodes = std::clamp<std::size_t>(arg_count(args, "maxNodes", kDefaultNodes), 1, kMostNodes);
+  request.max_nodes = std::clamp<std::size_t>(count_arg(args, "maxNodes", kDefaultNodes), 1, kMostNodes);
   request.edge_clearance = edge_clearance(input, 0.3);
   request.hole_wall = hole_wall(input);
-  request.avoid = AvoidPours(args["avoidPours"]);
+  request.avoid = AvoidPours(args);
   request.pour_cost = max_number(number_arg(args, "pourCost"), 0);
   request.smooth = !args["smooth"].is_false();
   return Json();

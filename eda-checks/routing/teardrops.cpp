@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
@@ -167,7 +168,10 @@ Json engine_teardrops(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const Json& args = input.args();
-  const std::vector<std::string> targets = text_list(args["targets"]).value_or(std::vector<std::string>{"via", "tht"});
+  const std::vector<std::string> targets = arg_texts(args, "targets").value_or(std::vector<std::string>{"via", "tht"});
+  for (const std::string& target : targets) {
+    if (!is_one_of(target, {"via", "tht", "smd"})) throw BadArgument("targets", args["targets"], "of via, tht and smd");
+  }
   const Style style{number_arg(args, "lengthRatio", 0.5), number_arg(args, "widthRatio", 1.0),
                     line_width(engine_rules(input))};
   const Clearances clearances(input, *board, 0.2);

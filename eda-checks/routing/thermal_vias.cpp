@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
@@ -35,10 +36,10 @@ std::vector<const Pad*> pads_of_part(const BoardModel& board, const std::string&
 }
 
 /// The pad of this name, or the largest one without a name. Null when there is none.
-const Pad* choose_pad(const std::vector<const Pad*>& pads, const Json& name) {
-  if (name.is_text()) {
+const Pad* choose_pad(const std::vector<const Pad*>& pads, const std::optional<std::string>& name) {
+  if (name) {
     const auto named = std::find_if(pads.begin(), pads.end(), [&](const Pad* pad) {
-      return (*pad->json)["name"].is_text() && ascii_iequals(pad->name(), name.as_text());
+      return (*pad->json)["name"].is_text() && ascii_iequals(pad->name(), *name);
     });
     return named == pads.end() ? nullptr : *named;
   }
@@ -131,18 +132,18 @@ Json engine_thermal_vias(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
   const Json& args = input.args();
-  if (!args["ref"].is_text()) return engine_fail("bad_args", "ref names the part (e.g. U3)");
-  const std::string& ref = args["ref"].as_text();
+  if (!arg_str(args, "ref")) return engine_fail("bad_args", "ref names the part (e.g. U3)");
+  const std::string ref = text_arg(args, "ref");
   const std::vector<const Pad*> pads = pads_of_part(*board, ref);
   if (pads.empty()) return engine_fail("part_not_found", ref + " has no pads on this board");
-  const Pad* pad = choose_pad(pads, args["pad"]);
+  const Pad* pad = choose_pad(pads, arg_str(args, "pad"));
   if (!pad) return no_such_pad(pads);
   if (pad->net <= 0) {
     return engine_fail("pad_has_no_net", ref + "." + pad->name() + " is on no net: thermal vias would float");
   }
   const PlannedVia via = resolve_via_size(input);
-  const Grid grid{via, arg_number_or_text(args, "pitchMm", max_number(via.size + 0.5, 1.0)),
-                  arg_number_or_text(args, "insetMm", 0.1), hole_wall(input)};
+  const Grid grid{via, number_arg(args, "pitchMm", max_number(via.size + 0.5, 1.0)), number_arg(args, "insetMm", 0.1),
+                  hole_wall(input)};
   if (const Json problem = grid_problem(grid, *pad); !problem.is_null()) return problem;
 
   const std::vector<Point> points = grid_points(*pad, grid);

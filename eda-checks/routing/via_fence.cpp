@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/copper.h"
+#include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/given_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/routing/net_copper.h"
@@ -53,9 +56,9 @@ struct Fence {
 
 double fence_pitch(const Json& args) {
   const double frequency = number_arg(args, "freqGHz");
-  if (!(frequency > 0)) return arg_number_or_text(args, "pitchMm", 2.0);
+  if (!(frequency > 0)) return number_arg(args, "pitchMm", 2.0);
   const double twentieth_wave = kLightMmGHz / frequency / kSlowdownInBoard / 20;
-  return min_number(twentieth_wave, arg_number_or_text(args, "pitchMm", kFarAway));
+  return min_number(twentieth_wave, number_arg(args, "pitchMm", kFarAway));
 }
 
 /// From a track's centre line to the middle of a via that is clear of it on the track's layer.
@@ -79,18 +82,18 @@ double widest_outline_line(const BoardModel& board) {
 Fence read_fence(const CheckInput& input, const BoardModel& board) {
   const Json& args = input.args();
   Fence fence(input, board);
-  fence.via_net = args["viaNet"].as_text();
-  fence.nets = text_list(args["nets"]).value_or(std::vector<std::string>());
+  fence.via_net = text_arg(args, "viaNet");
+  fence.nets = arg_str_list(args, "nets");
   fence.edge = args["edge"].is_true();
   fence.via = resolve_via_size(input);
   fence.rings = via_rings(input, fence.via.size, fence.via.drill);
-  fence.clearances.raise_to(arg_number_or_text(args, "clearance", 0.2));
+  fence.clearances.raise_to(number_arg(args, "clearance", 0.2));
   fence.hole_wall = hole_wall(input);
   fence.pitch = fence_pitch(args);
-  fence.offset = arg_number_or_text(args, "offsetMm", usual_offset(board, fence));
+  fence.offset = number_arg(args, "offsetMm", usual_offset(board, fence));
   fence.rim_to_edge = max_number(kRimToEdge, edge_clearance(input, 0));
   const double usual_rim = max_number(0.5, fence.rim_to_edge + widest_outline_line(board) / 2 + kRoundingMm);
-  fence.edge_inset = arg_number_or_text(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
+  fence.edge_inset = number_arg(args, "edgeInsetMm", usual_rim + fence.rings.inner * 0.5);
   return fence;
 }
 
@@ -224,18 +227,11 @@ Chosen choose_places(const BoardModel& board, const CheckInput& input, const Fen
 
 /// Null when the arguments name a fence, else the check's answer.
 Json argument_problem(const Json& args, const BoardModel& board) {
-  if (!args["viaNet"].is_text()) return engine_fail("bad_args", "viaNet is the net the fence ties to, usually GND");
-  const std::string& via_net = args["viaNet"].as_text();
-  const Json& nets = (*board.json)["nets"];
-  const bool known = std::any_of(nets.items().begin(), nets.items().end(), [&](const Json& net) {
-    return net.is_text() && ascii_iequals(net.as_text(), via_net);
-  });
-  if (!known) {
-    Json problem = engine_fail("no_such_net", via_net + " is not a net on this board");
-    problem.set("nets", nets);
-    return problem;
-  }
-  if (!text_list(args["nets"]).value_or(std::vector<std::string>()).empty() || args["edge"].is_true()) return Json();
+  if (!arg_str(args, "viaNet")) return engine_fail("bad_args", "viaNet is the net the fence ties to, usually GND");
+  std::vector<std::string> nets = arg_str_list(args, "nets");
+  nets.push_back(text_arg(args, "viaNet"));
+  if (Json unknown = no_such_nets(board, nets); !unknown.is_null()) return unknown;
+  if (nets.size() > 1 || args["edge"].is_true()) return Json();
   return engine_fail("bad_args",
                      R"(name nets to fence (e.g. ["ANT_RF"]) and/or edge:true for a fence round the board edge)");
 }

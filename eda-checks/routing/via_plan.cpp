@@ -1,6 +1,6 @@
 #include "eda-checks/routing/via_plan.h"
 
-#include "core/base/numbers.h"
+#include "core/base/arguments.h"
 #include "eda-checks/base/design_rules.h"
 
 namespace eda {
@@ -10,8 +10,7 @@ Json PlannedVia::record() const { return Json::object({{"sizeMm", size}, {"drill
 PlannedVia resolve_via_size(const CheckInput& input) {
   const Json& args = input.args();
   const std::optional<ViaSize> rule = rules_via_size(engine_rules(input));
-  return {arg_number_or_text(args, "size", rule ? rule->size : 0.6),
-          arg_number_or_text(args, "drill", rule ? rule->drill : 0.3),
+  return {number_arg(args, "size", rule ? rule->size : 0.6), number_arg(args, "drill", rule ? rule->drill : 0.3),
           args.contains("size") ? "size/drill"
           : rule                ? "the board's via rule"
                                 : "default 0.6/0.3"};
@@ -21,12 +20,6 @@ Json via_size_problem(const PlannedVia& via) {
   if (!(via.drill > 0)) return engine_fail("bad_args", "drill must be above 0");
   if (!(via.drill < via.size)) return engine_fail("bad_args", "drill must be smaller than size");
   return Json();
-}
-
-double arg_number_or_text(const Json& args, std::string_view key, double fallback) {
-  const Json& value = args[key];
-  if (value.is_text()) return parse_number(value.as_text(), true).value_or(fallback);
-  return value.as_double(fallback);
 }
 
 Json build_place_vias_plan(const std::string& net, const std::vector<Point>& points, const PlannedVia& via) {

@@ -23,9 +23,6 @@ PlannedVia resolve_via_size(const CheckInput& input);
 /// Null for a via that can be made, else the check's answer.
 Json via_size_problem(const PlannedVia& via);
 
-/// Numbers may arrive as texts.
-double arg_number_or_text(const Json& args, std::string_view key, double fallback);
-
 /// The arguments of place_vias.
 Json build_place_vias_plan(const std::string& net, const std::vector<Point>& points, const PlannedVia& via);
 

@@ -4,6 +4,7 @@
 #include <limits>
 #include <optional>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/outline.h"
@@ -325,12 +326,13 @@ Json pours_as_drawn(const BoardModel& board, const Json::Array& pours, const std
 Json engine_export_dxf(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  const std::vector<std::string> layers = text_list(input.args()["layers"]).value_or(std::vector<std::string>());
+  const std::vector<std::string> layers = arg_str_list(input.args(), "layers");
   if (layers.empty()) return engine_fail("bad_args", "args.layers is required: [\"Edge.Cuts\", \"F.Cu\", ...]");
   if (layers.size() > kMostLayers) return engine_fail("bad_args", "args.layers names more layers than a board has");
 
   const Json::Array& pours = engine_pours(input);
-  const bool inches = text_arg(input.args(), "units") == "in", contours = input.args()["contours"].is_true();
+  const bool inches = word_arg(input.args(), "units", {"mm", "in"}) == "in",
+             contours = input.args()["contours"].is_true();
   Json files = Json::array(), unknown = Json::array();
   for (const std::string& name : layers) {
     DxfLayerWriter out(name, inches ? kInchesPerMm : 1);

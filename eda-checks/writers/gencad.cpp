@@ -9,6 +9,7 @@
 #include <set>
 #include <tuple>
 
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "eda-checks/base/outline.h"

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/writers/body_families.h"
@@ -31,10 +32,11 @@ Json unknown_family(const Json& family) {
 }
 
 /// The family's usual dimensions with the caller's numbers over them.
-Json merged_dimensions(const BodyFamily& family, const Json& given) {
+Json merged_dimensions(const BodyFamily& family, const Json& args) {
   Json dimensions = family.dimensions;
+  const Json& given = object_arg(args, "dimensionsMm");
   for (const auto& [key, value] : given.members())
-    if (value.is_number()) dimensions.set(key, value);
+    if (const auto number = arg_number(given, key)) dimensions.set(key, value.is_integer() ? value : Json(*number));
   return dimensions;
 }
 
@@ -62,14 +64,14 @@ Json engine_generate_body(const CheckInput& input) {
   const Json& args = input.args();
   const BodyFamily* family = find_body_family(text_arg(args, "family"));
   if (!family) return unknown_family(args["family"]);
-  const Json dimensions = merged_dimensions(*family, args["dimensionsMm"]);
+  const Json dimensions = merged_dimensions(*family, args);
   const std::string marking = marking_text(args);
   if (const std::string excess = find_excess(dimensions, marking); !excess.empty())
     return engine_fail("bad_args", excess);
 
   std::vector<BodySolid> solids = family->solids(dimensions);
   const BodyBox box = body_bbox(solids);
-  const bool engraved = text_arg(args, "markingStyle") == "engraved";
+  const bool engraved = word_arg(args, "markingStyle", {"raised", "engraved"}) == "engraved";
   Json style, not_applied = Json::array();
   if (!marking.empty()) {
     const BodySolid& carrier = solids[family->name == "ecap" ? 1 : 0];  // the top of the can

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <map>
 
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"

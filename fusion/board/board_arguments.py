@@ -1,17 +1,12 @@
 """The arguments of the board's actions: refusals tell the caller what was wrong, with the real names."""
 
-import math
-
+from argument_values import number_in, whole_number_in
 from editor_lines import within_reach
 from open_design import Refused
 
 
 def bad_args(problem):
     return Refused("bad_args", problem)
-
-
-def is_number(value):
-    return isinstance(value, (int, float)) and not isinstance(value, bool) and math.isfinite(value)
 
 
 def rows(args, name, form):
@@ -37,20 +32,34 @@ def texts(args, *names):
 
 def length(args, name, default=None):
     """A length above 0, in mm."""
-    value = args.get(name)
-    if value is None and default is not None:
-        return float(default)
-    if not is_number(value) or value <= 0:
+    value = default if args.get(name) is None else number_in(args[name])
+    if value is None or value <= 0:
         raise bad_args(f"{name} is a length in mm, above 0")
     return within_reach(value)
+
+
+def number_of(args, name, default=None, what="a number"):
+    value = default if args.get(name) is None else number_in(args[name])
+    if value is None:
+        raise bad_args(f"{name} is {what}, not {args.get(name)}")
+    return value
+
+
+def count_of(args, name, default):
+    """How many to list; `default` without it."""
+    value = default if args.get(name) is None else whole_number_in(args[name])
+    if value is not default and (value is None or value < 1):
+        raise bad_args(f"{name} is a whole number above 0, not {args[name]}")
+    return value
 
 
 def point(value, name="x and y"):
     """{x, y} or [x, y] in mm."""
     pair = [value.get("x"), value.get("y")] if isinstance(value, dict) else value
-    if not isinstance(pair, list) or len(pair) != 2 or not all(map(is_number, pair)):
+    numbers = [number_in(one) for one in pair] if isinstance(pair, list) else []
+    if len(numbers) != 2 or None in numbers:
         raise bad_args(f"{name}: a place on the board is two numbers, in mm")
-    return within_reach(pair[0]), within_reach(pair[1])
+    return within_reach(numbers[0]), within_reach(numbers[1])
 
 
 def net(board, name):

@@ -39,7 +39,9 @@ def write_dxf(board, args):
     if not names:
         raise bad_args('layers is ["F.SilkS", "F.Fab", ...]: names or numbers of layers')
     numbers = {name: _layer_numbers(board, name) for name in names}
-    units = "in" if args.get("units") == "in" else "mm"
+    units = args.get("units") or "mm"
+    if units not in ("mm", "in"):
+        raise bad_args(f"units is mm or in, not {units}")
     folder = args.get("outputDir")
     folder = folder if isinstance(folder, str) else os.path.join(tempfile.gettempdir(), "zurn-board-dxf")
     folder = folder.replace("\\", "/")

@@ -16,6 +16,7 @@
 
 from collections import Counter
 
+from board_arguments import count_of
 from board_companions import check_inputs, design_rules, layer_stack, netlist, silk_state
 from board_geometry import number
 from board_parts import read_parts
@@ -99,9 +100,7 @@ def read_sections(board, args):
     unknown = [name for name in names if name not in _SECTIONS]
     if unknown:
         raise Refused("bad_args", f"No section {unknown[0]}: sections are {', '.join(_SECTIONS)}")
-    limit = args.get("limit")
-    if not isinstance(limit, int) or isinstance(limit, bool) or limit < 1:
-        limit = None
+    limit = count_of(args, "limit", None)
     data = {name: _SECTIONS[name](board) for name in names}
     return {
         "counts": board.model["counts"],

@@ -9,6 +9,7 @@
 Errors and warnings are counted without those that the user approved.
 """
 
+from board_arguments import count_of
 from board_copper import Copper, fixed_copper, gap
 from open_board import OpenBoard, find_board
 from open_design import Refused, asked_design
@@ -41,8 +42,7 @@ def _drc_answer(board, found, args):
     airwires = max(board.connections["unconnected"], sum(one.where == _AIRWIRES and not one.approved for one in found))
     found = [one for one in found if one.where != _AIRWIRES]
     errors, warnings = counts(found)
-    limit = args.get("limit")
-    limit = limit if isinstance(limit, int) and not isinstance(limit, bool) and limit > 0 else _LISTED
+    limit = count_of(args, "limit", _LISTED)
     there = fixed_copper(board.model)
     return {
         "success": True,

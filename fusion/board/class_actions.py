@@ -8,7 +8,7 @@
 import math
 import re
 
-from board_arguments import bad_args, is_number, net, texts
+from board_arguments import bad_args, net, number_of, texts
 from board_changes import unexpected
 from board_copper import EVERY_LAYER, own_tracks, place_of
 from board_rules import NetClasses
@@ -36,9 +36,10 @@ def add_rule(edit, args):
     if kind not in _KINDS:
         raise Refused("not_supported", f"Fusion's net classes hold no {kind} rule: kind is {', '.join(_KINDS)}")
     member, names = _KINDS[kind]
-    value = next((args[name] for name in names if is_number(args.get(name))), None)
-    if value is None or value < 0:
-        raise bad_args(f"min is the least {member} in mm")
+    given = next((name for name in names if args.get(name) is not None), "min")
+    value = number_of(args, given, what=f"the least {member} in mm")
+    if value < 0:
+        raise bad_args(f"{given} is the least {member} in mm, not {value}")
     name = args.get("name")
     nets = texts(args, "nets") or re.findall(r"InNet\('([^']+)'\)", str(args.get("scope1") or args.get("scope") or ""))
     if args.get("layer"):
@@ -51,8 +52,9 @@ def add_rule(edit, args):
 
 
 def write_net_class(edit, args):
-    values = {name: args[name] for name in ("width", "clearance", "drill") if args.get(name) is not None}
-    if not all(is_number(value) and value >= 0 for value in values.values()):
+    names = [name for name in ("width", "clearance", "drill") if args.get(name) is not None]
+    values = {name: number_of(args, name, what="a length in mm") for name in names}
+    if any(value < 0 for value in values.values()):
         raise bad_args("width, clearance and drill are lengths in mm")
     return _write_class(edit, args.get("name"), texts(args, "nets", "net"), values)
 

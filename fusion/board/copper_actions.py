@@ -7,7 +7,7 @@
     repour           -> poured, unconnected, splitNets
 """
 
-from board_arguments import bad_args, is_number, layer, length, net, point, rows, texts
+from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import new_via_copper, own_tracks, place_of, track_copper
@@ -55,10 +55,10 @@ def place_vias(edit, args):
 
 
 def _planned_via(board, via):
-    if not all(is_number(via.get(name)) for name in ("x", "y")):
+    if via.get("x") is None or via.get("y") is None:
         raise Refused("invalid_args", "Each via has a net, and x and y in mm")
-    size, drill = via.get("size", DEFAULT_VIA_MM), via.get("drill", DEFAULT_DRILL_MM)
-    if not is_number(size) or not is_number(drill) or not 0 < drill < size:
+    size, drill = number_of(via, "size", DEFAULT_VIA_MM), number_of(via, "drill", DEFAULT_DRILL_MM)
+    if not 0 < drill < size:
         raise Refused("invalid_args", "A via's drill is above 0 mm and smaller than its size")
     x, y = point(via)
     return via_record(board, net(board, via.get("net")), (rounded(x), rounded(y)), within_reach(size), drill)

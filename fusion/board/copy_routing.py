@@ -36,10 +36,10 @@ class Move:
 def copy_routing(edit, args):
     board = edit.board
     parts = {part["ref"].upper(): part for part in board.model["components"]}
-    source = _channel(parts, args.get("source"), "source")
     targets = args.get("targets")
     if not isinstance(targets, list) or not targets:
         raise bad_args("targets is [[refs], ...], each in the same order as source")
+    source = _channel(parts, args.get("source"), "source")
     targets = [_channel(parts, target, "each target") for target in targets]
     refs = [part["ref"] for part in source]
     anchor = args.get("anchor", refs[0])

@@ -7,7 +7,8 @@
 
 import re
 
-from board_arguments import bad_args, is_number, rows, texts
+from argument_values import number_in
+from board_arguments import bad_args, number_of, rows, texts
 from board_changes import alike, unexpected
 from editor_lines import at_point, quoted
 from open_design import Refused
@@ -44,20 +45,18 @@ def _part(parts, ref):
 
 def _target(part, row):
     """Where the part is to stand, as the board model tells it."""
-    place = {axis: part[axis] if row.get(axis) is None else row[axis] for axis in "xy"}
-    if not all(map(is_number, place.values())):
-        raise bad_args(f"{part['ref']}: x and y are numbers, in mm")
+    place = {axis: number_of(row, axis, part[axis], "a number, in mm") for axis in "xy"}
     side, rotation = row.get("side"), row.get("rotation")
     if side not in (None, "top", "bottom"):
         raise bad_args(f"{part['ref']}: side is top or bottom")
-    if isinstance(rotation, str):
+    if isinstance(rotation, str) and number_in(rotation) is None:
         match = _TURN.fullmatch(rotation.strip().upper())
         if not match:
             raise bad_args(f"{part['ref']}: rotation is a number of degrees, or a text such as R90 or MR180")
         side, rotation = side or ("bottom" if match[2] else "top"), float(match[3])
-    elif rotation is not None and not is_number(rotation):
-        raise bad_args(f"{part['ref']}: rotation is a number of degrees")
-    turn = part["rotation"] if rotation is None else rotation % 360
+    else:
+        rotation = number_of(row, "rotation", part["rotation"], "a number of degrees")
+    turn = rotation % 360
     return {**{axis: round(value, 4) for axis, value in place.items()}, "rotation": turn, "side": side or part["side"]}
 
 

@@ -6,11 +6,12 @@
     remove_pours     nets, layer?, only? "pours" or "teardrops" -> removed
     place_teardrops  teardrops [{net, layer, points, width?}] -> applied, failed, alreadyThere: not drawn again
 
-Of two pours that overlap, the one with the lower rank gets the copper. With equal ranks they would touch.
+Of two pours that overlap, the one with the lower rank gets the copper. With equal ranks none gives way.
 """
 
 import math
 
+from argument_values import whole_number_in
 from board_arguments import bad_args, layer, length, net, point, rows, texts
 from board_changes import unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
@@ -28,7 +29,7 @@ def apply_pours(edit, args):
     new = [_pour(edit.board, row) for row in rows(args, "pours", "{net, layer, points}")]
     for index, (record, _) in enumerate(new):
         others = edit.board.zones + [other for other, _ in new[:index]]
-        taken = {zone["rank"] for zone in others if _overlap(record, zone)}
+        taken = {zone["rank"] for zone in others if _compete(edit.board, record, zone)}
         if record["rank"] is None:
             record["rank"] = max(taken, default=0) + 1  # what is there already keeps its copper
         if record["rank"] in taken or record["rank"] > _LAST_RANK:
@@ -56,9 +57,10 @@ def _pour(board, row):
 
 
 def _rank(value):
-    if not isinstance(value, int) or isinstance(value, bool) or not 1 <= value <= _LAST_RANK:
-        raise bad_args(f"rank is a whole number from 1 to {_LAST_RANK}")
-    return value
+    rank = whole_number_in(value)
+    if rank is None or not 1 <= rank <= _LAST_RANK:
+        raise bad_args(f"rank is a whole number from 1 to {_LAST_RANK}, not {value}")
+    return rank
 
 
 def _record(board, row, points, width, rank):
@@ -86,11 +88,13 @@ def _corners(points):
     return corners
 
 
-def _overlap(one, other):
-    """Whether pours of two nets claim the same place."""
+def _compete(board, one, other):
+    """Whether pours of two nets claim the same place, or lie closer than the rules allow: one has to give way."""
     if one["net"] == other["net"] or one["layer"] != other["layer"]:
         return False
-    return gap(drawn_pour(one), drawn_pour(other), 0.001) < 0.001
+    apart = max(board.rules.clearances()["wire", "wire"], one["isolate"], other["isolate"])
+    apart += (one["width"] + other["width"]) / 2  # the lines that they are drawn with
+    return gap(drawn_pour(one), drawn_pour(other), apart) < apart
 
 
 def place_teardrops(edit, args):
@@ -106,14 +110,20 @@ def place_teardrops(edit, args):
     if not new:
         return {**counts, "ranksRaised": 0, "mutated": False}
     planes = [zone for zone in board.zones if "teardrop" not in zone]
-    crowded = {
-        zone["layer"] for zone in planes if zone["rank"] == 1 and any(_overlap(record, zone) for record, _ in new)
-    }
-    behind = [zone for zone in planes if zone["layer"] in crowded]
-    if any(zone["rank"] >= _LAST_RANK for zone in behind):
-        raise Refused("no_free_rank", "The pours use all ranks, so none is left for teardrops")
+    first = [zone for zone in planes if zone["rank"] == 1]
+    crowded = {zone["layer"] for zone in first if any(_compete(board, record, zone) for record, _ in new)}
+    behind = [zone for layer_name in sorted(crowded) for zone in _up_to_a_free_rank(planes, layer_name)]
     _draw(edit, new, [(zone, {"rank": zone["rank"] + 1}) for zone in behind])
     return {**counts, "ranksRaised": len(behind)}
+
+
+def _up_to_a_free_rank(planes, on_layer):
+    """Those that must go one rank back for the first to be free."""
+    there = [zone for zone in planes if zone["layer"] == on_layer]
+    free = min({*range(1, _LAST_RANK + 2)} - {zone["rank"] for zone in there})
+    if free > _LAST_RANK:
+        raise Refused("no_free_rank", "The pours use all ranks, so none is left for teardrops")
+    return [zone for zone in there if zone["rank"] < free]
 
 
 def _missing_teardrops(board, asked):
@@ -151,7 +161,9 @@ def change_pours(edit, args):
         settings = _settings(row)
         zones = _zones_of(edit.board, [row.get("net")], row.get("layer"))
         if "rank" in settings and any(
-            _overlap(zone, other) and other["rank"] == settings["rank"] for zone in zones for other in edit.board.zones
+            other["rank"] == settings["rank"] and _compete(edit.board, zone, other)
+            for zone in zones
+            for other in edit.board.zones
         ):
             raise Refused("no_free_rank", f"A pour of another net has the rank {settings['rank']} where they overlap")
         changes += [(zone, settings) for zone in zones]

@@ -155,14 +155,13 @@ def via_record(board, name, place, size, drill):
 
 
 def read_route(board, args):
-    name = net(board, args.get("net"))
     size, drill = length(args, "viaSize", DEFAULT_VIA_MM), length(args, "viaDrill", DEFAULT_DRILL_MM)
     if drill >= size:
         raise bad_args("viaDrill must be smaller than viaSize")
-    route = Route(name, length(args, "width", DEFAULT_WIDTH_MM), size, drill)
     paths = args.get("paths")
     if not isinstance(paths, list) or not paths or not all(isinstance(path, list) and len(path) > 1 for path in paths):
         raise bad_args(f"paths is [[{_STOP}, ...], ...], each with two stops or more")
+    route = Route(net(board, args.get("net")), length(args, "width", DEFAULT_WIDTH_MM), size, drill)
     for path in paths:
         _add_path(board, route, path, args.get("layer"))
     return route

@@ -9,7 +9,7 @@
 from collections import Counter
 from xml.etree import ElementTree
 
-from board_arguments import bad_args, is_number, length, point, rows
+from board_arguments import length, number_of, point, rows
 from board_changes import alike, unexpected
 from board_companions import silk_state
 from board_geometry import Placement, arc_or_none, number
@@ -57,9 +57,7 @@ def _labels(board):
 
 def _target(label, row):
     x, y = point(row, row["ref"])
-    rotation = label["rotation"] if row.get("rotation") is None else row["rotation"]
-    if not is_number(rotation):
-        raise bad_args(f"{row['ref']}: rotation is a number of degrees")
+    rotation = number_of(row, "rotation", label["rotation"], "a number of degrees")
     size = length(row, "size", label["size"])
     return {"x": round(x, 4), "y": round(y, 4), "size": round(size, 4), "rotation": rotation % 360}
 

@@ -14,7 +14,8 @@ import os
 
 import adsk.core
 import adsk.fusion
-from board_arguments import bad_args, is_number, texts
+from argument_values import number_in
+from board_arguments import bad_args, number_of, texts
 from host_files import file_stem
 from open_design import Refused, find_design, in_front, partner, plain_name, wait_until
 from output_files import output_path, written_whole
@@ -84,23 +85,16 @@ class Wanted:
         self.height = pixels(args, "height", 900)
         self.transparent = args.get("background") == "transparent" and self.format == "png"
         self.refs = texts(args, "refs")
-        self.margin = number(args, "marginMm", 2)
+        self.margin = number_of(args, "marginMm", 2)
         self.rotate = degrees(args.get("rotate"))
-        self.zoom = number(args, "zoom", 1)
+        self.zoom = number_of(args, "zoom", 1)
         self.high_quality = args.get("quality") == "high"
-        self.render_quality = sorted((int(number(args, "renderQuality", QUALITIES[0])), *QUALITIES))[1]
-        self.seconds = min(number(args, "renderSeconds", 45), MOST_SECONDS)
-
-
-def number(args, name, default):
-    value = default if args.get(name) is None else args[name]
-    if not is_number(value):
-        raise bad_args(f"{name} is a number")
-    return value
+        self.render_quality = sorted((int(number_of(args, "renderQuality", QUALITIES[0])), *QUALITIES))[1]
+        self.seconds = min(number_of(args, "renderSeconds", 45), MOST_SECONDS)
 
 
 def pixels(args, name, default):
-    value = int(number(args, name, default))
+    value = int(number_of(args, name, default))
     if not 1 <= value <= MOST_PIXELS:
         raise bad_args(f"{name} is 1 to {MOST_PIXELS} pixels")
     return value
@@ -110,14 +104,11 @@ def degrees(value):
     """Three angles, from "x,y,z" or a list; None without any."""
     if value in (None, "", []):
         return None
-    if isinstance(value, str):
-        try:
-            value = [float(part) for part in value.split(",")]
-        except ValueError:
-            raise bad_args("rotate is 'x,y,z' degrees, e.g. '-45,0,45'") from None
-    if not isinstance(value, list) or len(value) != 3 or not all(map(is_number, value)):
-        raise bad_args("rotate is 'x,y,z' degrees")
-    return value
+    value = value.split(",") if isinstance(value, str) else value
+    angles = [number_in(one) for one in value] if isinstance(value, list) else []
+    if len(angles) != 3 or None in angles:
+        raise bad_args("rotate is 'x,y,z' degrees, e.g. '-45,0,45'")
+    return angles
 
 
 def board_in_3d(app, name):

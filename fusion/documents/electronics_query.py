@@ -8,6 +8,7 @@ handle(app, {entity, fields, limit, documentName or expectDocument (else the des
 
 import re
 
+from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import Refused, asked_design, callers_name
@@ -20,6 +21,9 @@ def handle(app, args, action):
         kind = ENTITIES.get(str(args.get("entity")).lower())
         if not kind:
             raise Refused("bad_args", "entity is Instance (schematic) or Element (board)")
+        limit = 1000 if args.get("limit") is None else whole_number_in(args["limit"])
+        if limit is None:
+            raise Refused("bad_args", f"limit is a whole number, not {args['limit']}")
         fields = args.get("fields")
         if fields and not (isinstance(fields, list) and all(isinstance(field, str) for field in fields)):
             raise Refused("bad_args", 'fields is a list of texts, such as ["name", "value"]')
@@ -30,7 +34,6 @@ def handle(app, args, action):
     except Refused as refused:
         return refused.answer
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
-    limit = args.get("limit") if isinstance(args.get("limit"), int) else 1000
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
     return {"success": True, "documentName": callers_name(app, documents[kind]), "items": items, "total": len(rows)}
 

@@ -1,18 +1,21 @@
 """Reads the arguments of the schematic's verbs; what doesn't fit is refused."""
 
-import math
-
+from argument_values import number_in
 from sch_reading import sfail
 
 
-def is_number(value):
-    return isinstance(value, (int, float)) and not isinstance(value, bool) and math.isfinite(value)
+def require(args, *names):
+    for name in names:
+        if args.get(name) in (None, "", [], {}):
+            sfail("bad_args", f"{name} is required")
 
 
-def number_of(value, expected):
-    if not is_number(value):
+def number_of(args, name, expected, default=None):
+    """The number under this name, `default` when it is missing or null."""
+    number = default if args.get(name) is None else number_in(args[name])
+    if number is None:
         sfail("bad_args", expected)
-    return float(value)
+    return float(number)
 
 
 def text_of(value):
@@ -26,9 +29,14 @@ def point_of(value, expected):
     """[x, y] or {x, y}"""
     if isinstance(value, dict):
         value = [value.get("x"), value.get("y")]
-    if not isinstance(value, (list, tuple)) or len(value) != 2 or not all(map(is_number, value)):
+    return tuple(numbers_of(value, 2, expected))
+
+
+def numbers_of(value, count, expected):
+    numbers = [number_in(one) for one in value] if isinstance(value, (list, tuple)) else []
+    if len(numbers) != count or None in numbers:
         sfail("bad_args", expected)
-    return float(value[0]), float(value[1])
+    return [float(number) for number in numbers]
 
 
 def names_of(value):

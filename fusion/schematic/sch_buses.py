@@ -10,7 +10,7 @@ import re
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
 from open_design import Refused
-from sch_arguments import names_of, number_of, point_of, rows_of
+from sch_arguments import names_of, number_of, point_of, require, rows_of
 from sch_compare import covers
 from sch_geometry import middle, nearest_on_line, rounded, shifted
 from sch_reading import sfail
@@ -89,7 +89,7 @@ def _plan_entry(sheet, entry):
     direction = _DIRECTIONS.get(entry.get("direction", "down-right"))
     if direction is None:
         sfail("bad_args", "direction is up-right, down-right, up-left or down-left")
-    size = number_of(entry.get("sizeMm", _ENTRY), "sizeMm is a number")
+    size = number_of(entry, "sizeMm", "sizeMm is a number", _ENTRY)
     end = rounded(shifted(at, direction, size))
     bus = next((wire for wire in sheet.buses if wire.passes(end)), None)
     if bus is None:
@@ -131,6 +131,7 @@ def _refuse_strays(edit, asked, nets):
 
 
 def sch_connect_to_bus(edit, args):
+    require(args, "pins")
     buses = _chosen_bus(edit.sheet, args.get("bus"))
     pins = names_of(args.get("pins"))
     if not pins:
@@ -173,9 +174,7 @@ def _chosen_bus(sheet, wanted):
 def _members_for(pins, args):
     members = names_of(args.get("members"))
     if not members:
-        start = args.get("start", 0)
-        if isinstance(start, bool) or not isinstance(start, int):
-            sfail("bad_args", "start is the number of the first member")
+        start = int(number_of(args, "start", "start is the number of the first member", 0))
         members = [f"{args.get('prefix', 'D')}{start + index}" for index in range(len(pins))]
     if len(members) != len(pins):
         sfail("bad_args", "members must name one member per pin")

@@ -161,7 +161,7 @@ def _plan_stub(edit, connection):
             f"{pin_name(pin)} is already on {pin['net']}: disconnect it first (fusion_sch_delete_wire) or connect it "
             f"to {pin['net']}",
         )
-    length = number_of(connection.get("stubMil", 200), "stubMil is a number") * MIL
+    length = number_of(connection, "stubMil", "stubMil is a number", 200) * MIL
     if length <= 0:
         sfail("bad_args", "stubMil is above 0")
     start, end = pin["at"], shifted(pin["at"], OUTWARD[pin["side"]], length)

@@ -7,6 +7,7 @@
 """
 
 from board_geometry import Placement
+from sch_arguments import number_of
 from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
 from sch_library import named
@@ -77,8 +78,8 @@ def _module_tree(schematic, instance, path, problems):
 
 def schematic_data(design, args):
     wanted = None if args.get("sheet") in (None, "", "all") else pick_sheet(design.sheets, args)[0]
-    limit = args.get("limit", 500)
-    if isinstance(limit, bool) or not isinstance(limit, int) or limit < 0:
+    limit = int(number_of(args, "limit", "limit is a number of parts", 500))
+    if limit < 0:
         sfail("bad_args", "limit is a number of parts")
     placed = _placed_gates(design)
     rows = [

@@ -82,7 +82,7 @@ def _planned(label, row):
         to = shifted(to, point_of(row["by"], "by is [dx, dy] in mm"))
     rotation = label.rotation
     if row.get("rotation") is not None:
-        rotation = f"R{number_of(row['rotation'], 'rotation is in degrees') % 360:g}"
+        rotation = f"R{number_of(row, 'rotation', 'rotation is in degrees') % 360:g}"
     return _Change(label, to, rotation, str(row.get("rename") or ""))
 
 

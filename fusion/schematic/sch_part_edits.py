@@ -97,14 +97,14 @@ def _command(part, row, taken):
     """The command for one edit; `part` becomes what it asks for."""
     action = row.get("action")
     if action == "move":
-        part.at = tuple(number_of(row.get(axis), "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
+        part.at = tuple(number_of(row, axis, "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
         return confirmed("NO", f"MOVE {part.placed_name} {at_point(part.at)}")
     if action == "moveBy":
-        by = [number_of(row.get(axis, 0), "dx and dy are numbers, in mil") * MIL for axis in ("dx", "dy")]
+        by = [number_of(row, axis, "dx and dy are numbers, in mil", 0) * MIL for axis in ("dx", "dy")]
         part.at = shifted(part.at, by)
         return confirmed("NO", f"MOVE {part.placed_name} {at_point(part.at)}")
     if action == "rotate":
-        part.angle = number_of(row.get("degrees"), "degrees is a number") % 360
+        part.angle = number_of(row, "degrees", "degrees is a number") % 360
         return confirmed("NO", f"ROTATE ={'M' * part.mirrored}R{part.angle:g} {part.placed_name}")
     if action == "designator":
         return _rename_command(part, str(row.get("to") or ""), taken)

@@ -8,8 +8,9 @@
 
 import re
 
+from argument_values import whole_number_in
 from editor_lines import at_point, at_points, confirmed, quoted, straight
-from sch_arguments import number_of, text_of
+from sch_arguments import number_of, require, text_of
 from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
 from sch_geometry import MIL, NEAR, distance_to_line, same
@@ -25,13 +26,14 @@ _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its n
 
 
 def sch_place_part(edit, args):
+    require(args, "symbol")
     device = Device(library_source(edit.before.lib, args), args)
-    gate = _gate(device, args.get("partId", 1))
+    gate = _gate(device, 1 if args.get("partId") is None else args["partId"])
     parts = edit.before.lib.parts
     wanted = str(args.get("designator") or "")
     adds_gate = wanted in parts and _is_device(parts[wanted], device) and gate not in gates_placed(edit.before, wanted)
     name = wanted if adds_gate else _designator(parts, wanted, device.deviceset.get("prefix") or "U")
-    at_mil = [number_of(args.get(axis, 1000), "x and y are numbers, in mil") for axis in ("x", "y")]
+    at_mil = [number_of(args, axis, "x and y are numbers, in mil", 1000) for axis in ("x", "y")]
     if any(abs(value * MIL) > _FARTHEST for value in at_mil):
         sfail(
             "off_the_sheet",
@@ -130,15 +132,16 @@ def check_designator(name):
 
 
 def _gate(device, part_id):
-    if isinstance(part_id, bool) or not isinstance(part_id, int) or not 1 <= part_id <= len(device.gates):
+    number = whole_number_in(part_id)
+    if number is None or not 1 <= number <= len(device.gates):
         sfail("bad_args", f"partId {part_id}: {device.name} has {len(device.gates)} gate(s)")
-    return device.gates[part_id - 1].get("name")
+    return device.gates[number - 1].get("name")
 
 
 def _add_command(device, name, gate, args, point):
     """Without a gate, Fusion begins with the first."""
-    rotation = args.get("rotation", 0)
-    if isinstance(rotation, bool) or rotation not in (0, 90, 180, 270):
+    rotation = number_of(args, "rotation", "rotation is 0, 90, 180 or 270", 0)
+    if rotation not in (0, 90, 180, 270):
         sfail("bad_args", "rotation is 0, 90, 180 or 270")
     which = f" {quoted(gate)}" if gate else ""
     return confirmed("YES", f"ADD {quoted(device.reference)} {quoted(name)}{which} R{int(rotation)} {at_point(point)}")
@@ -167,8 +170,9 @@ def _new_parts(edit):
 
 
 def sch_swap_part(edit, args):
-    name, part = _part_on_sheet(edit, args.get("designator"))
+    require(args, "designator", "symbol")
     device = Device(library_source(edit.before.lib, args), args)
+    name, part = _part_on_sheet(edit, args.get("designator"))
     if len(device.gates) > 1 or len(edit.before.lib.gates(part)) > 1:
         sfail(
             "not_supported",

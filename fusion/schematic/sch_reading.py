@@ -2,11 +2,11 @@
 
 import hashlib
 import os
-import re
 import zipfile
 from functools import cached_property
 from xml.etree import ElementTree
 
+from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import Refused, callers_name, find_design, partner
@@ -133,17 +133,15 @@ def pick_sheet(sheets, args):
     if wanted is None:
         wanted = 1
     if isinstance(wanted, str):
-        if re.fullmatch(r"[0-9]+", wanted.strip()):
-            wanted = int(wanted)
-        else:
-            described = [(sheet.findtext("description") or "").strip().lower() for sheet in sheets]
-            if wanted.strip() and wanted.strip().lower() in described:
-                wanted = described.index(wanted.strip().lower()) + 1
-    if isinstance(wanted, bool) or not isinstance(wanted, (int, float)) or wanted != int(wanted):
+        described = [(sheet.findtext("description") or "").strip().lower() for sheet in sheets]
+        if whole_number_in(wanted) is None and wanted.strip() and wanted.strip().lower() in described:
+            wanted = described.index(wanted.strip().lower()) + 1
+    wanted = whole_number_in(wanted)
+    if wanted is None:
         sfail("no_sheet", f"sheet is the sheet number (1 to {len(sheets)}) or its description")
     if not 1 <= wanted <= len(sheets):
         sfail("no_sheet", f"Sheet {wanted} does not exist: the schematic has {len(sheets)} sheet(s)")
-    return int(wanted), sheets[int(wanted) - 1]
+    return wanted, sheets[wanted - 1]
 
 
 def current_sheet(app):

@@ -8,7 +8,7 @@ Fusion moves it as a group, whose outline it snaps to the sheet's grid; wires fo
 from collections import Counter
 
 from editor_lines import at_point, at_points, confirmed, quoted
-from sch_arguments import is_number, point_of
+from sch_arguments import numbers_of, point_of
 from sch_geometry import at, rounded, same, shifted
 from sch_reading import sfail
 from sch_routes import moved_pins
@@ -19,9 +19,7 @@ _MM_PER_UNIT = {"inch": 25.4, "mil": 0.0254, "mm": 1.0, "mic": 0.001}
 class _Region:
     def __init__(self, edit, args):
         expected = "box is [x1, y1, x2, y2] and by is [dx, dy] (mm)"
-        box = args.get("box")
-        if not isinstance(box, (list, tuple)) or len(box) != 4 or not all(map(is_number, box)):
-            sfail("bad_args", expected)
+        box = numbers_of(args.get("box"), 4, expected)
         self.by = point_of(args.get("by"), expected)
         if same(self.by, (0, 0)):
             sfail("bad_args", "by moves nothing: it is [dx, dy] in mm")

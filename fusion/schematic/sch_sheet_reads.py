@@ -207,7 +207,7 @@ class _Seen(NamedTuple):
 
 def sch_trace_point(design, sheet, args):
     point = point_of(args.get("at"), "at is [x, y] in mm")
-    tolerance = number_of(args.get("toleranceMm", 0.01), "toleranceMm is a number")
+    tolerance = number_of(args, "toleranceMm", "toleranceMm is a number", 0.01)
     lines = [_wire_seen(wire, point, tolerance) for wire in sheet.all_wires]
     pins = [
         _Seen(

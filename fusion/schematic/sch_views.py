@@ -27,7 +27,7 @@ def sch_zoom(app, args):
     wanted = names_of(args.get("refs") or args.get("ref"))
     if not wanted:
         sfail("bad_args", "refs is [designator] (or ref)")
-    margin = number_of(args.get("marginMm", 5), "marginMm is a number")
+    margin = number_of(args, "marginMm", "marginMm is a number", 5)
     design = sch_snapshot(app, {key: args[key] for key in args if key != "filePath"})
     sheet, found = _first_sheet_with(design, wanted)
     if not found:
@@ -82,7 +82,7 @@ def sch_render(app, args):
         sfail("bad_args", "png: the file to write is required (the bridge fills it in)")
     if args.get("filePath"):
         sfail("unsupported", "Fusion renders the open design only: leave out filePath")
-    width = int(number_of(args.get("width", 2000), "width is a number of pixels"))
+    width = int(number_of(args, "width", "width is a number of pixels", 2000))
     design = sch_snapshot(app, args)
     number, element = pick_sheet(design.sheets, args)
     with sheet_shown(app, design, number):

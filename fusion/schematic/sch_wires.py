@@ -48,8 +48,8 @@ def sch_text(edit, args):
 
 
 def _text_command(row, point, expected):
-    size = number_of(row.get("sizeMm", 1.778), expected)
-    angle = number_of(row.get("angle", 0), expected) % 360
+    size = number_of(row, "sizeMm", expected, 1.778)
+    angle = number_of(row, "angle", expected, 0) % 360
     align = str(row.get("align") or "").lower()
     if align and align not in ALIGNMENTS:
         sfail("bad_args", f"align is one of {', '.join(sorted(ALIGNMENTS))}")
@@ -238,7 +238,7 @@ def sch_split_wire(edit, args):
 
 
 def sch_fix_connectivity(edit, args):
-    tolerance = number_of(args.get("toleranceMm", 0.5), "toleranceMm is a number")
+    tolerance = number_of(args, "toleranceMm", "toleranceMm is a number", 0.5)
     meant = Groups()
     moves, unresolved = _near_misses(edit.sheet, tolerance, meant)
     edit.commands = [

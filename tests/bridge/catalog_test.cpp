@@ -9,6 +9,7 @@
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
 #include "core/base/text.h"
+#include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -61,6 +62,34 @@ TEST(fusion_describe, TakesNoExampleForAPicture) {
   const Json all = TemporaryProgram().run("describe");
   EXPECT_FALSE(all["verbs"].empty());
   EXPECT_FALSE(all.contains("screenshots") || all.contains("fullPath"));
+}
+
+TEST(catalog, MarksWhatAVerbRefusesToDoWithout) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const TemporaryFolder folder;
+  const Json library = path_text(folder.path() / "parts.lbr");
+  program.run("create_symbol", Json::object({{"libraryPath", library}, {"name", "R"}, {"pins", "1,A,left,0"}}));
+  program.run("schematic", Json::object({{"action", "create"}, {"name", "Preamp"}}));  // as in the examples
+  ASSERT_TRUE(program.run("show_2d_board", Json::object({{"documentName", "Preamp"}}))["success"].is_true());
+
+  const Catalog catalog;
+  for (const VerbSpec& verb : catalog.verbs) {
+    const std::string& name = verb["name"].as_text();
+    Json example = verb["example"]["args"];
+    example.for_each_value([&](Json& value) {
+      if (value.as_text().ends_with(".lbr")) value = library;
+    });
+    for (const auto& [argument, said] : verb["input"].members()) {
+      if (!said.as_text().ends_with("(required)") || argument == "expectDocument") continue;
+      Json args = example;
+      ASSERT_TRUE(args.erase(argument)) << name << ": the example lacks " << argument;
+      const Json reply = program.run(name, args);
+      EXPECT_TRUE(reply["success"].is_false()) << name << " does without " << argument;
+      EXPECT_TRUE(contains(reply["error"].as_text() + reply["_hint"].as_text(), argument))
+          << name << " without " << argument << ": " << reply["error"];
+    }
+  }
 }
 
 TEST(catalog, SaysWhereAVerbRefusesWithoutTheDocumentsName) {

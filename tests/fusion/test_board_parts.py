@@ -15,8 +15,8 @@ class Parts(BoardTest):
             ({"ref": "R1", "x": 4, "y": 12}, [4, 12, 0, "top"]),
             ({"ref": "R1", "rotation": 90}, [4, 12, 90, "top"]),
             ({"ref": "R1", "rotation": "MR180"}, [4, 12, 180, "bottom"]),
-            ({"ref": "R1", "rotation": 270}, [4, 12, 270, "bottom"]),
-            ({"ref": "R1", "x": 5, "side": "top"}, [5, 12, 270, "top"]),
+            ({"ref": "R1", "rotation": "270"}, [4, 12, 270, "bottom"]),
+            ({"ref": "R1", "x": "5", "side": "top"}, [5, 12, 270, "top"]),
         ]
         for row, place in cases:
             with self.subTest(row):
@@ -37,8 +37,8 @@ class Parts(BoardTest):
         cases = [
             ([good, {"ref": "r2", "x": 4}], "unknown_part"),
             ([good, {"ref": "J1", "x": 4}], "part_locked"),
-            ([good, {"ref": "R2", "x": "4"}], "bad_args"),
-            ([good, {"ref": "R2", "rotation": "90"}], "bad_args"),
+            ([good, {"ref": "R2", "x": "4,5"}], "bad_args"),
+            ([good, {"ref": "R2", "rotation": "90 degrees"}], "bad_args"),
             ([good, {"ref": ["R2"], "x": 4}], "bad_args"),
             ([], "bad_args"),
         ]
@@ -88,6 +88,14 @@ class Pours(BoardTest):
         self.assertEqual(self.read("remove_pours", nets=["GND", "IN"], only="teardrops")["removed"], 2)
         self.assertEqual(self.read("remove_pours", net="GND")["removed"], 1)
         self.assertEqual(self.refuse("remove_pours", nets=["GND"]), "no_such_item")
+
+    def test_a_pour_close_beside_a_teardrop_makes_room_too(self):
+        """One line's width and the clearance must lie between them; the other pour of the layer has a rank to spare."""
+        for net, rank, x in (("GND", 1, 20), ("IN", 6, 1)):
+            corners = [[x, 15], [x + 5, 15], [x + 5, 18], [x, 18]]
+            self.read("apply_pours", pours=[{"net": net, "layer": "F.Cu", "points": corners, "rank": rank}])
+        drop = {"net": "OUT_P", "layer": "F.Cu", "width": 0.2, "points": [[19, 16], [19.7, 16], [19.7, 17], [19, 17]]}
+        self.assertEqual(self.read("place_teardrops", teardrops=[drop])["ranksRaised"], 1)
 
     def test_corners_that_repeat_are_drawn_once(self):
         points = [[2, 2], [9, 2], [9.001, 2.001], [5, 8], [2, 2]]

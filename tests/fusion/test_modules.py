@@ -1,5 +1,6 @@
 """The Python modules that the program sends to Fusion, run there as it runs them: bundled, with a line at the end."""
 
+import re
 import unittest
 from pathlib import Path
 
@@ -19,6 +20,22 @@ class ModulesTest(CommandsTest):
 
     def query(self, **args):
         return self.run_module("documents/electronics_query.py", f"result = handle(app, {args!r}, 'electronics_query')")
+
+
+class PassedOnVerbs(ModulesTest):
+    def test_each_has_an_action_of_its_name(self):
+        for verbs, module in (
+            ("boards/board_verbs.cpp", "board/live_board.py"),
+            ("schematic/schematic_verbs.cpp", "schematic/schematic.py"),
+        ):
+            source = (Path(__file__).parents[2] / "bridge" / verbs).read_text("utf-8")
+            tables = re.findall(r"string_view k\w+\[\] = \{(.*?)\};", source, re.DOTALL)
+            actions = re.findall(r'"(\w+)"', "".join(tables))
+            self.assertGreater(len(actions), 20)
+            codes = f"{{action: handle(app, {{}}, action).get('errorCode') for action in {actions!r}}}"
+            answers = self.run_module(module, f"result = {codes}")
+            unknown = {action for action, code in answers.items() if code == "unknown_action"}
+            self.assertLessEqual(unknown, {"render_schematic"})  # the program compares the picture of sch_render
 
 
 class SaveDocument(ModulesTest):

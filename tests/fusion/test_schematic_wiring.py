@@ -21,13 +21,13 @@ class WiringTest(SchematicTest):
 class Texts(WiringTest):
     def test_a_text_can_hold_what_it_wants(self):
         text = "it's 5V; DELETE 'R1' (1 2)"
-        self.verb("sch_text", text=text, at=[10, 10], sizeMm=2, angle=450, align="center")
+        self.verb("sch_text", text=text, at=["10", 10], sizeMm="2", angle=450, align="center")
         self.assertEqual(self.verb("sch_items", kinds=["texts"])["texts"][1]["text"], text)
         self.assertEqual(self.verb("schematic_data")["count"], 6)
 
     def test_what_no_command_can_take_is_refused(self):
         texts = [{"text": text} for text in ("two\nlines", " ", "a\ufffe", "a\uffff")]
-        for case in [*texts, {"align": "center; DELETE R1"}, {"at": ["1", "2"]}, {"at": [1e308, 0]}, {"sizeMm": 1e308}]:
+        for case in [*texts, {"align": "center; DELETE R1"}, {"at": ["1,5", 2]}, {"at": [1e308, 0]}, {"sizeMm": 1e308}]:
             with self.subTest(case):
                 self.assertEqual(self.refusal("sch_text", **{"text": "a", "at": [1, 1], **case}), "bad_args")
         self.assertEqual(self.typed, [])

@@ -31,7 +31,7 @@ Built build(const Build& with) {
   Built built{{}, {}, lbr_parse(kLibrary)};
   try {
     built.summary = with(built.root);
-  } catch (const LbrError& error) {
+  } catch (const std::runtime_error& error) {
     built.error = error.what();
   }
   return built;
@@ -134,7 +134,7 @@ TEST(lbr_create_footprints, DrawsAnOutlineAroundThePads) {
 TEST(lbr_create_footprints, ReadsSeveralRequestsAndPadObjects) {
   const Built built = from_pads(R"({"description": "both", "footprints": [
       {"name": "A", "pads": "1,0,0,60,60,round,35"},
-      {"name": "B", "pads": [{"number": 5, "at": [1, 2], "sizeMm": [2, 1], "drillMm": 0.5, "shape": "Round"},
+      {"name": "B", "pads": [{"number": 5, "at": [1, 2], "sizeMm": ["2", 1], "drillMm": "0.5", "shape": "Round"},
                              {"number": 6, "at": [1, 2], "sizeMm": [1, 1], "layers": ["B.Cu", "B.Mask"]}]}]})");
   EXPECT_EQ(json_text(built.summary), R"({"footprints":[{"footprint":"A","pads":1},{"footprint":"B","pads":2}]})");
   EXPECT_EQ(built.elements("description"), "<description>both</description>");
@@ -150,9 +150,19 @@ TEST(lbr_create_footprints, Refuses) {
       {R"({"name": "A", "pads": "1,0,0,1,1,rect; 2,0 ;"})",
        "pad 2: want des,x_mil,y_mil,w_mil,h_mil,rect|round[,hole_mil], got 2,0"},
       {R"({"name": "A", "pads": "1,0,0,1,1,rect;2,0,0,1,1,rect;1,0,0,1,1,rect"})", "two pads are numbered 1"},
-      {R"({"name": "A", "pads": [{"number": 2.0}]})", "pad 1: number"},
-      {R"({"name": "A", "pads": [{"number": "1", "at": 3}]})", "pad 1: at [x, y] mm"},
-      {R"({"name": "A", "pads": [{"number": "1", "at": []}]})", "pad 1: sizeMm [w, h]"},
+      {R"({"name": "A", "pads": [{"number": 2.5}]})", "pad 1: number"},
+      {R"({"name": "A", "pads": [{"number": "1", "at": 3}]})", "pads[0].at must be a list of 2 numbers, not 3"},
+      {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0]}]})", "pad 1: sizeMm [w, h]"},
+      // None of these may become a pad of another kind, or one without size at the origin.
+      {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "sizeMm": [1, 1], "drillMm": "0.6mm"}]})",
+       "pads[0].drillMm must be a number, not \"0.6mm\""},
+      {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "sizeMm": [1, 1], "shape": "oblong"}]})",
+       "pads[0].shape must be one of rect, round, not \"oblong\""},
+      {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "size": [1, 1]}]})",
+       "pads[0].size isn't known here: it takes number, at, sizeMm, drillMm, shape, layers"},
+      {R"({"name": "A", "pads": "1,0,0,0,1,rect"})", "pad 1: its width and height must be above 0, its hole 0 or more"},
+      {R"({"name": "A", "pads": "1,0,zero,1,1,rect"})", "pad 1: \"zero\" is no number in mil"},
+      {R"({"name": "A", "pads": "1,0,0,1,1,oval"})", "pad 1: the shape is rect or round, not \"oval\""},
       {R"({"name": "sot23", "pads": "1,0,0,1,1,rect"})",
        "footprint sot23 already exists (rename_footprint, remove_footprint, or another name)"},
   };

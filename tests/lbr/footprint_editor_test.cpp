@@ -59,7 +59,7 @@ Edited edit(const char* request, std::string_view name = "P", std::string_view l
   Edited edited{{}, {}, lbr_parse(library)};
   try {
     edited.summary = lbr_edit_footprint(edited.root, name, *parse_json(request));
-  } catch (const LbrError& error) {
+  } catch (const std::runtime_error& error) {
     edited.problem = error.what();
   }
   return edited;
@@ -87,13 +87,13 @@ const PadEditCase kPadEditCases[] = {
      R"(<pad name="1" x="1.27" y="0" drill="0.8" diameter="1.6" />)", "type thru, size, drill"},
     {"the same kind again", R"([{"number":"1","set":{"type":"SMD"}}])",
      R"(<smd name="1" x="1.27" y="0" dx="1" dy="1" layer="1" stop="no" />)", ""},
-    {"delete needs true; other types are skipped",
-     R"([{"number":1,"delete":"yes","set":{"at":"1,2","rotation":"90"}}])",
-     R"(<smd name="1" x="1.27" y="0" dx="1" dy="1" layer="1" stop="no" />)", ""},
+    {"delete needs true; numbers may stand in quotes",
+     R"([{"number":1,"delete":"yes","set":{"at":["1",2],"rotation":"90"}}])",
+     R"(<smd name="1" x="1" y="2" dx="1" dy="1" layer="1" stop="no" rot="R90" />)", "at, rotation"},
     {"a through pad has no side",
      R"([{"number":1,"delete":true,"set":{"rotation":9}},{"number":2,"delete":true},)"
      R"({"number":3,"set":{"shape":"Oval","layers":["B.Cu"],"drillMm":1.1,"rotation":45.5,"sizeMm":[2]}}])",
-     R"(<pad name="3" x="5" y="0" drill="1.1" diameter="2" rot="R45.5" shape="round" />)",
+     R"(<pad name="3" x="5" y="0" drill="1.1" diameter="2" rot="R45.5" shape="long" />)",
      "deleted, deleted, size, drill, rotation, shape"},
 };
 
@@ -172,10 +172,12 @@ const RefusalCase kRefusalCases[] = {
     {R"({"pads":[{"number":-3}]})", "each pad edit needs number"},
     {R"({"pads":[{"number":9}]})", "no pad 9 in P"},
     {R"({"pads":[{"number":1,"set":{"drillMm":1}}]})", "pad 1 is SMD: drillMm needs type thru"},
-    {R"({"pads":[{"number":1,"set":{"type":"thru"}}]})", "a through pad needs drillMm"},
-    {R"({"pads":[{"number":1,"set":{"at":[1]}}]})", "pad 1: at needs two numbers"},
+    {R"({"pads":[{"number":1,"set":{"type":"thru"}}]})", "a through pad needs drillMm, above 0"},
+    {R"({"pads":[{"number":1,"set":{"at":[1]}}]})", "pads[0].at must be a list of 2 numbers, not [1]"},
     {R"({"pads":[{"number":1,"set":{"sizeMm":[1]}}]})", "pad 1: sizeMm needs two numbers"},
-    {R"({"pads":[{"number":3,"set":{"sizeMm":[]}}]})", "pad 3: sizeMm needs the diameter"},
+    {R"({"pads":[{"number":3,"set":{"sizeMm":[]}}]})", "pads[0].sizeMm must be a list of 2 numbers, not []"},
+    {R"({"pads":[{"number":1,"set":{"size":[1,1]}}]})",
+     "pads[0].size isn't known here: it takes type, at, sizeMm, drillMm, rotation, shape, layers, newNumber"},
     {R"({"addPads":[{"at":[0,0]}]})", "a new pad needs number"},
     {R"({"addPads":[{"number":"3","at":[0,0]}]})", "pad 3 already exists in P"},
     {R"({"renumber":{"map":{"9":"1"}}})", "renumber: no pad 9"},

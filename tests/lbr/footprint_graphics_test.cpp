@@ -17,8 +17,9 @@ std::string drawn(std::string_view children, const char* graphics, Json* changes
   LbrElement package = lbr_parse("<package>" + std::string(children) + "</package>");
   Json own_changes = Json::array();
   try {
-    lbr_edit_graphics(package, *parse_json(graphics), lbr_parse(kFileLayers), changes ? *changes : own_changes);
-  } catch (const LbrError& error) {
+    lbr_edit_graphics(package, Json::object({{"graphics", *parse_json(graphics)}}), lbr_parse(kFileLayers),
+                      changes ? *changes : own_changes);
+  } catch (const std::runtime_error& error) {
     return error.what();
   }
   std::string out;
@@ -34,19 +35,26 @@ struct ShapeCase {
 const ShapeCase kShapeCases[] = {
     {R"([{"layer":21,"shapes":[{"type":"line","start":[0,0],"end":[1.5,0]}]}])",
      R"(<wire x1="0" y1="0" x2="1.5" y2="0" width="0.12" layer="21" />)"},
-    {R"([{"layer":"21","widthMm":0.2,"shapes":[{"type":"arc","start":[0,0],"end":[1],"angle":90}]}])",
+    {R"([{"layer":"21","widthMm":0.2,"shapes":[{"type":"arc","start":[0,0],"end":[1,0],"angle":90}]}])",
      R"(<wire x1="0" y1="0" x2="1" y2="0" width="0.2" layer="21" curve="90" />)"},
-    {R"([{"layer":"f.fab","shapes":[{"type":"rect","start":[-1,-1],"end":[1,1]},{"type":"circle"}]}])",
+    {R"([{"layer":"f.fab","shapes":[{"type":"rect","start":[-1,-1],"end":[1,1]},{"type":"circle","center":["0",0]}]}])",
      R"(<rectangle x1="-1" y1="-1" x2="1" y2="1" layer="51" />)"
      R"(<circle x="0" y="0" radius="0.5" width="0.12" layer="51" />)"},
-    {R"([{"layer":"TPLACE","shapes":[{"type":"poly","points":[[0,0],[1,0],"x"]}]}])",
+    {R"([{"layer":"TPLACE","shapes":[{"type":"poly","points":[[0,0],[1,0],[0,0]]}]}])",
      R"(<polygon width="0.12" layer="21"><vertex x="0" y="0" /><vertex x="1" y="0" /><vertex x="0" y="0" /></polygon>)"},
-    {R"([{"layer":"MINE","shapes":[{"type":"rect"}]},{"layer":"Cmts.User","shapes":[{"type":"rect"}]}])",
-     R"(<rectangle x1="0" y1="0" x2="0" y2="0" layer="101" /><rectangle x1="0" y1="0" x2="0" y2="0" layer="48" />)"},
+    {R"([{"layer":"MINE","shapes":[{"type":"rect","start":[0,0],"end":[1,1]}]},)"
+     R"({"layer":"Cmts.User","shapes":[{"type":"rect","start":[0,0],"end":[1,1]}]}])",
+     R"(<rectangle x1="0" y1="0" x2="1" y2="1" layer="101" /><rectangle x1="0" y1="0" x2="1" y2="1" layer="48" />)"},
+    // A shape in other words would lie at the origin, in place of what was drawn.
+    {R"([{"layer":21,"mode":"replace","shapes":[{"type":"line","from":[0,0],"to":[1,0]}]}])",
+     "graphics[0].shapes[0].from isn't known here: it takes type, start, end, angle"},
+    {R"([{"layer":21,"shapes":[{"type":"line","start":[0,0]}]}])",
+     "graphics[0].shapes[0].end [x, y] in mm is required"},
     {R"([{"layer":"21","shapes":[{"type":"poly","points":[[0,0],[1,0]]}]}])", "a poly needs three points"},
-    {R"([{"layer":"21","shapes":[{"type":"polygon"}]}])", "unknown shape type polygon"},
+    {R"([{"layer":"21","shapes":[{"type":"polygon"}]}])",
+     "graphics[0].shapes[0].type must be one of line, arc, rect, circle, poly, not \"polygon\""},
     {R"([{"layer":"-1"}])", "unknown layer -1"},
-    {R"([{"layer":21.0}])", "unknown layer "},
+    {R"([{"layer":21.5}])", "graphics[0].layer must be a text, not 21.5"},
     {R"([{"layer":"In1.Cu"}])", "unknown layer In1.Cu"},
 };
 
@@ -61,10 +69,12 @@ TEST(lbr_edit_graphics, RemovesTheDrawingOfALayer) {
   const std::string rest = "<description /><smd layer=\"21\" /><wire layer=\"51\" /><hole />";
   const std::string added = R"(<circle x="0" y="0" radius="0.5" width="0.12" layer="21" />)";
   Json changes = Json::array();
-  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"delete","shapes":[{"type":"circle"}]}])", &changes), rest);
-  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"replace","shapes":[{"type":"circle"}]}])", &changes), rest + added);
-  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"Replace","shapes":[{"type":"circle"}]}])"),
-            std::string(kDrawing) + added);
+  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"delete","shapes":[{"type":"circle","center":[0,0]}]}])", &changes),
+            rest);
+  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"replace","shapes":[{"type":"circle","center":[0,0]}]}])", &changes),
+            rest + added);
+  EXPECT_EQ(drawn(kDrawing, R"([{"layer":21,"mode":"add"}])"),
+            "graphics[0].mode must be one of append, replace, delete, not \"add\"");
   EXPECT_EQ(json_text(changes),
             R"([{"layer":"21","what":"2 graphics removed"},{"layer":"21","what":"2 graphics removed"},)"
             R"({"layer":"21","what":"1 graphics added"}])");

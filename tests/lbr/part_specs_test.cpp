@@ -15,7 +15,7 @@ TEST(parse_footprint_spec, ReadsPadsAndDrawing) {
       "META|SOT23| small outline \r\n"
       "\r\n"
       "  PAD | 1|-0.95|1|0.6|1.1|rect|0|top|25\r\n"
-      "PAD|2|inf|x|+1|.5|round|0.8|\n"
+      "PAD|2||0|+1|.5|round|0.8|\n"
       "LINE|silk|1|2|3|4|0.1|more\n"
       "ARC|fab|1|2|3|0.1|0|90\n"
       "DISC|silk|1\n");
@@ -34,6 +34,7 @@ TEST(parse_footprint_spec, NamesTheLineAtFault) {
       {"META|A\n\n PAD|1|0|0|1|1|rect|0 \r\n",
        "footprint spec line 3: PAD|des|x|y|w|h|shape|hole|layer|crpct, got  PAD|1|0|0|1|1|rect|0 "},
       {"# comment", "footprint spec line 1: unknown kind # comment"},
+      {"PAD|1|0|0|1|1|rect|0,8|top", "footprint spec line 1: \"0,8\" is no number"},
       {"PAD|1|0|0|1|1|rect|0|top", "footprint spec: no META|name line"},
       {"META|A", "footprint spec A: no PAD lines"},
   };

@@ -40,7 +40,7 @@ Built build(const Json& request) {
   Built built;
   try {
     built.summary = lbr_create_symbol(built.root, request);
-  } catch (const LbrError& error) {
+  } catch (const std::runtime_error& error) {
     built.error = error.what();
   }
   return built;
@@ -60,7 +60,7 @@ TEST(lbr_create_symbol, PutsSupplyPinsOnAGateOfTheirOwn) {
 }
 
 TEST(lbr_create_symbol, PlacesPinsOnTheSidesOfTheBody) {
-  const Built built = build_pins("1,A,LEFT,100;2,B,right,abc,x;3,C,top,100;4,D,bottom,0; 5,X,left,0,1,GND");
+  const Built built = build_pins("1,A,LEFT,100;2,B,right,0,x;3,C,top,100;4,D,bottom,0; 5,X,left,0,1,GND");
   EXPECT_EQ(built.pins(), R"(<pin name="GND" x="-15.24" y="7.62" length="middle" direction="pwr" visible="off" />)"
                           R"(<pin name="A" x="-15.24" y="5.08" length="middle" direction="pas" />)"
                           R"(<pin name="B" x="15.24" y="7.62" length="middle" direction="pas" rot="R180" />)"
@@ -113,6 +113,7 @@ TEST(lbr_create_symbol, Refuses) {
       {"1,A,left", "pin 1: want des,name,side,offset_mil, got 1,A,left"},
       {";7,A,west,0", "pin 7: side is left, right, top or bottom"},
       {";;", "pins is empty"},
+      {"2,B,right,abc", "pin 2: \"abc\" is no offset in mil"},
       {"1,A,left,0,27", "pin 1: part is 1 to 26, or 0 for the power gate, got 27"},
       {"1,A,left,0,-1", "pin 1: part is 1 to 26, or 0 for the power gate, got -1"},
       {"A:1,A,left,0", "pin A:1: a pin number can't hold a colon"},

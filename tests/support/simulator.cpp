@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/addin_files.h"
 #include "core/cloud/account.h"
@@ -86,7 +87,7 @@ std::int64_t Simulator::shows_dialog(std::string_view category, const Json& chan
 std::string Simulator::dialog_answers() const {
   std::string lines;
   for (const Json& answer : control("state")["answers"].items())
-    lines += answer["category"].as_text() + ": " + text_arg(answer, "answer", "closed") + "\n";
+    lines += answer["category"].as_text() + ": " + text_member(answer, "answer", "closed") + "\n";
   return lines;
 }
 

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "bridge/exports/glb/optimized_glb.h"
+#include "core/base/arguments.h"
 #include "core/base/json_copy.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
@@ -109,7 +110,7 @@ void glb_export_job_run(HandlerContext context, const std::string& id, const Jso
   try {
     result = run_export(std::move(context), id, args);
   } catch (const std::exception& error) {
-    result = failure("internal_error", error.what());
+    result = thrown_failure("export_optimized_glb", error);
   }
   jobs().change(id, [&](GlbJob& job) {
     job.phase = result["success"].is_true() ? "complete" : "failed";

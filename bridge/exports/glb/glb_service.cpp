@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/exports/glb/silk_mask.h"
+#include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -98,7 +99,7 @@ bool ask_status(const std::string& url, PolledJob& job) {
   if (job.status_problem.empty() && !stats) job.status_problem = "the answer is no JSON";
   if (!job.status_problem.empty()) return false;
   job.stats = *stats;
-  job.status = text_arg(job.stats, "status", "processing");
+  job.status = text_member(job.stats, "status", "processing");
   return true;
 }
 

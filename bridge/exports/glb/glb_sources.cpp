@@ -2,9 +2,10 @@
 
 #include <filesystem>
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/export_record.h"
+#include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
 #include "core/editor_turn.h"
@@ -19,7 +20,7 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view kEnding = ".glb";
 
-std::string reason(const Json& answer) { return arg_str(answer, {"error", "message"}).value_or("None"); }
+std::string reason(const Json& answer) { return opt_text_member(answer, {"error", "message"}).value_or("None"); }
 
 std::string export_step(HandlerContext& context, const std::string& path) {
   const Json answer = context.addin("export_step", Json::object({{"outputPath", path}}));
@@ -63,7 +64,7 @@ std::optional<std::string> export_gerbers(HandlerContext& context, const std::st
   const fs::path folder =
       context.host().temp_dir() / fill("zurn-fab-{}", {std::to_string(static_cast<std::int64_t>(now_secs() * 1000))});
   const Json answer = context.addin("export_gerbers", Json::object({{"outputDir", path_text(folder)}}));
-  const std::string written = text_arg(answer["data"], "zipPath", answer["zipPath"].as_text());
+  const std::string written = text_member(answer["data"], "zipPath", answer["zipPath"].as_text());
   if (!answer["success"].is_true() || written.empty()) return "Gerber export failed: " + reason(answer);
 
   const FileText zip = read_file(written);

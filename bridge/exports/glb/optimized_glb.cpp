@@ -1,10 +1,10 @@
 #include "bridge/exports/glb/optimized_glb.h"
 
-#include "bridge/common/arguments.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/export_record.h"
 #include "bridge/exports/glb/glb_service.h"
 #include "bridge/exports/glb/publish_gates.h"
+#include "core/base/arguments.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 
@@ -148,7 +148,7 @@ Json handle_export_optimized_glb(const Json& args, HandlerContext& context) {
 }
 
 Json handle_fetch_optimized_glb(const Json& args, HandlerContext& context) {
-  const std::string& job_id = args["jobId"].as_text();
+  const std::string job_id = text_arg(args, "jobId");
   if (job_id.empty()) return plain_failure("No jobId.", {{"_hint", kFetchUsage}});
   const std::optional<GlbPath> glb = GlbPath::from(args);
   const GlbService service(context.addresses().step2glb);

@@ -71,7 +71,7 @@ TEST_F(DesignRules, ComeFromTheCallersFile) {
   EXPECT_FALSE(on_this_machine["data"].contains("pack")) << on_this_machine;
   EXPECT_EQ(rule("msWidth"), "0.31mm");
 
-  EXPECT_TRUE(ask("{}")["success"].is_true());
+  EXPECT_TRUE(ask(R"({"action": "apply"})")["success"].is_true());
   EXPECT_EQ(rule("msWidth"), "0.127mm") << "the add-in's own rules";
 }
 

@@ -103,8 +103,7 @@ TEST_F(LibraryEditTest, WritesNothingWithoutABackup) {
 }
 
 TEST_F(LibraryEditTest, NeedsALibrary) {
-  EXPECT_EQ(program.run("copy_footprint", Json::object({{"libraryPath", 7}}))["error"].as_text(),
-            "libraryPath is required");
+  EXPECT_EQ(program.run("copy_footprint", Json::object())["error"].as_text(), "libraryPath is required");
   EXPECT_EQ(copy("", "B")["error"].as_text(), "cannot read ");
   EXPECT_EQ(copy(path + "x", "B")["errorCode"].as_text(), "library_unreadable");
   const std::string unreadable = path_text(folder.path());  // as one that another program holds

@@ -50,7 +50,7 @@ TEST(project_create, RefusesWithoutTouchingAnything) {
     EXPECT_EQ(reply["error"], Json(c.error));
   }
   const Json plan =
-      program.run("project_create", project_args(folder, R"({"name": " Hub ", "layers": 4.0, "dryRun": true})"));
+      program.run("project_create", project_args(folder, R"({"name": " Hub ", "layers": "2", "dryRun": true})"));
   EXPECT_EQ(plan["plan"]["files"][0], Json(path_text(folder.path()) + "/Hub/Hub.sch")) << plan;
   EXPECT_EQ(plan["plan"]["layerSetup"], Json("(1*16)"));
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
@@ -67,7 +67,7 @@ TEST(project_create, OpensSchematicAndBoard) {
   const TemporaryProgram program(fusion);
   const TemporaryFolder folder;
   const std::size_t before = open_documents(program);
-  Json args = project_args(folder, R"({"name": "My Hub", "layers": 4, "title": "a \"b\"\nc", "fab": 7,
+  Json args = project_args(folder, R"({"name": "My Hub", "layers": 4, "title": "a \"b\"\nc", "fab": null,
       "fabRules": "jlc", "textVariables": {"rev": 2}})");
   const Json reply = program.run("project_create", args);
   EXPECT_EQ(json_text(reply["steps"]), R"(["board: opened","schematic: opened"])") << reply;

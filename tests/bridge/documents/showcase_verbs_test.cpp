@@ -32,7 +32,7 @@ TEST(make_showcase_project, SaysWhatItCannotShow) {
   };
   EXPECT_EQ(run("", "{}")["errorCode"], Json("library_path_required"));
   EXPECT_EQ(run("/none.lbr", "{}")["errorCode"], Json("library_unreadable"));
-  const Json missing = run(library, R"({"wait": true, "devicesets": ["DOT", 1, "dot"]})");
+  const Json missing = run(library, R"({"wait": true, "devicesets": ["DOT", "dot"]})");
   EXPECT_EQ(missing["errorCode"], Json("deviceset_not_in_library"));
   EXPECT_EQ(missing["missing"], Json::array({"dot"}));
   EXPECT_EQ(missing["available"], Json::array({"EMPTY", "DOT"}));

@@ -31,7 +31,7 @@ TEST_F(ComponentVerbsTest, MakeAPartFromNothing) {
             R"({"footprints":[{"footprint":"SOT23","pads":2}],"libraryState":"created"})");
   EXPECT_EQ(data("fusion_create_symbol", R"({"name": "D1", "pins": "1,A,left,100;2,K,right,100"})"),
             R"({"symbols":[{"symbol":"D1","pins":2,"parts":1,"symbols":1}],"libraryState":"opened"})");
-  EXPECT_EQ(data("fusion_add_models", R"({"symbolName": "d1", "models": [{"name": "SOT23"}, {}], "comment": "c"})"),
+  EXPECT_EQ(data("fusion_add_models", R"({"symbolName": "d1", "models": [{"name": "SOT23"}], "comment": "c"})"),
             R"({"libref":"D1","models":1,"added":["SOT23"],"alreadyAttached":[],"params":1})");
   EXPECT_EQ(data("fusion_set_params", R"({"params": {"mpn": "BAT54"}})"),
             R"({"component":"D1","paramsSet":1,"footprint":null})");
@@ -69,7 +69,7 @@ TEST_F(ComponentVerbsTest, SayWhichComponentsThereAre) {
   const Json reply = run("fusion_read_symbol", R"({"symbolName": "D2"})");
   EXPECT_EQ(reply["errorCode"], Json("symbol_not_found"));
   EXPECT_EQ(reply["error"], Json("no symbol D2; the library has D1"));
-  EXPECT_EQ(run("fusion_symbol_prims", "{}")["errorCode"], Json("symbol_not_found"));
+  EXPECT_EQ(run("fusion_symbol_prims", "{}")["errorCode"], Json("bad_args"));
 }
 
 }  // namespace

@@ -99,10 +99,10 @@ TEST_F(EditingVerbs, ChangeNoOthersThanTheOneNamed) {
   };
   const Case cases[] = {
       {"set_params", R"({"name": "NE555", "params": {"MPN": "X"}})", "no symbol NE555"},
-      {"set_params", R"({"symbolName": 555, "params": {"MPN": "X"}})", "symbolName has to be a text"},
-      {"set_params", R"({"footprint": 1206})", "footprint has to be a text"},
+      {"set_params", R"({"symbolName": 555, "params": {"MPN": "X"}})", "no symbol 555"},
+      {"set_params", R"({"footprint": 1206})", "no footprint 1206 in this library"},
       {"plate_vias", R"({"name": "QFN32"})", "no footprint QFN32"},
-      {"plate_vias", R"({"footprintName": 1206})", "footprintName has to be a text"},
+      {"plate_vias", R"({"footprintName": 1206})", "no footprint 1206"},
   };
   for (const Case& c : cases) EXPECT_EQ(run(c.verb, c.args)["error"], Json(c.error));
   EXPECT_EQ(text(), kLibrary);

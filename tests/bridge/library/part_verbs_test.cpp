@@ -98,7 +98,7 @@ TEST_F(PartImportTest, WritesAPartThatIsReplacedByTheNextImport) {
   const Json parts = program.run("library_parts", Json::object({{"libraryPath", library}}));
   EXPECT_EQ(parts["totals"]["withMpn"].as_int(), 1) << parts;
 
-  const Json again = run(fill(R"({"libraryPath":5,"pcbLib":"{}"})", {library}).c_str());
+  const Json again = run(fill(R"({"libraryPath":null,"pcbLib":"{}"})", {library}).c_str());
   EXPECT_EQ(again["backup"].as_text(), library + ".bak");
 }
 

@@ -83,7 +83,7 @@ TEST_F(ProveLibrary, NamesWhatIsMissing) {
 
 TEST_F(ProveLibrary, SkipsStepsButNeverAllEvidence) {
   const std::string path = library(bound("0603"));
-  const Json shared = prove(path, "R", R"({"_skipSteps": ["package3d", 7, "footprint"], "_sharedWith": "C"})");
+  const Json shared = prove(path, "R", R"({"_skipSteps": ["package3d", "footprint"], "_sharedWith": "C"})");
   EXPECT_TRUE(shared["proven"].is_true()) << shared["error"];
   EXPECT_EQ(frames(shared["evidence"].items()), "symbol, ganged");
   EXPECT_EQ(shared["stepsSkipped"], Json::array({"footprint", "package3d"}));

@@ -23,7 +23,7 @@ TEST(sheet_files, AreReadWithoutFusion) {
   const TemporaryProgram program;
   const TemporaryFolder folder;
   const std::string path = path_text(folder.write("a.sch", kSchematic));
-  const Json parts = program.run("fusion_read_sheet_file", Json::object({{"filePath", path}, {"path", 7}}));
+  const Json parts = program.run("fusion_read_sheet_file", Json::object({{"filePath", path}, {"path", nullptr}}));
   EXPECT_EQ(parts["components"][0]["designator"], Json("R1")) << parts;
   EXPECT_EQ(parts["format"], Json("EAGLE 9.6.2 XML"));
   EXPECT_TRUE(parts["complete"].is_true());

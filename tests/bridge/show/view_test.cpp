@@ -56,7 +56,7 @@ TEST_F(ViewIn3d, MovesTheCamera) {
     const char* eye_target_extent;
   } cases[] = {
       {R"({"action": "ORBIT", "degrees": 90})", "10 0 0 0 0 0 100"},
-      {R"({"action": "orbit", "degrees": "90", "space": "xyz"})", "6.4 -7.7 0 0 0 0 100"},
+      {R"({"action": "orbit", "degrees": "90", "space": "3d"})", "10 0 0 0 0 0 100"},
       {R"({"action": "tilt", "degrees": 30})", "0 -8.7 5 0 0 0 100"},
       {R"({"action": "zoom", "factor": 2})", "0 -10 0 0 0 0 50"},
       {R"({"action": "zoom", "factor": -1})", "0 -10 0 0 0 0 2000"},
@@ -80,8 +80,8 @@ TEST_F(ViewIn3d, KnowsEveryActionAndStyle) {
   for (const char* action : {"fit", "home", "iso", "front", "right", "back", "bottom"})
     EXPECT_EQ(program.run("view", Json::object({{"action", action}, {"smooth", false}}))["data"]["result"]["action"],
               Json(action));
-  const std::pair<const char*, int> styles[] = {{"shaded", 0},           {"hidden-edges", 1}, {"Wireframe", 2},
-                                                {"wireframe-hidden", 4}, {"'; oops(", 2},     {"wireframe", 3}};
+  const std::pair<const char*, int> styles[] = {{"shaded", 0},           {"hidden-edges", 1}, {"Wireframe", 3},
+                                                {"wireframe-hidden", 4}, {"'; oops(", 4},     {"wireframe", 3}};
   for (const auto& [style, number] : styles) {
     program.run("view", Json::object({{"action", "style"}, {"style", style}}));
     EXPECT_EQ(evaluate("out = vp.visualStyle"), Json(number)) << style;

@@ -23,11 +23,11 @@ std::string line_of(std::string_view analysis, const NetlistScan& netlist = kNet
 TEST(read_analysis, WritesTheLine) {
   const std::pair<const char*, const char*> cases[] = {
       {R"({})", ".op"},
-      {R"({"type": 5})", ".op"},
+      {R"({"type": null})", ".op"},
       {R"("ac")", ".tran 1u 1m"},
       {R"({"type": "ac", "points": 20.7, "start": "1e1", "stop": 1000000})", ".ac dec 20 10 1000000"},
       {R"({"type": "ac", "points": 20, "sweep": "log"})", "ac sweep is dec, oct or lin"},
-      {R"({"type": "ac", "points": 20, "start": "1k"})", "ac needs points, start and stop (Hz)"},
+      {R"({"type": "ac", "points": 20, "start": 1000})", "ac needs points, start and stop (Hz)"},
       {R"({"type": "tran", "step": 1e-6, "stop": 1e-3, "start": 5e-4})", ".tran 0.000001 0.001 0.0005"},
       {R"({"type": "tran", "step": 1e-6, "stop": 1e-3})", ".tran 0.000001 0.001"},
       {R"({"type": "dc", "source": "V1", "start": 0, "stop": 5, "step": 0.5})", ".dc v_v1 0 5 0.5"},

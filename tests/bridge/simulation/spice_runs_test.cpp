@@ -28,7 +28,7 @@ std::string runs_of(std::string_view args) {
 
 TEST(read_runs, ExpandsSweepsAndTemperatures) {
   const std::pair<const char*, const char*> cases[] = {
-      {R"({"sweep": "R4"})", ": "},
+      {R"({"sweep": null})", ": "},
       {R"({"sweep": {"parameter": "R4", "start": 100, "stop": 200, "step": 100}})",
        "R4 = 100: alter r_r4 = 100 | R4 = 200: alter r_r4 = 200"},
       {R"({"sweep": {"parameter": "Q1.BF", "start": 100, "stop": 100, "step": 1}})",
@@ -71,7 +71,7 @@ TEST(read_runs, DrawsValuesWithinTheirTolerances) {
       {R"({"runs": 1, "tolerances": {"resistor": 5}})",
        "run 1: R1 = 1006.7, R4 = 1024.6: alter r1 = 1006.7; alter r_r4 = 1024.6"},
       {R"({"runs": 1, "tolerances": {"capacitor": 0}})", "run 1: C1 = 0.00000001: alter c1 = 0.00000001"},
-      {R"({"runs": 2.5})", "monteCarlo.runs is the number of runs (1 or more)"},
+      {R"({"runs": 0})", "monteCarlo.runs is the number of runs (1 or more)"},
       {R"({"runs": 1000000000})", "1000000000 runs asked; the cap is 50 (maxRuns raises it)"},
       {R"({"runs": 1, "distribution": "normal"})", "monteCarlo.distribution is uniform or gaussian, not normal"},
       {R"({"runs": 1, "tolerances": {"inductor": 5}})",

@@ -24,7 +24,7 @@ TEST_F(Progress, SendsOnlyTheShotsThatTheCallerLacks) {
   Tour& tour = *tour_begin(program.context(), false).tour;
   for (const char* label : {"a", "b"})
     tour_record_push(tour, "shots", Json::object({{"label", label}, {"image", "x"}}));
-  const std::pair<Json, std::size_t> cases[] = {{nullptr, 2}, {1, 1}, {3, 0}, {"1", 2}, {1.5, 2}, {-1, 2}};
+  const std::pair<Json, std::size_t> cases[] = {{nullptr, 2}, {1, 1}, {3, 0}, {"1", 1}, {-1, 2}};
   for (const auto& [since, count] : cases) {
     const Json answer = poll({{"sinceShot", since}});
     EXPECT_EQ(answer["shots"].size(), count) << since;

@@ -74,7 +74,7 @@ TEST(capture_library_views, PhotographsEveryViewOfAPart) {
   const Lab lab;
   const std::string path = lab.library();
   ASSERT_TRUE(lab.run("open_lbr", {{"filePath", path}})["success"].is_true());
-  const Json reply = lab.run("capture_library_views", {{"packages", Json::array({"LM358", 5, "R"})}});
+  const Json reply = lab.run("capture_library_views", {{"packages", Json::array({"LM358", "R"})}});
   EXPECT_EQ(verdicts(reply),
             "LM358 symbol: ok\nLM358 footprint: ok\nLM358 3d: ok\nLM358 component: ok\n"
             "R symbol: name_not_in_library\nR footprint: ok\nR 3d: no_3d_package_bound\nR component: ok")
@@ -133,7 +133,7 @@ TEST(capture_library_views, WaitsForRunningBuilds) {
                    .contains("buildsInFlight"));
   EXPECT_EQ(build(10, true)["captured"][0]["errorCode"], Json("library_path_required"));
   EXPECT_EQ(build(3601, nullptr)["captured"][0]["errorCode"], Json("library_path_required"));
-  EXPECT_EQ(program.run("capture_library_views", Json::object({{"packages", "A"}}))["error"],
+  EXPECT_EQ(program.run("capture_library_views", Json::object({{"packages", Json::array()}}))["error"],
             Json("packages: [<deviceset name>] (or package: <name>) required."));
 }
 

@@ -66,7 +66,7 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   const Desk desk;
   const std::string path = desk.write("Op Amps.lbr", library());
   const Json opened =
-      desk.run("open_lbr", {{"lbrPath", path}, {"filePath", 5}, {"symbolName", "opamp"}, {"verify", true}});
+      desk.run("open_lbr", {{"lbrPath", path}, {"filePath", nullptr}, {"symbolName", "opamp"}, {"verify", true}});
   ASSERT_TRUE(opened["success"].is_true()) << opened;
   EXPECT_EQ(opened["data"]["results"][1], Json("EDIT OPAMP.sym: success=True"));
   EXPECT_TRUE(opened["data"]["verification"]["hasSymbol"].is_true()) << opened;

@@ -1,4 +1,5 @@
 #include "core/base/json.h"
+#include "core/base/members.h"
 
 #include <gtest/gtest.h>
 
@@ -51,9 +52,9 @@ TEST(json, FindsMembersOfLargeObjects) {
 
 TEST(json, ReadingNeverThrows) {
   const Json value = *parse_json(R"({"n":3,"f":3.0,"t":"x","list":[1]})");
-  EXPECT_EQ(int_arg(value, "f", 7), 7) << "3.0 is no integer";
-  EXPECT_EQ(number_arg(value, "n"), 3.0);
-  EXPECT_EQ(text_arg(value, "n", "none"), "none");
+  EXPECT_EQ(value["f"].as_int(7), 7) << "3.0 is no integer";
+  EXPECT_EQ(value["n"].as_double(), 3.0);
+  EXPECT_EQ(text_member(value, "n", "none"), "none");
   EXPECT_TRUE(value["list"][5]["x"][0].is_null());
   EXPECT_TRUE(value["t"]["x"].is_null());
   EXPECT_FALSE(value["n"] == value["f"]);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/members.h"
 #include "core/desktop/taskbar.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
@@ -69,7 +70,7 @@ TEST_F(Activity, NamesTheFileInABannerAroundTheCommand) {
   for (const Json& request : fusion.control("asked", Json::object({{"where", "addin"}}))["asked"].items()) {
     const Json& banner = request["args"];
     if (request["command"] == Json("import_step")) seen.push_back("the command");
-    if (request["command"] == Json("activity_banner")) seen.push_back(text_arg(banner, "title", "hidden"));
+    if (request["command"] == Json("activity_banner")) seen.push_back(text_member(banner, "title", "hidden"));
   }
   EXPECT_EQ(Json(seen), Json::array({"Importing STEP Preamp.step", "the command", "hidden"}));
 

@@ -74,9 +74,6 @@ TEST(records, ReadLeniently) {
   EXPECT_EQ(points[2].x, 0);
   EXPECT_EQ(silk_box(json("[3, 4, 1, 2]"))->x0, 1);
   EXPECT_FALSE(silk_box(json("[3, 4, 1]")));
-  EXPECT_EQ(arg_count(json("{'n': 5}"), "n", 9), 5u);
-  EXPECT_EQ(arg_count(json("{'n': 5.0}"), "n", 9), 9u);
-  EXPECT_EQ(arg_count(json("{'n': -1}"), "n", 9), 9u);
 }
 
 }  // namespace eda

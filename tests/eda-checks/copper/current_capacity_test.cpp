@@ -56,8 +56,7 @@ TEST(current_capacity, KnowsOuterAndInnerCopper) {
 }
 
 TEST(current_capacity, RefusesWhatItCannotRate) {
-  for (const char* args :
-       {"{}", "{'nets': {}}", "{'nets': {'VIN': 0}}", "{'nets': {'VIN': '3'}}", "{'nets': ['VIN']}"}) {
+  for (const char* args : {"{}", "{'nets': {}}", "{'nets': {'VIN': 0}}", "{'nets': {'VIN': '0'}}"}) {
     EXPECT_EQ(capacity(args)["error"].as_text(), "nets is {net: amps}, e.g. {\"VIN\": 3, \"GND\": 3}") << args;
   }
   // The formula has no number for them, and no number is not enough copper.
@@ -66,7 +65,7 @@ TEST(current_capacity, RefusesWhatItCannotRate) {
 
   const Json unknown = capacity("{'nets': {'VIN': 3, 'GNDA': 1, 'VI': 1}}");
   EXPECT_EQ(unknown["errorCode"].as_text(), "no_such_net");
-  EXPECT_EQ(unknown["error"].as_text(), "not nets on this board: [\"GNDA\", \"VI\"]");
+  EXPECT_EQ(unknown["error"].as_text(), "not nets on this board: GNDA, VI");
   EXPECT_EQ(plain(unknown["nets"]), "[VIN,GND,X]");
 }
 

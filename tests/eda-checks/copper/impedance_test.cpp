@@ -22,7 +22,7 @@ struct ImpedanceCase {
 };
 
 const ImpedanceCase kImpedances[] = {
-    {"50 ohm when nothing is asked", "{'z0': 'x'}", "width:0.374,z0:50.0"},
+    {"50 ohm when nothing is asked", "{}", "width:0.374,z0:50.0"},
     {"a pair as far apart as it is wide", "{'diff': 90}", "diffWidth:0.393,diffGap:0.393,zdiff:90.0,diffZ0:48.5"},
     {"a pair with a fixed gap", "{'diff': 90, 'gapMm': 0.15}", "diffWidth:0.279,diffGap:0.15,zdiff:90.0,diffZ0:58.7"},
     {"targets are solved on their own", "{'z0': 151, 'diff': 90}",
@@ -47,7 +47,7 @@ TEST(impedance, SolvesStriplines) {
   const Json answer = impedance(
       "{'layers': [{'dielectricUm': 200, 'dk1000': 4300}, {'copperUm': 17.5, 'dielectricUm': 300, 'dk1000': 4500}, "
       "{}]}",
-      "{'layers': ['in1.cu', 7]}");
+      "{'layers': ['in1.cu']}");
   EXPECT_EQ(plain(answer["layers"]),
             "[{layer:,model:stripline,copperUm:17.5,dielectricMm:[0.2,0.3],width:0.193,z0:50.0,boardLayer:In1.Cu}]");
 }

@@ -25,13 +25,14 @@ std::string prices(std::string_view args, std::string_view record, std::string_v
 }  // namespace
 
 TEST(estimate_cost, CountsWhatAQuoteNeeds) {
-  const Json answer = estimate("{'quantities': [5, 0, 'x', 10, 5.0]}");
+  const Json answer = estimate("{'quantities': ['5', 10.0]}");
   EXPECT_EQ(plain(answer["board"]),
             "{widthMm:90.0,heightMm:40.0,areaMm2:3600.0,layers:2,thicknessMm:null,minTrackMm:null,minGapMm:null,"
             "minDrillMm:0.3,holes:3,vias:1,drilledPads:2,smdParts:2,thtParts:1,totalParts:3,smdJoints:5,thtJoints:1,"
             "uniqueParts:2,assemblySides:[bottom,top]}");
   EXPECT_EQ(plain(answer["quantities"]), "[5,10]");
   EXPECT_EQ(answer["notes"].size(), 2u);
+  EXPECT_EQ(estimate("{'quantities': [5, 0]}")["errorCode"].as_text(), "bad_args");
 }
 
 TEST(estimate_cost, TakesEachValueForAPartOfItsOwn) {

@@ -88,7 +88,7 @@ const LimitCase kLimits[] = {
     {"on the limit", "{'minTrack': 0.12}", "", ""},
     {"below the limit", "{'minTrack': 0.127}",
      "{limit:minTrack,limitMm:0.127,boardMm:0.12,at:{net:null,layer:F.Cu,from:[1,1]}}", ""},
-    {"not measured without companions", "{'minClearance': 0.2, 'minSilkText': 1, 'maxLayers': 2, 'maxRabbits': 1}", "",
+    {"not measured without companions", "{'minClearance': 0.2, 'minSilkText': 1, 'maxLayers': 2}", "",
      "minClearance,minSilkText,maxLayers"},
     {"a hole too large to drill", "{'maxDrill': 6.3}",
      "{limit:maxDrill,limitMm:6.3,boardMm:6.5,at:{pad:H1.,at:[9,4]},note:larger holes are milled (routed) instead}",
@@ -113,6 +113,8 @@ TEST(fab_check, HoldsTheBoardAgainstLimits) {
     EXPECT_EQ(fits(answer), std::string_view(c.outside).empty() ? "true" : "false");
   }
   EXPECT_EQ(fits(check(board)), "null");
+  EXPECT_EQ(check(board, ", 'args': {'limits': {'maxRabbits': 1}}")["error"].as_text(),
+            "limits.maxRabbits isn't known here");
 }
 
 TEST(fab_check, ReadsCompanions) {

@@ -17,7 +17,7 @@ std::string rule(const Json& answer, std::size_t i) {
 }  // namespace
 
 TEST(panelize, PlacesCopiesBetweenRails) {
-  const Json answer = panelize("{'rows': 2.0}");
+  const Json answer = panelize("{'rows': '1', 'cols': 2.0}");
   EXPECT_EQ(plain(answer["panelMm"]), "[92.0,40.0]");
   EXPECT_EQ(plain(answer["boardsAt"]), "[[5.0,5.0],[47.0,5.0]]");
   EXPECT_EQ(plain(answer["copyShift"]), "[[4.0,3.0],[46.0,3.0]]");
@@ -159,6 +159,7 @@ struct RefusedCase {
 };
 
 const RefusedCase kRefused[] = {
+    {"{'rows': 'two'}", "rows must be a whole number, not \"two\""},
     {"{'rows': 20, 'cols': 21}", "rows and cols are 1 or more, at most 400 boards"},
     {"{'rows': 4611686018427387905, 'cols': 4}", "rows and cols are 1 or more, at most 400 boards"},
     {"{'separation': 'VSCORE'}", "separation is none, vscore (V-cut lines, boards edge to edge) or tabs (mouse bites)"},

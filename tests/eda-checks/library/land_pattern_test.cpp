@@ -88,7 +88,8 @@ struct ProblemCase {
 const ProblemCase kProblems[] = {
     {"{'name': ''}", "name is required"},
     {"{'name': 'X', 'family': 'SIP'}", "family 'sip' is not one of chip, dual, sot, quad, bga"},
-    {"{'name': 'X', 'family': 'TWO', 'span': ' 1'}", "two needs span (mm)"},
+    {"{'name': 'X', 'family': 'TWO', 'span': null}", "two needs span (mm)"},
+    {"{'name': 'X', 'family': 'chip', 'span': '1,6'}", "span must be a number, not \"1,6\""},
     {"{'name': 'X', 'pitch': 1, 'span': 1, 'padLength': 1, 'padWidth': 1, 'pins': 7.9}",
      "dual needs an even pin count, got 7"},
     {"{'name': 'X', 'family': 'quad', 'pitch': 1, 'span': 1, 'padLength': 1, 'padWidth': 1, 'pins': 42}",

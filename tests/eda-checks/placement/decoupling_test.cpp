@@ -55,8 +55,8 @@ struct PlacementCase {
 const PlacementCase kPlacements[] = {
     {"each at a pin of its own, facing it", "{'ic': ' u1', 'gapMm': 0.5}", "", "",
      "C1 at U1.2 13.5,10.0 0.0; C2 at U1.10 6.5,10.0 0.0", "[]"},
-    {"capacitors by name, each once, on any net of the IC", "{'ref': 'U1', 'gap': 0.5, 'caps': ['c3', 'C3', 7]}", "",
-     "", "C3 at U1.3 10.0,13.5 90.0", "[]"},
+    {"capacitors by name, each once, on any net of the IC", "{'ref': 'U1', 'gap': 0.5, 'caps': ['c3', 'C3']}", "", "",
+     "C3 at U1.3 10.0,13.5 90.0", "[]"},
     {"slid past what stands there", "{'ic': 'U1', 'gapMm': 0.5}", ", {'ref': 'R1'}",
      ", {'ref': 'R1', 'x': 14, 'y': 10}", "C1 at U1.2 13.5,11.5 0.0; C2 at U1.10 6.5,10.0 0.0", "[]"},
     {"and past pins from the other side", "{'ic': 'U1', 'gapMm': 0.5}", ", {'ref': 'J1', 'side': 'bottom'}",
@@ -150,7 +150,7 @@ struct FailureCase {
 };
 
 const FailureCase kFailures[] = {
-    {"{'ic': 7, 'ref': 'U1'}", "bad_args", "ic is required: the IC's reference (\"U1\")"},
+    {"{'ic': ' ', 'ref': 'U1'}", "bad_args", "ic is required: the IC's reference (\"U1\")"},
     {"{'ic': 'X1'}", "no_such_part", "X1 is not a part on this board"},
     {"{'ic': 'R1'}", "no_pads", "R1 has no pads in the board model"},
     {"{'ic': 'U1', 'caps': []}", "no_caps", "no capacitor across ground and a supply of U1: pass caps:[...]"},

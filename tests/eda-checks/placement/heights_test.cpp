@@ -22,7 +22,7 @@ TEST(height_check, MeasuresPartsAgainstTheEnclosure) {
       run("height_check", bodies_input(kThree,
                                        "{'maxTopMm': 5, 'maxBottomMm': 2.5, 'limit': 1,"
                                        " 'regions': [{'rect': [6, 9, 3, 0], 'maxMm': 7.5, 'name': 'rib'},"
-                                       "             {'rect': [1, 0, 'x', 3, 1], 'maxMm': 5},"
+                                       "             {'rect': [1, 0, 3, 1], 'maxMm': '5'},"
                                        "             {'rect': [2, 0, 3, 1], 'maxMm': 0}]}"));
   EXPECT_EQ(plain(answer["heights"]), "[{ref:J1,side:top,heightMm:8.0,rect:[5.0,0.0,9.0,1.0]}]");
   EXPECT_EQ(answer["tallest"]["bottom"]["ref"].as_text(), "B1");
@@ -98,10 +98,10 @@ TEST(height_check, NamesPartsWithoutABody) {
 TEST(height_check, RefusesWhatItCannotMeasure) {
   EXPECT_EQ(run("height_check", json("{}"))["errorCode"].as_text(), "no_bodies");
   EXPECT_EQ(run("height_check", bodies_input("[]", "{'regions': [{'rect': [1, 2, 3, 4]}]}"))["error"].as_text(),
-            "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}");
+            "each region is {rect:[x1,y1,x2,y2], maxMm, side?, name?}, in mm");
   EXPECT_EQ(
       run("height_check", bodies_input("[]", "{'regions': [{'rect': [1, 2, 3], 'maxMm': 1}]}"))["error"].as_text(),
-      "region.rect is [x1, y1, x2, y2] in mm");
+      "regions[0].rect must be a list of 4 numbers, not [1,2,3]");
 }
 
 }  // namespace eda

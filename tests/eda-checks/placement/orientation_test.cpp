@@ -20,7 +20,7 @@ const OrientationCase kOrientations[] = {
      "[{ref:R1,rotation:0.0,suggested:180.0,airlineNowMm:21.05,airlineThenMm:19.05,savesMm:2.0}]"},
     {"too little to gain", "{'minImprovementMm': 2.1}", 0, "top", "[]"},
     {"another part is asked for", "{'parts': ['R2']}", 0, "top", "[]"},
-    {"a list without names means all", "{'parts': [7]}", 0, "top",
+    {"a list without names means all", "{'parts': []}", 0, "top",
      "[{ref:R1,rotation:0.0,suggested:90.0,airlineNowMm:21.05,airlineThenMm:19.05,savesMm:2.0}]"},
 };
 

@@ -186,15 +186,20 @@ const RunCase kRunCases[] = {
      "off_grid_components, vendor_part_numbers, missing_datasheets, schematic_placeholder_values, "
      "disabled_design_rules, missing_critical_rules, duplicate_rule_priority"},
     {"no outline, no parts on the sheets",
-     "{'board': {'outline': [[0, 0], [1, 0]]}, 'sheetParts': [], 'args': {'gridMm': -1, 'checks': 'x'}}",
+     "{'board': {'outline': [[0, 0], [1, 0]]}, 'sheetParts': [], 'args': {'gridMm': -1}}",
      "placeholder_values, single_pin_nets, duplicate_designators, vendor_part_numbers, missing_datasheets, "
      "schematic_placeholder_values, components_without_footprint",
      "off_grid_components, components_outside_board_outline, components_near_board_edge, disabled_design_rules, "
      "missing_critical_rules, duplicate_rule_priority"},
-    {"one check that can't run", "{'board': {}, 'args': {'checks': ['off_grid_components', 'x']}}", "",
+    {"one check that can't run", "{'board': {}, 'args': {'checks': ['off_grid_components']}}", "",
      "off_grid_components"},
     {"no check wanted", "{'board': {}, 'args': {'checks': []}}", "", ""},
 };
+
+TEST(review_board, RefusesRulesThatItDoesntKnow) {
+  const Json answer = run("review_board", json("{'board': {}, 'args': {'checks': ['off_grid_components', 'drc']}}"));
+  EXPECT_TRUE(answer["error"].as_text().starts_with("checks: no rule is called drc; there are placeholder_values, "));
+}
 
 TEST(review_board, SaysWhatItChecked) {
   for (const RunCase& c : kRunCases) {

@@ -95,10 +95,10 @@ struct TargetCase {
 const TargetCase kTargets[] = {
     {", 'targetMm': 20.01", ""},
     {", 'targetMm': 5", ""},
-    {", 'targetMm': '23', 'matchTo': 'S'", ""},
+    {", 'targetMm': null, 'matchTo': 'S'", ""},
     {", 'matchTo': 'NONE'", "not_routed"},
     {"", "bad_args"},
-    {", 'net': 7", "bad_args"},
+    {", 'net': null", "bad_args"},
     {", 'net': 'NONE', 'targetMm': 5", "not_routed"},
     {", 'targetMm': 1e300", "no_room"},
 };

@@ -33,11 +33,11 @@ TEST(net_lengths, MeasuresTracksAndArcsByLayer) {
 }
 
 TEST(net_lengths, KeepsOneLineForEachNetAsked) {
-  const Json nets = lengths_of("{'nets': ['d_p', 7, 'NONE']}")["nets"];
+  const Json nets = lengths_of("{'nets': ['d_p', 'NONE']}")["nets"];
   ASSERT_EQ(nets.size(), 2u);
   EXPECT_EQ(nets[0]["net"].as_text(), "D_P");
   EXPECT_EQ(json_text(nets[1]), R"({"net":"NONE","lengthMm":0.0,"unrouted":true})");
-  EXPECT_EQ(lengths_of("{'nets': [7]}")["nets"].size(), 7u);
+  EXPECT_EQ(lengths_of("{'nets': []}")["nets"].size(), 7u);
 }
 
 struct PairsCase {
@@ -48,8 +48,8 @@ struct PairsCase {
 
 const PairsCase kPairs[] = {
     {"from the names, each way to read them", "{}", "D -2.5, X_D -0.002, X -0.002"},
-    {"given", "{'pairs': [{'pos': 'D_N', 'neg': 'd_p'}, {'name': null, 'pos': 'NONE', 'neg': 'VIA'}, 7]}",
-     "D_N/d_p 2.5, null 0.0, / 0.0"},
+    {"given", "{'pairs': [{'pos': 'D_N', 'neg': 'd_p'}, {'name': null, 'pos': 'NONE', 'neg': 'VIA'}]}",
+     "D_N/d_p 2.5, null 0.0"},
     {"none given", "{'pairs': []}", ""},
 };
 
@@ -66,7 +66,7 @@ TEST(net_lengths, TellsTheSkewOfPairs) {
 
 TEST(net_lengths, HoldsGroupsAgainstTheirTolerance) {
   const Json answer =
-      lengths_of("{'groups': [{'nets': ['D_P', 'D_N', 'd_n']}, {'nets': ['D_P', 'D_N'], 'toleranceMm': 2.5}, 7]}");
+      lengths_of("{'groups': [{'nets': ['D_P', 'D_N', 'd_n']}, {'nets': ['D_P', 'D_N'], 'toleranceMm': '2.5'}, {}]}");
   EXPECT_EQ(answer["groupsOutOfTolerance"].as_int(), 1);
   const Json& group = answer["groups"][0];
   EXPECT_EQ(group["spreadMm"].as_double(), 2.5);

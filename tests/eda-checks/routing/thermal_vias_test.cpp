@@ -73,7 +73,7 @@ struct ViaSizeCase {
 
 const ViaSizeCase kSizes[] = {
     {"", "[]", R"({"sizeMm":0.6,"drillMm":0.3,"from":"default 0.6/0.3"})"},
-    {", 'size': ' 0.5'", "[]", R"({"sizeMm":0.6,"drillMm":0.3,"from":"size/drill"})"},
+    {", 'size': ' 0.5'", "[]", R"({"sizeMm":0.5,"drillMm":0.3,"from":"size/drill"})"},
     {", 'size': '0.45'", "[]", R"({"sizeMm":0.45,"drillMm":0.3,"from":"size/drill"})"},
     {", 'drill': 0.25", "[{'kind': 'via', 'sizeMm': 0.5, 'drillMm': 0.2}]",
      R"({"sizeMm":0.5,"drillMm":0.25,"from":"the board's via rule"})"},

@@ -41,7 +41,8 @@ const FenceCase kFences[] = {
     {"no board to stand on", ", 'nets': ['RF']", ", 'outline': []", 0, 12, "no_room"},
     {"no pitch", ", 'edge': true, 'pitchMm': 0", "", 0, 0, "bad_args"},
     {"a pitch that never gets round", ", 'edge': true, 'pitchMm': 1e-9", "", 0, 0, "bad_args"},
-    {"nothing to fence", ", 'nets': [7]", "", 0, 0, "bad_args"},
+    {"nothing to fence", ", 'nets': []", "", 0, 0, "bad_args"},
+    {"an unknown net to fence", ", 'nets': ['RFX']", "", 0, 0, "no_such_net"},
     {"an unknown net", ", 'viaNet': 'VSS', 'edge': true", "", 0, 0, "no_such_net"},
 };
 

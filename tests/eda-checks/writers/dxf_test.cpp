@@ -136,7 +136,7 @@ TEST(export_dxf, ALayersNameStaysAName) {
 }
 
 TEST(export_dxf, AsksForLayers) {
-  for (const char* args : {"{}", "{'layers': 'F.Cu'}", "{'layers': [1]}"})
+  for (const char* args : {"{}", "{'layers': []}"})
     EXPECT_EQ(dxf("{}", args)["error"].as_text(), "args.layers is required: [\"Edge.Cuts\", \"F.Cu\", ...]");
 }
 

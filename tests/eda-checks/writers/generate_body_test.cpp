@@ -146,7 +146,7 @@ TEST(generate_body, MarksTheTop) {
 
 TEST(generate_body, TellsWhichDimensionsItUsed) {
   const Json answer = body("{'family': 'chip', 'dimensionsMm': {'D': '5', 'X': 2, 'A': 0.5}}");
-  EXPECT_EQ(plain(answer["dimensionsMm"]), "{D:1.6,E:0.8,A:0.5,L:0.3,X:2}");
+  EXPECT_EQ(plain(answer["dimensionsMm"]), "{D:5.0,E:0.8,A:0.5,L:0.3,X:2}");
 }
 
 TEST(generate_body, RefusesWhatItCannotMake) {

@@ -131,7 +131,7 @@ TEST(import_svg, SaysWhatIsMissing) {
     return answer["errorCode"].as_text() + ": " + answer["error"].as_text();
   };
   EXPECT_EQ(fails(json("{}")), "bad_args: svg (the SVG text) is required");
-  EXPECT_EQ(fails(json("{'svg': '<svg/>', 'args': {'at': [5]}}")), "bad_args: args.at [x, y] in mm is required");
+  EXPECT_EQ(fails(json("{'svg': '<svg/>', 'args': {}}")), "bad_args: args.at [x, y] in mm is required");
   EXPECT_EQ(fails(json("{'svg': '<html/>', 'args': {'at': [5, 5]}}")), "bad_svg: the document's root is not <svg>");
   EXPECT_EQ(fails(json("{'svg': '<svg><g></svg>', 'args': {'at': [5, 5]}}")),
             "bad_svg: not an SVG: mismatched tag (line 1, column 11)");

@@ -1,8 +1,9 @@
-"""Reading a command's arguments. A value of another type counts as missing."""
+"""Reading a command's arguments. What is there and can't be read as what it must be is refused by its name."""
 
 import os
 
 from . import folders, host_files
+from .argument_values import number_in
 from .replies import CommandFailed
 
 REQUIRED = object()
@@ -11,27 +12,42 @@ REQUIRED = object()
 def text(args, *keys, default=REQUIRED):
     """The first of the keys that holds a text which isn't empty."""
     for key in keys:
-        if isinstance(args.get(key), str) and args[key].strip():
-            return args[key]
+        given = _text(key, args.get(key))
+        if given.strip():
+            return given
     if default is REQUIRED:
         raise CommandFailed(f"{keys[0]} is required.", "bad_args")
     return default
+
+
+def _text(key, value):
+    if value is None:
+        return ""
+    if isinstance(value, int) and not isinstance(value, bool):
+        return str(value)
+    if not isinstance(value, str):
+        raise CommandFailed(f"{key} must be a text, not {value}.", "bad_args")
+    return value
 
 
 def texts(args, *keys):
     """The texts of a list, or one text as a list; at least one."""
     for key in keys:
         given = args.get(key)
-        given = given if isinstance(given, list) else [given]
-        found = [one for one in given if isinstance(one, str) and one.strip()]
+        found = [_text(key, one) for one in (given if isinstance(given, list) else [given])]
+        found = [one for one in found if one.strip()]
         if found:
             return found
     raise CommandFailed(f"{keys[0]} is required: a list of texts.", "bad_args")
 
 
 def number(args, key, default):
-    value = args.get(key)
-    return value if isinstance(value, (int, float)) and not isinstance(value, bool) else default
+    if args.get(key) is None:
+        return default
+    value = number_in(args[key])
+    if value is None:
+        raise CommandFailed(f"{key} must be a number, not {args[key]}.", "bad_args")
+    return value
 
 
 def existing_file(args, *keys):

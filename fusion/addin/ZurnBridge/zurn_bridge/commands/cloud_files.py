@@ -60,7 +60,7 @@ def create_cloud_folder(app, args):
 
 
 def save_to_cloud(app, args):
-    named = arguments.text(args, "documentName", default=None)
+    named = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find(app, named) if named else documents.active(app)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
     project = cloud.project(app, arguments.text(args, "projectName", default=None))

@@ -1,0 +1,89 @@
+// How everybody reads what a caller asked for: a verb's arguments, and the lists and records within them.
+//
+// What is missing or null reads as nothing, or as the fallback. What is there and can't be read as what it must be is
+// refused by its name: BadArgument is thrown, and the router, the check engine and the background runs answer with it.
+// Never read an argument as a bare JSON value: a drill of "0,95" would then count as no drill.
+//
+// A number may stand in quotes, and a whole number for a text (pad 1, net 5). Answers of Fusion and files are no
+// arguments; the lenient readers of json.h are for them.
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <initializer_list>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+/// what() is the sentence for the caller, with the name and the value.
+class BadArgument : public std::runtime_error {
+ public:
+  /// `must_be` completes "drillMm must be ...".
+  BadArgument(std::string_view name, const Json& value, std::string_view must_be);
+  /// `fault` completes "drillMm ...".
+  BadArgument(std::string_view name, std::string_view fault);
+  /// The same fault told with its place: "pads[2]" makes drillMm pads[2].drillMm.
+  BadArgument within(std::string_view place) const;
+
+ private:
+  std::string name_, fault_;
+};
+
+/// The text, an empty one included.
+std::optional<std::string> arg_str(const Json& args, std::string_view key);
+/// The first of the keys that is there.
+std::optional<std::string> arg_str(const Json& args, std::initializer_list<std::string_view> keys);
+/// The text under the first key that holds one; refused under the first key's name when there is none.
+std::string required_text_arg(const Json& args, std::initializer_list<std::string_view> keys);
+/// One of these words, in any letter case; given back as it stands in the list.
+std::string word_arg(const Json& args, std::string_view key, const std::vector<std::string>& words,
+                     std::string_view fallback = {});
+
+std::optional<double> arg_number(const Json& args, std::string_view key);
+/// A whole number of 0 or more.
+std::int64_t count_arg(const Json& args, std::string_view key, std::int64_t fallback);
+
+/// The elements of a list; none without it.
+const Json::Array& list_arg(const Json& args, std::string_view key);
+/// The same for a list of objects.
+const Json::Array& rows_arg(const Json& args, std::string_view key);
+/// An object, or null without it.
+const Json& object_arg(const Json& args, std::string_view key);
+/// Refuses a record that has other members than these: what isn't understood would be left out without a word.
+void check_members(const Json& record, std::initializer_list<std::string_view> known);
+/// A list of exactly so many numbers, such as [x, y].
+std::optional<std::vector<double>> arg_numbers(const Json& args, std::string_view key, std::size_t count);
+/// A list of such lists, [[x, y], ...]; none without it.
+std::vector<std::vector<double>> number_rows_arg(const Json& args, std::string_view key, std::size_t count);
+/// A list of texts.
+std::optional<std::vector<std::string>> arg_texts(const Json& args, std::string_view key);
+std::vector<std::string> arg_str_list(const Json& args, std::string_view key);
+/// "A;B; C" or ["A", "B", "C"] as names: trimmed, and none of them empty.
+std::vector<std::string> names_arg(const Json& args, std::string_view key, std::string_view separator);
+
+/// A path; nothing when it is empty. Callers write backslashes or slashes; it goes on with slashes only.
+std::optional<std::string> arg_path(const Json& args, std::string_view key);
+/// The path under the first key that holds one; empty when none does.
+std::string arg_first_path(const Json& args, std::initializer_list<std::string_view> keys);
+
+/// Hands the records of a list to `read`, one after the other. What is refused in one is told with its place.
+template <typename Read>
+void for_each_row(const Json& args, std::string_view key, Read read) {
+  std::size_t number = 0;
+  for (const Json& row : rows_arg(args, key)) {
+    try {
+      read(row);
+    } catch (const BadArgument& fault) {
+      throw fault.within(std::string(key) + "[" + std::to_string(number) + "]");
+    }
+    ++number;
+  }
+}
+
+/// What was thrown while a verb ran, as its answer: an argument that can't be read is refused by its name, anything
+/// else is the program's own fault.
+Json thrown_failure(std::string_view verb, const std::exception& error);
