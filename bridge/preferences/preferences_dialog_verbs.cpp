@@ -45,6 +45,7 @@ struct Place {
 constexpr Place kApply = {0.839, 0.948}, kOk = {0.894, 0.948}, kCancel = {0.951, 0.948};
 constexpr Place kMcpSwitch = {0.35, 0.2};  // on the page "api"
 constexpr double kExpanderX = 0.029;
+constexpr int kLooksForDialog = 4;
 
 struct Page {
   std::string_view key;
@@ -146,12 +147,15 @@ DialogSearch open_dialog(HandlerContext& context) {
       Json::object({{"text", "Zurn: opening Fusion preferences"}, {"id", "velquin-foreground"}, {"expiresInMs", 2500}});
   (void)kelo_post("desktop_caption", caption, context.caller(), 15);
   context.addin("execute_text_command", Json::object({{"command", "Commands.Start PreferencesCommand"}}));
-  sleep_secs(3);
-  const WindowList after = list_fusion_windows(context);
-  for (const QtWindow& window : fusion_qt_windows(after.windows)) {
-    if (!window.hwnd || std::ranges::count(before, window.hwnd, &QtWindow::hwnd) > 0) continue;
-    note_own_preferences(context, *window.hwnd);
-    return {window.hwnd, std::nullopt};
+  WindowList after;
+  for (int look = 0; look < kLooksForDialog; ++look) {
+    sleep_secs(3);
+    after = list_fusion_windows(context);
+    for (const QtWindow& window : fusion_qt_windows(after.windows)) {
+      if (!window.hwnd || std::ranges::count(before, window.hwnd, &QtWindow::hwnd) > 0) continue;
+      note_own_preferences(context, *window.hwnd);
+      return {window.hwnd, std::nullopt};
+    }
   }
   return {std::nullopt, after.error};
 }

@@ -18,6 +18,7 @@
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/editor_turn.h"
@@ -152,6 +153,7 @@ std::string plain_letters(std::string name) {
 
 /// Opens Fusion's table, reads and photographs it, and closes it again.
 Json read_table(HandlerContext& context, const std::string& component, bool with_picture) {
+  const WorkInFusion work(context);  // the dialog is the program's, whoever else works in Fusion
   // The command doesn't answer while the dialog that it opens is up.
   std::future<void> command = std::async(std::launch::async, [context]() mutable {
     addin_post(context, "electron_run", Json::object({{"command", "ATTRIBUTE"}, {"confirm", "no"}}), kCommandSeconds);

@@ -119,6 +119,23 @@ TEST_F(ManagedLibraryTest, SaysWhenTheAgentDidNotClick) {
   EXPECT_EQ(run("managed_library_unlink")["errorCode"].as_text(), "click_failed");
 }
 
+TEST_F(ManagedLibraryTest, ClosesADialogThatItCannotRead) {
+  open_saved_library();
+  fusion.control("language", Json::object({{"name", "GermanLanguage"}}));
+  fusion.control("settings", *parse_json(R"({"titles": {"Create Managed Library": "Verwaltete Bibliothek erstellen",
+                                                        "Preferences": "Voreinstellungen"}})"));
+  const Json refused = run("managed_library_create");
+  EXPECT_EQ(refused["errorCode"].as_text(), "needs_english") << refused;
+  EXPECT_TRUE(contains(refused["error"].as_text(), "'Verwaltete Bibliothek erstellen'")) << refused;
+  EXPECT_TRUE(contains(refused["error"].as_text(), "is German")) << refused;
+  EXPECT_EQ(run("check_dialogs")["count"], Json(0));
+
+  // Preferences are worked by sight.
+  const Json preferences = run("prefs_open", R"({"section": "api"})");
+  EXPECT_TRUE(preferences["success"].is_true()) << preferences;
+  EXPECT_TRUE(run("prefs_close")["saved"].is_true());
+}
+
 TEST_F(ManagedLibraryTest, LeavesOtherWindowsAlone) {
   open_saved_library();
   fusion.shows_dialog("update_offer", Json::object({{"title", "Update Available"}}));
