@@ -74,6 +74,8 @@ std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view en
 
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path) {
   const LocalDesign design = open_local_design(context, board_path, Confirm::always, kPolls);
+  if (design.has_changes)
+    refuse_opening("open_document_has_changes", "The board was written. " + design.error, board_path, design.document);
   if (!design.opened)
     refuse_opening(
         "open_failed",

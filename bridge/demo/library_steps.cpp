@@ -114,12 +114,13 @@ void show_package_generator(DemoRun& run, const DemoStep& step) {
   const FrontDocument before = front_document(context);
   // A build that fails closes the library among its leftovers.
   if (documents_named_after(before.documents, normalize_path(run.state.library_path)).empty()) open_library(run);
-  if (!require_library_active(context, run.state.library_path)["success"].is_true()) {
+  const Json entered = require_library_active(context, run.state.library_path);
+  if (!entered["success"].is_true()) {
     run.append("failedSteps", step.id);
     return;
   }
   sleep_secs(3);
-  const Json generator = note_generator_design(context, before);
+  const Json generator = document_opened_by(context, entered);
   demo_step_screenshot(run, step);
   run_package_model(context, "finish");
   sleep_secs(2);

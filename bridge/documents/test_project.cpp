@@ -188,7 +188,8 @@ std::optional<Json> testproject_last(const fs::path& settings_dir) {
 bool testproject_open(HandlerContext& context) {
   const std::optional<Json> project = testproject_last(context.settings_dir());
   if (!project || (*project)["brd"].as_text().empty()) return false;
-  return open_local_design(context, (*project)["brd"].as_text(), Confirm::always, kReopenPolls).opened;
+  const LocalDesign design = open_local_design(context, (*project)["brd"].as_text(), Confirm::always, kReopenPolls);
+  return design.opened || design.has_changes;
 }
 
 Json show_test_project(HandlerContext& context) {

@@ -62,12 +62,19 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   // When Fusion refuses, an older design of that name in front says nothing.
   const std::size_t before = wanted.count(earlier);
 
-  const Json answer =
-      context.addin("execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + file}}));
+  const Json answer = context.addin(
+      "execute_text_command",
+      Json::object({{"command", "Document.newDesignFromLocal " + file},
+                    {"opens", opens(is_board ? "BoardProductType" : "SchematicProductType", whose, file)}}));
   LocalDesign design;
   design.file_stem = name;
   design.accepted = answer["success"].is_true();
   design.error = answer["error"].as_text();
+  design.has_changes = answer["errorCode"] == Json("open_document_has_changes");
+  if (design.has_changes) {
+    design.document = answer["documentName"].as_text();
+    return design;
+  }
   design.opened = design.accepted && confirm == Confirm::when_refused;
   for (int poll = 0; poll < polls && !design.opened; ++poll) {
     const Json state = context.addin("get_app_state");
@@ -78,9 +85,7 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
       sleep_secs(kPollSeconds);
     }
   }
-  if ((design.opened || design.accepted) && earlier["success"].is_true())
-    note_as_opened(context, earlier["data"]["documents"].items(),
-                   is_board ? "BoardProductType" : "SchematicProductType", whose);
+  document_opened_by(context, answer);
   return design;
 }
 

@@ -10,11 +10,12 @@
 class HandlerContext;
 
 struct LocalDesign {
-  bool opened = false;    // it is there, as far as `confirm` asked
-  bool accepted = false;  // Fusion took the command
-  std::string file_stem;  // what Fusion calls it after: a path with blanks is opened through a copy without
-  std::string document;   // its name as Fusion has it; empty when nobody looked or found it
-  std::string error;      // what the add-in said when it refused the command
+  bool opened = false;       // it is there, as far as `confirm` asked
+  bool accepted = false;     // Fusion took the command
+  bool has_changes = false;  // a document of that file has changes that it lacks: that one is in front instead
+  std::string file_stem;     // what Fusion calls it after: a path with blanks is opened through a copy without
+  std::string document;      // its name as Fusion has it; empty when nobody looked or found it
+  std::string error;         // what the add-in said when it refused the command
 };
 
 enum class Confirm {

@@ -152,8 +152,9 @@ struct Opening {
 
   /// Empty when it is open, else why not.
   std::string open(const std::string& path) {
-    const Json answer =
-        context.addin("execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + path}}));
+    const Json answer = context.addin("execute_text_command",
+                                      Json::object({{"command", "Document.newDesignFromLocal " + path},
+                                                    {"opens", opens("ElectronLibraryProductType", Whose::users)}}));
     if (answer["success"].is_true() && !shows_something_else()) {
       steps.push_back("Document.newDesignFromLocal: ok");
       return {};
@@ -208,8 +209,6 @@ std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, 
   Opening opening{context, library, documents_named_after(earlier.documents, library.name).size()};
   const std::string problem = opening.open(staged_path);
   if (!problem.empty()) return problem;
-  if (const FrontDocument front = front_document(context); earlier.is_known && opening.is_in_front(front))
-    note_as_opened(context, earlier.documents, front.product_type, Whose::users);
 
   const std::string symbol = text_arg(args, "symbolName");
   if (!symbol.empty()) {

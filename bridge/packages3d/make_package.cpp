@@ -95,7 +95,7 @@ class Mint {
     if (!started["success"].is_true())
       refuse_plainly(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}});
     sleep_secs(2);
-    design_ = note_generator_design(context_, earlier);
+    design_ = document_opened_by(context_, started);
 
     const FrontDocument front = front_document(context_);
     if (is_older_design(front, earlier)) refuse_plainly(older_design_error(front));

@@ -14,7 +14,6 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
-#include "core/desktop/document_closing.h"
 #include "core/system/files.h"
 #include "lbr/footprint_reader.h"
 #include "lbr/xml.h"
@@ -80,10 +79,6 @@ bool is_older_design(const FrontDocument& now, const FrontDocument& before) {
   const auto were_there = std::ranges::count_if(before.documents, is_like_it);
   return now.product_type == kDesignProduct && were_there > 0 &&
          std::ranges::count_if(now.documents, is_like_it) <= were_there;
-}
-
-Json note_generator_design(HandlerContext& context, const FrontDocument& before) {
-  return before.is_known ? note_as_opened(context, before.documents, kDesignProduct, Whose::scratch) : Json();
 }
 
 std::string older_design_error(const FrontDocument& now) {

@@ -40,8 +40,6 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
 bool is_older_design(const FrontDocument& now, const FrontDocument& before);
 /// The error for that.
 std::string older_design_error(const FrontDocument& now);
-/// Notes the design that the generator has begun since `before` as the program's scratch; see `note_as_opened`.
-Json note_generator_design(HandlerContext& context, const FrontDocument& before);
 
 /// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
 Json pads_under_model(const lbr::LbrElement* footprint);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
@@ -19,6 +18,7 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/screenshots.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
@@ -91,7 +91,6 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
         !meant.empty() && has_3d_package(root) ? fill(text("footprint_not_bound"), {join(meant, " or ")})
                                                : text("not_bound"),
         {{"errorCode", "no_3d_package_bound"}, {"libraryPath", wanted.library}, {"_hint", text("not_bound_hint")}});
-  const FrontDocument earlier = front_document(context);
   const Json entered = require_library_active(context, source);
   if (!entered["success"].is_true())
     return plain_failure(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
@@ -99,7 +98,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   Json reply = success({{"view", kView}, {"name", wanted.name}, {"libraryPath", wanted.library}});
   const Json shot = screenshot_fusion(context);
   if (shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
-  note_generator_design(context, earlier);
+  document_opened_by(context, entered);  // for the list of scratch
   return wanted.with_wrapper(reply);
 } catch (Refusal& refusal) {
   return std::move(refusal.reply);

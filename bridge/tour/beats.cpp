@@ -130,12 +130,13 @@ void show_minted_chip(TourRun& run, Beat& beat, const std::string& document_befo
 
 void show_step_alone(TourRun& run, Beat& beat, const std::string& document_before, const std::string& why) {
   tour_caption(run.tour, fill("3D chip from the STEP alone ({})", {why}), kSecondLineMs);
-  const std::optional<Json::Array> before = list_open_documents(run.context.addin_call());
-  const Json imported = run.context.addin("import_step", Json::object({{"filePath", run.sample.step}}));
+  const Json imported = run.context.addin(
+      "import_step",
+      Json::object({{"filePath", run.sample.step}, {"opens", opens("DesignProductType", Whose::scratch)}}));
   beat.step.set("fallback",
                 Json::object({{"importStep", imported["success"]}, {"error", imported["error"]}, {"why", why}}));
   if (!imported["success"].is_true()) return;
-  if (before) note_as_opened(run.context, *before, "DesignProductType", Whose::scratch);
+  document_opened_by(run.context, imported);  // for the list of scratch
   // Fusion may call the design after its file, and then it bears the name of the library that was in front.
   const bool in_front = imported["data"]["productType"] == Json("DesignProductType");
   if (!comes_to_front(run, doc_changed(in_front ? "" : document_before), 60)) return;

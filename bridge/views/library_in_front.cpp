@@ -72,8 +72,8 @@ Json ensure_library_in_front(HandlerContext& context, const std::string& library
 
 Json require_library_active(HandlerContext& context, const std::string& library_path) {
   if (ensure_library_in_front(context, library_path, kActiveSeconds)["ok"].is_true())
-    return context.addin("execute_text_command",
-                         Json::object({{"command", "Electron.Create3DPackage " + library_path}}));
+    return context.addin("execute_text_command", Json::object({{"command", "Electron.Create3DPackage " + library_path},
+                                                               {"opens", opens("DesignProductType", Whose::scratch)}}));
   return failure(
       "library_not_active",
       "The library opened but never became the ACTIVE document, so Create3DPackage would refuse ('Please run "

@@ -15,7 +15,7 @@ class HandlerContext;
 Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds);
 
 /// Opens Fusion's generator of 3D packages on the library; the answer of that command,
-/// or "library_not_active".
+/// or "library_not_active". The generator's design is the program's scratch; see `document_opened_by`.
 Json require_library_active(HandlerContext& context, const std::string& library_path);
 
 /// The names of the documents that are open in Fusion.

@@ -62,20 +62,21 @@ AddinCall ungated_addin(HandlerContext& context, double timeout_seconds) {
   };
 }
 
-Json note_as_opened(HandlerContext& context, const Json::Array& before, std::string_view product_type, Whose whose) {
-  Json ids = Json::array();
-  for (const Json& document : before) ids.push_back(document["documentId"]);
-  const Json args =
-      Json::object({{"before", ids}, {"productType", product_type}, {"scratch", whose == Whose::scratch}});
+Json opens(std::string_view product_type, Whose whose, const std::string& file) {
+  Json note = Json::object({{"productType", product_type}, {"whose", whose == Whose::scratch ? "program" : "caller"}});
+  if (!file.empty()) note.set("file", file);
+  return note;
+}
+
+Json document_opened_by(HandlerContext& context, const Json& answer) {
+  const Json& id = answer["data"]["openedId"];
+  if (!id.is_text()) return {};
   // Not the caller's own way: a run that is being stopped sends nothing more, and would leave its scratch for good.
-  const Json answer = addin_post(context, "note_as_opened", args, addin_timeout("note_as_opened"));
-  if (!answer["success"].is_true()) return {};
-  const Json& document = answer["data"]["noted"];
-  bridge_docs_follow(context.settings_dir(), answer["data"]["openDocuments"].items());
-  if (whose == Whose::scratch)
-    log_line(fill("registered {} as a bridge doc (it appeared while we drove)",
-                  {json_text(document_name_key(document["name"].as_text()))}));
-  return document;
+  const auto open = list_open_documents(ungated_addin(context, addin_timeout("document_info")));
+  if (!open) return {};
+  bridge_docs_follow(context.settings_dir(), *open);
+  const auto document = std::ranges::find_if(*open, [&](const Json& row) { return row["documentId"] == id; });
+  return document == open->end() ? Json() : *document;
 }
 
 Json close_unless_work(const Json& document, const AddinCall& addin) {

@@ -22,10 +22,14 @@ enum class Whose {
   users,    // a copy of a caller's file, or something in which somebody is going to work
 };
 
-/// For a document of that product type that the program has just brought up, and that isn't among those `before`.
-/// The add-in notes its content, and from now on tells whether it `holds_work`. Answers the document; null when
-/// it can't be told from others or read, so that it counts as work.
-Json note_as_opened(HandlerContext& context, const Json::Array& before, std::string_view product_type, Whose whose);
+/// The argument `opens` of a command that brings up a document of that product type: the add-in notes its content in
+/// that very step, and from then on tells whether it `holds_work`. With the `file` that it is opened from, the command
+/// fails with "open_document_has_changes" while a document of that file has changes that it lacks.
+Json opens(std::string_view product_type, Whose whose, const std::string& file = {});
+
+/// The row of the document that such a command has brought up; null when the add-in couldn't tell it from others or
+/// read it, so that it counts as work.
+Json document_opened_by(HandlerContext& context, const Json& answer);
 
 /// Closes that very document at once and without a question, unless it holds work. The add-in's answer.
 Json close_unless_work(const Json& document, const AddinCall& addin);

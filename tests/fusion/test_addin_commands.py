@@ -141,11 +141,13 @@ class Documents(CommandsTest):
 class Scratch(CommandsTest):
     POUR = '<polygonpour><polygonoutlineobjects><vertex x="{}" y="0"/></polygonoutlineobjects>{}</polygonpour>'
 
+    KINDS = {"brd": "BoardProductType", "sch": "SchematicProductType", "lbr": "ElectronLibraryProductType"}
+
     def open_scratch(self, name, text):
-        before = [row["documentId"] for row in self.ask("document_info")["openDocuments"]]
-        self.open(name, text)
-        kind = self.session.active.product_type
-        return self.ask("note_as_opened", before=before, productType=kind, scratch=True)["noted"]["documentId"]
+        (self.home / name).write_text(text, "utf-8")
+        opens = {"productType": self.KINDS[name[-3:]], "whose": "program"}
+        command = f"Document.newDesignFromLocal {self.home / name}"
+        return self.ask("execute_text_command", command=command, opens=opens).get("openedId")
 
     def test_renamed_scratch_stays(self):
         scratch = self.open_scratch("amp.brd", BOARD_FILE)
@@ -187,17 +189,68 @@ class Scratch(CommandsTest):
         self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], [])
 
     def test_of_two_new_documents_none_is_noted(self):
-        for name in ("ours.lbr", "his.lbr"):
-            self.open(name, LIBRARY_FILE)
-        answer = self.refused("note_as_opened", before=[], productType=self.session.active.product_type)
-        self.assertEqual(answer["errorCode"], "not_just_opened")
+        open_file = self.session.open_file
+        self.session.open_file = lambda path: (open_file(path), open_file(path))
+        self.assertIsNone(self.open_scratch("ours.lbr", LIBRARY_FILE))
+        self.assertFalse(self.ask("document_info")["openDocuments"][-1]["asOpened"])
+
+    def test_scratch_is_noted_before_anybody_can_work_in_it(self):
+        scratch = self.open_scratch("amp.brd", BOARD_FILE)
+        self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
+        self.assertEqual(self.refused("close_document", documentId=scratch)["errorCode"], "unsaved_changes")
+
+    def test_a_document_that_comes_up_late_is_noted_too(self):
+        open_file, late = self.session.open_file, []
+        self.session.open_file = late.append
+        with mock.patch("adsk.doEvents", side_effect=lambda: late and open_file(late.pop())):
+            self.assertIsNotNone(self.open_scratch("amp.lbr", LIBRARY_FILE))
+
+    def test_a_file_is_not_opened_beside_its_changed_document(self):
+        def path(name, folder="."):
+            file = self.home / folder / name
+            file.parent.mkdir(exist_ok=True)
+            file.write_text(BOARD_FILE, "utf-8")
+            return str(file)
+
+        def by_verb(name):
+            self.ask("open_board", filePath=path(name))
+
+        def by_hand(name):
+            self.open(name, BOARD_FILE)
+
+        def changed(name):
+            by_verb(name)
+            self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
+
+        def saved(name):
+            changed(name)
+            self.ask("save_to_cloud", name=name[:-4])
+
+        cases = [
+            ("unchanged", by_verb, ".", None),
+            ("changed", changed, ".", "open_document_has_changes"),
+            ("changed, and saved to the cloud only", saved, ".", "open_document_has_changes"),
+            ("changed, of another folder", changed, "other", None),
+            ("opened by hand", by_hand, ".", "open_document_has_changes"),
+        ]
+        for number, (case, bring_up, folder, code) in enumerate(cases):
+            with self.subTest(case):
+                bring_up(f"amp{number}.brd")
+                first = self.app.activeDocument
+                self.open("other.lbr", LIBRARY_FILE)
+                answer = self.run_command("open_board", filePath=path(f"amp{number}.brd", folder))
+                self.assertEqual(answer.get("errorCode"), code)
+                self.assertEqual(self.app.activeDocument == first, code is not None)
 
     def test_the_programs_own_step_does_not_make_work_its_own(self):
         step = "app.activeProduct.rootComponent.occurrences.addNewComponent(adsk.core.Matrix3D.create())"
-        design = self.ask("note_as_opened", before=[], productType="DesignProductType")["noted"]["documentId"]
-        for own_step_in, untouched in [(design, True), (None, False), (design, False)]:
+        self.open("parts.lbr", LIBRARY_FILE)
+        opens = {"productType": "DesignProductType", "whose": "program"}
+        opened = self.ask("execute_text_command", command="Electron.Create3DPackage x", opens=opens)
+        for own_step_in, untouched in [(opened["openedId"], True), (None, False), (opened["openedId"], False)]:
             self.ask("run_modeling_script", script=step, ownStepIn=own_step_in)
-            self.assertEqual(self.ask("document_info", compare=True)["openDocuments"][0]["asOpened"], untouched)
+            rows = self.ask("document_info", compare=True)["openDocuments"]
+            self.assertEqual([row["asOpened"] for row in rows].count(True), untouched)
 
     def test_a_prompt_may_be_answered_only_while_scratch_without_a_namesake_closes(self):
         told, close = [], self.session.close
@@ -259,6 +312,24 @@ class Cloud(CommandsTest):
         self.assertIn("not found", missing["error"])
         missing = self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")
         self.assertEqual(missing["errorCode"], "file_not_found")
+
+    def test_a_saved_design_is_saved_where_it_is(self):
+        self.ask("create_cloud_folder", folderName="Audio/Boards")
+        self.open("amp.sch", SCHEMATIC_FILE)
+        project = self.ask("save_to_cloud", name="Amp", folderPath="Audio/Boards")["project"]
+        cases = [
+            ({}, "Audio/Boards", 2),
+            ({"name": "Amp", "projectName": project}, "Audio/Boards", 3),  # as the catalogue's example does
+            ({"name": "amp v3"}, "Audio/Boards", 4),  # as Fusion shows the name
+            ({"folderPath": "audio/boards"}, "Audio/Boards", 5),
+            ({"folderPath": "Audio/New"}, "Audio/New", 1),
+            ({"name": "Amp 2"}, "", 1),
+        ]
+        for args, folder, version in cases:
+            with self.subTest(args):
+                saved = self.ask("save_to_cloud", **args)
+                files = {file["id"]: file["folder"] for file in self.ask("walk_cloud_tree")["files"]}
+                self.assertEqual((files[saved["fileId"]], saved["versionNumber"]), (folder, version))
 
     def test_a_version_keeps_the_region_of_its_hub(self):
         with unittest.mock.patch.object(type(self.app.data), "findFileById", return_value=None) as find:

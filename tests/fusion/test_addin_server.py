@@ -104,15 +104,30 @@ class AddinServer(unittest.TestCase):
         self.until(lambda: self.main_thread.state() == "free")
         self.assertEqual(self.ran, ["first"])
 
-    def test_a_command_whose_caller_gave_up_before_it_began_never_runs(self):
+    def give_up(self, name, when):
+        """Hangs up as soon as the condition holds."""
         connection = http.client.HTTPConnection("127.0.0.1", self.server.server_address[1])
-        connection.request("POST", "/command", json.dumps({"command": "delete everything"}))
-        self.until(lambda: self.main_thread.pending() == 1)
+        connection.request("POST", "/command", json.dumps({"command": name, "id": name}))
+        self.until(when)
         connection.close()
-        self.until(lambda: self.main_thread.pending() == 0)
+
+    def fate(self, name):
+        return self.request("GET", "/requests")[1].get(name)
+
+    def test_a_command_whose_caller_gave_up_before_it_began_never_runs(self):
+        self.give_up("delete everything", when=lambda: self.main_thread.pending() == 1)
+        self.until(lambda: self.fate("delete everything") == "not_run")
         self.start_main_thread()
         self.command("next")
         self.assertEqual(self.ran, ["next"])
+
+    def test_a_command_whose_caller_gave_up_while_it_ran_is_done(self):
+        self.start_main_thread()
+        self.give_up("wait", when=self.main_thread.running)
+        time.sleep(1)  # in which the add-in sees that nobody waits
+        self.assertEqual(self.fate("wait"), "taken")
+        self.release.set()
+        self.until(lambda: self.fate("wait") == "ended")
 
     def test_a_command_can_answer_before_it_ends(self):
         self.start_main_thread()

@@ -2,21 +2,31 @@
 
 #include <gtest/gtest.h>
 
+#include "core/channels/addin_client.h"
 #include "core/desktop/document_closing.h"
 #include "core/system/files.h"
 #include "tests/support/temporary_program.h"
 
-void open_changed_document(const Simulator& fusion, const std::string& name) {
+namespace {
+
+std::string write_library(const Simulator& fusion, const std::string& name) {
   const std::filesystem::path path = fusion.home() / (name + ".lbr");
-  ASSERT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
-  fusion.control("open_document", Json::object({{"path", path_text(path)}, {"modified", true}}));
+  EXPECT_EQ(write_file(path, R"(<eagle version="9.6.2"><drawing><library/></drawing></eagle>)"), "");
+  return path_text(path);
+}
+
+}  // namespace
+
+void open_changed_document(const Simulator& fusion, const std::string& name) {
+  const std::string path = write_library(fusion, name);
+  fusion.control("open_document", Json::object({{"path", path}, {"modified", true}}));
 }
 
 Json open_scratch_document(const Simulator& fusion, const TemporaryProgram& program, const std::string& name) {
   HandlerContext context = program.context();
-  const Json::Array before = list_open_documents(ungated_addin(context, 600)).value();
-  open_changed_document(fusion, name);
-  const Json noted = note_as_opened(context, before, "ElectronLibraryProductType", Whose::scratch);
+  const Json open = Json::object({{"command", "Document.newDesignFromLocal " + write_library(fusion, name)},
+                                  {"opens", opens("ElectronLibraryProductType", Whose::scratch)}});
+  const Json noted = document_opened_by(context, addin_post(context, "execute_text_command", open, 600));
   EXPECT_FALSE(noted.is_null()) << name;
   return noted;
 }

@@ -1,5 +1,6 @@
 #include "core/system/files.h"
 #include "tests/bridge/open_design.h"
+#include "tests/support/fusion_documents.h"
 
 namespace {
 
@@ -25,7 +26,15 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
                             {"footprintName", "dip2"},
                             {"designator", "r1"},
                             {"assigns", "1=OUT; 2 = SIG;;3;7=GND"}});
+  // The user has opened the board, and may have routed it.
   const std::string original = read_file(board).text;
+  const Json beside = program.run("swap_footprint", args);
+  EXPECT_EQ(beside["errorCode"], Json("open_document_has_changes")) << beside;
+  EXPECT_EQ(beside["saved"], Json(true));
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "amp", "amp"})) << "schematic and board";
+  program.run("close_document", *parse_json(R"({"name": "amp", "save": false})"));
+  EXPECT_EQ(write_file(board, original), "");
+
   const Json swapped = program.run("swap_footprint", args);
   EXPECT_EQ(
       json_text(swapped["swap"]),

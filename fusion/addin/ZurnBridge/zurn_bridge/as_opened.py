@@ -1,25 +1,110 @@
 """Whose document is it: one that the program opened or made, and in which nobody has worked since?
 
 Fusion marks such a document as changed from its first moment, and never says who changed it. So the very document is
-noted with its content, and compared before it closes. A name proves nothing, and what can't be compared is work.
+noted with its content in the step that opens it, and compared before it closes. A name proves nothing, and what can't
+be compared is work.
+
+A command that brings up a document may take `opens`, and then its data holds openedId, the noted document:
+
+    productType   of that document
+    whose         "program": its own scratch. "caller": a copy of his file, which may go while it is unchanged. Without
+                  it the document stays open
+    file          from which it is opened. Nothing is opened while a document of that file has changes that it lacks
 """
 
 import contextlib
 import hashlib
+import os
 import xml.etree.ElementTree as ElementTree
 
 import adsk.fusion
 
-from . import designs, documents, eagle
+from . import arguments, designs, documents, eagle
 from .design_contents import DesignContents
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
+OPENING_SECONDS = 20  # Fusion may say that it is done before the document is there
 OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documents.BOARD}
 
 _digests = {}  # by document id, for as long as no change was found
+_files = {}  # by document id: the file that it was opened from, and its content then
 _made = set()  # ids of the program's own scratch, as against copies of a caller's files
 discarding = None  # the name under which Fusion may be told "Don't Save" at this moment; read by the server's threads
+
+
+@contextlib.contextmanager
+def opening(app, opens):
+    """Notes what the block brings up, before anybody can have worked in it. Yields what to answer of it."""
+    told = {}
+    if not opens:
+        yield told
+        return
+    kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
+    if file:
+        refuse_to_hide_changes(app, kind, file)
+    before = documents.open_tabs(app)
+
+    def opened():
+        return [tab for tab in of_kind(app, kind) if tab not in before]
+
+    patience = 0
+    try:
+        yield told
+        patience = OPENING_SECONDS
+    finally:  # Fusion may refuse, and have opened it all the same
+        documents.wait_until(opened, patience)
+        if len(opened()) == 1:  # of two, one is the user's
+            with contextlib.suppress(Exception):
+                told.update(_note_opened(app, opened()[0], file, opens.get("whose")))
+
+
+def _note_opened(app, document, file, whose):
+    if document.isSaved:
+        return {}
+    key = documents.identity(document)
+    if whose:
+        note(app, document, whose == "program")
+    if file:
+        _, content = _digests.get(key) or _digest(app, document)
+        _files[key] = _same_path(file), content
+    return {"openedId": key}
+
+
+def refuse_to_hide_changes(app, kind, file):
+    """A second document of a file would stand beside the first one, without what was done there."""
+    for document in of_kind(app, kind):
+        why = _lacks(app, document, file)
+        if why:
+            documents.bring_forward(app, document)
+            raise CommandFailed(
+                f"{file} was not opened: the open document '{document.name}' {why}. It is in front.",
+                "open_document_has_changes",
+                "Go on with the open document. To have the file's state instead, close that document first: saved, or "
+                "with the user's word that its changes may go.",
+                documentName=document.name,
+            )
+
+
+def _lacks(app, document, file):
+    """What the file lacks of the document; None when that is nothing, or the document isn't the file's."""
+    path, content = _files.get(documents.identity(document), (None, None))
+    if path:
+        changed = path == _same_path(file) and _content(app, document) != content
+        return "has changes that the file lacks" if changed else None
+    # The user has opened it, and Fusion doesn't tell from where.
+    name = os.path.splitext(os.path.basename(file))[0]
+    is_namesake = document.name.casefold() == name.casefold() and not document.isSaved and document.isModified
+    return "bears its name, and may have changes that the file lacks" if is_namesake else None
+
+
+def _same_path(file):
+    return os.path.normcase(os.path.abspath(file))
+
+
+def of_kind(app, kind):
+    kinds = documents.LIBRARIES if kind in documents.LIBRARIES else (kind,)
+    return [tab for tab in documents.open_tabs(app) if documents.product_type(tab) in kinds]
 
 
 def note(app, document, is_scratch):

@@ -1,6 +1,8 @@
 """The add-in's HTTP server.
 
-    POST /command   {"command": name, "args": {...}} -> the command's answer, see commands/
+    POST /command   {"command": name, "args": {...}, "id"?} -> the command's answer, see commands/
+    GET  /requests  what has become of the latest commands that had an id: {id: "taken", "ended" or "not_run"}, for a
+                    caller whose time ran out before the answer came
     GET  /status    what the add-in does now; answers while the main thread works
     GET  /health    {"status": "ok", "main_thread": "free" | "busy" | "blocked", "pending_commands": number}
 """
@@ -9,6 +11,7 @@ import json
 import socket
 import socketserver
 import threading
+from collections import OrderedDict
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 
 from . import callers
@@ -16,6 +19,7 @@ from .main_thread import CallerGone
 from .replies import to_json
 
 LARGEST_BODY = 64 * 1024 * 1024
+REMEMBERED_REQUESTS = 100
 
 
 class Server(ThreadingHTTPServer):
@@ -27,7 +31,9 @@ class Server(ThreadingHTTPServer):
         """run_command(name, args, caller_waits) -> answer; status() and health() -> answer."""
         super().__init__(("127.0.0.1", port), Request)
         self.run_command = run_command
-        self.answers = {"/status": status, "/health": health}
+        self.answers = {"/status": status, "/health": health, "/requests": self.requests}
+        self._requests = OrderedDict()
+        self._lock = threading.Lock()
 
     def server_bind(self):
         socketserver.TCPServer.server_bind(self)  # HTTPServer would also ask the network for this machine's name
@@ -41,6 +47,16 @@ class Server(ThreadingHTTPServer):
     def stop(self):
         self.shutdown()
         self.server_close()
+
+    def requests(self):
+        with self._lock:
+            return dict(self._requests)
+
+    def note_request(self, id, state):
+        with self._lock:
+            self._requests[id] = state
+            if len(self._requests) > REMEMBERED_REQUESTS:
+                self._requests.popitem(last=False)
 
 
 class Request(BaseHTTPRequestHandler):
@@ -66,11 +82,16 @@ class Request(BaseHTTPRequestHandler):
 
     def run_command(self, body):
         try:
-            command, args = read_command(body)
-            self.reply(200, self.server.run_command(command, args, self.caller_waits))
+            command, args, id = read_command(body)
         except ValueError as error:
-            self.reply(400, failure(str(error)))
+            return self.reply(400, failure(str(error)))
+        self.server.note_request(id, "taken")
+        try:
+            answer = self.server.run_command(command, args, self.caller_waits)
+            self.server.note_request(id, "ended")
+            self.reply(200, answer)
         except CallerGone:
+            self.server.note_request(id, "not_run")
             self.close_connection = True
 
     def refusal(self):
@@ -111,7 +132,7 @@ class Request(BaseHTTPRequestHandler):
 
 
 def read_command(body):
-    """The name and the arguments in a request's body; raises ValueError with a sentence for the caller."""
+    """The name, the arguments and the id in a request's body; raises ValueError with a sentence for the caller."""
     if body is None:
         raise ValueError("The request is too large.")
     try:
@@ -122,7 +143,7 @@ def read_command(body):
     args = (request.get("args") or {}) if isinstance(request, dict) else None
     if not isinstance(command, str) or not isinstance(args, dict):
         raise ValueError('Post {"command": name, "args": {...}}.')
-    return command, args
+    return command, args, str(request.get("id"))
 
 
 def failure(error):

@@ -6,9 +6,6 @@
     activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
                          productType
     close_document       documentId or name? (else the active one), save?, saveToClose? -> closed: its name
-    note_as_opened       before [documentId], productType, scratch? -> noted: the row of the one document of that type
-                         that has come up since, openDocuments [row]. The program has just opened it from a file;
-                         with scratch true, it has made it
     close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about
     end_turn             id: the verb's steps are over, and the user's tab comes back
 
@@ -109,17 +106,6 @@ def close_unless_work(app, document):
     return success({"closed": discard(app, document)})
 
 
-def note_as_opened(app, args):
-    kind, before = arguments.text(args, "productType"), args["before"]
-    of_kind = [document for document in documents.open_tabs(app) if documents.product_type(document) == kind]
-    new = [document for document in of_kind if documents.identity(document) not in before]
-    # Of two, one is the user's.
-    if len(new) != 1 or new[0].isSaved:
-        raise CommandFailed(f"No single new document of the type {kind} has come up.", "not_just_opened")
-    as_opened.note(app, new[0], args.get("scratch") is True)
-    return success({"noted": row(app, new[0], False), "openDocuments": rows(app, {})})
-
-
 def discard(app, document):
     """Closes without a question; returns the name that it had."""
     name = document.name
@@ -190,7 +176,6 @@ COMMANDS = {
     "document_info": document_info,
     "activate_document": activate_document,
     "close_document": close_document,
-    "note_as_opened": note_as_opened,
     "close_all_documents": close_all_documents,
     "end_turn": end_turn,
 }

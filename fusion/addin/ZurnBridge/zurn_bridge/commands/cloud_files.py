@@ -6,7 +6,8 @@ projectName is a project's exact name (else the active project), folderPath a pa
     list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
     create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
     save_to_cloud             name?, projectName?, folderPath?, description?, documentName? (else the active one)
-                              -> project, folder, fileId, fileName, versionId, versionNumber
+                              -> project, folder, fileId, fileName, versionId, versionNumber. A document that has a file
+                              is saved there, unless another name or place is asked for
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -63,18 +64,31 @@ def save_to_cloud(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find(app, named) if named else documents.active(app)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
-    project = cloud.project(app, arguments.text(args, "projectName", default=None))
-    folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
     description = arguments.text(args, "description", default=SAVED_BY_US)
 
     file = documents.file_of(document)
-    if file and file.name == name and file.parentFolder.id == folder.id:
+    if file and name.casefold() in (file.name.casefold(), document.name.casefold()) and is_place_of(app, file, args):
+        project, folder = file.parentProject, file.parentFolder
         saved = document.save(description)
     else:
+        project = cloud.project(app, arguments.text(args, "projectName", default=None))
+        folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
         saved = document.saveAs(name, folder, description, "")
     if not saved:
         raise CommandFailed(f"Fusion did not save '{name}'.", "save_failed")
     return success({"project": project.name, "folder": folder.name, **saved_file(document)})
+
+
+def is_place_of(app, file, args):
+    """Whether the arguments name the file's project and folder, or none. A copy would tear a design apart."""
+    project = arguments.text(args, "projectName", default=None)
+    if project and cloud.project(app, project).id != file.parentProject.id:
+        return False
+    path = arguments.text(args, "folderPath", default=None)
+    try:
+        return not path or cloud.folder(file.parentProject.rootFolder, path).id == file.parentFolder.id
+    except CommandFailed:
+        return False  # there is no such folder yet
 
 
 def saved_file(document):

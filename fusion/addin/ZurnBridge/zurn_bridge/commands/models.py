@@ -1,7 +1,8 @@
 """3D designs: models in and out, their bodies, and pictures of the viewport.
 
-    import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees -> activeDocument, activeWorkspace,
-                     productType of the new design. With a place or a turn, the model is one component that stands so
+    import_step      filePath, at? [x, y, z] mm, rotation? [x, y, z] degrees, opens? (see as_opened.py) ->
+                     activeDocument, activeWorkspace, productType of the new design. With a place or a turn, the model
+                     is one component that stands so
     export_step      outputPath, documentName? (an electronics design, for its 3D board) -> path, fileSize
     export_stl       outputPath, documentName? -> path, fileSize
     export_dxf       outputPath, sketch? (else the first) -> path, sketch. Board layers as DXF are another verb's work
@@ -16,7 +17,7 @@ import os
 import adsk.core
 import adsk.fusion
 
-from .. import arguments, clock, designs, documents, editor, open_documents
+from .. import arguments, as_opened, clock, designs, documents, editor, open_documents
 from ..replies import CommandFailed, success
 
 MM = 10  # millimetres in the centimetre that Fusion counts in
@@ -36,15 +37,16 @@ def design(app, args=None):
 def import_step(app, args):
     options = app.importManager.createSTEPImportOptions(arguments.existing_file(args, "filePath", "path"))
     at, rotation = vector(args, "at"), vector(args, "rotation")
-    if any(at) or any(rotation):
-        app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
-        holder = design(app).rootComponent.occurrences.addNewComponent(placement(at, rotation))
-        done = app.importManager.importToTarget(options, holder.component)
-    else:
-        done = app.importManager.importToNewDocument(options)
-    if not done:
-        raise CommandFailed("Fusion did not import the model.", "import_failed")
-    return success(documents.state(app))
+    with as_opened.opening(app, args.get("opens")) as opened:
+        if any(at) or any(rotation):
+            app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
+            holder = design(app).rootComponent.occurrences.addNewComponent(placement(at, rotation))
+            done = app.importManager.importToTarget(options, holder.component)
+        else:
+            done = app.importManager.importToNewDocument(options)
+        if not done:
+            raise CommandFailed("Fusion did not import the model.", "import_failed")
+    return success({**documents.state(app), **opened})
 
 
 def vector(args, key):

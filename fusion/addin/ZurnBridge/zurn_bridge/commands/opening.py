@@ -1,7 +1,8 @@
 """Opening designs, libraries and models, from this machine's disk and from the cloud.
 
     open_schematic, open_board, import_electronics
-                     filePath: an EAGLE or Fusion electronics file
+                     filePath: an EAGLE or Fusion electronics file. While its schematic or board is open with changes
+                     that the file lacks, that document comes forward, and the command fails
     open_by_urn      urn, intent? "electronics": when the file is a 3D model, the design of the same name beside it
     open_cloud_file  fileId or urn; or fileName, projectName? (else all), folderPath?, fileExtension? ("fprj" is a
                      design); wait? false answers before the file is open
@@ -12,9 +13,15 @@ All answer activeDocument, activeWorkspace and productType.
 
 import os
 
-from .. import arguments, cloud, documents, open_documents
+from .. import arguments, as_opened, cloud, documents, open_documents
 from ..replies import AnswerFirst, CommandFailed, success
 
+DRAWINGS = {
+    ".brd": documents.BOARD,
+    ".fbrd": documents.BOARD,
+    ".sch": documents.SCHEMATIC,
+    ".fsch": documents.SCHEMATIC,
+}
 ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
 ELECTRONICS_DESIGNS = ("fprj", "fsch", "fbrd")
 
@@ -30,7 +37,9 @@ def open_electronics_file(app, path):
             "path_has_blanks",
             "Copy the file into a folder without blanks in its path.",
         )
-    app.executeTextCommand(f"Document.newDesignFromLocal {path}")
+    kind = DRAWINGS.get(os.path.splitext(path)[1].lower())
+    with as_opened.opening(app, kind and {"productType": kind, "file": path}):
+        app.executeTextCommand(f"Document.newDesignFromLocal {path}")
     return success(documents.state(app))
 
 

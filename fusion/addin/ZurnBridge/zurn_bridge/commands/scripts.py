@@ -3,7 +3,7 @@
     run_modeling_script   script -> result: what the script left in its variable `result`; beside data: output, the
                           text that it printed. An exception: error, exception, traceback, output. ownStepIn? (a
                           documentId): the script is the program's own step in its scratch, and no work
-    execute_text_command  command -> output: the text that Fusion answered
+    execute_text_command  command, opens? (see as_opened.py) -> output: the text that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
 """
 
@@ -49,7 +49,9 @@ def script_traceback(error):
 
 
 def execute_text_command(app, args):
-    return success({"output": app.executeTextCommand(arguments.text(args, "command")) or ""})
+    with as_opened.opening(app, args.get("opens")) as opened:
+        output = app.executeTextCommand(arguments.text(args, "command"))
+    return success({"output": output or "", **opened})
 
 
 def list_text_commands(app, args):
