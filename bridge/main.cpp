@@ -77,7 +77,7 @@ int serve(const Options& options) {
 
   decide_on_sidecar(program);
   const int orphans = mark_orphaned_runs(*program->host);
-  forget_builds_in_flight(program->settings_dir);
+  forget_builds_in_flight(*program->host, program->settings_dir);
   ledger_append(program->settings_dir, "bridge_started",
                 Json::object({{"orphanedRunsFailed", orphans}, {"shell", kShell}}));
   deploy_addin(*program->host);

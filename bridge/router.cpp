@@ -18,6 +18,7 @@
 #include "core/desktop/activity.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/rescued_work.h"
 #include "core/desktop/screenshots.h"
 #include "core/editor_turn.h"
 #include "core/lifecycle/answer_due.h"
@@ -142,6 +143,7 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   std::optional<AnswerDue> due;
   if (const auto seconds = seconds_of(program_->catalog.get(), "fusion_" + context.verb))
     due.emplace(context, *seconds);
+  const double began_at = now_secs();
   Json reply;
   try {
     const auto found = verbs_.find(context.verb);
@@ -157,6 +159,7 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
   } catch (...) {
     reply = handler_failed(resolved.name, std::runtime_error("unknown exception"));
   }
+  tell_of_rescued_work(context, began_at, reply);
   finish_reply(reply, command, resolved.name);
   return reply;
 }

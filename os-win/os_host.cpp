@@ -67,9 +67,9 @@ class Host : public OsHost {
  public:
   std::vector<std::uint32_t> fusion_pids() override { return processes_->named({kFusion}); }
 
-  std::uint64_t fusion_process_time() override {
+  std::uint64_t process_time(const std::vector<std::uint32_t>& pids) override {
     std::uint64_t time = 0;
-    for (const std::uint32_t pid : fusion_pids())
+    for (const std::uint32_t pid : pids)
       if (const auto process = processes_->facts(pid)) time += process->cpu_time;
     return time;
   }
@@ -77,18 +77,21 @@ class Host : public OsHost {
   std::optional<fs::file_time_type> fusion_started_at() override {
     std::optional<fs::file_time_type> first;
     for (const std::uint32_t pid : fusion_pids())
-      if (const auto process = processes_->facts(pid); process && (!first || process->started_at < *first))
-        first = process->started_at;
+      if (const auto started = started_at(pid); started && (!first || *started < *first)) first = started;
     return first;
+  }
+
+  std::optional<fs::file_time_type> started_at(std::uint32_t pid) override {
+    const auto process = processes_->facts(pid);
+    return process ? std::optional(process->started_at) : std::nullopt;
   }
 
   bool any_runs(const std::vector<std::string>& images) override { return !processes_->named(images).empty(); }
 
-  bool end_all(const std::string& image) override {
+  std::vector<std::uint32_t> autodesk_pids(const std::string& image) override {
     std::vector<std::uint32_t> pids = processes_->named({image});
     std::erase_if(pids, [&](std::uint32_t pid) { return !is_autodesks(pid); });
-    for (const std::uint32_t pid : pids) processes_->end(pid);
-    return !pids.empty();
+    return pids;
   }
 
   bool is_autodesks(std::uint32_t pid) override {

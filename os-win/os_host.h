@@ -34,14 +34,16 @@ class OsHost {
   // Fusion's processes
   /// The ids of the running Fusion360.exe processes; empty when none runs.
   virtual std::vector<std::uint32_t> fusion_pids() = 0;
-  /// Kernel and user time of all Fusion processes together, in units of 100 nanoseconds.
-  virtual std::uint64_t fusion_process_time() = 0;
+  /// Kernel and user time of these processes together, in units of 100 nanoseconds.
+  virtual std::uint64_t process_time(const std::vector<std::uint32_t>& pids) = 0;
   /// When the first of them started, on the clock of file times; nothing when none runs.
   virtual std::optional<std::filesystem::file_time_type> fusion_started_at() = 0;
+  /// When a process started, on the same clock, to a few hundredths of a second; nothing when it has ended.
+  virtual std::optional<std::filesystem::file_time_type> started_at(std::uint32_t pid) = 0;
   /// Whether a program of one of these names runs.
   virtual bool any_runs(const std::vector<std::string>& images) = 0;
-  /// Ends every process of that program of Autodesk's at once; whether there was one.
-  virtual bool end_all(const std::string& image) = 0;
+  /// The ids of the running processes of that program of Autodesk's.
+  virtual std::vector<std::uint32_t> autodesk_pids(const std::string& image) = 0;
   /// Whether a process runs a program out of Autodesk's folders; false when that can't be told.
   virtual bool is_autodesks(std::uint32_t pid) = 0;
   /// Ends a process and those that it started; whether there was one.

@@ -14,8 +14,6 @@
 
 namespace {
 
-/// A run that is older doesn't hold up a new one.
-constexpr double kInFlightSeconds = 1800;
 constexpr int kRechecks = 3;
 constexpr double kRecheckSeconds = 0.6;
 
@@ -42,17 +40,16 @@ constexpr const char* kStartedHint =
     "The chain runs in the background (it outlives the relay window by design): poll fusion_prove_result {runId} for "
     "measured progress, streamed proof frames and the verdict. ONE call, ONE consent, ONE poll verb.";
 
-bool is_chain_in_flight(const Json& run) {
-  return text_member(run, "verb", "create_library") == "create_library" && run["stage"].is_text() &&
-         !run_is_over(run) && run["startedAt"].is_number() &&
-         now_secs() - run["startedAt"].as_double() < kInFlightSeconds;
+/// However long it takes: a second chain would fight it over documents.
+bool is_chain_in_flight(OsHost& os, const Json& run) {
+  return text_member(run, "verb", "create_library") == "create_library" && run_is_at_work(os, run);
 }
 
 /// The answer that names the latest chain in flight; nothing when there is none.
-std::optional<Json> attach_to_run_in_flight(const Json& runs) {
+std::optional<Json> attach_to_run_in_flight(OsHost& os, const Json& runs) {
   std::optional<Json> reply;
   for (const auto& [id, run] : runs.members())
-    if (is_chain_in_flight(run))
+    if (is_chain_in_flight(os, run))
       reply = success({{"started", false},
                        {"attached", true},
                        {"runId", id},
@@ -93,8 +90,9 @@ std::optional<Json> refuse_arguments(const Json& args) {
   return refuse_library_that_will_not_open(*library);
 }
 
-Json acceptance_record(const std::string& run_id, const Json& args) {
+Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args) {
   return Json::object({{"runId", run_id},
+                       {"program", own_program_mark(os)},
                        {"verb", "create_library"},
                        {"stage", "starting"},
                        {"stageLabel", "accepted, chain starting"},
@@ -107,15 +105,15 @@ Json acceptance_record(const std::string& run_id, const Json& args) {
 }  // namespace
 
 Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args) {
-  std::optional<Json> attached = attach_to_run_in_flight(prove_runs_load(host->os()));
+  std::optional<Json> attached = attach_to_run_in_flight(host->os(), prove_runs_load(host->os()));
   if (attached) return *attached;
   host->run_step("chain_sweep_orphans", Json::object(), 60);
   if (const std::optional<Json> refusal = refuse_arguments(args)) return *refusal;
 
   const std::string run_id = prove_run_id();
   const std::string problem = prove_runs_change(host->os(), [&](Json& runs) {
-    attached = attach_to_run_in_flight(runs);  // another request may have been quicker
-    if (!attached) runs.set(run_id, acceptance_record(run_id, args));
+    attached = attach_to_run_in_flight(host->os(), runs);  // another request may have been quicker
+    if (!attached) runs.set(run_id, acceptance_record(host->os(), run_id, args));
   });
   if (attached) return *attached;
   if (!problem.empty()) return run_not_recorded(problem);

@@ -19,8 +19,8 @@ using Names = std::vector<std::string>;
 constexpr double kAsleepSeconds = 900;
 
 /// Errors that say something about the moment and nothing about the part.
-constexpr std::string_view kTimingMisses[] = {"ACTIVE document", "addin_command_timeout", "not responding",
-                                              "main thread busy", "main_thread_busy"};
+constexpr std::string_view kTimingMisses[] = {"ACTIVE document",  "addin_command_timeout", "not responding",
+                                              "main thread busy", "main_thread_busy",      "its time of"};
 
 constexpr const char* kWhySkipped =
     "called from an AI thread: bind and place only (issue #88). Proof frames are for web control; ask for them with "

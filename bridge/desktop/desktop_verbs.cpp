@@ -75,7 +75,9 @@ Json dismiss_recovery(const Json&, HandlerContext& context) {
   const RecoveryDismissal result = handle_dismiss_recovery(context, 5);
   if (result.left_open)
     return failure("recovery_prompt_open",
-                   "A recovery prompt is still open: it did not take the answer, or the user is at it.",
+                   result.relocated.left > 0
+                       ? "The recovery prompt stays open: a file that it offers couldn't be moved."
+                       : "A recovery prompt is still open: it did not take the answer, or the user is at it.",
                    "fusion_check_dialogs shows it with its buttons; fusion_click_fusion presses one by name.",
                    {{"relocated", result.relocated.to_json()}});
   if (const auto problem = list_fusion_windows(context, WindowSearch::desktop).error; problem && !result.dismissed)
@@ -89,7 +91,7 @@ Json dismiss_recovery(const Json&, HandlerContext& context) {
 }
 
 Json relocate_recovery(const Json&, HandlerContext& context) {
-  return success({{"relocated", handle_relocate_recovery(context.host()).to_json()},
+  return success({{"relocated", handle_relocate_recovery(context).to_json()},
                   {"_hint",
                    "Files are moved to ~/.zurn/recovery/fusion/<stamp>/, never deleted. fusion_start does this by "
                    "itself before every launch."}});

@@ -23,7 +23,9 @@
 #include "core/desktop/driving.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/launch_progress.h"
+#include "core/lifecycle/readiness.h"
 #include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
@@ -208,11 +210,18 @@ std::string blank_capture_hint(const Json& reply) {
   return fill(kTrustViewportHint, {std::to_string(bodies), bodies == 1 ? "body" : "bodies"});
 }
 
+/// Whether Fusion's main thread takes up commands; only then it has told its active document.
+bool answers(const Json& reply) { return reply.contains("activeDocument"); }
+
+bool is_loaded(const Json& reply) { return reply["addinResponding"].is_true() || !reply["addinBusy"].is_null(); }
+
 std::string next_step(const Json& reply) {
   std::vector<std::string> hints;
   if (const Json& busy = reply["mainThreadBusy"]; !busy.is_null())
     hints.push_back(fill(kBusyHint, {text_member(busy, "command", "?"), json_text(busy["elapsedSeconds"])}));
   if (!reply["blockingDialogs"].empty()) hints.emplace_back(kModalHint);
+  if (!answers(reply) && hints.empty())
+    hints.push_back(readiness_hint(is_loaded(reply) ? "not_answering" : "addin_silent"));
   const Json& viewport = reply["nativeViewport"];
   if (reply["windowPixels"]["blank"].is_true())
     hints.push_back(blank_capture_hint(reply));
@@ -243,6 +252,7 @@ Json handle_state(const Json& args, HandlerContext& context) {
   report_active_document(reply, context);
   report_captures(reply, args, context);
   reply.set("_hint", next_step(reply));
+  if (!answers(reply) && is_loaded(reply)) advise_to_wait(context, reply);
   reply.set("output", json_text(summary(reply)));
   return reply;
 }

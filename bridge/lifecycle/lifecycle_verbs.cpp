@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_files.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/healing.h"
 #include "core/lifecycle/import_plan.h"
 #include "core/lifecycle/kill.h"
@@ -21,6 +22,7 @@ constexpr const char* kNoAnswer = "The Zurn add-in did not answer on port 8774. 
 constexpr const char* kNoAnswerHint =
     "If Fusion is running, the add-in was installed or updated after launch (or its server stopped): "
     "fusion_restart_for_addin {save:true} asks and restarts. If Fusion is not running, fusion_start.";
+constexpr const char* kLoadedHint = "It is loaded in this Fusion, which works on something heavy, or is stuck.";
 
 Json readiness(const Json& args, HandlerContext& context) {
   return owned_by_sidecar(context.settings_dir(), "readinessOwner") ? compare_readiness(context, args)
@@ -36,11 +38,14 @@ Json close(const Json& args, HandlerContext& context) {
 }
 
 Json addin_silent(HandlerContext& context) {
-  return Json::object({{"success", false},
-                       {"status", "unreachable"},
-                       {"errorCode", "addin_not_answering"},
-                       {"error", fill(kNoAnswer, {context.fusion_pids().empty() ? "NOT " : ""})},
-                       {"_hint", kNoAnswerHint}});
+  const bool loaded = addin_alive_evidence(context, context.fusion_pids()).has_value();
+  Json reply = Json::object({{"success", false},
+                             {"status", "unreachable"},
+                             {"errorCode", "addin_not_answering"},
+                             {"error", fill(kNoAnswer, {context.fusion_pids().empty() ? "NOT " : ""})},
+                             {"_hint", loaded ? kLoadedHint : kNoAnswerHint}});
+  if (loaded) advise_to_wait(context, reply);
+  return reply;
 }
 
 Json addin_status_verb(const Json&, HandlerContext& context) {

@@ -10,6 +10,7 @@
 #include "core/base/json.h"
 
 class HandlerContext;
+class OsHost;
 
 /// Called after each part, minted or failed, with its entry of the answer's `parts`. `done` is 1 for the first.
 using BuildProgress = std::function<void(const Json& part, std::size_t done, std::size_t total)>;
@@ -28,8 +29,9 @@ Json build_library_3d_worker(HandlerContext& context, const Json& args, const Bu
 /// with args.async false the worker's answer. Either shows its progress in Fusion's banner.
 Json handle_build_library_3d_start(const Json& args, HandlerContext& context);
 
-/// For start-up: no build outlives the program, and one that it left in flight would keep captures refused.
-void forget_builds_in_flight(const std::filesystem::path& settings_dir);
+/// For start-up, after `mark_orphaned_runs`: no build outlives its program, and one that it left in flight would keep
+/// captures refused.
+void forget_builds_in_flight(OsHost& host, const std::filesystem::path& settings_dir);
 
 /// What a build calls a footprint's design. "0204/5" gives "0204_5_3d": the cloud takes no "/" in a name.
 std::string built_design_name(std::string_view package);

@@ -166,7 +166,20 @@ class BuildInFlight {
 
 }  // namespace
 
-void forget_builds_in_flight(const std::filesystem::path& settings_dir) { remove_entry(settings_dir / kBuildsFile); }
+void forget_builds_in_flight(OsHost& host, const std::filesystem::path& settings_dir) {
+  const Json runs = prove_runs_load(host);
+  const auto is_built = [&](const std::string& library) {
+    return std::ranges::any_of(runs.members(), [&](const auto& run) {
+      return run.second["boundLbr"] == Json(library) && run_is_at_work(host, run.second);
+    });
+  };
+  (void)update_json_file(settings_dir / kBuildsFile, [&](Json& builds) {
+    Json kept = Json::object();
+    for (const auto& [library, started_at] : builds.members())
+      if (is_built(library)) kept.set(library, started_at);
+    builds = std::move(kept);
+  });
+}
 
 Json handle_build_library_3d_start(const Json& args, HandlerContext& context) {
   // What can't be built is refused at once, not by a run.

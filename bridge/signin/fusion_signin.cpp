@@ -122,12 +122,13 @@ bool may_restart_fusion(const Json& args, HandlerContext& context, const SigninR
 
 /// The whole sign-in once more, with a restarted Fusion; nothing when Fusion may have unsaved work after all.
 std::optional<Json> retry_with_fresh_request(const Json& args, HandlerContext& context, std::int64_t age) {
+  const FusionProcesses processes = fusion_processes(context);
   const Stop stop = stop_fusion(context);
   if (stop.outcome == StopOutcome::unsaved_work) return std::nullopt;
   if (stop.reply["success"].is_false()) {
     // No document is open before the sign-in.
     if (!stop.nothing_at_risk && !fusion_windows(context).signing_in) return std::nullopt;
-    handle_kill(Json::object(), context);
+    kill_fusion(context, processes);
   }
   sleep_secs(3);
   handle_start(context);

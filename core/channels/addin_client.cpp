@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 
+#include "core/base/hashes.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/records/process_marks.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
@@ -27,7 +30,7 @@ constexpr CommandTimeout kTimeouts[] = {
     {"import_electronics", 180},  {"import_step", 180},          {"export_gerbers", 180},      {"export_step", 180},
     {"export_stl", 180},          {"export_lbr", 120},           {"export_eagle_source", 120}, {"save_to_cloud", 180},
     {"set_design_rules", 90},     {"execute_text_command", 120}, {"electron_run", 120},        {"close_document", 120},
-    {"show_3d_board", 120},       {"walk_cloud_tree", 180},      {"note_as_opened", 120},
+    {"show_3d_board", 120},       {"walk_cloud_tree", 180},
 };
 
 /// Keeps a request on the list for as long as it is on its way.
@@ -50,17 +53,45 @@ class InFlight {
   std::uint64_t id_;
 };
 
+/// Whether the add-in's last answer came from that process.
+bool has_answered_in(HandlerContext& context, std::uint32_t pid, const Json& record) {
+  const Json& marks = record["processes"];
+  const auto is_it = [&](const Json& mark) { return mark["pid"] == Json(pid) && still_runs(context.host(), mark); };
+  // An older version of the program noted the ids alone.
+  return marks.is_array() ? std::ranges::any_of(marks.items(), is_it)
+                          : std::ranges::count(record["pids"].items(), Json(pid)) > 0;
+}
+
 constexpr std::string_view kRequestFailed = "Add-in request failed: ";
 
 Json request_failed(std::string_view why) { return plain_failure(std::string(kRequestFailed).append(why)); }
 
+std::string new_request_id() {
+  static const std::string program = hex_text(random_bytes(4));
+  static std::atomic<std::uint64_t> last = 0;
+  return program + "-" + std::to_string(++last);
+}
+
+void remember_documents(HandlerContext& context, std::string_view command, const Json& answer) {
+  const bool lists_them = command == "document_info" || command == "get_app_state";
+  if (!lists_them || !answer["success"].is_true()) return;
+  const Json& rows = answer["data"][command == "document_info" ? "openDocuments" : "documents"];
+  ListedDocuments documents{rows.items(), now_secs(), context.fusion_pids()};
+  AddinState& state = *context.program().addin;
+  const std::lock_guard lock(state.mutex);
+  state.documents = std::move(documents);
+}
+
 Json post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
-  const Json request = Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}});
+  const std::string id = new_request_id();
+  const Json request =
+      Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}, {"id", id}});
   const HttpAnswer answer = http_post_json(context.addresses().addin + "/command", json_text(request), timeout_seconds);
-  if (answer.status == 0) return request_failed(answer.problem);
+  if (answer.status == 0) return request_failed(answer.problem).merge(Json::object({{"requestId", id}}));
   std::optional<Json> parsed = parse_json(answer.body);
   if (!parsed || !parsed->is_object()) return request_failed("non-JSON answer");
   addin_answered_in_this_fusion(context);
+  remember_documents(context, command, *parsed);
   return *std::move(parsed);
 }
 
@@ -68,7 +99,7 @@ std::optional<Json> get(HandlerContext& context, const char* path, double timeou
   const HttpAnswer answer = http_get(context.addresses().addin + path, timeout_seconds);
   if (!answer.ok()) return std::nullopt;
   std::optional<Json> parsed = parse_json(answer.body);
-  if (parsed) addin_answered_in_this_fusion(context);
+  if (parsed) addin_answered_in_this_fusion(context, *parsed);
   return parsed;
 }
 
@@ -86,6 +117,22 @@ bool addin_request_failed(const Json& answer) {
 
 bool addin_timed_out(const Json& answer) {
   return !answer["success"].is_true() && contains(answer["error"].as_text(), "timed out");
+}
+
+Fate fate_of_command(HandlerContext& context, const Json& answer) {
+  if (!addin_request_failed(answer)) return Fate::not_run;  // the add-in itself has refused it
+  const double half_a_real_second = 0.5 / real_seconds(1);  // after which the add-in sees that its caller has gone
+  for (int look = 0; look < 4; ++look) {
+    const Json requests = get(context, "/requests", 3).value_or(Json());
+    const Json& state = requests[answer["requestId"].as_text()];
+    if (state == Json("not_run")) return Fate::not_run;
+    if (state == Json("ended")) return Fate::ended;
+    if (state.is_null()) return Fate::unknown;  // Fusion was restarted, or its add-in is an older one
+    // A command that the main thread never took up doesn't make it busy.
+    if (addin_status_get(context, 3).value_or(Json())["busy"].is_true()) return Fate::running;
+    sleep_secs(half_a_real_second);
+  }
+  return Fate::unknown;
 }
 
 Json addin_post(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
@@ -111,19 +158,30 @@ bool addin_health(HandlerContext& context, double timeout_seconds) {
   return healthy;
 }
 
-void addin_answered_in_this_fusion(HandlerContext& context) {
+std::optional<ListedDocuments> documents_listed_last(HandlerContext& context) {
+  const std::vector<std::uint32_t> pids = context.host().fusion_pids();
   AddinState& state = *context.program().addin;
-  const std::vector<std::uint32_t>& pids = context.fusion_pids();
+  const std::lock_guard lock(state.mutex);
+  return state.documents.at > 0 && state.documents.fusion_pids == pids ? std::optional(state.documents) : std::nullopt;
+}
+
+void addin_answered_in_this_fusion(HandlerContext& context, const Json& status) {
+  AddinState& state = *context.program().addin;
+  std::vector<std::uint32_t> pids = context.fusion_pids();
+  if (pids.size() > 1) std::erase_if(pids, [&](std::uint32_t pid) { return !(status["pid"] == Json(pid)); });
   const double now = now_secs();
   {
     // The file only matters to a program that starts later, so one line a minute is enough.
     const std::lock_guard lock(state.mutex);
     state.answered_at = now;
+    if (pids.empty()) return;
     if (state.answered_in == pids && now - state.noted_at < 60) return;
     state.answered_in = pids;
     state.noted_at = now;
   }
-  const Json record = Json::object({{"pids", Json(pids)}, {"at", now}});
+  Json::Array marks;
+  for (const std::uint32_t pid : pids) marks.push_back(process_mark(context.host(), pid));
+  const Json record = Json::object({{"pids", Json(pids)}, {"processes", marks}, {"at", now}});
   (void)write_file(context.settings_dir() / "addin-answered.json", json_text(record));
 }
 
@@ -131,12 +189,8 @@ std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vec
   if (fusion_pids.empty()) return std::nullopt;
   Json evidence = Json::object();
   if (const auto answered = read_json_file(context.settings_dir() / "addin-answered.json")) {
-    const auto runs = [&](const Json& pid) {
-      return std::any_of(fusion_pids.begin(), fusion_pids.end(),
-                         [&](std::uint32_t running) { return pid == Json(running); });
-    };
-    const auto& noted = (*answered)["pids"].items();
-    if (std::any_of(noted.begin(), noted.end(), runs)) evidence.set("addinLastAnsweredAt", (*answered)["at"]);
+    if (std::ranges::any_of(fusion_pids, [&](std::uint32_t pid) { return has_answered_in(context, pid, *answered); }))
+      evidence.set("addinLastAnsweredAt", (*answered)["at"]);
   }
   const std::string& address = context.addresses().addin;
   if (port_answers(std::atoi(address.substr(address.rfind(':') + 1).c_str()), 0.5)) evidence.set("addinPortOpen", true);

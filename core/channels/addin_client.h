@@ -34,11 +34,25 @@ bool addin_request_failed(const Json& answer);
 /// Whether an answer is the client's report that time ran out.
 bool addin_timed_out(const Json& answer);
 
-/// Notes that the add-in answered in the Fusion now running ("addin-answered.json").
-void addin_answered_in_this_fusion(HandlerContext& context);
+enum class Fate { not_run, running, ended, unknown };
+/// What has become of a command for whose answer nobody waits any more. One that hadn't begun by then never will.
+Fate fate_of_command(HandlerContext& context, const Json& answer);
+
+/// Notes that the add-in answered in the Fusion now running ("addin-answered.json"). Of two, only the add-in's
+/// status tells which one it is.
+void addin_answered_in_this_fusion(HandlerContext& context, const Json& status = {});
 /// Why the add-in counts as loaded in these Fusion processes although it is silent:
 /// its last answer, its open port, requests in flight. Nothing when there is no evidence.
 std::optional<Json> addin_alive_evidence(HandlerContext& context, const std::vector<std::uint32_t>& fusion_pids);
+
+struct ListedDocuments {
+  Json::Array rows;
+  double at = 0;
+  std::vector<std::uint32_t> fusion_pids;  // then
+};
+
+/// The open documents as the add-in told them last in the Fusion that now runs.
+std::optional<ListedDocuments> documents_listed_last(HandlerContext& context);
 
 struct AddinRequest {
   std::uint64_t id;
@@ -54,4 +68,5 @@ struct AddinState {
   double answered_at = 0;                  // the last answer of any kind
   std::vector<std::uint32_t> answered_in;  // Fusion's processes at the last answer that was noted
   double noted_at = 0;
+  ListedDocuments documents;
 };

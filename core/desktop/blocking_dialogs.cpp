@@ -10,6 +10,7 @@
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/recovery.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
 
@@ -139,13 +140,15 @@ std::optional<Json> refuse_behind_users_dialog(std::string_view command, const s
 DialogExpiry expire_blocking_dialogs(HandlerContext& context, const std::vector<Json>& dialogs) {
   DialogExpiry expiry;
   if (!kelo_client_from_env()) return {{}, dialogs};
+  const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
   const auto is_unknown = [](const Json& dialog) { return dialog["category"] == Json(kUnknown); };
   if (!std::all_of(dialogs.begin(), dialogs.end(), is_unknown))
     expiry.tried.push_back(
         Json::object({{"step", "fusion_dismiss_blocking_dialogs (known rules)"},
                       {"dismissed", dismiss_blocking_dialogs(Json::object(), context)["dismissed"]}}));
   for (const Json& dialog : dialogs)
-    if (window_handle(dialog) && (is_unknown(dialog) || dialog["category"] == Json(kFileDialog)))
+    if (window_handle(dialog) && std::ranges::count(kept, *window_handle(dialog)) == 0 &&
+        (is_unknown(dialog) || dialog["category"] == Json(kFileDialog)))
       expiry.tried.push_back(expire(context, dialog));
   sleep_secs(0.8);
   expiry.left = detect_blocking_dialogs(context);

@@ -9,6 +9,7 @@
 #include "core/context.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/recovery.h"
 #include "core/desktop/windows.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
@@ -118,6 +119,16 @@ Json leave_open(HandlerContext& context, const ClassifiedWindow& dialog, const s
   return Json::object({{"title", dialog.title}, {"hwnd", dialog.hwnd}, {"why", why}});
 }
 
+/// A prompt that offers unsaved work stays until that work is in a safe place.
+void keep_recovery_prompts(HandlerContext& context, std::vector<ClassifiedWindow>& dialogs) {
+  const std::vector<std::int64_t> kept = recovery_prompts_to_keep(context);
+  for (ClassifiedWindow& dialog : dialogs) {
+    if (!dialog.hwnd || std::ranges::count(kept, *dialog.hwnd) == 0) continue;
+    dialog.closable = false;
+    dialog.not_closable_why = "it offers unsaved work whose files couldn't be moved to a safe place";
+  }
+}
+
 Json answer_dialogs(HandlerContext& context, const std::vector<ClassifiedWindow>& dialogs,
                     const Json::Array& file_dialogs) {
   Json::Array dismissed, left_open;
@@ -203,6 +214,7 @@ Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context) {
   const std::vector<std::string> categories = wanted_categories(args);
   std::vector<ClassifiedWindow> dialogs = classify_window(context, windows.windows);
   std::erase_if(dialogs, [&](const ClassifiedWindow& dialog) { return !is_wanted(categories, dialog.category); });
+  if (!dialogs.empty()) keep_recovery_prompts(context, dialogs);
   Json::Array file_dialogs;
   if (is_wanted(categories, kFileDialog)) {
     for (const Json& window : list_win32_dialogs(windows.windows))

@@ -6,6 +6,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_owner.h"
+#include "core/desktop/rescued_work.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
@@ -78,22 +79,23 @@ struct RecoveryPrompt {
   const char* button = nullptr;  // what keeps everything as it is; null for windows without one
 };
 
-/// The first kind of prompt that shows.
-std::optional<RecoveryPrompt> find_recovery_prompt(HandlerContext& context) {
+/// In the order in which they are answered.
+std::vector<RecoveryPrompt> find_recovery_prompts(HandlerContext& context) {
   const std::vector<Json> windows = list_fusion_windows(context, WindowSearch::desktop).windows;
+  std::vector<RecoveryPrompt> prompts;
   if (const auto question = find_visible_window_by_title(windows, kQuestionTitle))
-    return RecoveryPrompt{{*question}, "No"};
-  if (const auto popups = untitled_fusion_popups(windows); !popups.empty()) return RecoveryPrompt{popups};
-  if (const auto list = find_visible_window_by_title(windows, kListTitle)) return RecoveryPrompt{{*list}, "Close"};
-  return std::nullopt;
+    prompts.push_back({{*question}, "No"});
+  if (const auto popups = untitled_fusion_popups(windows); !popups.empty()) prompts.push_back({popups});
+  if (const auto list = find_visible_window_by_title(windows, kListTitle)) prompts.push_back({{*list}, "Close"});
+  return prompts;
 }
 
 /// The files that it offers stay where they are, too.
 bool user_reads_prompt(HandlerContext& context) {
   if (!kelo_client_from_env()) return false;
-  const auto prompt = find_recovery_prompt(context);
-  return prompt &&
-         std::ranges::any_of(prompt->windows, [&](std::int64_t hwnd) { return is_users_dialog(context, hwnd); });
+  return std::ranges::any_of(find_recovery_prompts(context), [&](const RecoveryPrompt& prompt) {
+    return std::ranges::any_of(prompt.windows, [&](std::int64_t hwnd) { return is_users_dialog(context, hwnd); });
+  });
 }
 
 void answer_prompt(HandlerContext& context, const RecoveryPrompt& prompt) {
@@ -109,10 +111,13 @@ void answer_prompt(HandlerContext& context, const RecoveryPrompt& prompt) {
 Json RecoveryRelocation::to_json() const {
   Json texts = Json::array();
   for (const fs::path& source : sources) texts.push_back(path_text(source));
-  return Json::object({{"moved", moved}, {"dest", dest ? Json(path_text(*dest)) : Json()}, {"sources", texts}});
+  Json record = Json::object({{"moved", moved}, {"dest", dest ? Json(path_text(*dest)) : Json()}, {"sources", texts}});
+  if (left > 0) record.set("left", left);
+  return record;
 }
 
-RecoveryRelocation handle_relocate_recovery(OsHost& host) {
+RecoveryRelocation handle_relocate_recovery(HandlerContext& context) {
+  OsHost& host = context.host();
   RecoveryRelocation relocation;
   relocation.sources = recovery_folders(host);
   if (relocation.sources.empty()) return relocation;
@@ -121,7 +126,8 @@ RecoveryRelocation handle_relocate_recovery(OsHost& host) {
   for (const fs::path& source : relocation.sources) {
     for (const fs::path& entry : entries(source)) {
       if (running_since && changed_since(entry, *running_since)) continue;
-      if (move_entry(entry, free_target(folder, entry.filename(), relocation.moved))) ++relocation.moved;
+      const bool moved = move_entry(entry, free_target(folder, entry.filename(), relocation.moved));
+      ++(moved ? relocation.moved : relocation.left);
     }
     remove_entry(source);  // only when it is empty
   }
@@ -129,7 +135,17 @@ RecoveryRelocation handle_relocate_recovery(OsHost& host) {
     relocation.dest = folder;
   else
     remove_entry(folder);
+  note_rescued_work(context, relocation);
   return relocation;
+}
+
+std::vector<std::int64_t> recovery_prompts_to_keep(HandlerContext& context) {
+  const std::vector<RecoveryPrompt> prompts = find_recovery_prompts(context);
+  std::vector<std::int64_t> kept;
+  // One that the user reads isn't touched by anybody, and neither are its files.
+  if (prompts.empty() || user_reads_prompt(context) || handle_relocate_recovery(context).left == 0) return kept;
+  for (const RecoveryPrompt& prompt : prompts) kept.insert(kept.end(), prompt.windows.begin(), prompt.windows.end());
+  return kept;
 }
 
 std::vector<std::int64_t> untitled_fusion_popups(const std::vector<Json>& fusion_windows) {
@@ -147,21 +163,25 @@ std::vector<std::int64_t> untitled_fusion_popups(const std::vector<Json>& fusion
 RecoveryDismissal handle_dismiss_recovery(HandlerContext& context, double wait_seconds) {
   RecoveryDismissal result;
   if ((result.left_open = user_reads_prompt(context))) return result;
-  result.relocated = handle_relocate_recovery(context.host());
+  result.relocated = handle_relocate_recovery(context);
   if (!kelo_client_from_env()) return result;
+  if (result.relocated.left > 0) {
+    result.left_open = !find_recovery_prompts(context).empty();
+    return result;
+  }
   const double deadline = now_secs() + std::max(wait_seconds, 0.5);
   // One prompt may follow another, so only two looks without any count as the end.
   int quiet = 0;
   for (; quiet < 2 && now_secs() < deadline; sleep_secs(0.5)) {
-    if (const auto prompt = find_recovery_prompt(context)) {
-      answer_prompt(context, *prompt);
+    if (const auto prompts = find_recovery_prompts(context); !prompts.empty()) {
+      answer_prompt(context, prompts.front());
       result.dismissed = true;
       quiet = 0;
     } else if (!result.dismissed || ++quiet == 2) {
       break;
     }
   }
-  result.left_open = result.dismissed && quiet == 0 && find_recovery_prompt(context);
+  result.left_open = result.dismissed && quiet == 0 && !find_recovery_prompts(context).empty();
   result.dismissed &= !result.left_open;
   return result;
 }

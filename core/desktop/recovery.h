@@ -12,23 +12,27 @@
 #include "core/base/json.h"
 
 class HandlerContext;
-class OsHost;
 
 struct RecoveryRelocation {
   int moved = 0;  // files and folders
+  int left = 0;   // those that couldn't be moved
   std::optional<std::filesystem::path> dest;
   std::vector<std::filesystem::path> sources;
 
   Json to_json() const;
 };
 
-/// Moves the recovery files out of Fusion's reach. Those that the running Fusion
-/// has written stay: they are its user's safety net.
-RecoveryRelocation handle_relocate_recovery(OsHost& host);
+/// Moves the recovery files out of Fusion's reach, and tells of it (see rescued_work.h).
+/// Those that the running Fusion has written stay: they are its user's safety net.
+RecoveryRelocation handle_relocate_recovery(HandlerContext& context);
+
+/// For whoever closes dialogs by other rules: moves the files when a recovery prompt is open. The prompts that
+/// must stay open, since a file couldn't be moved and would be gone with its prompt.
+std::vector<std::int64_t> recovery_prompts_to_keep(HandlerContext& context);
 
 struct RecoveryDismissal {
   bool dismissed = false;  // a prompt was answered, and went
-  bool left_open = false;  // it took no notice, or is the user's
+  bool left_open = false;  // it took no notice, is the user's, or offers a file that couldn't be moved
   RecoveryRelocation relocated;
 };
 

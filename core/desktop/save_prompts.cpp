@@ -14,6 +14,7 @@
 #include "core/desktop/windows.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -119,16 +120,23 @@ std::optional<SavePrompt> save_prompt_find(HandlerContext& context) {
   for (const QtWindow& window : fusion_qt_windows(list_fusion_windows(context).windows)) {
     if (!window.hwnd) continue;
     if (auto button = find_dont_save_button(context, *window.hwnd))
-      return SavePrompt{*window.hwnd, std::move(button), read_message(context, *window.hwnd)};
-    if (has_save_title(window)) return SavePrompt{*window.hwnd, std::nullopt, ""};
+      return SavePrompt{*window.hwnd, std::move(button), read_message(context, *window.hwnd), window.pid};
+    if (has_save_title(window)) return SavePrompt{*window.hwnd, std::nullopt, "", window.pid};
   }
   return std::nullopt;
+}
+
+bool is_addins_fusion(HandlerContext& context, std::int64_t pid, const Json& addin_status) {
+  const Json& addins = addin_status["pid"];
+  return context.host().fusion_pids().size() < 2 || (addins.is_integer() && addins == Json(pid));
 }
 
 std::optional<SentinelAnswer> discard_own_scratch(HandlerContext& context, const SavePrompt& prompt,
                                                   std::vector<std::string> discardable,
                                                   std::string_view main_window_title) {
-  const Json closing = addin_status_get(context, 2).value_or(Json())["discarding"];
+  const Json status = addin_status_get(context, 2).value_or(Json());
+  if (!is_addins_fusion(context, prompt.pid, status)) return std::nullopt;
+  const Json& closing = status["discarding"];
   if (closing.is_text()) discardable.push_back(document_name_key(closing.as_text()));
   const auto document = bridge_doc_in_prompt(discardable, prompt.text, main_window_title);
   return document ? std::optional(click_dont_save(context, prompt, *document)) : std::nullopt;

@@ -11,6 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#include "core/base/json.h"
+
 class HandlerContext;
 
 struct SavePrompt {
@@ -18,6 +20,7 @@ struct SavePrompt {
   std::optional<std::string>
       button;  // the name of "Don't Save" as it stands there; none for a prompt known by its title
   std::string text;
+  std::int64_t pid = 0;  // of the Fusion that asks; 0 when the agent doesn't tell
 };
 
 /// The first save prompt among Fusion's windows.
@@ -28,6 +31,10 @@ struct SentinelAnswer {
   std::string why;
   std::optional<std::int64_t> hwnd;  // a prompt that stayed open
 };
+
+/// Whether a window of that process belongs to the Fusion whose documents the add-in knows. A second Fusion may have
+/// documents of the same names.
+bool is_addins_fusion(HandlerContext& context, std::int64_t pid, const Json& addin_status);
 
 /// Answers "Don't Save" when the prompt is about one of `discardable` (see `discardable_names`), or about the
 /// document that the add-in is closing. Nothing when it isn't.

@@ -222,7 +222,8 @@ std::vector<QtWindow> fusion_qt_windows(const std::vector<Json>& windows) {
   std::vector<QtWindow> found;
   for (const Json& window : windows) {
     const std::string& title = window["title"].as_text();
-    QtWindow qt{window_handle(window), title, window_class(window), rect_normalize(window["rect"])};
+    QtWindow qt{window_handle(window), title, window_class(window), rect_normalize(window["rect"]),
+                window["pid"].as_int()};
     if (!window_is_visible(window) || !contains(qt.class_name, "Qt")) continue;
     if (fusion_window_titled(window) || !window_not_ours(window) || contains(title, "QTView")) continue;
     const bool dialog_shaped = qt.rect.width >= qt.rect.height && qt.rect.width >= 400 && qt.rect.height >= 300;

@@ -92,6 +92,7 @@ struct QtWindow {
   std::string title;
   std::string class_name;
   Rect rect;
+  std::int64_t pid = 0;  // 0 when the agent doesn't tell
 };
 /// Fusion's dialogs among its windows: drawn with Qt and not its main window.
 std::vector<QtWindow> fusion_qt_windows(const std::vector<Json>& windows);

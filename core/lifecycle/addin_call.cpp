@@ -42,6 +42,35 @@ double seconds_for(const HandlerContext& context, std::string_view command) {
   return std::min(wanted, std::max(left - std::min(kDiagnosisSeconds, left / 2), kLeastSeconds));
 }
 
+constexpr const char* kRunningError =
+    "'{}' is still running in Fusion after its time of {}s, and goes on: what it does will be done.";
+constexpr const char* kEndedError =
+    "'{}' has ended in Fusion after its time of {}s: what it did is done, but its answer is lost.";
+constexpr const char* kUnknownError =
+    "'{}' gave no answer within its time of {}s: nobody can tell whether it was carried out.";
+constexpr const char* kSentHint =
+    "Do NOT post it again before you have looked: it may be done twice. Wait until fusion_readiness says ready, and "
+    "read "
+    "the document's state.";
+constexpr const char* kNotRunHint = "Nothing of '{}' was run: it can be posted again.";
+
+/// A caller posts a command again that was never run. One that outlasted its time would be done twice.
+Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double seconds) {
+  if (diagnosis["errorCode"] == Json("fusion_host_hung")) return diagnosis;  // what it did has gone with that Fusion
+  diagnosis.set("commandRan", fate == Fate::not_run ? Json(false) : fate == Fate::unknown ? Json() : Json(true));
+  if (fate == Fate::not_run) {
+    diagnosis.set("_hint", trim(text_arg(diagnosis, "_hint") + " " + fill(kNotRunHint, {command})));
+    return diagnosis;
+  }
+  const char* error = fate == Fate::running ? kRunningError : fate == Fate::ended ? kEndedError : kUnknownError;
+  const Json why = diagnosis["errorCode"].is_text() ? diagnosis["errorCode"] : diagnosis["error"];
+  diagnosis.set("why", why);
+  diagnosis.set("errorCode", fate == Fate::running ? "command_still_running" : "command_outlasted_its_time");
+  diagnosis.set("error", fill(error, {command, std::to_string(static_cast<int>(seconds))}));
+  diagnosis.set("_hint", trim(fill("{} {}", {kSentHint, text_arg(diagnosis, "_hint")})));
+  return diagnosis;
+}
+
 }  // namespace
 
 Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds) {
@@ -53,8 +82,10 @@ Json addin_call(HandlerContext& context, std::string_view command, const Json& a
     const DialogWatch watch(context, command, timeout_seconds);
     answer = addin_post(context, command, args, timeout_seconds);
   }
-  if (addin_timed_out(answer) && context.program().gates.on_timeout)
-    return context.program().gates.on_timeout(context, std::string(command));
+  if (addin_timed_out(answer) && context.program().gates.on_timeout) {
+    Json diagnosis = context.program().gates.on_timeout(context, std::string(command));
+    return tell_fate(std::move(diagnosis), fate_of_command(context, answer), command, timeout_seconds);
+  }
   if (!answer["success"].is_true()) explain_unknown_command(context, answer);
   return answer;
 }

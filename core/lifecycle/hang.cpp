@@ -1,6 +1,7 @@
 #include "core/lifecycle/hang.h"
 
 #include <algorithm>
+#include <functional>
 #include <thread>
 
 #include "core/base/numbers.h"
@@ -9,6 +10,7 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/start.h"
 #include "core/lifecycle/state.h"
@@ -25,11 +27,13 @@ constexpr double kLongestCount = 45;      // what takes longer was the machine's
 constexpr double kAliveShare = 0.05 / 7;  // 5 ms of processor time in 0.7 s
 constexpr double kWorkingShare = 0.15;
 
-/// How much of one processor Fusion uses during the next `seconds`.
-double processor_share(HandlerContext& context, double seconds) {
-  const std::uint64_t before = context.host().fusion_process_time();
+using Pids = std::vector<std::uint32_t>;
+
+/// How much of one processor those processes use during the next `seconds`.
+double processor_share(HandlerContext& context, const Pids& pids, double seconds) {
+  const std::uint64_t before = context.host().process_time(pids);
   sleep_secs(seconds);
-  const std::uint64_t after = context.host().fusion_process_time();
+  const std::uint64_t after = context.host().process_time(pids);
   return after > before ? static_cast<double>(after - before) / 1e7 / real_seconds(seconds) : 0;
 }
 
@@ -39,7 +43,7 @@ std::optional<Json> check_long_operation(HandlerContext& context) {
   if (!busy) return std::nullopt;
   const double elapsed = now_secs() - busy->started_at;
   const bool under_ceiling = elapsed < kOperationCeiling;
-  if (!under_ceiling && processor_share(context, 0.7) <= kAliveShare) return std::nullopt;
+  if (!under_ceiling && processor_share(context, context.host().fusion_pids(), 0.7) <= kAliveShare) return std::nullopt;
   return Json::object({{"hung", false},
                        {"phase", "long-op-in-flight"},
                        {"longOp", busy->command},
@@ -54,14 +58,35 @@ std::vector<std::string> titles_of(const std::vector<Json>& windows) {
   return titles;
 }
 
-Json::Array hang_signals(HandlerContext& context) {
-  Json::Array signals;
-  const WindowList own = list_fusion_windows(context);
-  const std::optional<std::int64_t> main = fusion_windows_in(own.windows).main;
-  if (main && context.host().window_is_hung(*main)) signals.push_back("IsHungAppWindow");
-  if (!ghost_window_hwnds(list_desktop_windows(context).windows, titles_of(own.windows)).empty())
-    signals.push_back("GhostWindow");
-  return signals;
+struct Suspects {
+  Pids pids;
+  bool hung = false, ghost = false;
+
+  Json signals() const {
+    Json list = Json::array();
+    if (hung) list.push_back("IsHungAppWindow");
+    if (ghost) list.push_back("GhostWindow");
+    return list;
+  }
+};
+
+/// The user may have a second Fusion, which works on: each is judged by its own windows.
+Suspects find_suspects(HandlerContext& context) {
+  Suspects suspects;
+  const std::vector<Json> own = list_fusion_windows(context).windows, desktop = list_desktop_windows(context).windows;
+  const Pids pids = context.host().fusion_pids();
+  for (const std::uint32_t pid : pids) {
+    std::vector<Json> windows = own;
+    if (pids.size() > 1) std::erase_if(windows, [&](const Json& window) { return !(window["pid"] == Json(pid)); });
+    const std::optional<std::int64_t> main = fusion_windows_in(windows).main;
+    const bool hung = main && context.host().window_is_hung(*main);
+    const bool ghost = !ghost_window_hwnds(desktop, titles_of(windows)).empty();
+    if (!hung && (!ghost || pids.size() > 1)) continue;  // a ghost has only a title, which both may have
+    suspects.pids.push_back(pid);
+    suspects.hung |= hung;
+    suspects.ghost |= ghost;
+  }
+  return suspects;
 }
 
 void count_time(LifecycleState::Silence& silence) {
@@ -80,14 +105,13 @@ void count_while_awake(const std::shared_ptr<Program>& program, double since) {
   }
 }
 
-/// Seconds for which Fusion has been silent and idle, as far as it was watched.
-double silence_so_far(HandlerContext& context) {
+/// Seconds for which those processes have been silent and idle, as far as they were watched.
+double silence_so_far(HandlerContext& context, const Pids& pids) {
   double last_answer = 0;
   {
     const std::lock_guard lock(context.program().addin->mutex);
     last_answer = context.program().addin->answered_at;
   }
-  const std::vector<std::uint32_t> pids = context.host().fusion_pids();
   LifecycleState& state = *context.program().lifecycle;
   const std::lock_guard lock(state.mutex);
   LifecycleState::Silence& silence = state.silence;
@@ -128,19 +152,21 @@ std::vector<std::int64_t> ghost_window_hwnds(const std::vector<Json>& desktop,
 
 Json hang_gate(HandlerContext& context) {
   if (std::optional<Json> operation = check_long_operation(context)) return *std::move(operation);
-  const Json::Array signals = hang_signals(context);
-  if (signals.empty()) return alive(context, Json::object({{"hung", false}, {"phase", "pumping"}}));
+  const Suspects suspects = find_suspects(context);
+  const Json signals = suspects.signals();
+  if (suspects.pids.empty()) return alive(context, Json::object({{"hung", false}, {"phase", "pumping"}}));
   if (addin_status_get(context, 20))
     return alive(context, Json::object({{"hung", false}, {"phase", "busy-not-hung"}, {"signals", signals}}));
-  if (processor_share(context, 1.5) >= kWorkingShare)
+  if (processor_share(context, suspects.pids, 1.5) >= kWorkingShare)
     return alive(
         context,
         Json::object(
             {{"hung", false}, {"phase", "busy-not-hung"}, {"keptBy", "fusion-cpu-active"}, {"signals", signals}}));
-  const double held = silence_so_far(context);
+  const double held = silence_so_far(context, suspects.pids);
   const bool confirmed = held >= kSilenceSeconds;
   return Json::object({{"hung", confirmed},
                        {"phase", confirmed ? "confirmed" : "suspect"},
+                       {"pids", Json(suspects.pids)},
                        {"heldSeconds", round_to(held, 1)},
                        {"signals", signals}});
 }
@@ -150,11 +176,17 @@ bool hang_may_be_work(const Json& verdict) {
   return phase == "suspect" || phase == "busy-not-hung" || phase == "long-op-in-flight";
 }
 
-void restart_hung_fusion(HandlerContext& context) {
-  const std::vector<std::uint32_t> hung = context.host().fusion_pids();
+std::vector<std::string> restart_hung_fusion(HandlerContext& context, const Json& verdict) {
+  std::vector<std::string> lost = unsaved_documents(context);
+  FusionProcesses hung = fusion_processes(context);
+  const auto is_judged = [&](std::uint32_t pid) { return std::ranges::count(verdict["pids"].items(), Json(pid)) > 0; };
+  // With no other Fusion there, its helpers go too.
+  if (!std::ranges::all_of(context.host().fusion_pids(), is_judged)) std::erase_if(hung.pids, std::not_fn(is_judged));
   const std::lock_guard turn(context.program().lifecycle->starting);
-  if (context.host().fusion_pids() != hung) return;                // another request has done it meanwhile
-  handle_kill(Json::object({{"skipCleanClose", true}}), context);  // its documents can't be reached
+  if (still_running(context, hung).empty()) return lost;  // another request has done it meanwhile
+  end_processes(context, hung);                           // its documents can't be reached
   sleep_secs(6);
-  handle_start(context);
+  // A second Fusion is the user's: starting one beside it would end in a question, or restart his.
+  if (context.host().fusion_pids().empty()) handle_start(context);
+  return lost;
 }

@@ -11,7 +11,7 @@
 
 class HandlerContext;
 
-/// {"hung", "phase", ...}. `hung` is true only in the phase "confirmed"; the
+/// {"hung", "phase", "pids", ...}. `hung` is true only in the phase "confirmed"; the
 /// others are "long-op-in-flight", "pumping", "busy-not-hung" and "suspect".
 /// May take 20 seconds while Fusion doesn't answer.
 Json hang_gate(HandlerContext& context);
@@ -19,8 +19,9 @@ Json hang_gate(HandlerContext& context);
 /// Whether Fusion most likely works, or nobody can tell yet.
 bool hang_may_be_work(const Json& verdict);
 
-/// Ends a Fusion that `hang_gate` found hung, and starts it again.
-void restart_hung_fusion(HandlerContext& context);
+/// Ends the processes that `hang_gate` found hung, and starts Fusion again unless another one runs. The documents
+/// whose unsaved changes went with them, as far as Fusion had told.
+std::vector<std::string> restart_hung_fusion(HandlerContext& context, const Json& verdict);
 
 /// Windows' stand-ins for windows of Fusion that stopped answering. A stand-in
 /// belongs to the system, so it is known by the title of the window behind it.

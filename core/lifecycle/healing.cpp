@@ -9,6 +9,8 @@
 #include "core/channels/sidecar.h"
 #include "core/context.h"
 #include "core/desktop/fusion_options.h"
+#include "core/desktop/rescued_work.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/readiness_facts.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/state.h"
@@ -109,6 +111,8 @@ Json handle_readiness(HandlerContext& context) {
   if (result.launch_seconds) timing_record(context.settings_dir(), "launch", *result.launch_seconds, "cold");
   if (result.restart_attempt) restart_through_sidecar(context, *result.restart_attempt);
   result.reply.set("readinessOwner", "exe");
+  if (result.silent) advise_to_wait(context, result.reply);
+  tell_of_rescued_work(context, now_secs() - kRescuedWorkToldFor, result.reply);
   if (const auto warning = display_adapter_warning(context.host())) result.reply.set("displayWarning", *warning);
   return std::move(result.reply);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 
 #include "core/base/members.h"
 #include "core/base/reply.h"
@@ -20,6 +21,8 @@ constexpr std::array<const char*, 6> kFusionPrograms = {
     "Fusion360.exe", "FusionLauncher.exe", "Fusion.exe", "FusionService.exe", "FusionCEF.exe", "Fusion360Helper.exe"};
 /// Another maker's program has this name too.
 constexpr std::string_view kSharedName = "Fusion.exe";
+/// Where the system tells when a process has started only roughly.
+constexpr std::chrono::milliseconds kClockError{200};
 /// Pauses before each new attempt to reach the add-in, which may still be loading.
 constexpr std::array<double, 5> kPatience = {3, 6, 10, 10, 10};
 
@@ -29,28 +32,20 @@ constexpr const char* kSurvivedHint =
     "crash-report host (fusion_readiness reports fusionCrashed) or is pinned by a modal, and re-call fusion_kill after "
     "clearing that.";
 
-struct Process {
-  std::string name;
-  std::uint32_t pid;
-};
-
-bool is_fusion_process(HandlerContext& context, const Process& process) {
-  const bool has_name = std::any_of(kFusionPrograms.begin(), kFusionPrograms.end(),
-                                    [&](const char* program) { return ascii_iequals(program, process.name); });
-  return has_name && (!ascii_iequals(process.name, kSharedName) || context.host().is_autodesks(process.pid));
-}
-
 /// Fusion's processes as the agent lists them; none when it gives no list.
-std::vector<Process> kelo_fusion_processes(HandlerContext& context) {
+std::vector<std::uint32_t> pids_from_agent(HandlerContext& context) {
   const Json answer =
       kelo_post("process_list", Json::object({{"name", "Fusion"}}), context.caller(), 10).value_or_null();
-  std::vector<Process> processes;
+  std::vector<std::uint32_t> pids;
   for (const Json& listed : answer["processes"].items()) {
-    const std::int64_t pid = listed["pid"].as_int();
-    const Process process{listed["name"].as_text(), static_cast<std::uint32_t>(pid)};
-    if (pid > 0 && is_fusion_process(context, process)) processes.push_back(process);
+    const std::string& name = listed["name"].as_text();
+    const auto pid = static_cast<std::uint32_t>(std::max<std::int64_t>(listed["pid"].as_int(), 0));
+    const bool is_fusion =
+        std::ranges::any_of(kFusionPrograms, [&](const char* each) { return ascii_iequals(each, name); });
+    if (pid != 0 && is_fusion && (!ascii_iequals(name, kSharedName) || context.host().is_autodesks(pid)))
+      pids.push_back(pid);
   }
-  return processes;
+  return pids;
 }
 
 /// The open documents; nothing when the add-in can't be asked.
@@ -74,40 +69,55 @@ std::string close_document(HandlerContext& context, const Json& document) {
   return addin_request_failed(answer) ? "no answer" : text_member(answer, "error", "?");
 }
 
-int kill_through_agent(HandlerContext& context) {
-  int killed = 0;
-  for (const Process& process : kelo_fusion_processes(context)) {
-    const Json args = Json::object(
-        {{"pid", process.pid}, {"tree", true}, {"reason", "close Fusion: force-kill surviving " + process.name}});
-    if (kelo_do("process_kill", args, context.caller(), 15)) ++killed;
-  }
-  return killed;
-}
-
 }  // namespace
 
-std::vector<std::uint32_t> fusion_pids_now(HandlerContext& context) {
-  std::vector<std::uint32_t> pids;
-  for (const Process& process : kelo_fusion_processes(context)) pids.push_back(process.pid);
+FusionProcesses fusion_processes(HandlerContext& context) {
+  FusionProcesses processes{pids_from_agent(context), {}};
+  const auto add = [&](const std::vector<std::uint32_t>& pids) {
+    for (const std::uint32_t pid : pids)
+      if (std::ranges::count(processes.pids, pid) == 0) processes.pids.push_back(pid);
+  };
   // The agent's list alone doesn't show that Fusion has ended.
-  for (const std::uint32_t pid : context.host().fusion_pids())
-    if (std::find(pids.begin(), pids.end(), pid) == pids.end()) pids.push_back(pid);
-  return pids;
+  add(context.host().fusion_pids());
+  for (const char* program : kFusionPrograms) add(context.host().autodesk_pids(program));
+  processes.seen_at = std::filesystem::file_time_type::clock::now();
+  return processes;
 }
 
-bool fusion_still_running(HandlerContext& context) { return !fusion_pids_now(context).empty(); }
+bool fusion_still_running(HandlerContext& context) { return !fusion_processes(context).pids.empty(); }
 
-bool wait_for_fusion_to_end(HandlerContext& context, double seconds) {
+std::vector<std::uint32_t> still_running(HandlerContext& context, const FusionProcesses& processes) {
+  std::vector<std::uint32_t> running = fusion_processes(context).pids;
+  std::erase_if(running, [&](std::uint32_t pid) {
+    const auto started = context.host().started_at(pid);  // a later process may have got the id
+    return std::ranges::count(processes.pids, pid) == 0 || (started && *started > processes.seen_at + kClockError);
+  });
+  return running;
+}
+
+bool wait_for_end(HandlerContext& context, const FusionProcesses& processes, double seconds) {
   const double deadline = now_secs() + seconds;
-  while (fusion_still_running(context)) {
+  while (!still_running(context, processes).empty()) {
     if (now_secs() >= deadline) return false;
     sleep_secs(0.5);
   }
   return true;
 }
 
-void see_fusion_end(HandlerContext& context) {
-  if (!wait_for_fusion_to_end(context, 60)) handle_kill(Json::object({{"skipCleanClose", true}}), context);
+void see_fusion_end(HandlerContext& context, const FusionProcesses& processes) {
+  if (!wait_for_end(context, processes, 60)) end_processes(context, processes);
+}
+
+int end_processes(HandlerContext& context, const FusionProcesses& processes) {
+  int ended = 0;
+  for (const std::uint32_t pid : still_running(context, processes)) {
+    const Json args = Json::object({{"pid", pid}, {"tree", true}, {"reason", "close Fusion: end a process of it"}});
+    if (kelo_do("process_kill", args, context.caller(), 15)) ++ended;
+  }
+  for (const std::uint32_t pid : still_running(context, processes)) ended += context.host().end_tree(pid) ? 1 : 0;
+  sleep_secs(1);
+  context.forget_fusion_pids();
+  return ended;
 }
 
 CleanClose close_documents_cleanly(HandlerContext& context) {
@@ -129,19 +139,13 @@ CleanClose close_documents_cleanly(HandlerContext& context) {
   return result;
 }
 
-Json handle_kill(const Json& args, HandlerContext& context) {
+Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool skip_clean_close) {
   CleanClose documents;
-  if (!args["skipCleanClose"].is_true()) documents = close_documents_cleanly(context);
+  if (!skip_clean_close) documents = close_documents_cleanly(context);
   if (!documents.closed.empty()) sleep_secs(0.5);
+  const int killed = end_processes(context, processes);
 
-  int killed = kill_through_agent(context);
-  for (const char* program : kFusionPrograms) killed += context.host().end_all(program) ? 1 : 0;
-  sleep_secs(1);
-  for (const std::uint32_t pid : fusion_pids_now(context)) killed += context.host().end_tree(pid) ? 1 : 0;
-  sleep_secs(1);
-  context.forget_fusion_pids();
-
-  if (const std::vector<std::uint32_t> survivors = fusion_pids_now(context); !survivors.empty())
+  if (const std::vector<std::uint32_t> survivors = still_running(context, processes); !survivors.empty())
     return plain_failure("Some Fusion processes survived force-kill.",
                          {{"_hint", kSurvivedHint}, {"survivingPids", survivors}});
   refresh_bridge_docs(context);
@@ -150,4 +154,8 @@ Json handle_kill(const Json& args, HandlerContext& context) {
        {"output", fill("Fusion 360 force-killed ({} process group{}); {} document(s) closed cleanly first.",
                        {std::to_string(killed), killed == 1 ? "" : "s", std::to_string(documents.closed.size())})},
        {"data", Json::object({{"documentsClosed", documents.closed}})}});
+}
+
+Json handle_kill(const Json& args, HandlerContext& context) {
+  return kill_fusion(context, fusion_processes(context), args["skipCleanClose"].is_true());
 }

@@ -1,9 +1,13 @@
 // Ending Fusion by force: the last resort when it can't be closed. Also what
 // stop, kill and the gates share: Fusion's processes, and closing documents
 // without losing anybody's work.
+//
+// Whoever ends Fusion looks at its processes first and ends those alone: meanwhile
+// the user may have started it again, and a second Fusion may hold his work.
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -11,14 +15,23 @@
 
 class HandlerContext;
 
+struct FusionProcesses {
+  std::vector<std::uint32_t> pids;
+  std::filesystem::file_time_type seen_at;
+};
+
 /// As the desktop agent and the system see them now, those of its helpers too.
-std::vector<std::uint32_t> fusion_pids_now(HandlerContext& context);
+FusionProcesses fusion_processes(HandlerContext& context);
 bool fusion_still_running(HandlerContext& context);
-/// Waits until Fusion's processes have ended; false when the time ran out first.
-bool wait_for_fusion_to_end(HandlerContext& context, double seconds);
+/// Those that haven't ended.
+std::vector<std::uint32_t> still_running(HandlerContext& context, const FusionProcesses& processes);
+/// False when the time ran out first.
+bool wait_for_end(HandlerContext& context, const FusionProcesses& processes, double seconds);
 /// For a Fusion whose windows have closed: it has nothing left to save, but may
 /// hang at its very end, and is killed then.
-void see_fusion_end(HandlerContext& context);
+void see_fusion_end(HandlerContext& context, const FusionProcesses& processes);
+/// Ends them at once, with all that is unsaved in them; how many there were.
+int end_processes(HandlerContext& context, const FusionProcesses& processes);
 
 struct CleanClose {
   std::vector<std::string> closed;
@@ -30,5 +43,7 @@ struct CleanClose {
 /// scratch. One with the user's unsaved changes stays open.
 CleanClose close_documents_cleanly(HandlerContext& context);
 
+/// Closes the documents without work, then ends the processes.
+Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool skip_clean_close = false);
 /// Answers fusion_kill. Arguments: skipCleanClose.
 Json handle_kill(const Json& args, HandlerContext& context);

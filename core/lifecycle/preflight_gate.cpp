@@ -159,8 +159,9 @@ Refusal check_hang(HandlerContext& context) {
   if (verdict["hung"].is_true()) {
     ledger_append(context.settings_dir(), "hang_gate_kill",
                   Json::object({{"heldSeconds", verdict["heldSeconds"]}, {"signals", verdict["signals"]}}));
-    restart_hung_fusion(context);
+    const std::vector<std::string> lost = restart_hung_fusion(context, verdict);
     return plain_failure(fill(kHungError, {json_text(verdict["heldSeconds"])}), {{"errorCode", "fusion_host_hung"},
+                                                                                 {"unsavedDocuments", lost},
                                                                                  {"hungSignals", verdict["signals"]},
                                                                                  {"restartAttempted", true},
                                                                                  {"_hint", kHungHint}});

@@ -36,8 +36,14 @@ struct State {
   bool ready;
   bool updating;
   bool signing_in;
-  bool busy;  // working, not launching
+  bool busy;    // working, not launching
+  bool silent;  // the same, or stuck: nothing tells what holds it up
 };
+
+bool is_launching(const ReadinessFacts& facts) {
+  const Json& since = facts.prefs["launchStartedAt"];
+  return since.is_number() && facts.now - since.as_double() < kStaleLaunch;
+}
 
 State state_of(const ReadinessFacts& facts) {
   State state{};
@@ -48,7 +54,9 @@ State state_of(const ReadinessFacts& facts) {
   state.ready = state.serving && facts.roundtrip_ok;
   state.updating = facts.updating && state.installed && !state.serving;
   state.signing_in = state.running && facts.needs_signin;
-  state.busy = state.running && !facts.needs_signin && facts.busy && !state.ready;
+  const bool is_up = state.running && !facts.needs_signin && !state.ready;
+  state.busy = is_up && facts.busy;
+  state.silent = is_up && !facts.busy && facts.loaded && !state.updating && !is_launching(facts);
   return state;
 }
 
@@ -66,6 +74,7 @@ std::string ready_advice(const ReadinessFacts& facts) {
 
 std::string advice_for(const ReadinessFacts& facts, const State& state, const Json& versions) {
   if (state.busy) return readiness_hint("addin_busy");
+  if (state.silent) return readiness_hint("not_answering");
   if (state.updating) return readiness_hint("updating");
   if (state.signing_in) return readiness_hint("needs_signin");
   if (state.serving) {
@@ -112,7 +121,7 @@ class Launch {
 void follow_launch(Launch& launch, const ReadinessFacts& facts, const State& state, Json& reply) {
   if (state.ready) return;
   const bool abandoned = launch.started_at() && launch.age() > kStaleLaunch;
-  if (state.busy || (abandoned && !state.running))
+  if (state.busy || state.silent || (abandoned && !state.running))
     launch.forget();
   else if (abandoned)
     launch.begin();
@@ -127,8 +136,8 @@ void follow_launch(Launch& launch, const ReadinessFacts& facts, const State& sta
 
 /// An add-in that is missing for much longer than launches take here will not come by itself.
 void heal_launch(Launch& launch, const ReadinessFacts& facts, const State& state, ReadinessReply& result) {
-  const bool waits_for_addin =
-      state.running && !state.ready && !state.busy && !state.signing_in && !state.updating && launch.started_at();
+  const bool waits_for_addin = state.running && !state.ready && !state.busy && !state.silent && !state.signing_in &&
+                               !state.updating && launch.started_at();
   if (!waits_for_addin || launch.was_healed() || !facts.can_restart) return;
   if (launch.age() <= longest_launch(facts.launch_stats)) return;
   launch.set("launchHealedAt", facts.now);
@@ -221,7 +230,8 @@ ReadinessReply readiness_reply(const ReadinessFacts& facts) {
   reply.merge(versions);
   const bool warns = facts.modeling_orientation == "yup";
   reply.set("_hint", advice_for(facts, state, versions) + (warns ? kOrientationWarning : ""));
-  result.ready_advice = state.serving && !state.busy && !versions["addinStale"].is_true();
+  result.silent = state.busy || state.silent;
+  result.ready_advice = state.serving && !result.silent && !versions["addinStale"].is_true();
   reply.set("timings", facts.launch_timings);
   if (state.busy) reply.set("addinBusy", facts.busy);
 

@@ -25,6 +25,7 @@ struct ReadinessFacts {
   std::optional<Json> addin_start_failed;
   std::optional<std::string> addin_files_missing;  // the folder beside the program that isn't there
   std::optional<Json> busy;                        // what holds Fusion's main thread
+  bool loaded = false;                             // the add-in is in this Fusion, whether or not it answers
   std::size_t crash_reports_cleared = 0;
   bool installed = false;
   bool installing = false;
@@ -51,6 +52,8 @@ struct ReadinessReply {
   std::optional<double> launch_seconds;
   /// The advice is to go ahead.
   bool ready_advice = false;
+  /// Fusion has come up and doesn't answer: it works on something, or it is stuck.
+  bool silent = false;
 };
 
 ReadinessReply readiness_reply(const ReadinessFacts& facts);

@@ -28,6 +28,7 @@ struct AddinFacts {
   std::optional<std::string> version;
   std::optional<BusyMarker> busy;
   bool roundtrip_ok = false;
+  bool loaded = false;
 };
 
 AddinFacts ask_addin(HandlerContext context) {
@@ -37,6 +38,7 @@ AddinFacts ask_addin(HandlerContext context) {
   facts.busy = addin_busy_command(context, status);
   if (facts.version && !status["busy"].is_true())
     facts.roundtrip_ok = addin_probe(context, "get_app_state", Json::object(), kPatience)["success"].is_true();
+  facts.loaded = facts.roundtrip_ok || addin_alive_evidence(context, context.fusion_pids());
   return facts;
 }
 
@@ -92,6 +94,7 @@ ReadinessFacts status_report(HandlerContext& context) {
   const AddinFacts answers = addin.get();
   facts.reported_addin_version = answers.version;
   facts.roundtrip_ok = answers.roundtrip_ok;
+  facts.loaded = answers.loaded;
   if (answers.busy) facts.busy = answers.busy->to_json();
   facts.needs_signin = signing_in.get();
   facts.mcp_on = mcp.get();

@@ -210,18 +210,18 @@ class Restart {
   }
 
   std::optional<Json> end_fusion() {
+    if (still_running(context_, fusion_).empty()) return std::nullopt;  // the user has been quicker
     if (ending_ != Ending::kill) {
       const Json answer = handle_stop(Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}), context_);
       const bool stopped = answer["success"].as_bool(true);
       step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
       if (!stopped && !force_) return refuse_not_stopped(answer);
       if (stopped) {
-        see_fusion_end(context_);  // one that is still ending would be taken for one that runs
+        see_fusion_end(context_, fusion_);  // one that is still ending would be taken for one that runs
         return std::nullopt;
       }
     }
-    const Json reason = Json::object({{"reason", "restart for add-in; only bridge scratch unsaved"}});
-    step("kill", {{"ok", handle_kill(reason, context_)["success"].as_bool(true)}});
+    step("kill", {{"ok", kill_fusion(context_, fusion_)["success"].as_bool(true)}});
     return std::nullopt;
   }
 
@@ -310,6 +310,7 @@ class Restart {
   const bool force_;
   const bool auto_;
   const double began_at_ = now_secs();
+  const FusionProcesses fusion_ = fusion_processes(context_);
   Ending ending_ = Ending::close;
   bool closed_some_ = false;
   Json steps_ = Json::array();

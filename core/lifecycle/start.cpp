@@ -15,6 +15,7 @@
 #include "core/desktop/dialog_rules.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/recovery.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/installation.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/launch_progress.h"
@@ -42,8 +43,7 @@ constexpr const char* kBusyError =
     "a relaunch.";
 constexpr const char* kBusyHint =
     "Do NOT call fusion_start again on this - it is exactly how a healthy run gets killed. Poll fusion_readiness (it "
-    "answers while the add-in is busy) and compare elapsedSeconds against fusion_state.timings for this machine; only "
-    "past roughly 2x p90 is a restart justified.";
+    "answers while the add-in is busy) and compare elapsedSeconds against fusion_state.timings for this machine.";
 constexpr const char* kBusyLaterError =
     "Fusion is running and the add-in reported BUSY during the persistence re-probe - NOT restarting it.";
 constexpr const char* kBusyLaterHint =
@@ -144,12 +144,12 @@ std::optional<Json> wait_for_silent_addin(HandlerContext& context, const Start& 
 /// Closes a Fusion whose add-in never loaded. The refusal when somebody's work may be at risk.
 std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
   log_line(kSilentLog);
-  const Json no_addin = Json::object({{"skipCleanClose", true}, {"closeTimeoutSec", 60}});
-  const Stop stop = stop_fusion(context, no_addin);
+  const FusionProcesses processes = fusion_processes(context);
+  const Stop stop = stop_fusion(context, Json::object({{"skipCleanClose", true}, {"closeTimeoutSec", 60}}));
   if (stop.outcome == StopOutcome::stopped || stop.outcome == StopOutcome::not_running)
-    see_fusion_end(context);
+    see_fusion_end(context, processes);
   else if (stop.nothing_at_risk || restart_policy(context.settings_dir()) == "force")
-    handle_kill(no_addin, context);
+    end_processes(context, processes);
   else
     return marked_warm(stop.reply);
   sleep_secs(3);
@@ -326,7 +326,7 @@ Json still_launching(HandlerContext& context, const Start& start, const Recovery
 }
 
 Json cold_start(HandlerContext& context, const Start& start) {
-  const RecoveryRelocation recovery = handle_relocate_recovery(context.host());
+  const RecoveryRelocation recovery = handle_relocate_recovery(context);
   (void)prefs_set(context.settings_dir(), "launchStartedAt", start.at);
   if (!fusion_is_running(context)) {
     if (auto failure = launch(context)) {
@@ -353,6 +353,12 @@ Json handle_start(HandlerContext& context) {
   const std::lock_guard turn(context.program().lifecycle->starting);
   const Start start{now_secs(), path_text(*launcher)};
   if (fusion_is_running(context))
-    if (auto reply = warm_start(context, start)) return *std::move(reply);
+    if (auto reply = warm_start(context, start)) {
+      const bool busy = (*reply)["errorCode"] == Json("fusion_addin_busy");
+      // Its server answers whatever holds up the main thread.
+      if (busy || ((*reply)["success"].is_true() && !addin_app_state_quick(context, 1)))
+        advise_to_wait(context, *reply);
+      return *std::move(reply);
+    }
   return cold_start(context, start);
 }

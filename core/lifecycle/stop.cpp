@@ -12,6 +12,7 @@
 #include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/kill.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
@@ -22,8 +23,8 @@ constexpr const char* kOwnDocumentsHint =
     "The unsaved document(s) blocking the close are BRIDGE-created throwaways (sample/test docs) - fusion_kill is SAFE "
     "here, nothing of the user's is at risk. Kill, then retry.";
 constexpr const char* kStuckHint =
-    "A window would not close gracefully (a modal dialog often blocks WM_CLOSE). Use fusion_kill to force-kill, then "
-    "retry.";
+    "A window did not close: Fusion is working, or a dialog holds it up (fusion_check_dialogs lists it). Nothing was "
+    "lost.";
 constexpr const char* kUnsavedHint =
     "Those changes are someone's work. Ask whoever owns them, or save them (fusion_save_document) and stop again. "
     "fusion_kill force-closes Fusion and loses them.";
@@ -32,6 +33,9 @@ constexpr const char* kUploadingError =
 constexpr const char* kUploadingHint =
     "Poll fusion_interactive until activeJobs is false, then stop again. fusion_kill loses what is on its way.";
 
+constexpr const char* kNothingOpenHint = "They show no window, so nothing is open in them: fusion_kill ends them.";
+constexpr const char* kNoWindowHint = "They can't be asked to close, and may have documents open.";
+
 constexpr double kCompareSeconds = 20;
 /// For so long after a comparison, or after a prompt that held everybody up, nobody has done work worth the name.
 constexpr double kComparisonHoldsFor = 30;
@@ -39,6 +43,7 @@ constexpr double kComparisonHoldsFor = 30;
 struct MainWindow {
   std::int64_t hwnd;
   std::string title;
+  std::int64_t pid;
 };
 
 struct MainWindows {
@@ -53,7 +58,7 @@ struct UnsavedWork {
 
 struct Closing {
   std::vector<std::string> closed;
-  std::vector<std::string> failed;
+  std::vector<MainWindow> failed;
   std::vector<UnsavedWork> unsaved;
   bool uploading = false;
 };
@@ -64,7 +69,7 @@ MainWindows fusion_main_windows(HandlerContext& context) {
   for (const Json& window : list.windows)
     if (const auto hwnd = window_handle(window);
         hwnd && window_is_visible(window) && contains(window["title"].as_text(), "Autodesk Fusion"))
-      main.windows.push_back({*hwnd, window["title"].as_text()});
+      main.windows.push_back({*hwnd, window["title"].as_text(), window["pid"].as_int()});
   return main;
 }
 
@@ -132,17 +137,17 @@ void close_window(HandlerContext& context, const MainWindow& window, double time
       break;
     }
   }
-  result.failed.push_back(window.title);
+  result.failed.push_back(window);
 }
 
 /// Titles name only the active document, so the add-in must say that no other has changes.
-bool only_own_documents_changed(HandlerContext& context, const std::vector<std::string>& window_titles) {
-  const Json compared = compare_documents(context);
+bool only_own_documents_changed(HandlerContext& context, const std::vector<MainWindow>& windows) {
+  const Json compared = compare_documents(context), status = addin_status_get(context, 2).value_or(Json());
   const Json::Array& documents = compared["openDocuments"].items();
-  const auto shows_own = [scratch = discardable_names(documents)](const std::string& title) {
-    return bridge_doc_in_prompt(scratch, "", title).has_value();
+  const auto shows_own = [&, scratch = discardable_names(documents)](const MainWindow& window) {
+    return is_addins_fusion(context, window.pid, status) && bridge_doc_in_prompt(scratch, "", window.title).has_value();
   };
-  return std::ranges::all_of(window_titles, shows_own) && std::ranges::none_of(documents, holds_work) &&
+  return std::ranges::all_of(windows, shows_own) && std::ranges::none_of(documents, holds_work) &&
          compared["invisibleChanges"].is_false();
 }
 
@@ -163,10 +168,11 @@ Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
             failure("kelo_loopback_unavailable",
                     "Fusion was not asked to close, because its windows can't be seen: " + *main.error,
                     "Nothing was closed. Retry when the desktop agent answers.")};
-  return {StopOutcome::no_window,
-          plain_failure("No Fusion windows found, but Fusion processes are still running.",
-                        {{"_hint", "A graceful stop cannot reach them - use fusion_kill to force-kill."}}),
-          has_no_window_for_certain(context)};
+  const bool nothing_open = has_no_window_for_certain(context);
+  Json reply = plain_failure("No Fusion windows found, but Fusion processes are still running.",
+                             {{"_hint", nothing_open ? kNothingOpenHint : kNoWindowHint}});
+  if (!nothing_open) advise_to_wait(context, reply);
+  return {StopOutcome::no_window, std::move(reply), nothing_open};
 }
 
 Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
@@ -189,16 +195,19 @@ Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
 
 Stop stuck(HandlerContext& context, const Closing& windows) {
   const bool own_only = only_own_documents_changed(context, windows.failed);
-  return {StopOutcome::stuck,
-          plain_failure("Graceful stop failed for: " + join(windows.failed, ", "),
-                        {{"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
-                         {"bridgeDocsOnly", own_only},
-                         {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}}),
-          own_only};
+  std::vector<std::string> titles;
+  for (const MainWindow& window : windows.failed) titles.push_back(window.title);
+  Json reply = plain_failure("Graceful stop failed for: " + join(titles, ", "),
+                             {{"output", windows.closed.empty() ? "" : "Closed: " + join(windows.closed, ", ")},
+                              {"bridgeDocsOnly", own_only},
+                              {"_hint", own_only ? kOwnDocumentsHint : kStuckHint}});
+  if (!own_only) advise_to_wait(context, reply);
+  return {StopOutcome::stuck, std::move(reply), own_only};
 }
 
-Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& documents) {
-  wait_for_fusion_to_end(context, 5);
+Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& documents,
+             const FusionProcesses& processes) {
+  wait_for_end(context, processes, 5);
   context.forget_fusion_pids();
   bridge_docs_follow(context.settings_dir(), {});
   const std::string count = std::to_string(windows.closed.size());
@@ -218,6 +227,7 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   if (unseen) return nothing_to_close(context, {{}, unseen});
   if (auto refusal = refuse_behind_users_dialog("fusion_stop", dialogs))
     return {StopOutcome::unsaved_work, *std::move(refusal)};
+  const FusionProcesses processes = fusion_processes(context);
   CleanClose documents;
   if (!args["skipCleanClose"].is_true()) documents = close_documents_cleanly(context);
   if (!documents.closed.empty()) sleep_secs(0.5);
@@ -232,7 +242,7 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   if (windows.uploading)
     return {StopOutcome::unsaved_work, failure("upload_in_progress", kUploadingError, kUploadingHint)};
   if (!windows.failed.empty()) return stuck(context, windows);
-  return stopped(context, windows, documents);
+  return stopped(context, windows, documents, processes);
 }
 
 Json handle_stop(const Json& args, HandlerContext& context) { return stop_fusion(context, args).reply; }

@@ -66,9 +66,9 @@ constexpr const char* kHungHint =
     "reaches Fusion over IPC while it is hung; only a restart clears it. The bridge already force-restarted it (kill + "
     "start) - poll fusion_readiness until ready:true.";
 constexpr const char* kGoneHint =
-    "Fix it YOURSELF - never ask the user: restart Fusion via fusion_stop + fusion_start (the bridge installs the "
-    "add-in to ALL Fusion add-in dirs incl. %APPDATA%\\Autodesk\\FusionAddins, and runOnStartup reloads it). The host "
-    "process IS responding - this is the add-in only, so no dialog is implied.";
+    "Only a restart of Fusion loads the add-in again: fusion_restart_for_addin {save:true} saves what has a place, and "
+    "refuses while anybody's unsaved work is at risk. The host process IS responding - this is the add-in only, so no "
+    "dialog is implied.";
 
 /// What the gate has seen before it decides.
 struct Scene {
@@ -208,8 +208,8 @@ Json diagnose_silence(HandlerContext& context, const std::string& command) {
   const Json verdict = hang_gate(context);
   if (hang_may_be_work(verdict)) return working_on_something(verdict);
   if (verdict["hung"].is_true()) {
-    restart_hung_fusion(context);
-    return host_hung(verdict);
+    const std::vector<std::string> lost = restart_hung_fusion(context, verdict);
+    return host_hung(verdict).merge(Json::object({{"unsavedDocuments", lost}}));
   }
   if (const auto evidence = addin_alive_evidence(context, context.host().fusion_pids()))
     return addin_busy_reply(context, command, *evidence);

@@ -13,6 +13,7 @@
 #include "core/desktop/windows.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
+#include "core/records/run_registry.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
 
@@ -91,6 +92,9 @@ Json take_offer(HandlerContext& context) {
 
 std::optional<std::string> why_fusion_is_in_use(HandlerContext& context) {
   if (const auto busy = addin_busy_command(context)) return "long op in flight: " + busy->command;
+  const Json runs = prove_runs_load(context.host());
+  for (const auto& [id, run] : runs.members())
+    if (run_is_at_work(context.host(), run)) return "run at work: " + id;  // maybe another program's
   const double idle = now_secs() - last_driving_at(context).value_or(0);
   if (idle >= kIdleAfter) return std::nullopt;
   return fill("driving verb {}s ago", {std::to_string(static_cast<long long>(idle))});

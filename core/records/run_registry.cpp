@@ -7,9 +7,11 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/log.h"
+#include "core/records/process_marks.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
+#include "core/system/process.h"
 #include "os-win/os_host.h"
 
 namespace {
@@ -74,9 +76,12 @@ std::string prove_runs_change(OsHost& host, const std::function<void(Json& runs)
   });
 }
 
+Json own_program_mark(OsHost& host) { return process_mark(host, process_id()); }
+
 std::string prove_run_id() { return hex_text(random_bytes(6)); }
 
-std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record) {
+std::string prove_runs_upsert(OsHost& host, const std::string& run_id, Json record) {
+  record.set("program", own_program_mark(host));
   bool is_new = false;
   std::string problem = prove_runs_change(host, [&](Json& runs) {
     is_new = !runs.contains(run_id);
@@ -109,8 +114,16 @@ bool run_is_over(const Json& run) {
   return stage == "done" || stage == "failed" || stage == "cancelled";
 }
 
+bool run_is_at_work(OsHost& host, const Json& run) {
+  return run["stage"].is_text() && !run_is_over(run) && still_runs(host, run["program"]);
+}
+
 int mark_orphaned_runs(OsHost& host) {
-  const auto is_orphan = [](const Json& run) { return run["stage"].is_text() && !run_is_over(run); };
+  // A program that starts has no runs of its own yet, and one on another port may be at work.
+  const auto is_orphan = [&](const Json& run) {
+    const bool is_own = run["program"]["pid"] == Json(process_id());
+    return run["stage"].is_text() && !run_is_over(run) && (is_own || !run_is_at_work(host, run));
+  };
   int orphans = 0;
   for (const auto& member : prove_runs_load(host).members()) orphans += is_orphan(member.second);
   if (orphans == 0) return 0;

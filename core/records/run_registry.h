@@ -23,13 +23,15 @@ Json prove_run_record(OsHost& host, const std::string& run_id);
 /// Loads, changes and saves the registry, with nobody else in between. Empty on success, else what went wrong.
 std::string prove_runs_change(OsHost& host, const std::function<void(Json& runs)>& change);
 
+/// What a run's record says of the program that works on it, under "program".
+Json own_program_mark(OsHost& host);
 /// For a run that starts now: 12 hexadecimal digits.
 std::string prove_run_id();
 
 /// Stores a run's record, also as the latest one; only the 20 youngest runs stay. A cancel request that was
 /// made meanwhile is kept, though `record` doesn't know of it. Empty on success, else what went
 /// wrong: a run that is under way goes on all the same.
-std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record);
+std::string prove_runs_upsert(OsHost& host, const std::string& run_id, Json record);
 /// Replaces the latest record by one that is no run's, such as a part's proof.
 void prove_last_write(OsHost& host, const Json& record);
 
@@ -38,7 +40,8 @@ std::optional<std::string> prove_run_cancel(OsHost& host, const std::string& run
 
 /// Whether a run has ended: "done", "failed" or "cancelled".
 bool run_is_over(const Json& run);
+/// Whether a program still works on it, this one or another on the same machine.
+bool run_is_at_work(OsHost& host, const Json& run);
 
-/// For start-up: marks the runs that an earlier process left unfinished as
-/// failed. How many there were.
+/// For start-up: marks the runs as failed whose program has ended before them. How many there were.
 int mark_orphaned_runs(OsHost& host);

@@ -19,7 +19,8 @@ class WindowsHost : public testing::Test {
  protected:
   WindowsHost() { variables.set("LOCALAPPDATA", local.string()); }
   ~WindowsHost() override {
-    for (const char* program : {"FusionLauncher.exe", "Fusion360.exe", "FusionCEF.exe"}) host->end_all(program);
+    for (const char* program : {"FusionLauncher.exe", "Fusion360.exe", "FusionCEF.exe"})
+      for (const std::uint32_t pid : host->autodesk_pids(program)) host->end_tree(pid);
   }
 
   /// What the stand-in notes in that file.
@@ -67,13 +68,11 @@ TEST_F(WindowsHost, LaunchesFusionMinimisedAndEndsItsWholeTree) {
   EXPECT_FALSE(host->end_tree(pids[0]));
 }
 
-TEST_F(WindowsHost, SparesAnotherMakersProgramOfTheSameName) {
+TEST_F(WindowsHost, KnowsAnotherMakersProgramOfTheSameName) {
   ChildProgram other({{put_stand_in(local / "Compositor/Fusion.exe").string()}});
-  EXPECT_FALSE(host->end_all("Fusion.exe"));
+  EXPECT_TRUE(host->autodesk_pids("Fusion.exe").empty());
   ChildProgram autodesks({{put_stand_in(local / "AUTODESK/Fusion.exe").string()}});
-  EXPECT_TRUE(host->end_all("Fusion.exe"));
-  EXPECT_TRUE(other.running());
-  EXPECT_FALSE(autodesks.running());
+  EXPECT_EQ(host->autodesk_pids("Fusion.exe").size(), 1u);
 }
 
 TEST_F(WindowsHost, EndsAChildWithAllThatItStarted) {

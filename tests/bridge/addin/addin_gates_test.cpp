@@ -201,10 +201,28 @@ TEST(addin_command_gate, NamesTheDialogThatACommandRaised) {
   const StartedProgram program(fusion);
   const char* script = "app.userInterface.messageBox('Delete all sketches?')";
   const Json reply = program.run("fusion_run_modeling_script", Json::object({{"script", script}}));
-  EXPECT_EQ(reply["errorCode"], Json("main_thread_busy")) << reply;
+  EXPECT_EQ(reply["errorCode"], Json("command_still_running")) << reply;
   EXPECT_EQ(reply["blockingDialogs"].size(), 1u);
   EXPECT_FALSE(contains(reply["_hint"].as_text(), "not stuck on a dialog")) << reply["_hint"];
   EXPECT_EQ(fusion.dialog_answers(), "");
+}
+
+TEST(addin_command_gate, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const StartedProgram program(fusion);
+  const auto script = [&](const char* text) {
+    return program.run("fusion_run_modeling_script", Json::object({{"script", text}}));
+  };
+  fusion.is_slow_on("run_modeling_script", 250);  // done at once, but the answer comes too late
+  const Json ended = script("result = 1");
+  EXPECT_EQ(ended["errorCode"], Json("command_outlasted_its_time")) << ended;
+  EXPECT_EQ(ended["commandRan"], Json(true));
+
+  fusion.control("clear_faults");
+  fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 250}}));
+  const Json blocked = script("result = 1");
+  EXPECT_EQ(blocked["commandRan"], Json(false)) << blocked;
+  EXPECT_TRUE(contains(blocked["_hint"].as_text(), "can be posted again")) << blocked;
 }
 
 TEST(addin_command_gate, TellsWhyTheAddinIsSilent) {

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "core/lifecycle/updates.h"
+#include "core/records/process_marks.h"
 #include "core/records/run_registry.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
@@ -83,6 +85,21 @@ TEST(cancel_run, AsksTheLatestRunToStop) {
   EXPECT_EQ(mark_orphaned_runs(host), 2);
   EXPECT_EQ(prove_runs_load(host)["a1"]["errorCode"], Json("bridge_restarted_mid_run"));
   EXPECT_EQ(mark_orphaned_runs(host), 0);
+}
+
+TEST(mark_orphaned_runs, LeavesTheRunsOfAProgramOnAnotherPort) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  OsHost& host = *program.program()->host;
+  const std::uint32_t other = host.fusion_pids().at(0);  // some process that lives, and then doesn't
+  prove_runs_change(host, [&](Json& runs) {
+    runs.set("run", Json::object({{"stage", "binding"}, {"program", process_mark(host, other)}}));
+  });
+  EXPECT_EQ(mark_orphaned_runs(host), 0);
+  HandlerContext context = program.context();
+  EXPECT_TRUE(why_fusion_is_in_use(context)) << "its scratch must stay";
+  fusion.control("kill_fusion");
+  EXPECT_EQ(mark_orphaned_runs(host), 1);
 }
 
 TEST(exception_in_fusion, GetsACodeAndASentence) {

@@ -1,5 +1,7 @@
 #include "bridge/chains/create_library.h"
 
+#include <limits>
+
 #include "core/lifecycle/restart_policy.h"
 #include "core/records/run_registry.h"
 #include "lbr/bind_package3d.h"
@@ -61,15 +63,16 @@ TEST_F(create_library, StartsNoRunThatItCannotRecord) {
   EXPECT_EQ(refused["started"], Json(false));
 }
 
-TEST_F(create_library, AttachesToAChainInFlightForHalfAnHour) {
-  prove_runs_upsert(host->os(), "chain", Json::object({{"stage", "binding"}, {"startedAt", kStart - 600}}));
+TEST_F(create_library, AttachesToAChainForAsLongAsItsProgramWorksOnIt) {
+  prove_runs_upsert(host->os(), "chain", Json::object({{"stage", "binding"}, {"startedAt", kStart - 6 * 3600}}));
   prove_runs_upsert(host->os(), "build",
                     Json::object({{"verb", "fusion_build_library_3d"}, {"stage", "minting"}, {"startedAt", kStart}}));
   const Json attached = handle_create_library(host, Json::object());
   EXPECT_EQ(attached["attached"], Json(true));
   EXPECT_EQ(attached["runId"], Json("chain"));
 
-  sleep_secs(1260);
+  const Json ended = Json::object({{"pid", std::numeric_limits<std::int32_t>::max()}});
+  prove_runs_change(host->os(), [&](Json& runs) { runs.member("chain").set("program", ended); });
   EXPECT_EQ(handle_create_library(host, arguments())["started"], Json(true));
 }
 

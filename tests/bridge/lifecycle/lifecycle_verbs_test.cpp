@@ -7,6 +7,8 @@
 
 #include "core/base/text.h"
 #include "core/busy.h"
+#include "core/lifecycle/addin_gates.h"
+#include "core/lifecycle/kill.h"
 #include "core/lifecycle/state.h"
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
@@ -246,6 +248,40 @@ TEST(fusion_kill, SparesAnotherMakersProgramOfTheSameName) {
   EXPECT_TRUE(killed["success"].is_true()) << killed;
   EXPECT_FALSE(runs(program));
   EXPECT_TRUE(other.running());
+}
+
+TEST(fusion_kill, EndsOnlyTheProcessesThatWereJudged) {
+  const Simulator fusion(Simulator::Fusion::running, 100);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const FusionProcesses judged = fusion_processes(context);
+  fusion.control("kill_fusion");
+  fusion.control("start_fusion");  // the user has been quicker
+  see_fusion_end(context, judged);
+  EXPECT_EQ(end_processes(context, judged), 0);
+  EXPECT_TRUE(runs(program));
+}
+
+TEST(stuck_fusion, IsDescribedAlikeByAllAnswersAndNoneOfThemLosesTheWork) {
+  const Simulator fusion(Simulator::Fusion::running, 60);
+  const TemporaryProgram program(fusion);
+  program.program()->gates = addin_gates();
+  open_changed_document(fusion, "preamp");
+  program.run("get_app_state");
+  for (const char* how : {"frozen", "busy"}) {
+    fusion.control("hang_fusion", Json::object({{"how", how}, {"seconds", 2000}}));
+    for (const char* verb : {"readiness", "state", "stop", "start", "board_info"}) {
+      SCOPED_TRACE(fill("{}, {}", {how, verb}));
+      const Json reply = program.run(verb, *parse_json(R"({"closeTimeoutSec": 5, "screenshot": false})"));
+      EXPECT_EQ(reply["unsavedDocuments"], Json::array({"preamp"})) << reply;
+      const std::string& hint = reply["_hint"].as_text();
+      EXPECT_TRUE(contains(hint, "ASK THE USER before")) << hint;
+      for (const char* end : {"fusion_kill", "fusion_stop", "Fusion is clear", "READY"})
+        EXPECT_FALSE(contains(hint, end)) << hint;
+    }
+    fusion.control("resume_fusion");
+  }
+  EXPECT_EQ(open_documents(fusion).back(), "preamp");
 }
 
 TEST(fusion_restart_for_addin, KeepsWhatTheUserChangedMeanwhile) {

@@ -19,7 +19,9 @@
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 #include "tests/bridge/packages3d/two_parts.h"
+#include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
 
 namespace {
@@ -67,6 +69,18 @@ class WhoseDocument : public TwoParts {
   }
 
   void person_edits(const std::string& name) const { fusion.control("user_edits", Json::object({{"name", name}})); }
+  /// As soon as Fusion has opened it, before the verb goes on.
+  void person_edits_what_opens(const std::string& name) const {
+    program.program()->gates.around = [=, this](HandlerContext&, const std::string& command, const Json& args,
+                                                const std::function<Json()>& send) {
+      Json answer = send();
+      if (command == "execute_text_command" && contains(args["command"].as_text(), name + ".brd")) {
+        person_edits(name);
+        program.program()->gates.around = nullptr;
+      }
+      return answer;
+    };
+  }
   void caller_types(const char* line) const { succeeds("electron_run", {{"command", line}}); }
   void caller_models() const {
     succeeds("run_modeling_script",
@@ -102,6 +116,18 @@ class WhoseDocument : public TwoParts {
          }},
         {"a later document with the name of scratch",
          [&] { build_board("Later"), succeeds("close_document", {}), open_changed_document(fusion, "Later"); }},
+        {"an unsaved board of the user's with the name of scratch",
+         [&] {
+           build_board("Twin");
+           std::filesystem::create_directory(fusion.home() / "his");
+           std::filesystem::copy_file(file("Twin.brd"), file("his/Twin.brd"));
+           fusion.control("open_document", Json::object({{"path", file("his/Twin.brd")}}));
+         }},
+        {"a built board that a person edited in its first second",
+         [&] {
+           person_edits_what_opens("zurn-test-quick");
+           build_board("zurn-test-quick");
+         }},
         {"a name that begins as scratch's does", [&] { open_changed_document(fusion, "zurn-test-amp (rev B)"); }},
         {"a file that opens while a script runs",
          [&] {
@@ -133,6 +159,19 @@ class WhoseDocument : public TwoParts {
     }
   }
 
+  /// It has unsaved changes in a document with the name of scratch, of which the add-in in the first Fusion knows
+  /// nothing.
+  void stop_beside_a_second_fusion() {
+    const Json second = fusion.control("start_fusion", Json::object({{"start_seconds", 0}}))["pid"];
+    EXPECT_TRUE(eventually([&] { return list_fusion_windows(context).windows.size() > 1; }));
+    open_changed_document(fusion, "zurn-test-amp");  // in both
+    succeeds("close_document", {{"save", false}});   // in the first
+    EXPECT_EQ(run("stop", {{"skipCleanClose", true}})["errorCode"], Json("unsaved_work"));
+    const std::vector<std::uint32_t> pids = program.program()->host->fusion_pids();
+    EXPECT_EQ(std::ranges::count(pids, static_cast<std::uint32_t>(second.as_int())), 1);
+    program.program()->host->end_tree(static_cast<std::uint32_t>(second.as_int()));
+  }
+
   std::vector<Closer> closers() {
     const Names all = {"board", "design", "library"}, nothing_else = {"nothing else"};
     const auto is_refused = [&](const char* verb, const char* args, const char* code) {
@@ -141,6 +180,7 @@ class WhoseDocument : public TwoParts {
     return {
         {"save prompts", [&] { let_the_sentinel_see_prompts(); }, {}, true},
         {"stop without the clean close", is_refused("stop", R"({"skipCleanClose": true})", "unsaved_work"), {}, true},
+        {"stop beside a second Fusion", [&] { stop_beside_a_second_fusion(); }, {}, true},
         {"open_lbr",
          [&] {
            for (const char* name : {"ZurnDemoSample", "zurn-test-amp", "zurn-test-saved", "zurn-test-parts"})

@@ -128,7 +128,7 @@ TEST(capture_library_views, WaitsForRunningBuilds) {
         Json::object({{"package", "A"}, {"views", Json::array({"3d"})}, {"ignoreBuildInProgress", ignore}}));
   };
   EXPECT_EQ(build(3590, "true")["buildsInFlight"][0]["lbrPath"], Json("C:/a.lbr"));
-  forget_builds_in_flight(program.settings_dir());
+  forget_builds_in_flight(*program.program()->host, program.settings_dir());
   EXPECT_FALSE(program.run("capture_library_views", Json::object({{"package", "A"}, {"views", Json::array({"3d"})}}))
                    .contains("buildsInFlight"));
   EXPECT_EQ(build(10, true)["captured"][0]["errorCode"], Json("library_path_required"));

@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
+#include "core/desktop/blocking_dialogs.h"
+#include "core/lifecycle/addin_gates.h"
+#include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -21,14 +26,15 @@ void write(const fs::path& path, const char* text) { EXPECT_EQ(write_file(path, 
 
 TEST(handle_relocate_recovery, OverwritesNothing) {
   const Simulator fusion(Simulator::Fusion::closed);
-  const std::unique_ptr<OsHost> host = os_host_new();
-  EXPECT_EQ(json_text(handle_relocate_recovery(*host).to_json()), R"({"moved":0,"dest":null,"sources":[]})");
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  EXPECT_EQ(json_text(handle_relocate_recovery(context).to_json()), R"({"moved":0,"dest":null,"sources":[]})");
 
   for (const char* user : {"A", "B", "C"}) {
     write(recovery_folder(user) / "amp.f3d", user);
     write(recovery_folder(user) / "amp_1.f3d", user);
   }
-  const RecoveryRelocation moved = handle_relocate_recovery(*host);
+  const RecoveryRelocation moved = handle_relocate_recovery(context);
   EXPECT_EQ(moved.moved, 6);
   EXPECT_EQ(moved.sources.size(), 3u);
   EXPECT_EQ(std::distance(fs::directory_iterator(*moved.dest), fs::directory_iterator()), 6);
@@ -37,16 +43,17 @@ TEST(handle_relocate_recovery, OverwritesNothing) {
 
 TEST(handle_relocate_recovery, LeavesWhatTheRunningFusionWrote) {
   const Simulator fusion;
-  const std::unique_ptr<OsHost> host = os_host_new();
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
   const fs::path old_file = recovery_folder("A") / "old.f3d", new_file = recovery_folder("A") / "new.f3d";
   write(old_file, "last week's");
   write(new_file, "this session's");
   fs::last_write_time(old_file, fs::file_time_type::clock::now() - std::chrono::hours(24));
-  EXPECT_EQ(handle_relocate_recovery(*host).moved, 1);
+  EXPECT_EQ(handle_relocate_recovery(context).moved, 1);
   EXPECT_FALSE(fs::exists(old_file));
   EXPECT_TRUE(fs::exists(new_file));
 
-  const RecoveryRelocation nothing = handle_relocate_recovery(*host);
+  const RecoveryRelocation nothing = handle_relocate_recovery(context);
   EXPECT_FALSE(nothing.dest);
   EXPECT_EQ(nothing.sources.size(), 1u);
 }
@@ -62,4 +69,48 @@ TEST(handle_dismiss_recovery, KeepsTheWorkAndClosesThePrompts) {
 
   fusion.shows_dialog("recovery_question", *parse_json(R"({"stubborn":true})"));
   EXPECT_EQ(program.run("dismiss_recovery")["errorCode"], Json("recovery_prompt_open"));
+}
+
+TEST(rescued_work, IsToldByTheVerbThatMovedItAndByReadinessForADay) {
+  const Simulator fusion(Simulator::Fusion::running, 100);
+  const TemporaryProgram program(fusion);
+  program.program()->gates = addin_gates();
+  open_changed_document(fusion, "preamp");
+  fusion.control("crash_fusion");
+
+  const Json reply = program.run("get_app_state");  // which starts Fusion again
+  ASSERT_EQ(reply["rescuedWork"].size(), 1u) << reply;
+  const std::string folder = reply["rescuedWork"][0]["folder"].as_text();
+  EXPECT_FALSE(fs::is_empty(folder));
+  EXPECT_TRUE(contains(json_text(fusion.control("state")["notices"]), folder));
+  EXPECT_FALSE(program.run("get_app_state").contains("rescuedWork"));
+
+  EXPECT_EQ(program.run("readiness")["rescuedWork"], reply["rescuedWork"]);
+  EXPECT_EQ(update_json_file(
+                program.settings_dir() / "rescued-work.json",
+                [](Json& noted) { noted.member("rescued").mutable_items()[0].set("at", now_secs() - 25 * 3600); }),
+            "");
+  EXPECT_FALSE(program.run("readiness").contains("rescuedWork"));
+}
+
+TEST(rescued_work, ItsPromptClosesOnlyOnceTheFilesAreSafe) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  const fs::path file = recovery_folder("A") / "amp.f3d", rescued = context.host().home_dir() / ".zurn" / "recovery";
+  for (const bool movable : {true, false}) {
+    fs::remove_all(rescued);
+    if (!movable) write(rescued, "a file where the folder belongs");
+    for (const char* prompt : {"recovery", "recovery_question", "recovery_popup"}) {
+      SCOPED_TRACE(fill("{}, {}", {prompt, movable ? "movable" : "not movable"}));
+      write(file, "last week's");
+      fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(24));
+      fusion.control("forget");
+      const std::int64_t hwnd = fusion.shows_dialog(prompt);
+      expire_blocking_dialogs(context, detect_blocking_dialogs(context));
+      EXPECT_EQ(fs::exists(file), !movable);
+      EXPECT_EQ(fusion.dialog_answers().empty(), !movable) << fusion.dialog_answers();
+      if (!movable) fusion.control("close_window", Json::object({{"hwnd", hwnd}}));
+    }
+  }
 }

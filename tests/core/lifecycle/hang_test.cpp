@@ -7,6 +7,7 @@
 #include "core/busy.h"
 #include "core/channels/addin_client.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -58,6 +59,19 @@ TEST(hang_gate, WaitsThreeMinutesBeforeItCallsFusionHung) {
   EXPECT_EQ(hang_gate(context)["phase"], Json("suspect"));
   sleep_secs(700);
   EXPECT_EQ(hang_gate(context)["phase"], Json("suspect")) << "nobody looked in between";
+}
+
+TEST(restart_hung_fusion, SparesASecondFusionThatWorks) {
+  const Simulator fusion(Simulator::Fusion::running, 100);
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  fusion.control("hang_fusion");
+  const Json second = fusion.control("start_fusion", Json::object({{"start_seconds", 0}}))["pid"];
+  Json verdict = hang_gate(context);
+  for (int look = 0; look < 40 && !verdict["hung"].is_true(); ++look, sleep_secs(10)) verdict = hang_gate(context);
+  ASSERT_TRUE(verdict["hung"].is_true()) << verdict;
+  restart_hung_fusion(context, verdict);
+  EXPECT_EQ(Json(context.host().fusion_pids()), Json::array({second}));
 }
 
 TEST(hang_gate, LetsFusionWork) {

@@ -1,0 +1,72 @@
+#include "core/lifecycle/at_stake.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/context.h"
+#include "core/desktop/own_documents.h"
+#include "core/desktop/windows.h"
+#include "core/system/clock.h"
+#include "os-win/os_host.h"
+
+namespace {
+
+constexpr const char* kAdvice =
+    " WAIT and poll fusion_readiness: most of these end by themselves. Whatever ends Fusion loses its unsaved changes, "
+    "so "
+    "ASK THE USER before you end or restart it. {}";
+constexpr const char* kAtStake = "Unsaved, as far as Fusion told {}s ago: {}. There may be more by now.";
+constexpr const char* kNothingSeen = "{}s ago Fusion told of no unsaved changes; there may be some by now.";
+constexpr const char* kUnknown = "Fusion has not told which documents have unsaved changes.";
+
+/// Refusals while nothing is open that could be lost, or after it was.
+constexpr std::array<std::string_view, 8> kNothingOpen = {
+    "needs_signin",      "fusion_starting",         "fusion_not_installed", "fusion_not_running",
+    "restart_under_way", "fusion_autostart_failed", "addin_restarting",     "fusion_host_hung"};
+
+struct AtStake {
+  std::vector<std::string> documents;
+  std::optional<double> seen_at;
+};
+
+AtStake what_is_at_stake(HandlerContext& context) {
+  AtStake stake;
+  std::vector<std::string> changed;  // scratch too, which is changed from its first moment
+  if (const std::optional<ListedDocuments> listed = documents_listed_last(context)) {
+    stake.seen_at = listed->at;
+    for (const Json& document : listed->rows) {
+      const std::string name = without_change_mark(document["name"].as_text());
+      if (has_changes(document)) changed.push_back(name);
+      if (holds_work(document)) stake.documents.push_back(name);
+    }
+  }
+  const std::string in_front = document_in_title(fusion_windows(context).main_title.value_or(""));
+  const std::string name = without_change_mark(in_front);
+  if (in_front.ends_with('*') && std::ranges::count(changed, name) == 0) stake.documents.push_back(name);
+  return stake;
+}
+
+std::string sentence_on(const AtStake& stake) {
+  const std::string ago = stake.seen_at ? std::to_string(static_cast<long long>(now_secs() - *stake.seen_at)) : "";
+  if (stake.documents.empty()) return stake.seen_at ? fill(kNothingSeen, {ago}) : kUnknown;
+  if (!stake.seen_at) return fill("The title shows unsaved changes in {}; there may be more.", {stake.documents[0]});
+  return fill(kAtStake, {ago, join(stake.documents, ", ")});
+}
+
+}  // namespace
+
+std::vector<std::string> unsaved_documents(HandlerContext& context) { return what_is_at_stake(context).documents; }
+
+void advise_to_wait(HandlerContext& context, Json& reply) {
+  const AtStake stake = what_is_at_stake(context);
+  reply.set("unsavedDocuments", stake.documents);
+  reply.set("unsavedDocumentsSeenAt", stake.seen_at);
+  reply.set("_hint", trim(text_arg(reply, "_hint") + fill(kAdvice, {sentence_on(stake)})));
+}
+
+void advise_after_refusal(HandlerContext& context, Json& reply) {
+  const bool nothing_open = std::ranges::count(kNothingOpen, reply["errorCode"].as_text()) > 0;
+  if (!nothing_open && !context.host().fusion_pids().empty()) advise_to_wait(context, reply);
+}

@@ -1,0 +1,21 @@
+// What would be lost if Fusion ended now. A Fusion that doesn't answer can't be asked, so this is what its add-in
+// told last and what its title shows. Every answer about such a Fusion says it, and the same advice: wait, or ask
+// the user first. Nothing that the program says may lead to unsaved work being thrown away.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The names of the documents with unsaved work.
+std::vector<std::string> unsaved_documents(HandlerContext& context);
+
+/// For an answer about a Fusion that runs and doesn't answer: puts `unsavedDocuments` [name] on it, with
+/// `unsavedDocumentsSeenAt`, null when Fusion has told nobody, and the advice at the end of its `_hint`.
+void advise_to_wait(HandlerContext& context, Json& reply);
+
+/// The same for a refusal by the gates, unless it is about a Fusion in which nothing can be open.
+void advise_after_refusal(HandlerContext& context, Json& reply);
