@@ -1,5 +1,6 @@
 #include "core/desktop/rescued_work.h"
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/owner_notification.h"
@@ -58,5 +59,5 @@ void tell_of_rescued_work(const HandlerContext& context, double since, Json& rep
   const Json::Array entries = recent(noted["rescued"], since);
   if (entries.empty()) return;
   reply.set("rescuedWork", entries);
-  reply.set("_hint", trim(fill("{} {}", {kHint, text_arg(reply, "_hint")})));
+  reply.set("_hint", trim(fill("{} {}", {kHint, text_member(reply, "_hint")})));
 }

@@ -59,7 +59,7 @@ Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double secon
   if (diagnosis["errorCode"] == Json("fusion_host_hung")) return diagnosis;  // what it did has gone with that Fusion
   diagnosis.set("commandRan", fate == Fate::not_run ? Json(false) : fate == Fate::unknown ? Json() : Json(true));
   if (fate == Fate::not_run) {
-    diagnosis.set("_hint", trim(text_arg(diagnosis, "_hint") + " " + fill(kNotRunHint, {command})));
+    diagnosis.set("_hint", trim(text_member(diagnosis, "_hint") + " " + fill(kNotRunHint, {command})));
     return diagnosis;
   }
   const char* error = fate == Fate::running ? kRunningError : fate == Fate::ended ? kEndedError : kUnknownError;
@@ -67,7 +67,7 @@ Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double secon
   diagnosis.set("why", why);
   diagnosis.set("errorCode", fate == Fate::running ? "command_still_running" : "command_outlasted_its_time");
   diagnosis.set("error", fill(error, {command, std::to_string(static_cast<int>(seconds))}));
-  diagnosis.set("_hint", trim(fill("{} {}", {kSentHint, text_arg(diagnosis, "_hint")})));
+  diagnosis.set("_hint", trim(fill("{} {}", {kSentHint, text_member(diagnosis, "_hint")})));
   return diagnosis;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
@@ -63,7 +64,7 @@ void advise_to_wait(HandlerContext& context, Json& reply) {
   const AtStake stake = what_is_at_stake(context);
   reply.set("unsavedDocuments", stake.documents);
   reply.set("unsavedDocumentsSeenAt", stake.seen_at);
-  reply.set("_hint", trim(text_arg(reply, "_hint") + fill(kAdvice, {sentence_on(stake)})));
+  reply.set("_hint", trim(text_member(reply, "_hint") + fill(kAdvice, {sentence_on(stake)})));
 }
 
 void advise_after_refusal(HandlerContext& context, Json& reply) {

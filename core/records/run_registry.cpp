@@ -80,13 +80,14 @@ Json own_program_mark(OsHost& host) { return process_mark(host, process_id()); }
 
 std::string prove_run_id() { return hex_text(random_bytes(6)); }
 
-std::string prove_runs_upsert(OsHost& host, const std::string& run_id, Json record) {
-  record.set("program", own_program_mark(host));
+std::string prove_runs_upsert(OsHost& host, const std::string& run_id, const Json& record) {
   bool is_new = false;
   std::string problem = prove_runs_change(host, [&](Json& runs) {
     is_new = !runs.contains(run_id);
-    const Json& saved = runs.set(run_id, with_cancel_request(record, runs[run_id]));
-    if (!is_new) prove_last_write(host, saved);
+    const Json current = with_cancel_request(record, runs[run_id]);
+    runs.set(run_id, current);
+    runs.member(run_id).set("program", own_program_mark(host));
+    if (!is_new) prove_last_write(host, current);
     while (runs.size() > kMostRuns) {
       const std::string oldest = runs.members().front().first;
       runs.erase(oldest);
