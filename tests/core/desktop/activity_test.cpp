@@ -37,7 +37,7 @@ class Activity : public testing::Test {
 }  // namespace
 
 TEST_F(Activity, ShowsOnTheTaskbarWhileTheVerbLasts) {
-  fusion.is_slow_on("get_app_state", 20);
+  fusion.is_slow_on("get_app_state", 8);
   run_slow_verb();
   const std::vector<std::string> states = progress();
   ASSERT_GE(states.size(), 2u);
@@ -58,7 +58,7 @@ TEST_F(Activity, ShowsOnTheTaskbarWhileTheVerbLasts) {
 TEST_F(Activity, ClearsWhatADeclinedUploadPromptLeftOnTheTaskbar) {
   fusion.shows_dialog("upload_in_progress");
   EXPECT_TRUE(program.run("dismiss_blocking_dialogs")["uploadStillActive"].is_true());
-  fusion.is_slow_on("get_app_state", 20);
+  fusion.is_slow_on("get_app_state", 8);
   run_slow_verb();
   EXPECT_TRUE(eventually([&] { return !progress().empty() && progress().back() == "none"; }));
 }
