@@ -8,8 +8,8 @@ from schematic_support import SchematicTest
 
 
 def settings(editor):
-    layers = {layer.get("number"): layer.get("visible") for layer in editor.drawing.root.iterfind("drawing/layers/layer")}
-    return dict(editor.style), editor.layer, editor.wire_bend, editor.confirm, dict(editor.grid.attrib), layers
+    shown = [layer.get("visible") for layer in editor.drawing.root.iterfind("drawing/layers/layer")]
+    return dict(editor.style), editor.layer, editor.wire_bend, editor.confirm, dict(editor.grid.attrib), shown
 
 
 class OnTheBoard(BoardTest):
