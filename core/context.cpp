@@ -6,6 +6,7 @@
 #include "core/channels/sidecar.h"
 #include "core/cloud/state.h"
 #include "core/desktop/desktop_state.h"
+#include "core/desktop/opened_documents.h"
 #include "core/lifecycle/addin_call.h"
 #include "core/lifecycle/state.h"
 #include "core/system/clock.h"
@@ -60,7 +61,9 @@ std::optional<std::filesystem::path> HandlerContext::launcher() { return host().
 
 Json HandlerContext::addin(std::string_view command, const Json& args) {
   const auto send = [&](const Json& sent) {
-    return addin_call_ ? addin_call_(command, sent) : addin_call_compat(*this, command, sent);
+    Json answer = addin_call_ ? addin_call_(command, sent) : addin_call_compat(*this, command, sent);
+    for (const Json& id : {answer["data"]["openedId"], answer["data"]["blankId"]}) note_opened(id);
+    return answer;
   };
   if (steps_.turn.is_null()) return send(args);
   Json sent = args;

@@ -44,7 +44,7 @@ Json with_timing(Json answer, const HandlerContext& context) {
 Json send(const Json& args, HandlerContext& context) { return with_timing(context.addin(context.verb, args), context); }
 
 Json show_design(const Json& args, HandlerContext& context) {
-  const ActivityBanner banner(context, "Switching the design's view", "fusion_" + context.verb);
+  const ActivityBanner banner(context, "Switching the design's view", "");
   return with_timing(activate_electronics_design(context, context.verb, args), context);
 }
 

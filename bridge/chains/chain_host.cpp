@@ -14,6 +14,7 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/sidecar.h"
 #include "core/context.h"
+#include "core/desktop/opened_documents.h"
 #include "core/desktop/taskbar.h"
 #include "core/lifecycle/import_plan.h"
 #include "core/lifecycle/probes.h"
@@ -77,6 +78,7 @@ class ProgramChainHost final : public ChainHost {
     const ChainStep* step = std::ranges::find(kChainSteps, name, &ChainStep::name);
     if (step == std::end(kChainSteps) || owned_by_sidecar(program_->settings_dir, "addinOwner"))
       return sidecar_forward(*program_, name, args, caller_, budget_seconds);
+    const Work work(work_);
     try {
       return with_context([&](HandlerContext& context) { return step->run(args, context); });
     } catch (const std::exception& error) {
@@ -103,6 +105,7 @@ class ProgramChainHost final : public ChainHost {
 
   const std::shared_ptr<Program> program_;
   const CallerContext caller_;
+  const std::string work_ = Work::new_id();
 };
 
 }  // namespace

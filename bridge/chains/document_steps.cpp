@@ -10,6 +10,7 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
+#include "core/desktop/opened_documents.h"
 #include "core/desktop/own_documents.h"
 #include "core/editor_turn.h"
 #include "core/lifecycle/probes.h"
@@ -19,7 +20,6 @@
 namespace {
 
 constexpr int kCloseSeconds = 60;
-constexpr std::size_t kMostBlankDocuments = 50;
 constexpr const char* kAddinSilent = "add-in not answering";
 
 /// Without it, the gates around a command would start or restart Fusion only to close something in it.
@@ -33,14 +33,19 @@ std::vector<std::string> unswept_orphans(OsHost& host) {
 }
 
 std::vector<std::string> close_what_runs_left(HandlerContext& context) {
-  const EditorTurn turn;  // a mint that is under way has such documents too
-  std::vector<std::string> closed = close_blank_documents(context, kMostBlankDocuments);
-  for (const Json& document : front_document(context).documents) {
-    if (is_bridge_made(document) && document["productType"] == Json("DesignProductType") &&
-        close_documents_when_idle(context, document, kCloseSeconds, context.addin_call())["closed"].is_true())
-      closed.push_back(without_change_mark(document["name"].as_text()));
-  }
-  return closed;
+  const EditorTurn turn;
+  return close_leftovers(context, [](const Json& document) {
+    // What this program has opened belongs to runs that live, and to callers.
+    return is_bridge_made(document) && !is_opened_by_program(document) &&
+           document["productType"] == Json("DesignProductType");
+  });
+}
+
+/// The run's own documents of that name.
+std::vector<Json> own_documents_named(HandlerContext& context, const std::string& name) {
+  std::vector<Json> named = documents_named_after(front_document(context).documents, name);
+  std::erase_if(named, [](const Json& document) { return !is_opened_here(document); });
+  return named;
 }
 
 }  // namespace
@@ -58,9 +63,15 @@ Json chain_docs_open(const Json&, HandlerContext& context) {
 
 Json chain_close_docs_since(const Json& args, HandlerContext& context) {
   if (!addin_is_there(context)) return success({{"closed", Json::array()}, {"why", kAddinSilent}});
-  const EditorTurn turn;  // what another request is working with is new, too
-  return success(
-      {{"closed", mint_close_scratch_docs(context, arg_str_list(args, "before"), arg_str_list(args, "keep"))}});
+  const EditorTurn turn;
+  const std::vector<std::string> keep = arg_str_list(args, "keep");
+  const auto is_kept = [&](const Json& document) {
+    return std::ranges::any_of(
+        keep, [&](const std::string& name) { return !documents_named_after({document}, name).empty(); });
+  };
+  return success({{"closed", close_leftovers(context, [&](const Json& document) {
+                     return is_opened_here(document) && !is_kept(document);
+                   })}});
 }
 
 Json chain_close_bridge_doc(const Json& args, HandlerContext& context) {
@@ -68,22 +79,17 @@ Json chain_close_bridge_doc(const Json& args, HandlerContext& context) {
   const std::string name = text_arg(args, "name");
   if (name.empty()) return success({{"closed", false}, {"why", "no name"}});
   const EditorTurn turn;
-  // A caller's library: the user may have worked in it meanwhile, or have opened a design of its name.
-  const auto is_library = [](const Json& document) { return may_be_library(document["productType"].as_text()); };
-  for (const Json& copy : documents_named_after(front_document(context).documents, name)) {
-    if (!is_library(copy) || !copy["asOpened"].is_true()) continue;
+  for (const Json& copy : own_documents_named(context, name)) {
     const Json outcome = close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call());
-    if (outcome["deferred"].is_true()) return success().merge(outcome);
+    if (!outcome["closed"].is_true()) return success().merge(outcome);
   }
-  const FrontDocument after = front_document(context);
-  if (after.is_known && std::ranges::none_of(documents_named_after(after.documents, name), is_library))
-    return success({{"closed", true}});
-  return success({{"closed", false}, {"why", "it may hold changes of the user's"}});
+  return success({{"closed", true}});
 }
 
 Json chain_activate_document(const Json& args, HandlerContext& context) {
   if (!addin_is_there(context)) return failure("addin_not_answering", kAddinSilent);
-  return context.addin("activate_document", args);
+  const std::vector<Json> own = own_documents_named(context, text_arg(args, "name"));
+  return context.addin("activate_document", own.empty() ? args : Json::object({{"name", own.back()["documentId"]}}));
 }
 
 Json chain_sweep_orphans(const Json&, HandlerContext& context) {

@@ -9,13 +9,15 @@ class HandlerContext;
 /// {"documents": their names, sorted}; with `why` when Fusion didn't tell.
 Json chain_docs_open(const Json& args, HandlerContext& context);
 
-/// Closes scratch documents and those that aren't in args.before, but none in args.keep: {"closed": names}.
+/// Closes what the run has opened, but nothing that args.keep names: {"closed": names}.
 Json chain_close_docs_since(const Json& args, HandlerContext& context);
 
-/// Closes the library args.name once Fusion's uploads are through, unless somebody has changed it: {"closed"}.
+/// Closes the run's own copies of the library args.name once Fusion's uploads are through, unless somebody has changed
+/// them: {"closed"}.
 Json chain_close_bridge_doc(const Json& args, HandlerContext& context);
 
-/// The add-in's answer, or a failure when there is no add-in to ask.
+/// Brings args.name forward, which is the run's own document where two bear that name. The add-in's answer, or a
+/// failure when there is no add-in to ask.
 Json chain_activate_document(const Json& args, HandlerContext& context);
 
 /// Closes the scratch documents of runs that died with an earlier process, once for each run: {"swept", "closed"}.

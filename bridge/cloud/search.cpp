@@ -194,7 +194,7 @@ std::string nothing_found_hint(const std::string& query, const Fallback& fallbac
 
 Json search(const Json& args, HandlerContext& context) {
   const std::string query(trim(text_arg(args, "query")));
-  const ActivityBanner banner(context, "Searching your hub", "cloud search for " + text_arg(args, "query"));
+  const ActivityBanner banner(context, "Searching your hub", query);
   if (query.empty()) return plain_failure("Missing query.");
   require_cloud_sign_in(context);
   const std::int64_t asked_limit = int_arg(args, "limit", -1), limit = asked_limit < 0 ? kUsualLimit : asked_limit;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <iterator>
 
 #include "bridge/common/document_names.h"
@@ -23,8 +24,9 @@ bool is_editor(std::string_view workspace) {
 
 bool FrontDocument::is_in_library_editor() const { return contains(lower(workspace), "librar"); }
 
-bool FrontDocument::is_library(std::string_view library_name) const {
-  return glob_match(name, library_name) && is_editor(workspace) && may_be_library(product_type);
+bool FrontDocument::shows_library(const std::string& library_path) const {
+  const Json library = document_of_library(documents, library_path);
+  return !library.is_null() && library["documentId"] == Json(id) && is_editor(workspace);
 }
 
 FrontDocument front_document(HandlerContext& context) {
@@ -32,11 +34,35 @@ FrontDocument front_document(HandlerContext& context) {
   const auto told = [&](std::string_view key) {
     return answer["data"][key].is_text() ? answer["data"][key].as_text() : answer[key].as_text();
   };
-  return {answer["success"].is_true(),         told("activeDocument"), told("activeWorkspace"), told("productType"),
-          answer["data"]["documents"].items(), answer["error"]};
+  return {answer["success"].is_true(),
+          told("activeDocument"),
+          told("documentId"),
+          told("activeWorkspace"),
+          told("productType"),
+          answer["data"]["documents"].items(),
+          answer["error"]};
 }
 
 bool may_be_library(std::string_view product_type) { return product_type.empty() || contains(product_type, "Library"); }
+
+bool is_copy_of(const Json& document, const std::string& library_path) {
+  std::error_code missing;
+  return document["openedFrom"].is_text() && !document["isSaved"].is_true() &&
+         std::filesystem::equivalent(document["openedFrom"].as_text(), library_path, missing);
+}
+
+Json document_of_library(const Json::Array& documents, const std::string& library_path) {
+  Json copy, namesake;
+  for (const Json& document : documents) {
+    if (!may_be_library(document["productType"].as_text())) continue;
+    const bool may_be_it = !document["openedFrom"].is_text() && !document["isSaved"].is_true();
+    if (is_copy_of(document, library_path))
+      copy = document;
+    else if (may_be_it && glob_match(document["name"].as_text(), normalize_path(library_path)))
+      namesake = document;
+  }
+  return copy.is_null() ? namesake : copy;
+}
 
 std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name) {
   std::vector<Json> named;

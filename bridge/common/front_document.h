@@ -11,7 +11,7 @@ class HandlerContext;
 
 struct FrontDocument {
   bool is_known = false;  // the add-in answered
-  std::string name;
+  std::string name, id;
   std::string workspace;     // in English; empty when Fusion tells none
   std::string product_type;  // empty as well from an add-in that doesn't tell it
   Json::Array documents;     // all open documents, in the order of their tabs
@@ -19,14 +19,21 @@ struct FrontDocument {
 
   /// Some library's, whichever it is.
   bool is_in_library_editor() const;
-  /// Whether commands typed into the editor now reach that library.
-  bool is_library(std::string_view library_name) const;
+  /// Whether commands typed into the editor now reach the library of that file.
+  bool shows_library(const std::string& library_path) const;
 };
 
 FrontDocument front_document(HandlerContext& context);
 
 /// False only for what is known to be something else, such as a schematic.
 bool may_be_library(std::string_view product_type);
+
+/// Whether the program itself has opened the document from that very file, and it is still only a copy of it.
+bool is_copy_of(const Json& document, const std::string& library_path);
+
+/// The open document of a library's file: the latest copy of it, else a library of its name that the user may have
+/// opened from there. Null without either.
+Json document_of_library(const Json::Array& documents, const std::string& library_path);
 
 /// The open documents that a library's name may mean, a schematic of that name included.
 std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name);

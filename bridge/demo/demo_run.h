@@ -18,7 +18,7 @@ struct DemoStepState {
   std::string design;  // the name of the design that the tour opened or generated
   bool design_failed = false;
   /// What was open in Fusion before the tour; nothing as long as the add-in hasn't told.
-  std::optional<std::vector<std::string>> documents_before = {};
+  std::optional<Json::Array> documents_before = {};
 };
 
 struct DemoRun {

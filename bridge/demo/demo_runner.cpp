@@ -8,6 +8,7 @@
 #include "bridge/demo/steps.h"
 #include "bridge/show/tour_snapshots.h"
 #include "core/base/text.h"
+#include "core/desktop/opened_documents.h"
 #include "core/log.h"
 #include "os-win/os_host.h"
 
@@ -38,6 +39,7 @@ void record_failure(const DemoRun& run, const std::string& error) {
 }
 
 void show_and_tidy_up(DemoRun& run) {
+  const Work work;
   if (!run.options.foreground)
     run.context.host().keep_fusion_in_background(static_cast<double>(demo_plan_seconds(run.plan)) + 60, false);
   std::optional<DemoPanel> panel;

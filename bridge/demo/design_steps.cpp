@@ -108,7 +108,8 @@ DemoStepEnd demo_export_design(DemoRun& run, const DemoStep& step) {
   for (const std::string_view extension : {"step", "stl"}) {
     const std::string command = fill("export_{}", {extension});
     const Json answer =
-        run.context.addin(command, Json::object({{"outputPath", fill("{}/{}.{}", {folder, name, extension})}}));
+        run.context.addin(command, Json::object({{"outputPath", fill("{}/{}.{}", {folder, name, extension})},
+                                                 {"documentName", run.state.design}}));
     if (answer["success"].is_true())
       formats.push_back(upper(extension));
     else

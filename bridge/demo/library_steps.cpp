@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "bridge/common/document_names.h"
-#include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/demo/shots.h"
 #include "bridge/demo/steps.h"
@@ -107,25 +105,20 @@ Binding bind_chip(DemoRun& run, const DemoStep& step) {
   return binding;
 }
 
-/// The generator's design is closed by its name, and only when that is new: whatever
-/// else has come to the front by then is somebody's work.
 void show_package_generator(DemoRun& run, const DemoStep& step) {
   HandlerContext& context = run.context;
-  const FrontDocument before = front_document(context);
-  // A build that fails closes the library among its leftovers.
-  if (documents_named_after(before.documents, normalize_path(run.state.library_path)).empty()) open_library(run);
   const Json entered = require_library_active(context, run.state.library_path);
   if (!entered["success"].is_true()) {
     run.append("failedSteps", step.id);
     return;
   }
   sleep_secs(3);
-  const Json generator = document_opened_by(context, entered);
+  const Json design = document_opened_by(context, entered);
   demo_step_screenshot(run, step);
-  run_package_model(context, "finish");
+  run_package_model(context, generator_of(entered), "finish");
   sleep_secs(2);
   dismiss_blocking_dialogs(Json::object(), context);
-  close_unless_work(generator, context.addin_call());
+  close_unless_work(design, context.addin_call());
   sleep_secs(1);
 }
 

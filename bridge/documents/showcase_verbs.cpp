@@ -148,8 +148,7 @@ Json placed_parts(HandlerContext& context) {
 
 ActivityBanner show_banner(std::size_t parts, const std::string& library, HandlerContext& context) {
   return ActivityBanner(context, fill("Showcase: {} part(s) from {}", {std::to_string(parts), library}),
-                        "a schematic and a board from EAGLE source, opened dialog-free",
-                        timing_eta_known(context.settings_dir(), "make_test_project"));
+                        "A schematic and a board", timing_eta_known(context.settings_dir(), "make_test_project"));
 }
 
 Json make_showcase(const std::string& path, const Json& args, HandlerContext& context) {

@@ -80,8 +80,7 @@ ProjectPart series_resistor(const std::optional<LbrElement>& sample, const fs::p
 }
 
 ActivityBanner show_banner(const std::string& deviceset, HandlerContext& context) {
-  return ActivityBanner(context, fill("Generating a test project around {}", {deviceset}),
-                        "a schematic and a board from EAGLE source, then Fusion imports both",
+  return ActivityBanner(context, fill("Generating a test project around {}", {deviceset}), "A schematic and a board",
                         timing_eta_known(context.settings_dir(), kEstimate));
 }
 

@@ -64,9 +64,9 @@ class Publishing {
     note_older_files();
     const EditorTurn turn;
     if (!open_library()) return reply_;
-    const std::optional<std::string> document = activate_library();
-    if (!document) return reply_;
-    if (const Json answer = save(*document); answer["success"].is_true())
+    const Json document = activate_library();
+    if (document.is_null()) return reply_;
+    if (const Json answer = save(document); answer["success"].is_true())
       reply_.set("savedClean", ends_clean());
     else
       reply_.set("error", short_error(answer, "save_to_cloud"));
@@ -106,22 +106,9 @@ class Publishing {
     reply_.set("olderSameName", ids);
   }
 
-  /// The open documents that came from a file of that name, the newest last. A design of that
-  /// name is another thing, and so is an earlier edition from the cloud.
-  std::vector<Json> copies_of_file(const Json& state) const {
-    std::vector<Json> copies = documents_named_after(state["documents"].items(), stem_);
-    std::erase_if(copies, [](const Json& document) {
-      return !may_be_library(document["productType"].as_text()) || document["isCloudDocument"].is_true();
-    });
-    return copies;
-  }
-
-  Json app_state() { return context_.addin("get_app_state")["data"]; }
-
   /// A copy that the user opened or changed is not what the file holds.
   bool open_library() {
-    const std::vector<Json> copies = copies_of_file(app_state());
-    if (copies.size() == 1 && copies.front()["asOpened"].is_true()) return true;
+    if (document_of_library(front_document(context_).documents, path_)["asOpened"].is_true()) return true;
     const Json opened = handle_open_lbr(Json::object({{"filePath", path_}}), context_);
     const bool is_open = opened["success"].is_true();
     reply_.set("reopened", is_open);
@@ -130,27 +117,23 @@ class Publishing {
     return is_open;
   }
 
-  /// Its name in Fusion, once it is in front.
-  std::optional<std::string> activate_library() {
-    Json state;
+  /// Its id, once it is in front; else null.
+  Json activate_library() {
+    FrontDocument front;
     for (const double deadline = now_secs() + kActiveSeconds; now_secs() < deadline; sleep_secs(2)) {
-      state = app_state();
-      const std::vector<Json> copies = copies_of_file(state);
-      if (copies.empty()) continue;
-      const Json& copy = copies.back();
-      context_.addin("activate_document", Json::object({{"name", copy["name"]}, {"productType", copy["productType"]}}));
-      state = app_state();
-      if (document_name_key(state["activeDocument"].as_text()) == document_name_key(copy["name"].as_text()) &&
-          may_be_library(state["productType"].as_text()))
-        return state["activeDocument"].as_text();
+      front = front_document(context_);
+      const Json document = document_of_library(front.documents, path_)["documentId"];
+      if (document.is_null()) continue;
+      const Json shown = context_.addin("activate_document", Json::object({{"name", document}}));
+      if (shown["data"]["documentId"] == document) return document;
     }
     reply_.set("error", fill("library document {} could not be made active (last seen: {}), so it was not saved",
-                             {py_str_literal(stem_), first_chars(json_text(state), 160)}));
-    return std::nullopt;
+                             {py_str_literal(stem_), py_str_literal(front.name)}));
+    return {};
   }
 
-  /// By its name, since the user may bring another document to the front at any moment.
-  Json save(const std::string& document) {
+  /// By its id, since the user may bring another document to the front at any moment.
+  Json save(const Json& document) {
     const Json answer = in_project(
         "save_to_cloud",
         {{"name", name_}, {"folderPath", folder_}, {"description", kDescription}, {"documentName", document}});

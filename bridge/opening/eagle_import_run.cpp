@@ -13,6 +13,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/document_closing.h"
 #include "core/records/import_runs.h"
 #include "core/system/clock.h"
 
@@ -146,19 +147,15 @@ bool shows_electronics(const Json& state) {
                                               contains(workspace, "boardlayout") || workspace.starts_with("schematic"));
 }
 
-/// The new design's name, once Fusion has it in front. The design that was in front before
+/// What Fusion tells of the new design, once that is in front. The design that was in front before
 /// the import doesn't count.
-std::optional<std::string> wait_for_design(ImportRun& run) {
+std::optional<Json> wait_for_design(ImportRun& run) {
   for (int look = 1; look <= kConfirmationLooks; ++look) {
     sleep_secs(kBetweenLooks);
     if (look % kLooksPerCrashCheck == 0)
       stop_on_crash_dialog(run.context, "waiting for the imported design", run.imported);
-    const Json answer = run.context.addin("get_app_state");
-    const std::string& name = answer["data"]["activeDocument"].as_text();
-    const std::vector<std::string> names = document_names(answer);
-    const std::vector<std::string> added = new_documents(run.documents_before, names);
-    const bool is_new = names.empty() || std::ranges::find(added, name) != added.end();
-    if (is_new && shows_electronics(answer["data"])) return name;
+    const Json state = run.context.addin("get_app_state")["data"];
+    if (!is_among(run.documents_before, state) && shows_electronics(state)) return state;
   }
   return std::nullopt;
 }
@@ -168,8 +165,8 @@ struct PlacedParts {
   Json::Array names;
 };
 
-PlacedParts placed_parts(HandlerContext& context) {
-  const Json answer = context.addin("board_info");
+PlacedParts placed_parts(HandlerContext& context, const Json& design) {
+  const Json answer = context.addin("board_info", Json::object({{"documentName", design["documentId"]}}));
   const Json& data = answer["data"].is_object() ? answer["data"] : answer;
   const Json& board = data["summary"].is_object() ? data["summary"] : data;
   const Json::Array& components = board["components"].items();
@@ -226,7 +223,7 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
 
   const std::optional<std::int64_t> stale = find_open_dialog(context);
   const bool stale_cancelled = stale && close_dialog(context, *stale).closed;
-  run.documents_before = document_names(context.addin("get_app_state"));
+  run.documents_before = list_open_documents(context.addin_call()).value_or(Json::Array());
   restore_minimized_to_bottom(context, is_main_window_title);
   ask_fusion_to_import(context);
 
@@ -234,11 +231,11 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   drive_open_dialog_step(run, {"sch", files.schematic, looks_for_schematic_dialog(args)});
   drive_open_dialog_step(run, {"brd", files.board, kBoardLooks, true});
 
-  const std::optional<std::string> design = wait_for_design(run);
+  const std::optional<Json> design = wait_for_design(run);
   const std::int64_t expected = count_board_parts(files.board);
-  const PlacedParts placed = design ? placed_parts(context) : PlacedParts{};
+  const PlacedParts placed = design ? placed_parts(context, *design) : PlacedParts{};
   const Json outcome = Json::object({{"imported", run.imported},
-                                     {"documentName", design.value_or("")},
+                                     {"documentName", design.value_or(Json())["activeDocument"].as_text()},
                                      {"partsExpected", expected},
                                      {"partsPlaced", placed.count},
                                      {"placed", placed.names}});

@@ -8,6 +8,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
@@ -155,13 +156,12 @@ Cancelled cancel_dialogs(ImportRun& run, std::int64_t dialog) {
   return cancelled;
 }
 
-/// Only documents whose names are new: another "Untitled" may be the user's work.
+/// Only those that came up with the import: another "Untitled" may be the user's work.
 int close_empty_documents(ImportRun& run) {
   int closed = 0;
-  for (const std::string& name :
-       new_documents(run.documents_before, document_names(run.context.addin("get_app_state"))))
-    if (name.starts_with("Untitled") && std::ranges::find(run.documents_before, name) == run.documents_before.end())
-      closed += run.context.addin("close_document", Json::object({{"name", name}}))["success"].is_true();
+  for (const Json& document : list_open_documents(run.context.addin_call()).value_or(Json::Array()))
+    if (document["name"].as_text().starts_with("Untitled") && !is_among(run.documents_before, document))
+      closed += close_unless_work(document, run.context.addin_call())["success"].is_true();
   return closed;
 }
 
@@ -226,23 +226,4 @@ void drive_open_dialog_step(ImportRun& run, const OpenDialogStep& step) {
   run.imported.push_back(file_name(step));
   run.last_dialog = dialog;
   sleep_secs(kAfterImport);
-}
-
-std::vector<std::string> new_documents(const std::vector<std::string>& before, const std::vector<std::string>& now) {
-  std::vector<std::string> known = before, found;
-  for (const std::string& name : now) {
-    const auto old = std::ranges::find(known, name);
-    if (old == known.end())
-      found.push_back(name);
-    else
-      known.erase(old);
-  }
-  return found;
-}
-
-std::vector<std::string> document_names(const Json& app_state) {
-  std::vector<std::string> names;
-  for (const Json& document : app_state["data"]["documents"].items())
-    if (const auto name = json_name(document)) names.push_back(*name);
-  return names;
 }

@@ -16,7 +16,7 @@ struct ImportRun {
   HandlerContext& context;
   unsigned number;  // see import_dialogs.h
   bool keyboard_only = false;
-  std::vector<std::string> documents_before = {};  // names, before Fusion was asked to import
+  Json::Array documents_before = {};  // the open ones, before Fusion was asked to import
 
   std::vector<std::string> imported = {};  // names of the files that their dialogs took
   std::optional<std::int64_t> last_dialog = {};
@@ -34,8 +34,3 @@ struct OpenDialogStep {
 /// Ends the import with its reply (see bridge/common/refusal.h) when the dialog doesn't appear or
 /// doesn't take the file. None of the import's dialogs is left on the screen then.
 void drive_open_dialog_step(ImportRun& run, const OpenDialogStep& step);
-
-/// The documents that are open now and were not among those `before`: names that came up more often.
-std::vector<std::string> new_documents(const std::vector<std::string>& before, const std::vector<std::string>& now);
-/// The names in the answer of get_app_state.
-std::vector<std::string> document_names(const Json& app_state);

@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <system_error>
 
-#include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
@@ -18,12 +17,14 @@
 #include "core/context.h"
 #include "core/desktop/banner.h"
 #include "core/desktop/document_closing.h"
+#include "core/desktop/opened_documents.h"
 #include "core/desktop/screenshots.h"
 #include "core/editor_turn.h"
 #include "core/records/settings.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "lbr/preflight.h"
 #include "os-win/os_host.h"
 
@@ -123,12 +124,15 @@ Json invalid_library(const LibraryFile& library, const lbr::LbrPreflightReport& 
                        {"_hint", kInvalidHint}});
 }
 
-/// A design may have the library's name, and a library may hold somebody's work: neither is a copy to get rid of.
-void close_stale_copies(HandlerContext& context, const std::string& name) {
-  const Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
-  for (const Json& copy : documents_named_after(open, name))
-    if (may_be_library(copy["productType"].as_text()))
-      close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call());
+/// What was open before, but for the copies of that file which the program opened and nobody has changed. A library
+/// that only bears its name is somebody's own.
+Json::Array close_stale_copies(HandlerContext& context, const std::string& path) {
+  Json::Array open = list_open_documents(context.addin_call()).value_or(Json::Array());
+  std::erase_if(open, [&](const Json& document) {
+    return is_copy_of(document, path) &&
+           close_documents_when_idle(context, document, kCloseSeconds, context.addin_call())["closed"].is_true();
+  });
+  return open;
 }
 
 std::string without_symbol_ending(const std::string& name) {
@@ -139,41 +143,48 @@ std::string without_symbol_ending(const std::string& name) {
 struct Opening {
   HandlerContext& context;
   const LibraryFile& library;
-  std::size_t left_open;  // documents of the library's name from before
+  Json::Array open_before;
+  Json document_id = {};
   Json steps = Json::array();
 
-  bool is_in_front(const FrontDocument& front) const {
-    return glob_match(front.name, library.name) && may_be_library(front.product_type) &&
-           (left_open == 0 || documents_named_after(front.documents, library.name).size() > left_open);
+  /// The id of the library's new document, wherever it stands; null without one.
+  Json find_opened() const {
+    Json::Array opened = list_open_documents(context.addin_call()).value_or(Json::Array());
+    std::erase_if(opened, [&](const Json& document) { return is_among(open_before, document); });
+    return document_of_library(opened, library.path)["documentId"];
   }
-
-  /// Fusion reports success for a file that it can't read, too, and shows an empty design instead.
-  bool shows_something_else() const { return !may_be_library(front_document(context).product_type); }
 
   /// Empty when it is open, else why not.
   std::string open(const std::string& path) {
-    const Json answer = context.addin("execute_text_command",
-                                      Json::object({{"command", "Document.newDesignFromLocal " + path},
-                                                    {"opens", opens("ElectronLibraryProductType", Whose::users)}}));
-    if (answer["success"].is_true() && !shows_something_else()) {
+    const std::string file = path_text(absolute_path(library.path));
+    const Json answer = context.addin(
+        "execute_text_command", Json::object({{"command", "Document.newDesignFromLocal " + path},
+                                              {"opens", opens("ElectronLibraryProductType", Whose::users, file)}}));
+    document_id = answer["data"]["openedId"];
+    if (!document_id.is_null()) {
       steps.push_back("Document.newDesignFromLocal: ok");
       return {};
     }
+    // Fusion may be slow. It reports success for a file that it can't read, too, and shows an empty design instead.
     for (int poll = 0; poll < kSlowOpenPolls; ++poll) {
       sleep_secs(3);
-      if (!is_in_front(front_document(context))) continue;
+      document_id = find_opened();
+      if (document_id.is_null()) continue;
+      note_opened(document_id);
       steps.push_back("Document.newDesignFromLocal: ok (verified by app state after slow open)");
       return {};
     }
-    return "Document.newDesignFromLocal failed: " + text_member(answer, "error", "unknown");
+    return "Document.newDesignFromLocal failed: " + text_member(answer, "error", "no library came up");
   }
 
   void show_symbol(const std::string& wanted) {
     sleep_secs(3);
     const ResolvedName name = resolve_library_name(without_symbol_ending(wanted), "sym", library.path);
-    const bool shown = name && context.addin("electron_run", edit_command(name.name, "sym"))["success"].is_true();
+    const Json library = Json::object({{"documentId", document_id}});
+    const bool shown =
+        name && context.addin("electron_run", edit_command(name.name, "sym").merge(library))["success"].is_true();
     steps.push_back(fill("EDIT {}.sym: success={}", {name ? name.name : wanted, shown ? "True" : "False"}));
-    context.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}));
+    context.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}).merge(library));
     steps.push_back("WINDOW FIT: ok");
   }
 
@@ -183,6 +194,7 @@ struct Opening {
     std::string stamp = std::to_string(static_cast<std::uint32_t>(static_cast<std::uint64_t>(now_secs() * 1000)));
     stamp.insert(0, 8 - std::min<std::size_t>(stamp.size(), 8), '0');
     const std::string path = path_text(context.host().temp_dir() / fill("_zurn_verify_{}.scr", {stamp}));
+    context.addin("activate_document", Json::object({{"name", document_id}}));  // the user may have gone elsewhere
     const Json answer = context.addin("export_lbr", Json::object({{"outputPath", path}}));
     const bool exported = answer["success"].is_true();
     steps.push_back(fill("Verification: exported={}", {exported ? "True" : "False"}));
@@ -204,11 +216,10 @@ std::string open_in_fusion(HandlerContext& context, const LibraryFile& library, 
   const ActivityBanner banner(context, "Opening library " + library.name,
                               "Fusion's Electronics Library editor, in the background",
                               timing_eta_known(context.settings_dir(), "open_lbr"));
-  if (!library.name.empty()) close_stale_copies(context, library.name);
-  const FrontDocument earlier = front_document(context);
-  Opening opening{context, library, documents_named_after(earlier.documents, library.name).size()};
+  Opening opening{context, library, close_stale_copies(context, library.path)};
   const std::string problem = opening.open(staged_path);
   if (!problem.empty()) return problem;
+  data.set("documentId", opening.document_id);
 
   const std::string symbol = text_arg(args, "symbolName");
   if (!symbol.empty()) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/package_environment.h"
@@ -66,19 +65,17 @@ Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   steps.push_back("open_lbr: ok (library active)");
   sleep_secs(1);
 
-  const FrontDocument earlier = front_document(context);
   const Json entered = require_library_active(context, *library);
   if (!entered["success"].is_true())
     return stage_failed(stage_error("Create3DPackage", entered), steps, text("not_entered_hint"));
+  const Json& generator = generator_of(entered);
+  if (generator.is_null()) return stage_failed(kNoGenerator, steps, text("not_entered_hint"));
   sleep_secs(2);
-  const FrontDocument generator = front_document(context);
-  if (is_older_design(generator, earlier)) return stage_failed(older_design_error(generator), steps);
   steps.push_back("Create3DPackage: ok (Package3DEnvironment)");
 
   const lbr::LbrElement tree = read_library_tree(*library);
-  const Json imported = run_package_model(context, "attach",
-                                          Json::object({{"document", generator.name},
-                                                        {"modelPath", *model},
+  const Json imported = run_package_model(context, generator, "attach",
+                                          Json::object({{"modelPath", *model},
                                                         {"orient", !args["orient"].is_false()},
                                                         {"pads", pads_under_model(first_footprint(tree))},
                                                         {"layersOff", layers_off(args)}}));
@@ -87,7 +84,7 @@ Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   sleep_secs(1);
 
   // The Save dialog may hold up the answer, so only a plain "no" is a failure.
-  if (run_package_model(context, "finish")["data"]["result"]["finished"].is_false())
+  if (run_package_model(context, generator, "finish")["data"]["result"]["finished"].is_false())
     return stage_failed("FINISH (Package3DStop) failed: Fusion did not run the command", steps);
   steps.push_back("FINISH (Package3DStop): executed");
   return success({{"output", fill(text("attached"), {package.empty() ? *library : package})},

@@ -16,6 +16,7 @@
 #include "core/base/names.h"
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/opened_documents.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -24,8 +25,6 @@
 #include "lbr/xml.h"
 
 namespace {
-
-constexpr std::size_t kBlankDocuments = 24;
 
 const std::string& text(std::string_view key) { return package_text("bind", key); }
 
@@ -107,7 +106,7 @@ Json reopen(HandlerContext& context, const std::string& library, const std::stri
   if (opened["success"].is_true())
     return success({{"wip_urn", urn},
                     {"mutatedInput", true},
-                    {"untitledScratchClosed", close_blank_documents(context, kBlankDocuments).size()},
+                    {"untitledScratchClosed", close_blank_documents(context)},
                     {"prebindBackup", copy},
                     {"libraryPath", library},
                     {"deviceset", component},
@@ -143,6 +142,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
 
   if (!find_footprint(root, footprint)) refuse_plainly(fill("no package {} in the library", {footprint}));
   const EditorTurn turn;
+  const Work work;
   const Json minted = mint(context, *library, *model, name, footprint);
   const std::string& urn = minted["wip_urn"].as_text();
   Json reply = reopen(context, *library, name, urn, write_binding(*library, name, {footprint, urn}));

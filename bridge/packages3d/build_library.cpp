@@ -13,9 +13,10 @@
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/packages3d/texts.h"
 #include "bridge/packages3d/work_folder.h"
-#include "bridge/views/library_in_front.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "core/desktop/document_closing.h"
+#include "core/desktop/opened_documents.h"
 #include "core/editor_turn.h"
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"
@@ -89,13 +90,15 @@ class LibraryBuild {
       return failed_part(package, fill("no package {} in {}", {package, source()}));
 
     const EditorTurn turn;
-    const std::vector<std::string> open_before = open_documents(context_);
+    const Json::Array open_before = list_open_documents(context_.addin_call()).value_or(Json::Array());
     const Json minted = mint_with_second_try(part);
     Json result = minted["success"].is_true() ? note_binding(package, minted) : failed_part(package, minted["error"]);
     for (const char* stage : {"before", "after"})
       if (!minted[stage].is_null())
         screenshots_.push_back(Json::object({{"package", package}, {"stage", stage}, {"path", minted[stage]}}));
-    result.set("scratchClosed", mint_close_scratch_docs(context_, open_before));
+    result.set("scratchClosed", close_leftovers(context_, [&](const Json& document) {
+                 return is_opened_here(document) && !is_among(open_before, document);
+               }));
     return result;
   }
 
@@ -173,6 +176,7 @@ Json build_library_3d_worker(HandlerContext& context, const Json& args, const Bu
   if (!arg_path(args, "lbrPath") || list_arg(args, "parts").empty())
     return plain_failure("lbrPath (combined .lbr) and parts[] are required.",
                          {{"_hint", package_text("build", "no_parts_hint")}});
+  const Work work;
   LibraryBuild build(context, args);
   const bool cancelled = !build.mint_parts(progress, own_run);
   return build.bind_and_open(cancelled);

@@ -81,7 +81,7 @@ class Mint {
   /// Only the design that this mint has begun. One that was saved may still be on its way to the cloud.
   void discard_design() {
     for (const Json& document : front_document(context_).documents)
-      if (!design_.is_null() && document["documentId"] == design_["documentId"] && document["isSaved"].is_false())
+      if (document["documentId"] == generator_ && document["isSaved"].is_false())
         close_unless_work(document, context_.addin_call());
   }
 
@@ -94,18 +94,16 @@ class Mint {
     const Json started = require_library_active(context_, request_.library);
     if (!started["success"].is_true())
       refuse_plainly(stage_error("Create3DPackage", started), {{"_hint", text("not_generated_hint")}});
+    generator_ = generator_of(started);
+    if (generator_.is_null()) refuse_plainly(kNoGenerator, {{"_hint", text("not_generated_hint")}});
     sleep_secs(2);
     design_ = document_opened_by(context_, started);
-
-    const FrontDocument front = front_document(context_);
-    if (is_older_design(front, earlier)) refuse_plainly(older_design_error(front));
-    generator_ = front.name;
     name_is_free_ = earlier.is_known && documents_named_after(earlier.documents, request_.document_name).empty();
   }
 
   /// Fusion names the generator's design after its footprint, or not at all.
   void check_loaded_footprint(const std::string& expected) {
-    const std::string loaded = without_change_mark(generator_);
+    const std::string loaded = without_change_mark(design_["name"].as_text());
     if (loaded.empty() || expected.empty() || glob_match(loaded, expected) || lower(loaded).starts_with("untitled"))
       return;
     refuse("wrong_footprint_loaded", fill(text("wrong_footprint"), {py_str_literal(loaded), py_str_literal(expected)}),
@@ -119,15 +117,14 @@ class Mint {
 
   Json capture_footprint() {
     if (request_.capture_label.empty()) return {};
-    run_package_model(context_, "fit");
+    run_package_model(context_, generator_, "fit");
     sleep_secs(0.4);
     return capture("before");
   }
 
   Json place_and_save(const Json& pads) {
-    return run_package_model(context_, "mint",
-                             Json::object({{"document", generator_},
-                                           {"modelPath", request_.model},
+    return run_package_model(context_, generator_, "mint",
+                             Json::object({{"modelPath", request_.model},
                                            {"orient", request_.orient},
                                            {"placement", request_.placement},
                                            {"pads", pads},
@@ -139,7 +136,7 @@ class Mint {
                                            {"projectName", request_.project_name},
                                            {"folderPath", text_arg(args_, "folderPath")},
                                            {"defaultProjectId", default_project_id()}}),
-                             design_);
+                             true);
   }
 
   Json placement_record(const Json& result) const {
@@ -238,8 +235,8 @@ class Mint {
   const MintRequest request_;
   WorkFolder work_folder_;
   Json source_;
-  std::string generator_;      // the name of its design; empty when Fusion doesn't tell
-  Json design_;                // that design as it was noted; null when it isn't known to be the program's
+  Json generator_;             // the id of its design
+  Json design_;                // that design's row; null once it is closed
   bool name_is_free_ = false;  // no open document has the requested name
   Json before_, after_;
 };

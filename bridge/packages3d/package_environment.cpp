@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
@@ -72,26 +71,15 @@ std::string unclear_standing(const Json& standing) {
   return fill(package_text("make", "unclear_standing"), {standing["why"].as_text()});
 }
 
-bool is_older_design(const FrontDocument& now, const FrontDocument& before) {
-  const auto is_like_it = [&](const Json& document) {
-    return document["name"].as_text() == now.name && document["productType"].as_text() == kDesignProduct;
-  };
-  const auto were_there = std::ranges::count_if(before.documents, is_like_it);
-  return now.product_type == kDesignProduct && were_there > 0 &&
-         std::ranges::count_if(now.documents, is_like_it) <= were_there;
-}
-
-std::string older_design_error(const FrontDocument& now) {
-  return fill("Create3DPackage failed: the design '{}' is in front in place of a new 3D package", {now.name});
-}
-
 Json layers_off(const Json& args) {
   std::set<std::string> names;
   for (const Json& name : list_arg(args, "layersOff")) names.insert(name.is_text() ? name.as_text() : json_text(name));
   return Json::Array(names.begin(), names.end());
 }
 
-Json run_package_model(HandlerContext& context, std::string_view action, const Json& args, const Json& scratch) {
-  return run_script(context, module_script("packages3d/package_model.py", action, args),
-                    scratch.is_null() ? Json::object() : Json::object({{"ownStepIn", scratch["documentId"]}}));
+Json run_package_model(HandlerContext& context, const Json& generator, std::string_view action, const Json& args,
+                       bool own_step) {
+  const Json sent = Json(args).merge(Json::object({{"document", generator}}));
+  return run_script(context, module_script("packages3d/package_model.py", action, sent),
+                    own_step ? Json::object({{"ownStepIn", generator}}) : Json::object());
 }

@@ -2,7 +2,6 @@
 // footprint of the library in front, and on no other.
 #pragma once
 
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,9 +11,6 @@
 
 class HandlerContext;
 struct FileText;
-struct FrontDocument;
-
-inline constexpr std::string_view kDesignProduct = "DesignProductType";
 
 /// "open_lbr failed: " and the error of that stage's answer.
 std::string stage_error(std::string_view stage, const Json& answer);
@@ -35,12 +31,6 @@ std::vector<std::string> footprints_meant(const std::string& library, const std:
 /// down in it; then a temporary copy that begins with it. Throws Refusal when that can't be written.
 std::string library_beginning_with(HandlerContext& context, const std::string& path, const std::string& footprint);
 
-/// The environment opens as a design of its own. True when the one in front `now` was there `before` it was
-/// entered: somebody has brought it forward, and no model may land in it.
-bool is_older_design(const FrontDocument& now, const FrontDocument& before);
-/// The error for that.
-std::string older_design_error(const FrontDocument& now);
-
 /// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
 Json pads_under_model(const lbr::LbrElement* footprint);
 /// What to tell when `standing`, of the answer of package_model.py, says that the model was left as it was drawn
@@ -50,7 +40,13 @@ std::string unclear_standing(const Json& standing);
 /// The names in args.layersOff, sorted and each once.
 Json layers_off(const Json& args);
 
-/// The add-in's answer to an action of fusion/packages3d/package_model.py. With `scratch`, the generator's
-/// design as it was noted, the action is the program's own step in it.
-Json run_package_model(HandlerContext& context, std::string_view action, const Json& args = Json::object(),
-                       const Json& scratch = {});
+/// The generator's design as a value that `run_package_model` takes: the one that the environment was entered with.
+/// Null when it can't be told from others, and then no model may land anywhere.
+inline const Json& generator_of(const Json& entered) { return entered["data"]["openedId"]; }
+inline constexpr const char* kNoGenerator =
+    "Create3DPackage failed: no new 3D package came up, or another design at the same time";
+
+/// The add-in's answer to an action of fusion/packages3d/package_model.py in that generator. The program's `own_step`
+/// leaves scratch what it was.
+Json run_package_model(HandlerContext& context, const Json& generator, std::string_view action,
+                       const Json& args = Json::object(), bool own_step = false);

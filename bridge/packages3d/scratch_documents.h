@@ -1,19 +1,18 @@
 // Closing what a long run has left open in Fusion.
 #pragma once
 
-#include <cstddef>
+#include <functional>
 #include <string>
 #include <vector>
 
+#include "core/base/json.h"
+
 class HandlerContext;
 
-/// Waits up to four minutes for Fusion's uploads, then closes the program's scratch documents and
-/// those that were opened since `before`, but none that `keep` names, none that holds
-/// anybody's work, and never the last one. Answers the names that it closed; never fails.
-/// `before` is what `open_documents` (bridge/views/library_in_front.h) answered when the run began.
-std::vector<std::string> mint_close_scratch_docs(HandlerContext& context, const std::vector<std::string>& before,
-                                                 const std::vector<std::string>& keep = {});
+/// Waits up to four minutes for Fusion's uploads, then closes the open documents that `is_leftover`, but none that
+/// holds anybody's work, and never the last one. Answers the names that it closed; never fails.
+std::vector<std::string> close_leftovers(HandlerContext& context,
+                                         const std::function<bool(const Json& document)>& is_leftover);
 
-/// Closes the empty "Untitled" designs that Fusion makes on its way, but never the last document, and
-/// `at_most` of them. Answers their names.
-std::vector<std::string> close_blank_documents(HandlerContext& context, std::size_t at_most);
+/// Closes the empty designs that Fusion has shown in place of what this work opened. Answers how many.
+std::size_t close_blank_documents(HandlerContext& context);

@@ -108,7 +108,6 @@ BoundModel find_bound_model(const lbr::LbrElement& library, const std::optional<
 void prove_bound_model(HandlerContext& context, const BoundModel& model, const std::optional<std::string>& package,
                        const std::function<void(Json frame)>& take) {
   if (model.urn.empty()) return take(not_opened(model.urn, {}));
-  const FrontDocument before = front_document(context);
   const Json opened = open_design(context, model.urn);
   if (!opened["success"].is_true()) return take(not_opened(model.urn, opened));
 
@@ -119,6 +118,5 @@ void prove_bound_model(HandlerContext& context, const BoundModel& model, const s
   judge_bodies(prove_count_f3d_bodies(context), frame);
   take(std::move(frame));
 
-  if (before.is_known)
-    close_document_opened_since(context, before.documents, opened["data"]["activeDocument"].as_text(), kCloseSeconds);
+  close_opened(context, opened, kCloseSeconds);
 }

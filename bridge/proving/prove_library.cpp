@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/proving/cloud_thumbnail.h"
@@ -173,9 +172,9 @@ class Proof {
     }
     Json frame = capture_evidence_frame(context_, step);
     // The user may have gone to another library meanwhile, which has the same workspace.
-    const std::string front = front_document(context_).name;
-    if (frame["ok"].is_true() && !front.empty() && !glob_match(front, normalize_path(path_)))
-      reject_frame(frame, fill(kOtherDocument, {step.view, py_str_literal(front)}));
+    const FrontDocument front = front_document(context_);
+    if (frame["ok"].is_true() && front.is_known && !front.shows_library(path_))
+      reject_frame(frame, fill(kOtherDocument, {step.view, py_str_literal(front.name)}));
     return frame.merge(Json::object(about));
   }
 

@@ -90,7 +90,6 @@ Json mint_chip(TourRun& run) {
   const Json part = Json::object({{"package", sample.package}, {"lbrPath", sample.lbr}, {"modelPath", sample.step}});
   const Json request = Json::object(
       {{"lbrPath", sample.lbr}, {"parts", Json::array({part})}, {"outLbrPath", sample.lbr}, {"capture", false}});
-  run.documents.note_mint(sample.package);
   return build_library_3d_worker(run.context, request, chip_progress_caption(run.tour));
 }
 
@@ -212,6 +211,7 @@ void show_generated_schematic(TourRun& run, Beat& beat) {
   if (!made["success"].is_true()) return beat.conclude(made);
   run.board_document = text_member(testproject_last(run.context.settings_dir()).value_or(Json()), "docBase");
   run.board_tab = run.board_document;
+  run.documents.note_opened(run.board_document);
   sleep_secs(2);
   beat.conclude(show_view(run, "show_schematic", run.board_tab));
   if (beat.ok())

@@ -3,8 +3,11 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <vector>
+
+#include "core/base/json.h"
 
 class HandlerContext;
 
@@ -17,12 +20,10 @@ class TourDocuments {
   std::size_t note_before(HandlerContext& context);
   /// The tour has opened the design of that name, whose schematic and boards are named after it.
   void note_opened(const std::string& name);
-  /// A mint makes a design named after the package, and can't take it away once a stop has cut it short.
-  void note_mint(const std::string& package);
   /// Closes the tour's documents; their names.
   std::vector<std::string> close(HandlerContext& context) const;
 
  private:
-  std::vector<std::string> before_;  // empty when Fusion didn't tell
+  std::optional<Json::Array> before_;  // nothing when Fusion didn't tell
   std::vector<std::string> opened_;
 };

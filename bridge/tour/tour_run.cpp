@@ -8,6 +8,7 @@
 #include "bridge/tour/voice.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "core/desktop/opened_documents.h"
 #include "core/log.h"
 #include "core/system/clock.h"
 
@@ -60,6 +61,7 @@ void Beat::conclude(const Json& answer) {
 }
 
 void tour_supervisor(const std::shared_ptr<Tour>& tour, const Json& args) {
+  const Work work;
   TourRun run(tour, args);
   std::jthread narrator;  // ends with the record's `done`
   const bool ended_well = survives("run", [&] {

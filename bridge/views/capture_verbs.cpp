@@ -18,6 +18,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/desktop/dialog_owner.h"
+#include "core/desktop/opened_documents.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/desktop/windows.h"
 #include "core/editor_turn.h"
@@ -129,7 +130,7 @@ std::string wanted_library(const Json& args, HandlerContext& context) {
       read_json_file(context.settings_dir() / "open_library.json").value_or(Json())["libraryPath"].as_text();
   std::error_code error;
   const bool is_there = !last.empty() && std::filesystem::exists(last, error);
-  return is_there && front_document(context).is_library(normalize_path(last)) ? last : "";
+  return is_there && front_document(context).shows_library(last) ? last : "";
 }
 
 // One view in the editor
@@ -150,11 +151,12 @@ class EditorCamera {
     const ResolvedName name = names_ ? names_->resolve(part, view.ending) : ResolvedName{part, {}};
     if (!name) return not_in_library(part, view, name.refusal);
     const std::set<std::int64_t> dialogs_before = dialogs();
-    const Json edit = context_.addin("electron_run", edit_command(name.name, view.ending));
+    const Json library = Json::object({{"documentId", library_document()}});
+    const Json edit = context_.addin("electron_run", edit_command(name.name, view.ending).merge(library));
     sleep_secs(settle_seconds_);
     const std::vector<std::string> closed = close_new_dialogs(dialogs_before);
     if (!closed.empty()) report_precheck_hole(name.name, view, closed);
-    context_.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}));
+    context_.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}).merge(library));
     sleep_secs(0.6);
     const std::optional<std::string> picture = save_screenshot_png(context_, part + "_" + view.name);
     const FrontDocument front = front_document(context_);
@@ -172,6 +174,12 @@ class EditorCamera {
   }
 
  private:
+  /// Its id; null for the library in front.
+  Json library_document() {
+    if (library_path_.empty()) return {};
+    return document_of_library(front_document(context_).documents, library_path_)["documentId"];
+  }
+
   static Json no_such_view(const std::string& part, const View& view) {
     return Json::object({{"package", part},
                          {"view", view.name},
@@ -236,10 +244,10 @@ class EditorCamera {
     if (!contains(workspace, "electronics library") &&
         (!contains(workspace, "librar") || contains(workspace, "design")))
       return failed("wrong_editor_captured", fill(kWrongEditor, {py_str_literal(front.workspace), view.name}));
-    const std::string library = normalize_path(library_path_);
-    if (!library_path_.empty() && !glob_match(front.name, library))
-      return failed("wrong_editor_captured",
-                    fill(kWrongLibrary, {py_str_literal(front.name), py_str_literal(library), view.name}));
+    if (!library_path_.empty() && !front.shows_library(library_path_))
+      return failed(
+          "wrong_editor_captured",
+          fill(kWrongLibrary, {py_str_literal(front.name), py_str_literal(normalize_path(library_path_)), view.name}));
     return true;
   }
 
@@ -249,6 +257,26 @@ class EditorCamera {
   std::optional<LibraryNames> names_;
 };
 
+/// The verb only looks: at its end the user's tab comes back, unless he has gone elsewhere himself.
+class UsersTab {
+ public:
+  UsersTab(HandlerContext& context, const std::string& library)
+      : context_(context), library_(library), id_(front_document(context).id) {}
+  ~UsersTab() {
+    const FrontDocument front = front_document(context_);
+    const Json left = Json::object({{"documentId", front.id}});
+    const bool is_verbs =
+        is_opened_here(left) || document_of_library(front.documents, library_)["documentId"] == left["documentId"];
+    if (is_verbs && !id_.empty() && front.id != id_) context_.addin("activate_document", Json::object({{"name", id_}}));
+  }
+  UsersTab(const UsersTab&) = delete;
+  UsersTab& operator=(const UsersTab&) = delete;
+
+ private:
+  HandlerContext& context_;
+  const std::string library_, id_;
+};
+
 Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   const std::vector<std::string> parts = wanted_parts(args);
   if (parts.empty()) return plain_failure(kNoPackages, {{"_hint", kNoPackagesHint}});
@@ -256,10 +284,12 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   if (!builds.empty() && !args["ignoreBuildInProgress"].is_true()) return build_in_progress(builds);
 
   const EditorTurn turn;
+  const Work work;
   std::vector<View> views;
   for (const std::string& view : texts_or(args, "views", {"symbol", "footprint", "3d", "component"}))
     views.push_back(view_called(view));
   const std::string library = wanted_library(args, context);
+  const UsersTab users_tab(context, library);
   const bool needs_editor = std::ranges::any_of(views, [](const View& view) { return view.ending != "3d"; });
   if (needs_editor && !library.empty()) {
     const Json in_front = bring_library_to_front(context, library);

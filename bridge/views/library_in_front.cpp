@@ -23,15 +23,6 @@ std::optional<std::string> document_on_screen(HandlerContext& context) {
   return std::string(trim(replace_all(title, kTitleEnd, "")));
 }
 
-void activate(HandlerContext& context, const FrontDocument& front, const std::string& library) {
-  Json wanted = Json::object({{"name", library}});
-  // A design may have the library's name, and Fusion may have changed that name a little.
-  for (const Json& document : documents_named_after(front.documents, library))
-    if (may_be_library(document["productType"].as_text()))
-      wanted = Json::object({{"name", document["name"]}, {"productType", document["productType"]}});
-  context.addin("activate_document", wanted);
-}
-
 }  // namespace
 
 Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds) {
@@ -48,31 +39,38 @@ Json ensure_library_in_front(HandlerContext& context, const std::string& library
     const FrontDocument front = front_document(context);
     document = front.name;
     workspace = front.workspace;
-    if (front.is_known && front.is_library(library)) {
+    const Json wanted = document_of_library(front.documents, library_path);
+    if (front.is_known && front.shows_library(library_path)) {
       const std::optional<std::string> on_screen = document_on_screen(context);
       if (!on_screen || glob_match(*on_screen, library))
-        return Json::object(
-            {{"ok", true}, {"activeDocument", document}, {"activeWorkspace", workspace}, {"frontWindow", on_screen}});
+        return Json::object({{"ok", true},
+                             {"activeDocument", document},
+                             {"documentId", front.id},
+                             {"activeWorkspace", workspace},
+                             {"frontWindow", on_screen}});
       // Fusion says one thing and shows another, which only a new document mends.
       if (!replaced) {
         replaced = open_again(3);
         continue;
       }
     }
-    const bool in_wrong_editor = glob_match(front.name, library) && !front.is_library(library);
-    if (++polls > 3 && front.is_known && in_wrong_editor && !reopened) {
+    const bool in_wrong_editor = !wanted.is_null() && wanted["documentId"] == Json(front.id);
+    const bool is_missing = front.is_known && wanted.is_null();
+    if (((++polls > 3 && in_wrong_editor) || is_missing) && !reopened) {
       reopened = open_again(4);
       continue;
     }
-    if (front.is_known) activate(context, front, library);
+    if (!wanted.is_null()) context.addin("activate_document", Json::object({{"name", wanted["documentId"]}}));
     sleep_secs(1.5);
   }
   return Json::object({{"ok", false}, {"activeDocument", document}, {"activeWorkspace", workspace}});
 }
 
 Json require_library_active(HandlerContext& context, const std::string& library_path) {
-  if (ensure_library_in_front(context, library_path, kActiveSeconds)["ok"].is_true())
+  const Json in_front = ensure_library_in_front(context, library_path, kActiveSeconds);
+  if (in_front["ok"].is_true())
     return context.addin("execute_text_command", Json::object({{"command", "Electron.Create3DPackage " + library_path},
+                                                               {"documentId", in_front["documentId"]},
                                                                {"opens", opens("DesignProductType", Whose::scratch)}}));
   return failure(
       "library_not_active",
@@ -89,10 +87,10 @@ std::vector<std::string> open_documents(HandlerContext& context) {
   return names;
 }
 
-bool close_library_copies(HandlerContext& context, std::string_view library_path) {
+bool close_library_copies(HandlerContext& context, const std::string& library_path) {
   bool closed = false;
-  for (const Json& copy : documents_named_after(front_document(context).documents, normalize_path(library_path)))
-    if (copy["asOpened"].is_true() && may_be_library(copy["productType"].as_text()))
+  for (const Json& copy : front_document(context).documents)
+    if (copy["asOpened"].is_true() && is_copy_of(copy, library_path))
       closed |= close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call())["closed"].is_true();
   return closed;
 }

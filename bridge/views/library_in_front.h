@@ -10,7 +10,7 @@
 class HandlerContext;
 
 /// Brings the library to the front, and opens it anew when Fusion shows it in the wrong
-/// place: {"ok", "activeDocument", "activeWorkspace", "frontWindow"?}. With `ok` false it
+/// place: {"ok", "activeDocument", "documentId", "activeWorkspace", "frontWindow"?}. With `ok` false it
 /// wasn't in front within `limit_seconds`.
 Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds);
 
@@ -21,5 +21,5 @@ Json require_library_active(HandlerContext& context, const std::string& library_
 /// The names of the documents that are open in Fusion.
 std::vector<std::string> open_documents(HandlerContext& context);
 
-/// Closes the copies of a library that the program opened and nobody has changed; whether there was one.
-bool close_library_copies(HandlerContext& context, std::string_view library_path);
+/// Closes the copies of that file that the program opened and nobody has changed; whether there was one.
+bool close_library_copies(HandlerContext& context, const std::string& library_path);

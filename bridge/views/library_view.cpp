@@ -5,9 +5,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "bridge/common/document_names.h"
 #include "bridge/common/part_names.h"
-#include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -81,25 +79,20 @@ ResolvedName find_part(HandlerContext& context, const std::string& name, std::st
   return names ? names->resolve(name, view) : ResolvedName{name, {}};
 }
 
-bool is_open(HandlerContext& context, const std::string& library) {
-  const std::vector<std::string> documents = open_documents(context);
-  return documents.empty() ||
-         std::ranges::any_of(documents, [&](const std::string& document) { return glob_match(document, library); });
-}
-
-/// The answer to EDIT, once Fusion is free and in the library editor.
-Json edit_part(HandlerContext& context, const std::string& name, std::string_view view,
-               const std::string& library_path) {
+/// The answer to EDIT, once Fusion is free and in the library editor. `document` is the library's id, or null for the
+/// library in front.
+Json edit_part(HandlerContext& context, const std::string& name, std::string_view view, const std::string& library_path,
+               Json& document) {
   Json answer;
   for (int attempt = 1; attempt <= kEditAttempts; ++attempt) {
-    answer = context.addin("electron_run", edit_command(name, view));
+    answer = context.addin("electron_run", edit_command(name, view).merge(Json::object({{"documentId", document}})));
     if (answer["success"].is_true()) return answer;
     const std::string error = lower(text_member(answer, "error"));
     const std::string count = std::to_string(attempt);
     if (!library_path.empty() && (contains(error, "not in electronics editor") || contains(error, "current: design"))) {
       log_line(fill("EDIT {}.{} hit Design workspace (attempt {}) - re-entering the library editor and retrying",
                     {name, view, count}));
-      ensure_library_in_front(context, library_path, 20);
+      document = ensure_library_in_front(context, library_path, 20)["documentId"];
       sleep_secs(1);
     } else if (contains(error, "busy")) {
       log_line(fill("EDIT {}.{} deferred - main thread busy (attempt {}), waiting 15s", {name, view, count}));
@@ -164,24 +157,25 @@ void add_library_names(const std::string& path, Json& reply) {
 Json edit_in_fusion(HandlerContext& context, const std::string& wanted, std::string_view view,
                     const std::string& library_path) {
   const ViewWords words = words_for(view);
-  const ActivityBanner banner(context, fill("{}: {} of {}", {display_name(library_path), words.label, wanted}),
-                              fill("EDIT {}.{}, then WINDOW FIT", {wanted, view}),
+  const ActivityBanner banner(context, fill("{}: {} of {}", {display_name(library_path), words.label, wanted}), "",
                               timing_eta_known(context.settings_dir(), "show_library_view"));
   const ResolvedName part = find_part(context, wanted, view, library_path);
   if (!part) return part.refusal;
   if (part.name != wanted)
     log_line(fill("resolved {} -> {} from the library (avoids a Create-new prompt)",
                   {json_text(wanted), json_text(part.name)}));
+  Json document;
   if (!library_path.empty()) {
     const Json in_front = bring_library_to_front(context, library_path);
     if (!in_front["ok"].is_true()) return library_not_active(library_path, in_front);
+    document = in_front["documentId"];
   }
-  const Json edit = edit_part(context, part.name, view, library_path);
+  const Json edit = edit_part(context, part.name, view, library_path, document);
   // Whoever stands around add-in commands may have answered the prompt already.
   if (edit["createPromptDeclined"].is_true() || decline_create_prompts(context, part.name))
     return prompt_declined(words.noun, part.name);
   if (!edit["success"].is_true()) return edit_failed(part.name, view, edit);
-  context.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}));
+  context.addin("electron_run", Json::object({{"command", "WINDOW FIT"}, {"documentId", document}}));
   sleep_secs(1);
   return Json::object({{"success", true}, {"view", view}, {"name", part.name}, {"resolvedName", part.name}});
 }
@@ -192,8 +186,6 @@ Json bring_library_to_front(HandlerContext& context, const std::string& library_
   const Json in_front = ensure_library_in_front(context, library_path, 30);
   if (in_front["ok"].is_true()) return in_front;
   sleep_secs(8);
-  if (!is_open(context, normalize_path(library_path)))
-    handle_open_lbr(Json::object({{"filePath", library_path}}), context);
   return ensure_library_in_front(context, library_path, 60);
 }
 

@@ -97,8 +97,8 @@ struct WantedLibrary {
   std::string label() const { return name.empty() ? normalize_path(path) : name; }
   /// A name is the caller's own word for the document, a path tells the whole name.
   bool is(const FrontDocument& front) const {
-    if (!may_be_library(front.product_type)) return false;
-    return name.empty() ? glob_match(front.name, label()) : contains(lower(front.name), lower(name));
+    if (!path.empty()) return front.shows_library(path);
+    return may_be_library(front.product_type) && contains(lower(front.name), lower(name));
   }
 };
 

@@ -149,7 +149,6 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
   entry.set("package3d", bound->package);
   entry.set("urn", bound->urn);
 
-  const std::optional<Json::Array> before = list_open_documents(context.addin_call());
   const Json opened = open_design(context, bound->urn);
   if (!opened["success"].is_true()) {
     note_failure(entry, "open_3d_failed",
@@ -158,8 +157,7 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
     return entry;
   }
   photograph(context, component, settle_seconds, entry);
-  // A design that the user has open stays open.
-  if (before) close_document_opened_since(context, *before, opened["data"]["activeDocument"].as_text(), kCloseSeconds);
+  close_opened(context, opened, kCloseSeconds);
   ensure_library_in_front(context, library_path, 45);
   return entry;
 }

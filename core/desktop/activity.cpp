@@ -106,5 +106,5 @@ std::optional<ActivityBanner> command_banner(HandlerContext& context, std::strin
   const auto row = std::ranges::find(kSlowCommands, command, &SlowCommand::name);
   if (row == std::end(kSlowCommands) || command != context.verb) return std::nullopt;
   const std::string title(trim(fill("{} {}", {row->title, named_file(args)})));
-  return std::make_optional<ActivityBanner>(context, title, "fusion_" + context.verb, usual_seconds(context));
+  return std::make_optional<ActivityBanner>(context, title, "", usual_seconds(context));
 }

@@ -37,12 +37,12 @@ bool wait_for_uploads(const std::string& name, const AddinCall& addin) {
   return false;
 }
 
+}  // namespace
+
 bool is_among(const Json::Array& documents, const Json& document) {
   return std::ranges::any_of(documents,
                              [&](const Json& other) { return other["documentId"] == document["documentId"]; });
 }
-
-}  // namespace
 
 bool is_uploading(const AddinCall& addin) {
   const Json script = Json::object({{"script", trim_end(embedded_script("scripts/active_jobs.py"))}});
@@ -106,13 +106,9 @@ Json close_documents_when_idle(HandlerContext& context, const Json& document, in
   return still_open(fill("document still open after {}s", {std::to_string(limit_seconds)}));
 }
 
-void close_document_opened_since(HandlerContext& context, const Json::Array& before, std::string_view name,
-                                 int limit_seconds) {
-  Json::Array opened = list_open_documents(context.addin_call()).value_or(Json::Array());
-  std::erase_if(opened, [&](const Json& document) {
-    return is_among(before, document) || document_name_key(document["name"].as_text()) != document_name_key(name);
-  });
-  if (opened.size() == 1) close_documents_when_idle(context, opened.front(), limit_seconds, context.addin_call());
+void close_opened(HandlerContext& context, const Json& answer, int limit_seconds) {
+  if (const Json document = document_opened_by(context, answer); !document.is_null())
+    close_documents_when_idle(context, document, limit_seconds, context.addin_call());
 }
 
 void refresh_bridge_docs(HandlerContext& context) {

@@ -14,6 +14,9 @@ bool is_uploading(const AddinCall& addin);
 /// The open documents; nothing when the add-in doesn't tell.
 std::optional<Json::Array> list_open_documents(const AddinCall& addin);
 
+/// Whether the very document is one of those.
+bool is_among(const Json::Array& documents, const Json& document);
+
 /// Past the gates, as it starts nothing and a time-out is no reason for a diagnosis.
 AddinCall ungated_addin(HandlerContext& context, double timeout_seconds);
 
@@ -40,9 +43,8 @@ Json close_unless_work(const Json& document, const AddinCall& addin);
 Json close_documents_when_idle(HandlerContext& context, const Json& document, int limit_seconds,
                                const AddinCall& addin);
 
-/// Closes the one document of that name that isn't among those `before`, as `close_documents_when_idle` does.
-void close_document_opened_since(HandlerContext& context, const Json::Array& before, std::string_view name,
-                                 int limit_seconds);
+/// The same for the document that a command has brought up. One that was open before stays.
+void close_opened(HandlerContext& context, const Json& answer, int limit_seconds);
 
 /// Brings the preference "bridgeDocs" up to date, when it names anything.
 void refresh_bridge_docs(HandlerContext& context);

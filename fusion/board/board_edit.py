@@ -8,13 +8,12 @@ import hashlib
 from collections import Counter
 from xml.etree import ElementTree
 
-from editor_lines import confirmed, type_line
+from editor_lines import confirmed, on_fine_grid, type_line
 from open_board import OpenBoard, find_board
 from open_design import Refused
 
 _AIRWIRES = "19"
 _MORE_UNDOS = 3  # Fusion makes two steps of some commands
-_RESTORING = ("DISPLAY LAST", "SET WIRE_BEND 0")  # ends of lines that a refused command leaves out
 
 
 class BoardEdit:
@@ -41,18 +40,13 @@ class BoardEdit:
         What Fusion asks is answered with No: to join two nets, for example.
         """
         refusal = None
-        self._type("GRID MM 0.001;")
-        try:
-            for line in lines:
-                self._steps += 1
-                self._type(confirmed("NO", line))
-        except Exception as error:
-            refusal = f"Fusion refused {line}: {error}"
-            for command in _RESTORING:
-                if command in line:
-                    self._type(f"{command};")
-        finally:
-            self._type("GRID LAST;")
+        with on_fine_grid(self.app):
+            try:
+                for line in lines:
+                    self._steps += 1
+                    self._type(confirmed("NO", line))
+            except Exception as error:
+                refusal = f"Fusion refused {line}: {error}"
         self.read()
         if refusal:
             self.undo(refusal)

@@ -29,7 +29,7 @@ VIA_LAYER = 18
 
 def on_layers(numbers, command):
     """The command with nothing else to be seen, so that a click can only mean what is on these layers."""
-    return f"DISPLAY NONE {' '.join(map(str, numbers))}; {command}; DISPLAY LAST"
+    return f"DISPLAY NONE {' '.join(map(str, numbers))}; {command}"
 
 
 def place_vias(edit, args):

@@ -1,10 +1,32 @@
 """What is typed into Fusion's electronics editors: their command language, in millimetres."""
 
+import contextlib
 import re
 
 from open_design import Refused
 
 _FARTHEST = 2**31 / 320_000  # mm; the editor counts lengths in whole numbers, 320,000 to the millimetre
+
+# What lines set, and what sets it back. But for the layers shown, Fusion doesn't tell what was set before: then it is
+# the editor's own default. A CHANGE that clicks on something also sets how the next things will look.
+_SET_BACK = {
+    "CHANGE ALIGN": "BOTTOM-LEFT",
+    "CHANGE CLASS": "0",
+    "CHANGE DRILL": "0.6MM",
+    "CHANGE ISOLATE": "0",
+    "CHANGE ORPHANS": "OFF",
+    "CHANGE POUR": "SOLID",
+    "CHANGE RANK": "1",
+    "CHANGE SIZE": "1.778MM",
+    "CHANGE THERMALS": "ON",
+    "CHANGE WIDTH": "0.1524MM",
+    "DISPLAY": "LAST",
+    "LAYER": "1",
+    "SET CONFIRM": "OFF",
+    "SET WIRE_BEND": "0",
+}
+_SETTING = re.compile(rf"(?:^|;) *({'|'.join(_SET_BACK)}) +([^ ;]+)")
+_INFO_LAYER = "97"  # schematics only, which begin with it
 
 
 def quoted(text):
@@ -37,7 +59,7 @@ def at_points(points):
 
 
 def confirmed(answer, command):
-    """The command with "YES" or "NO" to what Fusion asks. SET CONFIRM only holds for its own line."""
+    """The command with "YES" or "NO" to what Fusion asks."""
     return f"SET CONFIRM {answer}; {command}; SET CONFIRM OFF;"
 
 
@@ -47,4 +69,28 @@ def straight(command):
 
 
 def type_line(app, line):
+    """Types it, and sets back what it has set, also when Fusion refuses it: what the user draws next is his."""
+    touched = dict(_SETTING.findall(re.sub("'[^']*'", "''", line)))
+    if touched.get("LAYER") == _INFO_LAYER:
+        del touched["LAYER"]
+    try:
+        answer = _type(app, line)
+        touched = {name: value for name, value in touched.items() if value.upper() != _SET_BACK[name]}
+        return answer
+    finally:
+        if touched:
+            _type(app, "; ".join(f"{name} {_SET_BACK[name]}" for name in touched) + ";")
+
+
+@contextlib.contextmanager
+def on_fine_grid(app):
+    """Groups and clicks snap to the grid; the user's comes back."""
+    _type(app, "GRID MM 0.001;")
+    try:
+        yield
+    finally:
+        _type(app, "GRID LAST;")
+
+
+def _type(app, line):
     return app.executeTextCommand(f"Electron.run {line}")

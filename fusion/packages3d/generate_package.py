@@ -38,7 +38,7 @@ def handle(app, args, action):
     family = importlib.import_module(f"ElectronicsPackageGenerator.Scripts3d.{args['type']}")
     document = app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
     try:
-        return {**_generate(app, args, family), "epgDir": generator, "doc": document.name}
+        return {**_generate(app, document, args, family), "epgDir": generator, "doc": document.name}
     except Exception:
         document.close(False)  # Half a package is of no use to the user.
         raise
@@ -53,8 +53,8 @@ def _find_generator():
     return max(found, key=os.path.getmtime)
 
 
-def _generate(app, args, family):
-    design = adsk.fusion.Design.cast(app.activeProduct)
+def _generate(app, document, args, family):
+    design = adsk.fusion.Design.cast(document.products.item(0))
     family.runWithInput(args["params"], design)
     bodies = [{"name": body.name, "vol": round(body.volume, 6)} for body in design.rootComponent.bRepBodies]
     marking = mark(app, design, args) if args["etch"] else None

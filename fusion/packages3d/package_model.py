@@ -1,8 +1,9 @@
-"""Work in Fusion's generator of 3D packages, which must be in front with a footprint in it.
+"""Work in Fusion's generator of 3D packages, which has opened on a footprint.
 
-handle(app, args, action)
+handle(app, args, action), with `document`: the documentId of the generator's design. It comes forward for each action,
+as the user may have gone to a design of his own.
   fit     shows the whole design
-  attach  document (the generator's name, when known), modelPath, orient, pads of the footprint, layersOff
+  attach  modelPath, orient, pads of the footprint, layersOff
           -> dims_mm, standing, layersError?, bodies, layersHidden
   finish  -> finished; Fusion then asks whether to save
   mint    as attach, and: placement {translation, rotation} or None, name, nameAtOnce (not only when it is saved),
@@ -19,21 +20,26 @@ import adsk.fusion
 import model_placing
 import package_saving
 from model_standing import stand_on_pads
+from open_documents import bring_forward, identified
 from pin1_mark import find_mark
 
 
 def handle(app, args, action):
-    return {"fit": fit, "attach": attach, "finish": finish, "mint": mint}[action](app, args)
+    document = identified(app, args["document"])
+    if not document:
+        raise RuntimeError("the 3D package was closed before it was done")
+    bring_forward(app, document)
+    return {"fit": fit, "attach": attach, "finish": finish, "mint": mint}[action](app, args, document)
 
 
-def fit(app, args):
+def fit(app, args, document):
     with contextlib.suppress(Exception):  # It is only for the picture.
         app.activeViewport.fit()
     return {}
 
 
-def attach(app, args):
-    design = _design(app, args["document"])
+def attach(app, args, document):
+    design = _design(document)
     model = model_placing.import_model(app, design, args["modelPath"])
     size, standing = model_placing.extents(model), None
     if args["orient"]:
@@ -43,14 +49,13 @@ def attach(app, args):
     return {"dims_mm": model_placing.in_mm(size), "standing": standing, **hidden}
 
 
-def finish(app, args):
+def finish(app, args, document):
     command = app.userInterface.commandDefinitions.itemById("Package3DStop")
     return {"finished": bool(command and command.execute())}
 
 
-def mint(app, args):
-    document = app.activeDocument
-    design = _design(app, args["document"])
+def mint(app, args, document):
+    design = _design(document)
     if args["nameAtOnce"]:
         # The footprint's name may as well be one of the user's documents'.
         with contextlib.suppress(Exception):
@@ -59,7 +64,7 @@ def mint(app, args):
     size = model_placing.extents(chip)
     position = _position(chip, args)
     model_placing.keep_position(design)
-    fit(app, args)
+    fit(app, args, document)
     report = {**model_placing.hide_layers(chip, args["layersOff"]), **position}
     try:
         package_saving.save(document, args["name"], package_saving.destination(app, args, report), report)
@@ -70,12 +75,10 @@ def mint(app, args):
     return report
 
 
-def _design(app, name):
-    if name and app.activeDocument.name != name:
-        raise RuntimeError(f"'{app.activeDocument.name}' has come to the front in place of the 3D package '{name}'")
-    design = adsk.fusion.Design.cast(app.activeProduct)
+def _design(document):
+    design = adsk.fusion.Design.cast(document.products.item(0))
     if not design:
-        raise RuntimeError("Fusion's 3D package generator is not in front")
+        raise RuntimeError(f"'{document.name}' is no 3D package")
     return design
 
 

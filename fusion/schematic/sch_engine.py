@@ -6,7 +6,7 @@ compares, and answers `edit.reply(...)`.
 
 from functools import cached_property
 
-from editor_lines import type_line
+from editor_lines import on_fine_grid, type_line
 from open_design import Refused
 from sch_compare import changed_aspects
 from sch_editor import sheet_shown, take_back
@@ -51,17 +51,12 @@ class Edit:
         self._read_back()
 
     def _type_commands(self):
-        with sheet_shown(self.app, self.before, self.sheet.number):
-            # A group snaps to the grid.
-            type_line(self.app, "GRID MM 0.001;")
-            try:
-                for command in self.commands:
-                    if not command.startswith("GROUP"):
-                        self.steps += 1
-                        UndoSteps.typed += 1
-                    type_line(self.app, command)
-            finally:
-                type_line(self.app, "GRID LAST;")
+        with sheet_shown(self.app, self.before, self.sheet.number), on_fine_grid(self.app):
+            for command in self.commands:
+                if not command.startswith("GROUP"):
+                    self.steps += 1
+                    UndoSteps.typed += 1
+                type_line(self.app, command)
 
     def again(self, commands):
         self.commands = commands

@@ -194,6 +194,13 @@ class Scratch(CommandsTest):
         self.assertIsNone(self.open_scratch("ours.lbr", LIBRARY_FILE))
         self.assertFalse(self.ask("document_info")["openDocuments"][-1]["asOpened"])
 
+    def test_an_empty_design_in_place_of_a_file_is_told_as_such(self):
+        self.session.open_file = lambda path: self.app.documents.add(0)
+        opens = {"productType": "ElectronLibraryProductType"}
+        opened = self.ask("execute_text_command", command=f"Document.newDesignFromLocal {__file__}", opens=opens)
+        self.assertNotIn("openedId", opened)
+        self.assertEqual(opened["blankId"], self.ask("get_app_state")["documentId"])
+
     def test_scratch_is_noted_before_anybody_can_work_in_it(self):
         scratch = self.open_scratch("amp.brd", BOARD_FILE)
         self.app.executeTextCommand("Electron.run MOVE 'R1' (3 3);")
@@ -312,6 +319,14 @@ class Cloud(CommandsTest):
         self.assertIn("not found", missing["error"])
         missing = self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")
         self.assertEqual(missing["errorCode"], "file_not_found")
+
+    def test_only_a_design_that_was_not_open_counts_as_opened(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        urn = self.ask("save_to_cloud", name="amp")["fileId"]
+        self.assertNotIn("openedId", self.ask("open_by_urn", urn=urn))
+        self.ask("close_document")
+        opened = self.ask("open_by_urn", urn=urn)
+        self.assertEqual(opened["openedId"], opened["documentId"])
 
     def test_a_saved_design_is_saved_where_it_is(self):
         self.ask("create_cloud_folder", folderName="Audio/Boards")

@@ -93,8 +93,8 @@ TEST(chain_verbs, ABundleIsBoundProvenAndPublishedBesideTheUsersWork) {
   EXPECT_EQ(bound_footprints(run), (Names{"R0603", "R0805"}));
   EXPECT_EQ(run["cloudLibrary"]["saved"], Json(true)) << run["cloudLibrary"];
   const Names open = open_documents(desk.fusion);
-  EXPECT_EQ(open.size(), 2u) << Json(open);
-  EXPECT_EQ(std::ranges::count(open, "Mine"), 1) << Json(open);
+  EXPECT_EQ(open.size(), 3u) << Json(open);
+  for (const char* users : {"Untitled", "Mine"}) EXPECT_EQ(std::ranges::count(open, users), 1) << Json(open);
 }
 
 TEST(chain_verbs, ABundleThatIsBoundAgainLeavesAComponentItsOwnBody) {

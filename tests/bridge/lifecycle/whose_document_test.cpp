@@ -12,6 +12,7 @@
 #include "bridge/tour/tour_documents.h"
 #include "core/channels/scripts.h"
 #include "core/desktop/document_closing.h"
+#include "core/desktop/opened_documents.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/janitor.h"
@@ -173,7 +174,7 @@ class WhoseDocument : public TwoParts {
   }
 
   std::vector<Closer> closers() {
-    const Names all = {"board", "design", "library"}, nothing_else = {"nothing else"};
+    const Names all = {"board", "design", "library"};
     const auto is_refused = [&](const char* verb, const char* args, const char* code) {
       return [=, this] { EXPECT_EQ(run(verb, {}, args)["errorCode"], Json(code)); };
     };
@@ -197,23 +198,23 @@ class WhoseDocument : public TwoParts {
            prove_runs_upsert(context.host(), "a", Json::object({{"errorCode", "bridge_restarted_mid_run"}}));
            chain_sweep_orphans(Json::object(), context);
          },
-         {"design"}},
+         {}},
         {"the start of a tour", [&] { close_stale_tour_documents(context); }, {"board", "library"}},
         {"the end of a tour",
          [&] {
            TourDocuments tour;
-           for (const char* name : {"saved", "failed", "left", "Case", "Mixer", "Later"}) tour.note_mint(name);
+           tour.note_before(context);
            tour.close(context);
          },
          all},
         {"the end of a demo",
-         [=, this] {
+         [&] {
            DemoRun demo{context, "demo", {}, {}};
-           demo.state.documents_before = nothing_else;
+           demo_note_documents_before(demo);
            demo_close_documents(demo);
          },
          all},
-        {"the end of a run", [=, this] { mint_close_scratch_docs(context, nothing_else); }, all},
+        {"the end of a run", [&] { close_leftovers(context, is_opened_here); }, all},
         {"the janitor",
          [&] {
            JanitorState state;
@@ -226,6 +227,7 @@ class WhoseDocument : public TwoParts {
     };
   }
 
+  const Work work;  // which every closer ends, as it were
   HandlerContext context = program.context();
 };
 

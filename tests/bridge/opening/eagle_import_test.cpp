@@ -170,15 +170,3 @@ TEST(drive_open_dialog_step, LeavesTheUsersDialogAloneWhenFusionNeededNoSecondOn
   sleep_secs(30);
   EXPECT_EQ(open_dialogs(fusion).size(), 1u);
 }
-
-TEST(new_documents, AreNamesThatCameUpMoreOften) {
-  struct Case {
-    std::vector<std::string> before, now, added;
-  };
-  const Case cases[] = {
-      {{"amp"}, {"amp", "Untitled"}, {"Untitled"}},
-      {{"Untitled"}, {"Untitled", "Untitled"}, {"Untitled"}},
-      {{"amp", "Untitled"}, {"Untitled"}, {}},
-  };
-  for (const Case& c : cases) EXPECT_EQ(new_documents(c.before, c.now), c.added);
-}

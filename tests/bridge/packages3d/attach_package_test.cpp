@@ -4,6 +4,8 @@
 
 #include "bridge/packages3d/attach_package.h"
 #include "bridge/packages3d/make_package.h"
+#include "core/channels/scripts.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/windows.h"
 #include "lbr/bind_package3d.h"
 #include "tests/bridge/packages3d/two_parts.h"
@@ -43,20 +45,24 @@ TEST_F(AttachPackageTest, SaysHowFarItGot) {
   EXPECT_FALSE(save_dialog_is_up());
 }
 
-TEST_F(AttachPackageTest, PutsNoModelIntoADesignThatTheUserBringsForward) {
+TEST_F(AttachPackageTest, WorksInTheGeneratorWhileTheUserIsInADesignOfItsName) {
   HandlerContext user = program.context(), context = program.context();
+  run_script(user, "app.documents.add(0).name = 'SO8'");
+  const Json his = user.addin("get_app_state")["data"]["documentId"];
   context.send_addin_commands_with([&](std::string_view command, const Json& args) {
     const Json answer = user.addin(command, args);
     if (args["command"].as_text().starts_with("Electron.Create3DPackage"))
-      user.addin("activate_document", Json::object({{"name", "Untitled"}}));
+      user.addin("activate_document", Json::object({{"name", his}}));
     return answer;
   });
-  for (const auto verb : {handle_attach_3d_package, handle_make_3d_package}) {
+  for (const auto verb : {handle_make_3d_package, handle_attach_3d_package}) {
     const Json reply = verb(Json::object({{"filePath", library}, {"modelPath", model("chip")}}), context);
-    EXPECT_TRUE(contains(reply["error"].as_text(), "the design 'Untitled' is in front")) << reply;
+    EXPECT_TRUE(reply["success"].is_true()) << reply;
   }
-  const Json untitled = user.addin("document_info")["data"]["openDocuments"][0];
-  EXPECT_TRUE(untitled["isModified"].is_false() && untitled["isSaved"].is_false()) << untitled;
+  const Json::Array open = list_open_documents(user.addin_call()).value();
+  const auto design = std::ranges::find(open, his, [](const Json& row) { return row["documentId"]; });
+  ASSERT_NE(design, open.end());
+  EXPECT_TRUE((*design)["isModified"].is_false() && (*design)["isSaved"].is_false()) << *design;
 }
 
 TEST_F(AttachPackageTest, ShowsOnlyALibraryThatHasA3dPackage) {

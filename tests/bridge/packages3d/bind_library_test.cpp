@@ -37,11 +37,12 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
   ASSERT_TRUE(second["reopened"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(urn_in(library, "LM358"), "");
-  EXPECT_TRUE(std::ranges::any_of(fusion.asked("addin", "run_modeling_script"), [](const Json& asked) {
-    return contains(asked["args"]["script"].as_text(), "{'document': 'R0603', ");
+  EXPECT_TRUE(std::ranges::any_of(fusion.asked("addin", "execute_text_command"), [](const Json& asked) {
+    const std::string& command = asked["args"]["command"].as_text();
+    return command.starts_with("Electron.Create3DPackage") && command.ends_with("/zurn-mint-R0603.lbr");
   })) << "minted on the component's footprint, not on the library's first";
-  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"ZURN-R_10K-3D", "parts"}));
-  EXPECT_EQ(second["untitledScratchClosed"].as_int(), 1);
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "ZURN-R_10K-3D", "parts"}));
+  EXPECT_EQ(second["untitledScratchClosed"].as_int(), 0) << "that one is the user's";
 
   const Json first = bind("{}");
   EXPECT_EQ(first["deviceset"].as_text(), "LM358") << first;

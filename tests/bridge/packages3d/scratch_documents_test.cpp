@@ -2,8 +2,11 @@
 
 #include "bridge/packages3d/scratch_documents.h"
 
-#include "bridge/views/library_in_front.h"
-#include "core/channels/scripts.h"
+#include "bridge/chains/document_steps.h"
+#include "core/channels/addin_client.h"
+#include "core/desktop/document_closing.h"
+#include "core/desktop/opened_documents.h"
+#include "core/records/run_registry.h"
 #include "core/system/clock.h"
 #include "tests/bridge/packages3d/two_parts.h"
 #include "tests/support/fusion_documents.h"
@@ -23,43 +26,35 @@ class ScratchDocumentsTest : public TwoParts {
   HandlerContext context = program.context();
 };
 
-TEST_F(ScratchDocumentsTest, ClosesTheRunsOwnAndNoWorkOfTheUsers) {
-  open_changed_document(fusion, "Bracket_3d");
-  open_scratch_document(fusion, program, "zurn-test-old");
-  const Names before = open_documents(context);
-  open_changed_document(fusion, "Case_3D");
-  open_scratch_document(fusion, program, "R1_3d");
+TEST_F(ScratchDocumentsTest, AreWhatTheRunItselfHasOpened) {
+  open_library("zurn-test-theirs");
+  const Work work;
   for (const char* name : {"copy", "edited", "wanted"}) open_library(name);
   fusion.control("user_edits", Json::object({{"name", "edited"}}));
 
-  EXPECT_EQ(mint_close_scratch_docs(context, before, {"WANTED"}),
-            (Names{"R1_3d", "copy", "zurn-test-old", "Untitled"}));
-  EXPECT_EQ(open_documents(fusion), (Names{"Bracket_3d", "Case_3D", "edited", "wanted"}));
+  const Json closed = chain_close_docs_since(*parse_json(R"({"before": ["Untitled"], "keep": ["WANTED"]})"), context);
+  EXPECT_EQ(closed["closed"], Json::array({"copy"}));
+  EXPECT_EQ(open_documents(fusion), (Names{"Untitled", "zurn-test-theirs", "edited", "wanted"}));
 }
 
-TEST_F(ScratchDocumentsTest, LeavesAChangedUntitledDesign) {
-  const Names before = open_documents(context);
-  run_script(context,
-             "app.documents.add(0)\napp.activeProduct.rootComponent.occurrences.addNewComponent("
-             "adsk.core.Matrix3D.create())");
-  EXPECT_EQ(mint_close_scratch_docs(context, before), Names{"Untitled"});
-  EXPECT_EQ(open_documents(fusion), Names{"Untitled(1)"});
-  EXPECT_EQ(fusion.dialog_answers(), "");
-}
-
-TEST_F(ScratchDocumentsTest, TakesNothingForNewWhenNobodyKnowsWhatWasOpen) {
-  open_library("copy");
-  EXPECT_EQ(mint_close_scratch_docs(context, {}), Names{"Untitled"});
-  EXPECT_EQ(mint_close_scratch_docs(context, {"Untitled"}), Names{}) << "the last document stays";
+TEST_F(ScratchDocumentsTest, OfARunThatDiedGoWithTheNextRun) {
+  open_library("parts");
+  const Json generator =
+      Json::object({{"command", "Electron.Create3DPackage x"}, {"opens", opens("DesignProductType", Whose::scratch)}});
+  addin_post(context, "execute_text_command", generator, 600);  // by an earlier program
+  context.addin("activate_document", Json::object({{"name", "parts"}}));
+  context.addin("execute_text_command", generator);
+  prove_runs_upsert(context.host(), "a", Json::object({{"errorCode", "bridge_restarted_mid_run"}}));
+  EXPECT_EQ(chain_sweep_orphans(Json::object(), context)["closed"], Json::array({"SO8"}));
+  EXPECT_EQ(open_documents(fusion), (Names{"Untitled", "parts", "SO8"}));
 }
 
 TEST_F(ScratchDocumentsTest, WaitsForUploads) {
-  open_changed_document(fusion, "mine");
-  const Names before = open_documents(context);
-  open_scratch_document(fusion, program, "R1_3d");
+  const Work work;
+  open_library("copy");
   const double began = now_secs();
   fusion.control("upload", Json::object({{"seconds", 150}}));
-  EXPECT_EQ(mint_close_scratch_docs(context, before).at(0), "R1_3d");
+  EXPECT_EQ(close_leftovers(context, is_opened_here), Names{"copy"});
   EXPECT_GE(now_secs() - began, 150);
 }
 

@@ -98,6 +98,28 @@ TEST(capture_library_views, PhotographsEveryViewOfAPart) {
   EXPECT_EQ(verdicts(back), "R footprint: ok") << back;
 }
 
+TEST(capture_library_views, GiveTheUsersTabBackUnlessHeHasGoneElsewhere) {
+  const Lab lab;
+  const Json args = Json::object({{"package", "LM358"}, {"libraryPath", lab.library()}});
+  lab.fusion.control("open_document", Json::object({{"path", lab.write("his.lbr", kLibrary)}}));
+  const auto front = [&] { return lab.run("get_app_state")["data"]["activeDocument"].as_text(); };
+  for (const char* goes_to : {"", "Untitled"}) {
+    lab.run("activate_document", {{"name", "his"}});
+    lab.program.program()->gates.around = [&](HandlerContext&, const std::string&, const Json& asked,
+                                              const auto& send) {
+      Json answer = send();
+      if (*goes_to && asked["command"] == Json("WINDOW FIT"))
+        lab.fusion.control("text_command", Json::object({{"command", "UI.SwitchToTab 0"}}));
+      return answer;
+    };
+    Json asked = args;
+    if (*goes_to) asked.set("views", Json::array({"symbol"}));
+    lab.program.run("library_views", asked);
+    lab.program.program()->gates.around = nullptr;
+    EXPECT_EQ(front(), *goes_to ? goes_to : "his");
+  }
+}
+
 TEST(show_attributes, ReadsFusionsTableAndClosesIt) {
   const Lab lab;
   const std::string path = lab.library();

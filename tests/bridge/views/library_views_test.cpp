@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <future>
 
+#include "bridge/opening/open_library.h"
 #include "core/base/text.h"
 #include "core/records/settings.h"
 #include "core/system/files.h"
@@ -147,7 +148,36 @@ TEST(library_views, BelieveWhatFusionShowsNotWhatItSays) {
                                              {"times", 1},
                                              {"answer", Json::object({{"success", true}})}}));
   const Json empty = desk.run("open_lbr", {{"path", path}});
-  EXPECT_EQ(empty["error"], Json("Document.newDesignFromLocal failed: unknown")) << empty;
+  EXPECT_EQ(empty["error"], Json("Document.newDesignFromLocal failed: no library came up")) << empty;
+}
+
+TEST(open_lbr, ReplacesOnlyItsOwnCopyOfThatFile) {
+  const Desk desk;
+  const std::string path = desk.write("parts.lbr", library());
+  for (const std::string folder : {"cloud", "another caller's"}) {
+    const std::string other = path_text(desk.fusion.home() / folder / "parts.lbr");
+    ASSERT_EQ(write_file(other, library()), "");
+    ASSERT_TRUE(desk.run("open_lbr", {{"lbrPath", other}})["success"].is_true());
+    if (folder == "cloud") ASSERT_TRUE(desk.run("save_to_cloud", {{"name", "parts"}})["success"].is_true());
+  }
+  for (int time = 1; time <= 2; ++time) ASSERT_TRUE(desk.run("open_lbr", {{"lbrPath", path}})["success"].is_true());
+  EXPECT_EQ(desk.documents(), "Untitled:Desi parts v1:Elec parts:Elec parts:Elec");
+}
+
+TEST(open_lbr, FindsTheLibraryBehindTheTabToWhichTheUserWent) {
+  const Desk desk;
+  const std::string path = desk.write("parts.lbr", library());
+  HandlerContext user = desk.program.context(), context = desk.program.context();
+  context.send_addin_commands_with([&](std::string_view command, const Json& args) {
+    const Json answer = user.addin(command, args);
+    if (args["command"].as_text().starts_with("Document.newDesignFromLocal"))
+      user.addin("activate_document", Json::object({{"name", "Untitled"}}));
+    return answer;
+  });
+  const Json opened = handle_open_lbr(Json::object({{"filePath", path}, {"symbolName", "OPAMP"}}), context);
+  ASSERT_TRUE(opened["success"].is_true()) << opened;
+  EXPECT_EQ(opened["data"]["results"][1], Json("EDIT OPAMP.sym: success=True"));
+  EXPECT_EQ(desk.documents(), "Untitled:Desi parts:Elec");
 }
 
 TEST(library_views, WrapAFragmentIntoALibrary) {

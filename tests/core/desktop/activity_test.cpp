@@ -70,7 +70,8 @@ TEST_F(Activity, NamesTheFileInABannerAroundTheCommand) {
   for (const Json& request : fusion.control("asked", Json::object({{"where", "addin"}}))["asked"].items()) {
     const Json& banner = request["args"];
     if (request["command"] == Json("import_step")) seen.push_back("the command");
-    if (request["command"] == Json("activity_banner")) seen.push_back(text_member(banner, "title", "hidden"));
+    if (request["command"] == Json("activity_banner"))
+      seen.push_back(text_member(banner, "title", "hidden") + banner["detail"].as_text());
   }
   EXPECT_EQ(Json(seen), Json::array({"Importing STEP Preamp.step", "the command", "hidden"}));
 

@@ -4,12 +4,14 @@ Fusion marks such a document as changed from its first moment, and never says wh
 noted with its content in the step that opens it, and compared before it closes. A name proves nothing, and what can't
 be compared is work.
 
-A command that brings up a document may take `opens`, and then its data holds openedId, the noted document:
+A command that brings up a document may take `opens`. Then its data holds openedId, the identity of what came up unless
+somebody else opened one at the same time, and blankId, the same of an empty design that Fusion showed in its place:
 
     productType   of that document
     whose         "program": its own scratch. "caller": a copy of his file, which may go while it is unchanged. Without
                   it the document stays open
-    file          from which it is opened. Nothing is opened while a document of that file has changes that it lacks
+    file          from which it is opened. No drawing is opened while a document of that file has changes that it
+                  lacks; verbs change libraries as files, and open them beside a copy in which somebody works
 """
 
 import contextlib
@@ -41,12 +43,12 @@ def opening(app, opens):
         yield told
         return
     kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
-    if file:
+    if file and kind not in documents.LIBRARIES:
         refuse_to_hide_changes(app, kind, file)
     before = documents.open_tabs(app)
 
-    def opened():
-        return [tab for tab in of_kind(app, kind) if tab not in before]
+    def opened(of=kind):
+        return [tab for tab in of_kind(app, of) if tab not in before]
 
     patience = 0
     try:
@@ -55,20 +57,30 @@ def opening(app, opens):
     finally:  # Fusion may refuse, and have opened it all the same
         documents.wait_until(opened, patience)
         if len(opened()) == 1:  # of two, one is the user's
-            with contextlib.suppress(Exception):
-                told.update(_note_opened(app, opened()[0], file, opens.get("whose")))
+            told["openedId"] = documents.identity(opened()[0])
+            _note_opened(app, opened()[0], file, opens.get("whose"))
+        elif not opened():
+            blank = [tab for tab in opened(documents.MODEL) if not (tab.isSaved or tab.isModified)]
+            told.update({"blankId": documents.identity(tab) for tab in blank[:1]})
 
 
 def _note_opened(app, document, file, whose):
     if document.isSaved:
-        return {}
+        return
     key = documents.identity(document)
-    if whose:
-        note(app, document, whose == "program")
     if file:
-        _, content = _digests.get(key) or _digest(app, document)
-        _files[key] = _same_path(file), content
-    return {"openedId": key}
+        _files[key] = _same_path(file), None
+    with contextlib.suppress(Exception):  # what can't be read counts as work
+        if whose:
+            note(app, document, whose == "program")
+        if file:
+            _, content = _digests.get(key) or _digest(app, document)
+            _files[key] = _same_path(file), content
+
+
+def opened_from(document):
+    """The path of the file from which the program opened it, or None."""
+    return _files.get(documents.identity(document), (None,))[0]
 
 
 def refuse_to_hide_changes(app, kind, file):

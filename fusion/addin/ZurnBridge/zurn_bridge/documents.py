@@ -28,6 +28,12 @@ def identified(app, document_id):
     return document
 
 
+def show_meant(app, args):
+    """Fusion's own commands go to what is in front: with a documentId that is the document which the caller means."""
+    if args.get("documentId"):
+        bring_forward(app, identified(app, args["documentId"]))
+
+
 def row(document):
     changed = document.isModified
     return {

@@ -11,7 +11,7 @@
 
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
-with compare true, up to now).
+with compare true, up to now), openedFrom (the file from which the program opened it, or null).
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
 (as_opened.py tells). For another, save true saves it in place first, and save false drops the changes. With saveToClose
@@ -39,6 +39,7 @@ def row(app, document, compare):
         "documentId": documents.identity(document),
         "bridgeMade": as_opened.is_made(document),
         "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
+        "openedFrom": as_opened.opened_from(document),
     }
 
 

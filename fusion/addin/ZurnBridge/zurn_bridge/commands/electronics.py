@@ -2,7 +2,8 @@
 
     show_schematic, show_2d_board, show_3d_board
                      documentName? (else the design in front) -> activeDocument, activeWorkspace, productType
-    electron_run     command: one editor command line, confirm? "yes" or "no" -> output
+    electron_run     command: one editor command line, confirm? "yes" or "no", documentId? of the document that it is
+                     meant for, which comes forward first -> output
     electron_select  names: parts or nets to point out to the user -> selected
     electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14) -> frames
 """
@@ -44,6 +45,7 @@ def electron_run(app, args):
             "interactive_command",
             "Give the position in the command, as in MOVE 'R1' (10 20);",
         )
+    documents.show_meant(app, args)
     editor.require_editor(app)
     return success({"output": editor.run(app, line, confirm) or ""})
 

@@ -8,7 +8,8 @@
                      design); wait? false answers before the file is open
     open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
 
-All answer activeDocument, activeWorkspace and productType.
+All answer activeDocument, activeWorkspace and productType; and openedId, the documentId of a document from the cloud
+that wasn't open before.
 """
 
 import os
@@ -57,9 +58,12 @@ def wanted_file(file, args):
 
 
 def open_file(app, file):
-    if not app.documents.open(file, True):
+    before = documents.open_tabs(app)
+    document = app.documents.open(file, True)
+    if not document:
         raise CommandFailed(f"Fusion did not open '{file.name}'.", "open_failed")
-    return success(documents.state(app))
+    opened = {} if document in before else {"openedId": documents.identity(document)}
+    return success({**documents.state(app), **opened})
 
 
 def open_cloud_file(app, args):
