@@ -133,8 +133,7 @@ class Host : public OsHost {
     const auto front = windows_->foreground();
     if (!front) return std::nullopt;
     const std::vector<std::uint32_t> pids = fusion_pids();
-    return UserAtDesk{front->hwnd, std::find(pids.begin(), pids.end(), front->pid) != pids.end(),
-                        front->idle_seconds};
+    return UserAtDesk{front->hwnd, std::find(pids.begin(), pids.end(), front->pid) != pids.end(), front->idle_seconds};
   }
   bool is_administrator() override { return runs_as_administrator(); }
 

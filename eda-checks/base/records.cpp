@@ -51,9 +51,4 @@ std::optional<double> arg_number_opt(const Json& args, std::string_view key) {
   return value.as_double();
 }
 
-std::size_t arg_count(const Json& args, std::string_view key, std::size_t fallback) {
-  const std::int64_t value = args[key].as_int(-1);
-  return value < 0 ? fallback : static_cast<std::size_t>(value);
-}
-
 }  // namespace eda

@@ -38,7 +38,5 @@ std::optional<std::string> opt_text_member(const Json& record, std::string_view 
 /// The texts of a list, without its other elements; nothing for any other value.
 std::optional<std::vector<std::string>> text_list(const Json& value);
 std::optional<double> arg_number_opt(const Json& args, std::string_view key);
-/// A whole number from 0 up; `fallback` for anything else, 5.0 and -1 included.
-std::size_t arg_count(const Json& args, std::string_view key, std::size_t fallback);
 
 }  // namespace eda
