@@ -3,20 +3,34 @@
 #include <algorithm>
 
 #include "core/base/text.h"
+#include "eda-checks/fabrication/bom_records.h"
 
 namespace eda {
 namespace {
 
-/// How a value from a check's answer is printed: lists without their empty elements.
+/// How a value from a check's answer is printed: lists and records without their empty members.
 std::string value_text(const Json& value) {
   if (value.is_null()) return {};
   if (value.is_text()) return value.as_text();
-  if (!value.is_array()) return json_text(value);
+  if (!value.is_array() && !value.is_object()) return json_text(value);
   std::vector<std::string> texts;
+  for (const auto& [name, member] : value.members())
+    if (const std::string text = value_text(member); !text.empty()) texts.push_back(fill("{} {}", {name, text}));
   for (const Json& item : value.items()) {
     if (std::string text = value_text(item); !text.empty()) texts.push_back(std::move(text));
   }
   return join(texts, ", ");
+}
+
+/// "min via drill" for minViaDrill, "i2c pullups" for i2c_pullups.
+std::string in_words(const Json& code) {
+  std::string words;
+  for (const char letter : code.as_text()) {
+    const bool capital = letter >= 'A' && letter <= 'Z';
+    if (capital) words += ' ';
+    words += letter == '_' ? ' ' : capital ? static_cast<char>(letter - 'A' + 'a') : letter;
+  }
+  return words;
 }
 
 std::string count_text(const Json& list) { return std::to_string(list.items().size()); }
@@ -43,6 +57,11 @@ constexpr std::size_t kAll = static_cast<std::size_t>(-1);
 
 Verdict verdict_of(const Json& flag) {
   return flag.is_true() ? Verdict::pass : flag.is_false() ? Verdict::needs_work : Verdict::info;
+}
+
+/// A check that had nothing to look at has proven nothing.
+Verdict verdict_on(const Json& looked_at, const Json& flag) {
+  return looked_at == Json(0) ? Verdict::info : verdict_of(flag);
 }
 
 /// The first of these members that is an integer, or null.
@@ -84,12 +103,12 @@ ReportSection fab_section(const Json& answer) {
   const Json& outside = answer["outsideLimits"];
   ReportSection section{fab_title(answer), count_text(outside) + " outside the fab's limits"};
   add_rows(section, outside, kAll, [](const Json& limit) {
-    return Row{value_text(limit["limit"]),
+    return Row{in_words(limit["limit"]),
                fill("board {} mm, limit {} mm", {value_text(limit["boardMm"]), value_text(limit["limitMm"])})};
   });
   for (const char* key : {"track", "viaDrill", "padHole", "edgeClearance", "silkText", "boardSize"}) {
     const Json* measured = answer["measured"].find(key);
-    if (measured) section.rows.push_back({fill("measured {}", {key}), value_text((*measured)["mm"]) + " mm"});
+    if (measured) section.rows.push_back({"measured " + in_words(key), value_text((*measured)["mm"]) + " mm"});
   }
   section.verdict = verdict_of(answer["fits"]);
   return section;
@@ -115,10 +134,10 @@ ReportSection schematic_section(const Json& answer) {
   for (const char* severity : {"errors", "warnings"}) {
     add_rows(section, answer[severity], 30 - section.rows.size(), [](const Json& finding) {
       const std::string place = texts_of(finding, {"pin", "net", "ics"});
-      return Row{value_text(finding["check"]), place.empty() ? value_text(finding["message"]) : place};
+      return Row{in_words(finding["check"]), place.empty() ? value_text(finding["message"]) : place};
     });
   }
-  section.verdict = verdict_of(answer["ok"]);
+  section.verdict = verdict_on(answer["pins"], answer["ok"]);
   return section;
 }
 
@@ -127,10 +146,14 @@ ReportSection pin_pad_section(const Json& answer) {
       "Symbols against footprints",
       fill("{} of {} parts match", {value_text(answer["matching"]), value_text(answer["partsChecked"])})};
   add_rows(section, answer["mismatches"], kAll, [](const Json& part) {
-    return Row{value_text(part["ref"]), fill("pins without pad {} / pads without pin {}",
-                                             {value_text(part["pinsWithoutPad"]), value_text(part["padsWithoutPin"])})};
+    std::vector<std::string> texts;
+    if (const std::string pins = value_text(part["pinsWithoutPad"]); !pins.empty())
+      texts.push_back("pins without pad: " + pins);
+    if (const std::string pads = value_text(part["padsWithoutPin"]); !pads.empty())
+      texts.push_back("pads without pin: " + pads);
+    return Row{value_text(part["ref"]), join(texts, "; ")};
   });
-  section.verdict = verdict_of(answer["ok"]);
+  section.verdict = verdict_on(answer["partsChecked"], answer["ok"]);
   return section;
 }
 
@@ -167,8 +190,11 @@ ReportSection balance_section(const Json& answer) {
 }
 
 ReportSection heights_section(const Json& answer) {
+  if (answer["bodies"] == Json(0)) return {"3D heights and clearance", "not checked: no part has a 3D body"};
+  const auto without =
+      std::ranges::count_if(answer["noBody"].items(), [](const Json& ref) { return !is_bare_copper(ref.as_text()); });
   ReportSection section{"3D heights and clearance", fill("{} bodies; {} parts without a 3D body",
-                                                         {value_text(answer["bodies"]), count_text(answer["noBody"])})};
+                                                         {value_text(answer["bodies"]), std::to_string(without)})};
   add_rows(section, answer["heights"], 8, [](const Json& part) {
     return Row{value_text(part["ref"]), fill("{} mm, {}", {value_text(part["heightMm"]), value_text(part["side"])})};
   });
@@ -185,7 +211,7 @@ ReportSection review_section(const Json& answer) {
                         fill("{} errors, {} warnings, {} notes",
                              {value_text(counts["error"]), value_text(counts["warning"]), value_text(counts["info"])})};
   add_rows(section, answer["findings"], 30, [](const Json& finding) {
-    return Row{fill("{} ({})", {value_text(finding["check"]), value_text(finding["severity"])}),
+    return Row{fill("{} ({})", {in_words(finding["check"]), value_text(finding["severity"])}),
                value_text(finding["message"])};
   });
   section.verdict = counts["error"] == Json(0) ? Verdict::pass : Verdict::needs_work;

@@ -1,36 +1,17 @@
 // The board report: what it needs beyond the other checks, and its page as a file.
 
-#include <filesystem>
-
 #include "bridge/checks/check_run.h"
 #include "bridge/common/output_files.h"
 #include "bridge/packages3d/bodies.h"
 #include "core/base/arguments.h"
-#include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
-#include "core/context.h"
 #include "core/system/files.h"
-#include "core/system/paths.h"
-#include "os-win/os_host.h"
 
 namespace {
 
 constexpr std::string_view kFolder = "zurn-board-report";
-
-/// A picture of the board as base64; nothing when Fusion drew none.
-std::optional<std::string> board_picture(HandlerContext& context) {
-  const std::filesystem::path path = context.host().temp_dir() / kFolder / "board.png";
-  const FileLock one_report_at_a_time(path);
-  std::error_code ignored;
-  std::filesystem::create_directories(path.parent_path(), ignored);
-  if (remove_entry(path)) return {};  // an earlier report's board would be taken for this one
-  context.addin("export_board_image", Json::object({{"outputPath", path_text(path)}, {"dpi", 150}, {"preset", "all"}}));
-  const FileText picture = read_file(path);
-  if (!picture) return {};
-  return base64_encode(picture.text);
-}
 
 }  // namespace
 
@@ -46,7 +27,6 @@ std::optional<Json> add_report_companions(CheckRun& run) {
   if (with_drc && !answer["success"].is_false()) run.input.set("drc", std::move(answer));
   Json pours = live_module_call(run.context, "pour_state", run.args);
   if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
-  if (const auto picture = board_picture(run.context)) run.input.set("picture", *picture);
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.live["documentName"]);
   return {};
 }

@@ -67,7 +67,7 @@ std::optional<Json> add_missing_part_numbers(CheckRun& run) {
   if (!bill["lines"].is_array()) return {};
   Json& missing = engine_args(run).set("lcscMissing", Json::array());
   for (const Json& line : bill["lines"].items()) {
-    if (!trim(line["lcsc"].as_text()).empty()) continue;
+    if (line["purchase"].is_false() || !trim(line["lcsc"].as_text()).empty()) continue;
     missing.push_back(Json::object({{"designators", line["designators"]},
                                     {"value", line["value"]},
                                     {"package", line["package"]},

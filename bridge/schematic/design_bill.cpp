@@ -81,6 +81,7 @@ Json board_lines(const Json& lines) {
                                  {"designators", line["designators"]},
                                  {"value", line["value"]},
                                  {"package", line["footprint"]},
+                                 {"purchase", line["purchase"]},
                                  {"mpn", line["mpn"]},
                                  {"manufacturer", line["manufacturer"]},
                                  {"mouser", line["mouser"]},

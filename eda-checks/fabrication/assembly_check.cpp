@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/fabrication/bom_records.h"
 
 namespace eda {
 namespace {
@@ -73,10 +74,14 @@ double smallest_pitch(std::vector<const Pad*> pads) {
   return least;
 }
 
+bool is_assembled(const BoardModel& board, const Component& component) {
+  return component.fitted && !is_bare_copper(board.ref(component));
+}
+
 void find_pitches(const BoardModel& board, BoardFacts& facts) {
   std::set<NameId> unfitted;
   for (const Component& component : board.components)
-    if (!component.fitted) unfitted.insert(component.ref);
+    if (!is_assembled(board, component)) unfitted.insert(component.ref);
   std::map<std::string_view, std::vector<const Pad*>> smd_parts;
   for (const Pad& pad : board.pads) {
     if (unfitted.contains(pad.ref)) continue;
@@ -108,7 +113,7 @@ BoardFacts read_board_facts(const BoardModel& board) {
     const Json& record = *component.json;
     const std::string pattern = ascii_upper(component.text("pattern"));
     facts.fiducials += ascii_upper(board.ref(component)).starts_with("FID") || contains(pattern, "FIDUCIAL");
-    if (!component.fitted) continue;
+    if (!is_assembled(board, component)) continue;
     if (refs_with_pads.contains(component.ref)) {
       ++facts.parts;
       if (component.bottom) facts.bottom_parts.push_back(record["ref"]);
@@ -175,7 +180,7 @@ Json size_rule(const Tier& tier, const Shipment& shipment) {
   const bool ok =
       tier.least_side <= shorter && shorter <= std::min(most_x, most_y) && longer <= std::max(most_x, most_y);
   std::string detail = fill("{} x {} mm", {mm_text(shipment.width), mm_text(shipment.height)});
-  if (!ok && !tier.economic && !shipment.panel) detail += ": a panel (panelize) can bring it to 70 x 70";
+  if (!ok && !tier.economic && !shipment.panel) detail += ": a panel can bring it to 70 x 70";
   return rule(fill("{} {} x {} to {} x {} mm", {shipment.panel ? "panel" : "board", mm_text(tier.least_side),
                                                 mm_text(tier.least_side), mm_text(most_x), mm_text(most_y)}),
               ok, detail);
@@ -198,17 +203,19 @@ Json layers_rule(const Shipment& shipment) {
 Json one_side_rule(const BoardFacts& facts) {
   constexpr const char* kName = "parts on one side only";
   if (facts.bottom_parts.empty()) return rule(kName, true, "all on top");
-  return rule(
-      kName, false,
-      fill("{} part(s) on the bottom: {}", {std::to_string(facts.bottom_parts.size()), json_text(facts.bottom_parts)}));
+  return rule(kName, false,
+              fill("{} part(s) on the bottom: {}",
+                   {std::to_string(facts.bottom_parts.size()), join(*text_list(facts.bottom_parts), ", ")}));
 }
 
 Json package_rule(const Tier& tier, const BoardFacts& facts) {
   const FinestPitch& chip = facts.chip;
   const bool no_tiny = facts.tiny_footprints.empty();
+  std::vector<std::string> tiny;
+  for (const Json& part : facts.tiny_footprints.items()) tiny.push_back(part["ref"].as_text());
   std::string detail = fill("smallest two-pad part {} (pad centres {} mm)",
                             {chip.found() ? chip.ref : "-", chip.found() ? mm_text(chip.mm) : "0"});
-  if (!no_tiny) detail += "; footprints named under 0402: " + json_text(facts.tiny_footprints);
+  if (!no_tiny) detail += "; footprints named under 0402: " + join(tiny, ", ");
   return rule(fill("smallest package {}", {tier.smallest_package}),
               (no_tiny || !tier.economic) && (!chip.found() || round_mm(chip.mm) >= tier.chip_centres), detail);
 }
@@ -223,8 +230,8 @@ Json pitch_rule(const Tier& tier, const BoardFacts& facts) {
 
 Json fiducials_rule(const Shipment& shipment, const BoardFacts& facts) {
   return rule("fiducials and edge rails", shipment.panel || facts.fiducials >= kFiducials,
-              shipment.panel ? "on the panel rails (panelize adds three)"
-                             : fill("{} fiducial(s) on the board: add 3 in the CAD program, or panelize with rails, "
+              shipment.panel ? "on the panel's rails"
+                             : fill("{} fiducial(s) on the board: add 3, or order a panel with rails, "
                                     "which carry them",
                                     {std::to_string(facts.fiducials)}));
 }
@@ -234,7 +241,7 @@ Json lcsc_rule(const Shipment& shipment) {
   if (!shipment.lines_without_lcsc) return rule(kName, nullptr, "not checked: pass lcscMissing from the bridge's bom");
   if (*shipment.lines_without_lcsc == 0) return rule(kName, true, "all lines");
   return rule(kName, false,
-              fill("{} line(s) without one: find them (zurn-parts-search, zurn-jlcpcb) or consign them",
+              fill("{} line(s) without one: add the numbers, or send JLCPCB the parts",
                    {std::to_string(*shipment.lines_without_lcsc)}));
 }
 

@@ -62,6 +62,8 @@ void merge_params(const Attributes& more, Attributes& params) {
   }
 }
 
+constexpr AttributeNames kOrderNumbers[] = {kMpnNames, kMouserNames, kDigikeyNames, kLcscNames};
+
 bool is_excluded(const Json& part) {
   const std::int64_t kind = part["kind"].as_int();
   return kind == 2 || kind == 4 || kind == 5 || part["inBom"].is_false() || part["excludeFromBom"].is_true();
@@ -165,6 +167,8 @@ void BomRecord::replace_by(const Json& part) {
 }
 
 bool BomRecord::not_purchased() const {
+  const auto has_none = [&](AttributeNames names) { return param(names).empty(); };
+  if (is_bare_copper(designator) && std::ranges::all_of(kOrderNumbers, has_none)) return true;
   return says_not_purchased(param(kMpnNames)) || says_not_purchased(param(kManufacturerNames));
 }
 
@@ -180,6 +184,8 @@ BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
   }
   return result;
 }
+
+bool is_bare_copper(std::string_view designator) { return is_one_of(designator_prefix(designator), {"TP", "SJ"}); }
 
 std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint) {
   // "1m" and "1M" are worlds apart; in other letters people don't mind the case.

@@ -20,6 +20,9 @@ namespace eda {
 /// line of a bill.
 std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint);
 
+/// Test points and solder jumpers are copper of the board, unless the schematic names a part to buy for them.
+bool is_bare_copper(std::string_view designator);
+
 /// Names of one attribute in different libraries, the preferred ones first.
 using AttributeNames = std::span<const std::string_view>;
 

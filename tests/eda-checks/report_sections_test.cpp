@@ -19,7 +19,7 @@ const SectionCase kCases[] = {
      "'JLC'}}],"
      " 'measured': {'boardSize': {'mm': [20.0, 10.5]}, 'track': {'mm': 0.1}}}",
      "Fab limits (JLC)", "1 outside the fab's limits", Verdict::needs_work,
-     "minTrack: board 0.1 mm, limit 0.127 mm | measured track: 0.1 mm | measured boardSize: 20.0, 10.5 mm"},
+     "min track: board 0.1 mm, limit 0.127 mm | measured track: 0.1 mm | measured board size: 20.0, 10.5 mm"},
     {"fab_check", "{'fits': true, 'fab': {'vendor': 'jlcpcb', 'name': 'x'}}", "Fab limits (jlcpcb)",
      "0 outside the fab's limits", Verdict::pass, ""},
     {"fab_check", "{'fab': {'name': '12345678901234567890123456789012345678901234567890'}}",
@@ -37,7 +37,14 @@ const SectionCase kCases[] = {
     {"pin_pad_check",
      "{'ok': true, 'matching': 1, 'partsChecked': 2, 'mismatches': [{'ref': 'U1', 'pinsWithoutPad': ['3'], "
      "'padsWithoutPin': []}]}",
-     "Symbols against footprints", "1 of 2 parts match", Verdict::pass, "U1: pins without pad 3 / pads without pin "},
+     "Symbols against footprints", "1 of 2 parts match", Verdict::pass, "U1: pins without pad: 3"},
+    {"pin_pad_check", "{'ok': true, 'matching': 0, 'partsChecked': 0}", "Symbols against footprints",
+     "0 of 0 parts match", Verdict::info, ""},
+    {"height_check", "{'bodies': 0, 'noBody': ['R1']}", "3D heights and clearance",
+     "not checked: no part has a 3D body", Verdict::info, ""},
+    {"review_board",
+     "{'counts': {'error': 0}, 'findings': [{'check': 'noPower', 'message': {'ref': 'U1', 'at': [1, 2]}}]}",
+     "Design review", "0 errors,  warnings,  notes", Verdict::pass, "no power (): ref U1, at 1, 2"},
     {"impedance",
      "{'layers': [{'layer': 'Top', 'model': 'microstrip', 'width': 0.3, 'diffWidth': 0.2, 'diffGap': 0.15}]}",
      "Controlled impedance (50 ohm, 90 ohm pairs)", "track widths from the stack-up", Verdict::info,
@@ -50,7 +57,7 @@ const SectionCase kCases[] = {
      "Copper balance", "copper share per layer; mirrored pairs within 20 points", Verdict::pass,
      "F.Cu: 61.5% (120 mm2)"},
     {"height_check",
-     "{'bodies': 2, 'noBody': ['R1'], 'heights': [{'ref': 'U1', 'heightMm': 1.5, 'side': 'top'}],"
+     "{'bodies': 2, 'noBody': ['R1', 'TP3', 'SJ1'], 'heights': [{'ref': 'U1', 'heightMm': 1.5, 'side': 'top'}],"
      " 'collisions': [{'parts': ['C1', 'U1'], 'overlapMm': 0.2}]}",
      "3D heights and clearance", "2 bodies; 1 parts without a 3D body", Verdict::needs_work,
      "U1: 1.5 mm, top | collision: C1, U1 by 0.2 mm"},

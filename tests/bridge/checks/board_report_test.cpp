@@ -12,17 +12,15 @@ TEST_F(BoardReport, IsOnePageWithAllChecksAndAPicture) {
   ASSERT_EQ(report["path"], Json(folder + "/amp-report.html")) << report;
   const std::string page = read_file(report["path"].as_text()).text;
   EXPECT_EQ(report["sizeBytes"], Json(page.size()));
-  EXPECT_TRUE(contains(page, "<h1>amp</h1>") && contains(page, "data:image/png;base64,iVBOR"));
+  EXPECT_TRUE(contains(page, "<h1>amp</h1>") && contains(page, "<svg role=\"img\""));
   EXPECT_TRUE(report["drcStoredInBoard"].is_true());
   for (const Json& section : report["sections"].items())
     EXPECT_FALSE(contains(section["summary"].as_text(), "pass ")) << section << " lacks something";
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1) << "only the page was asked for";
 
-  // Without Fusion's help there is no picture, and none of an earlier board.
-  fusion.control("fault", *parse_json(R"({"where": "addin", "command": "export_board_image", "kind": "error"})"));
   const Json plain = run("board_report", R"({"drc": false, "fab": {"vendor": "Mine"}, "title": "Amp <2>"})");
   EXPECT_TRUE(plain["drcStoredInBoard"].is_false());
-  EXPECT_TRUE(plain["picture"].is_false()) << plain;
+  EXPECT_TRUE(plain["picture"].is_true()) << plain;
   EXPECT_EQ(plain["sections"][1]["title"], Json("Fab limits (Mine)"));
   EXPECT_TRUE(contains(read_file(plain["path"].as_text()).text, "<h1>Amp &lt;2&gt;</h1>"));
 }

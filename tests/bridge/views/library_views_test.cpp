@@ -79,6 +79,8 @@ TEST(library_views, OpenALibraryAndShowItsParts) {
   EXPECT_EQ(desk.run("show_symbol", {{"name", "NE555"}})["available"], Json::array({"OPAMP"}));
   EXPECT_TRUE(desk.run("show_footprint", {{"name", "LM358"}})["success"].is_true());
   EXPECT_EQ(desk.last_edit(), "EDIT 'SOIC8.pac'");
+  for (const Json& request : desk.fusion.asked("addin", "activity_banner"))
+    EXPECT_FALSE(contains(json_text(request["args"]), "EDIT")) << "the user reads " << request;
 
   const Json symbol = desk.run("show_symbol", {{"name", "LM358"}, {"libraryPath", path}});
   EXPECT_EQ(symbol["resolvedName"], Json("OPAMP")) << symbol;
