@@ -83,7 +83,9 @@ Json chain_close_bridge_doc(const Json& args, HandlerContext& context) {
     const Json outcome = close_documents_when_idle(context, copy, kCloseSeconds, context.addin_call());
     if (!outcome["closed"].is_true()) return success().merge(outcome);
   }
-  return success({{"closed", true}});
+  const bool others = !documents_named_after(front_document(context).documents, name).empty();
+  return others ? success({{"closed", false}, {"why", "the open document of that name isn't this run's"}})
+                : success({{"closed", true}});
 }
 
 Json chain_activate_document(const Json& args, HandlerContext& context) {

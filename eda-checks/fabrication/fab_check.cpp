@@ -28,6 +28,7 @@ constexpr const char* kCheckedHint =
 struct LeastLimit {
   const char* limit;
   const char* measured;
+  double tolerance = kTolerance;
 };
 
 constexpr LeastLimit kLeastLimits[] = {
@@ -38,7 +39,7 @@ constexpr LeastLimit kLeastLimits[] = {
     {"minPadHole", "padHole"},
     {"minPadAnnularRing", "padAnnularRing"},
     {"minSmdPad", "smdPad"},
-    {"minEdgeClearance", "edgeClearance"},
+    {"minEdgeClearance", "edgeClearance", 0.005},  // round edges and copper are both measured along chords
     {"minHoleToHoleVia", "holeToHoleVia"},
     {"minHoleToHolePad", "holeToHolePad"},
     {"minSilkLine", "silkLine"},
@@ -113,7 +114,7 @@ void check_least_limits(const Json& limits, const Json& measured, Json& outside)
   for (const LeastLimit& row : kLeastLimits) {
     const Json &limit = limits[row.limit], &feature = measured[row.measured];
     if (!limit.is_number() || !feature["mm"].is_number()) continue;
-    if (limit.as_double() > feature["mm"].as_double() + kTolerance) {
+    if (limit.as_double() > feature["mm"].as_double() + row.tolerance) {
       outside.push_back(finding(row.limit, limit, feature));
     }
   }
