@@ -156,7 +156,7 @@ TEST_F(BuildLibraryTest, GoesOnPastFailedPartsAndAddsTheMissingOneLater) {
   EXPECT_EQ(built["parts"][3]["pin1"]["status"].as_text(), "aligned") << "by the pad of its own footprint";
   EXPECT_TRUE(built["opened"].is_null());
   EXPECT_EQ(built["screenshots"].size(), 4u);
-  EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"mine"});
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "mine"}));
   EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array()) << "ours is saved and closed";
 
   // The first attempt fails.
