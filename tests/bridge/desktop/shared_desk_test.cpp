@@ -80,6 +80,12 @@ class SharedDesk : public OpenDesign, public testing::WithParamInterface<Scene> 
       if (window["hwnd"] == Json(main_)) return Json::array({window["rect"], window["minimized"], window["maximized"]});
     return {};
   }
+  /// The document that Fusion's title names.
+  Json tab() const {
+    for (const Json& window : fusion.control("state")["windows"].items())
+      if (window["hwnd"] == Json(main_)) return replace_all(window["title"].as_text(), "*", "");
+    return {};
+  }
   Json focus() const { return fusion.control("state")["foreground"]; }
 
  private:
@@ -92,6 +98,7 @@ struct Agent {
   const char* name;
   std::function<Json(SharedDesk&)> acts;
   const char* tells = "";  // the member of its answer that names what it has changed
+  bool shows = false;      // another document, since that is what it was asked for
 };
 
 struct Thing {
@@ -111,9 +118,11 @@ const Agent kAgents[] = {
     {"opens",
      [](SharedDesk& desk) {
        return desk.post("open_lbr", Json::object({{"filePath", desk.library("parts")}}));
-     }},
-    {"shows", [](SharedDesk& desk) { return desk.post("show_2d_board", kAmp); }},
+     },
+     "", true},
+    {"shows", [](SharedDesk& desk) { return desk.post("show_2d_board", kAmp); }, "", true},
     {"exports", [](SharedDesk& desk) { return desk.post("export_bom", kAmp); }},
+    {"takes several steps", [](SharedDesk& desk) { return desk.post("project_info", kAmp); }},
     {"tidies up", [](SharedDesk& desk) { return desk.tidy_up(); }},
     {"restarts",
      [](SharedDesk& desk) {
@@ -126,6 +135,7 @@ const Thing kThings[] = {
     {"dialogs", &SharedDesk::dialogs},
     {"window", &SharedDesk::window},
     {"focus", &SharedDesk::focus},
+    {"tab", &SharedDesk::tab},
 };
 
 TEST_P(SharedDesk, IsAsThePersonLeftIt) {
@@ -136,7 +146,7 @@ TEST_P(SharedDesk, IsAsThePersonLeftIt) {
     for (const Thing& thing : kThings) before.push_back((this->*thing.look)());
     const Json reply = agent.acts(*this);
     if (!reply[agent.tells].empty()) continue;
-    for (std::size_t i = 0; i < std::size(kThings); ++i)
+    for (std::size_t i = 0; i < std::size(kThings) - (agent.shows ? 1 : 0); ++i)  // the tab stands last
       EXPECT_EQ((this->*kThings[i].look)(), before[i]) << kThings[i].name << "\n" << reply;
   }
 }
