@@ -26,9 +26,8 @@ Json process_mark(OsHost& host, std::uint32_t pid) {
 
 bool still_runs(OsHost& host, const Json& mark) {
   const auto pid = static_cast<std::uint32_t>(mark["pid"].as_int());
-  if (pid == 0 || !process_is_running(pid)) return false;
-  const Json& noted = mark["startedAt"];
-  if (!noted.is_number()) return true;
-  const Json now = start_of(host, pid);
+  if (pid == 0) return false;
+  const Json &noted = mark["startedAt"], now = start_of(host, pid);
+  if (!noted.is_number()) return now.is_number() || process_is_running(pid);
   return now.is_number() && std::abs(noted.as_double() - now.as_double()) < kStartError;
 }

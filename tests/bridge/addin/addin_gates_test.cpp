@@ -75,7 +75,7 @@ TEST(addin_gates, LeaveAFusionAloneThatIsStartingOrSignedOut) {
 }
 
 TEST(addin_gates, RunACommandWhenTheAddinComesUpAfterTheLastLook) {
-  const Simulator fusion(Simulator::Fusion::running, 60);
+  const Simulator fusion(Simulator::Fusion::running, 5);
   const StartedProgram program(fusion);
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "/health", "kind": "status_500", "times": 5})"));
   const Json reply = program.ask();
