@@ -117,7 +117,7 @@ bool may_restart_fusion(const Json& args, HandlerContext& context, const SigninR
   // The sign-in screen itself counts as a dialog.
   const bool blocked =
       std::ranges::any_of(dialogs, [](const Json& dialog) { return dialog["category"] != Json("signin_required"); });
-  return !blocked && !problem && fusion_windows(context).signing_in;
+  return !blocked && !problem && fusion_windows(context).signing_in && !refuse_beside_second_fusion(context);
 }
 
 /// The whole sign-in once more, with a restarted Fusion; nothing when Fusion may have unsaved work after all.

@@ -50,6 +50,5 @@ struct DesktopState {
   std::deque<Assertion> assertions;                       // see assertions.h
   std::int64_t preferences = 0;                           // Fusion's Preferences, as the program opened them last
   std::int64_t badge_on = 0;                              // the window that wears the driving badge, see driving.h
-  double last_driving_at = 0;
-  std::atomic<bool> task_on_taskbar = false;  // a long task shows its progress there, see taskbar.h
+  std::atomic<bool> task_on_taskbar = false;              // a long task shows its progress there, see taskbar.h
 };

@@ -14,6 +14,7 @@ namespace {
 constexpr std::size_t kReasonLength = 200;
 constexpr double kFrontSeconds = 15;
 constexpr int kCaptionMilliseconds = 3000;
+constexpr const char* kDrivenFile = "last_driven.json";
 
 bool set_overlay(HandlerContext& context, std::int64_t hwnd, const Json& overlay) {
   const Json args = Json::object({{"hwnd", hwnd}, {"overlay", overlay}});
@@ -52,15 +53,13 @@ bool taskbar_badge_off(HandlerContext& context) {
 bool driving_badge_shown(HandlerContext& context) { return window_with_badge(context) != 0; }
 
 void record_driving_verb(HandlerContext& context) {
-  DesktopState& state = *context.program().desktop;
-  const std::lock_guard lock(state.mutex);
-  state.last_driving_at = now_secs();
+  // Where it can't be written, only this program's runs keep another one from tidying up in between.
+  (void)write_file_copy(context.settings_dir() / kDrivenFile, json_text(Json::object({{"at", now_secs()}})));
 }
 
 std::optional<double> last_driving_at(HandlerContext& context) {
-  DesktopState& state = *context.program().desktop;
-  const std::lock_guard lock(state.mutex);
-  return state.last_driving_at > 0 ? std::optional(state.last_driving_at) : std::nullopt;
+  const Json at = read_json_file(context.settings_dir() / kDrivenFile).value_or(Json())["at"];
+  return at.is_number() ? std::optional(at.as_double()) : std::nullopt;
 }
 
 KeloAnswer bring_to_front(HandlerContext& context, std::int64_t hwnd, std::string_view reason) {

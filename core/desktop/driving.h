@@ -21,7 +21,7 @@ bool driving_badge_shown(HandlerContext& context);
 
 /// Notes that a command that changes windows begins now.
 void record_driving_verb(HandlerContext& context);
-/// Nothing before the first such command.
+/// Nothing before the first such command. A second program on this machine drives the same Fusion, so theirs count too.
 std::optional<double> last_driving_at(HandlerContext& context);
 
 /// Takes the user's focus, and tells them why in a caption. Only when they asked to watch.

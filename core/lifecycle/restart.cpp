@@ -355,6 +355,7 @@ Json decline(HandlerContext& context, const Json& args) {
 
 Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
+  if (auto refusal = refuse_beside_second_fusion(context)) return *std::move(refusal);
   if (!args["save"].is_false())
     if (auto refusal = refuse_behind_users_dialog("fusion_restart_for_addin", detect_blocking_dialogs(context)))
       return *std::move(refusal);

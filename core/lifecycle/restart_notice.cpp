@@ -11,6 +11,7 @@
 #include "core/desktop/owner_notification.h"
 #include "core/lifecycle/restart.h"
 #include "core/lifecycle/restart_policy.h"
+#include "core/lifecycle/stop.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -94,7 +95,8 @@ bool disturbs_nobody(HandlerContext& context, const Json& info, const Names& use
 
 void decide_by_policy(HandlerContext& context, Names& users, Json& info) {
   const std::string policy = restart_policy(context.settings_dir());
-  const bool disturbs_none = disturbs_nobody(context, info, users);
+  const bool only_one = !refuse_beside_second_fusion(context);
+  const bool disturbs_none = only_one && disturbs_nobody(context, info, users);
   info.set("autoRestart", disturbs_none);
   const bool declined = auto_restart_declined_recently(context.settings_dir());
   info.set("restartPolicy", policy);
@@ -104,7 +106,7 @@ void decide_by_policy(HandlerContext& context, Names& users, Json& info) {
     info.set("userUnsaved", Json::array());
     users.clear();
   }
-  const bool may_restart = policy == "force" || (policy == "auto" && disturbs_none && !declined);
+  const bool may_restart = (policy == "force" && only_one) || (policy == "auto" && disturbs_none && !declined);
   if (!may_restart) return;
   info.set("autoRestart", true);
   info.set("userMessage", policy == "force" ? kForceMessage : kAutoMessage);

@@ -143,6 +143,7 @@ std::optional<Json> wait_for_silent_addin(HandlerContext& context, const Start& 
 
 /// Closes a Fusion whose add-in never loaded. The refusal when somebody's work may be at risk.
 std::optional<Json> end_fusion_without_addin(HandlerContext& context) {
+  if (auto refusal = refuse_beside_second_fusion(context)) return marked_warm(*std::move(refusal));
   log_line(kSilentLog);
   const FusionProcesses processes = fusion_processes(context);
   const Stop stop = stop_fusion(context, Json::object({{"skipCleanClose", true}, {"closeTimeoutSec", 60}}));

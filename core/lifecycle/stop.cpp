@@ -1,6 +1,7 @@
 #include "core/lifecycle/stop.h"
 
 #include <algorithm>
+#include <map>
 
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
@@ -35,6 +36,11 @@ constexpr const char* kUploadingHint =
 
 constexpr const char* kNothingOpenHint = "They show no window, so nothing is open in them: fusion_kill ends them.";
 constexpr const char* kNoWindowHint = "They can't be asked to close, and may have documents open.";
+
+constexpr const char* kTwoFusionsError =
+    "Fusion was not restarted, because two of it are running ({}), and the other one would end too.";
+constexpr const char* kTwoFusionsHint =
+    "Nothing was closed. Ask the user to close one of them, then retry: the one that stays is restarted.";
 
 constexpr double kCompareSeconds = 20;
 /// For so long after a comparison, or after a prompt that held everybody up, nobody has done work worth the name.
@@ -220,6 +226,15 @@ Stop stopped(HandlerContext& context, const Closing& windows, const CleanClose& 
 }
 
 }  // namespace
+
+std::optional<Json> refuse_beside_second_fusion(HandlerContext& context) {
+  std::map<std::int64_t, std::string> titles;  // by process
+  for (const MainWindow& window : fusion_main_windows(context).windows) titles.emplace(window.pid, window.title);
+  if (titles.size() < 2) return std::nullopt;
+  std::vector<std::string> shown;
+  for (const auto& [pid, title] : titles) shown.push_back(fill("\"{}\", process {}", {title, std::to_string(pid)}));
+  return failure("two_fusions", fill(kTwoFusionsError, {join(shown, "; ")}), kTwoFusionsHint);
+}
 
 Stop stop_fusion(HandlerContext& context, const Json& args) {
   std::optional<std::string> unseen;

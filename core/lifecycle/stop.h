@@ -3,6 +3,8 @@
 // cancelled, so nothing is saved, discarded or lost.
 #pragma once
 
+#include <optional>
+
 #include "core/base/json.h"
 
 class HandlerContext;
@@ -25,5 +27,8 @@ struct Stop {
 
 /// Arguments: closeTimeoutSec (for each window), skipCleanClose.
 Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
+/// Whoever restarts Fusion asks first: of two that run, each with a window, nobody knows which one is meant, and the
+/// other one is at work. Nothing with only one there.
+std::optional<Json> refuse_beside_second_fusion(HandlerContext& context);
 /// Answers fusion_stop.
 Json handle_stop(const Json& args, HandlerContext& context);

@@ -17,6 +17,7 @@
 #include "core/desktop/windows.h"
 #include "core/lifecycle/janitor.h"
 #include "core/lifecycle/kill.h"
+#include "core/lifecycle/restart_notice.h"
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
@@ -168,6 +169,11 @@ class WhoseDocument : public TwoParts {
     open_changed_document(fusion, "zurn-test-amp");  // in both
     succeeds("close_document", {{"save", false}});   // in the first
     EXPECT_EQ(run("stop", {{"skipCleanClose", true}})["errorCode"], Json("unsaved_work"));
+    EXPECT_EQ(run("restart_for_addin", {}, R"({"save": false, "wait": true})")["errorCode"], Json("two_fusions"));
+    EXPECT_EQ(prefs_set(program.settings_dir(), "restartPolicy", "force"), "");
+    EXPECT_TRUE(addin_restart_info(context, Json::object({{"fireToast", false}}), context.addin_call())["autoRestart"]
+                    .is_false());
+    EXPECT_EQ(prefs_set(program.settings_dir(), "restartPolicy", Json()), "");
     const std::vector<std::uint32_t> pids = program.program()->host->fusion_pids();
     EXPECT_EQ(std::ranges::count(pids, static_cast<std::uint32_t>(second.as_int())), 1);
     program.program()->host->end_tree(static_cast<std::uint32_t>(second.as_int()));

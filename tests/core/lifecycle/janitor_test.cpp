@@ -70,7 +70,9 @@ TEST(janitor_sweep, TidiesUpOnceNobodyDrivesFusion) {
   const std::int64_t offer = fusion.shows_dialog("update_offer");
   fusion.shows_dialog("crash_report");
 
-  record_driving_verb(context);
+  const TemporaryProgram second(fusion);
+  HandlerContext others = second.context();
+  record_driving_verb(others);
   janitor_sweep(context, state);
   EXPECT_TRUE(driving_badge_shown(context));
   EXPECT_EQ(open_documents(fusion).size(), 3u);
