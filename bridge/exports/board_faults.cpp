@@ -18,6 +18,15 @@ constexpr std::size_t kPlacesNamed = 3;
 constexpr std::string_view kRuleHint =
     "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
 
+constexpr std::string_view kWrongPartHint =
+    "The same part would be fitted for all of them. Give each value its own number in the schematic.";
+
+std::string joined(const Json& texts) {
+  std::vector<std::string> all;
+  for (const Json& text : texts.items()) all.push_back(text.as_text());
+  return join(all, ", ");
+}
+
 /// The errors of one rule, and where they are.
 struct BrokenRule {
   std::string rule;
@@ -74,6 +83,17 @@ Json::Array board_faults(HandlerContext& context, const Json& expect_document) {
   if (board["outlineClosed"].is_false())
     faults.push_back(
         order_issue("routing_state", "The board's edge is open: " + board["outlineProblem"].as_text(), {}));
+  return faults;
+}
+
+Json::Array wrong_parts(const Json& inconsistent) {
+  Json::Array faults;
+  for (const Json& one : inconsistent.items())
+    if (one["wrongPart"].is_true())
+      faults.push_back(order_issue(
+          "bom",
+          fill("{} have one part number and different values: {}", {joined(one["designators"]), joined(one["values"])}),
+          kWrongPartHint));
   return faults;
 }
 

@@ -9,5 +9,8 @@ class HandlerContext;
 /// as `order_issue` makes them; what the designer has approved is none.
 Json::Array board_faults(HandlerContext& context, const Json& expect_document);
 
+/// The parts that would be fitted in place of others, by what the bill of materials calls `inconsistent`.
+Json::Array wrong_parts(const Json& inconsistent);
+
 /// The parts that lie beside the board, by what fab_check has `measured`.
 Json::Array parts_beside_board(const Json& measured);

@@ -140,6 +140,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
       handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
+  issues.add_all(wrong_parts(bill["inconsistent"]));
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
   const Json answer =

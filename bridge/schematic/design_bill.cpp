@@ -122,6 +122,7 @@ Json board_bom(const Json& args, HandlerContext& context) {
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
+  reply.set("inconsistent", bill["checks"]["inconsistent"]);
   if (parts.schematic["success"].is_false() && parts.schematic["errorCode"] != Json("no_schematic"))
     reply.set("warning", "Parts without a value are called by their footprints, the schematic can't be read: " +
                              parts.schematic["error"].as_text());

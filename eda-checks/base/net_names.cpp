@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
+#include <cmath>
+#include <map>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -49,6 +50,30 @@ std::optional<double> unit_factor(char letter) {
   }
 }
 
+/// The first word, with one letter for "micro".
+std::string amount_text(std::string_view value) {
+  const std::string text = replace_all(replace_all(std::string(trim(value)), "\u00b5", "u"), "\u03bc", "u");
+  return text.substr(0, text.find_first_of(" /,"));
+}
+
+/// `factor_of` tells what a letter multiplies by. It may stand in the place of the point: 4u7 is 4.7 micro.
+std::optional<Amount> read_amount(std::string_view text, std::optional<double> (*factor_of)(char)) {
+  std::string number;
+  std::optional<double> factor;
+  for (const char c : text) {
+    if (is_digit(c) || c == '.') {
+      number += c;
+    } else if (!factor && (factor = factor_of(c))) {
+      if (!contains(number, ".")) number += '.';
+    } else {
+      return std::nullopt;
+    }
+  }
+  const std::optional<double> parsed = parse_number(without_trailing(number, '.'));
+  if (!parsed) return std::nullopt;
+  return Amount{*parsed * factor.value_or(1), factor.has_value()};
+}
+
 }  // namespace
 
 bool is_ground_net(std::string_view net) {
@@ -80,25 +105,38 @@ bool is_supply_name(std::string_view net, int capacitor_count) {
 }
 
 std::optional<double> parse_capacitance(std::string_view value) {
-  std::string text(trim(value));
-  text = ascii_lower(replace_all(replace_all(text, "\u00b5", "u"), "\u03bc", "u"));
-  const std::string_view amount = without_trailing(std::string_view(text).substr(0, text.find_first_of(" /,")), 'f');
+  const std::string text = ascii_lower(amount_text(value));
+  const std::optional<Amount> amount = read_amount(without_trailing(text, 'f'), unit_factor);
+  return amount && amount->has_unit ? std::optional(amount->number) : std::nullopt;
+}
 
-  std::string number;
-  std::optional<double> factor;
-  for (const char c : amount) {
-    if (is_digit(c) || c == '.') {
-      number += c;
-    } else if (!factor && (factor = unit_factor(c))) {
-      if (!contains(number, ".")) number += '.';  // 4u7 is 4.7 micro
-    } else {
-      return std::nullopt;
+std::optional<Amount> parse_amount(std::string_view value) {
+  std::string text = amount_text(value);
+  for (const std::string_view unit : {"F", "f", "H", "h", "\u03a9", "\u2126", "Ohm", "ohm", "OHM"})
+    if (text.ends_with(unit)) {
+      text.resize(text.size() - unit.size());
+      break;
     }
-  }
-  if (!factor) return std::nullopt;
-  const std::optional<double> parsed = parse_number(without_trailing(number, '.'));
-  if (!parsed) return std::nullopt;
-  return *parsed * *factor;
+  return read_amount(text, [](char letter) -> std::optional<double> {
+    switch (letter) {
+      case 'R':
+      case 'r': return 1;
+      case 'K':
+      case 'k': return 1e3;
+      case 'M': return 1e6;  // "m" is a thousandth
+      default: return unit_factor(ascii_lower(std::string_view(&letter, 1))[0]);
+    }
+  });
+}
+
+bool amounts_differ(const std::vector<std::string>& values) {
+  std::map<bool, double> first;  // with a unit, and without
+  return std::ranges::any_of(values, [&](const std::string& value) {
+    const std::optional<Amount> amount = parse_amount(value);
+    if (!amount) return false;
+    const double known = first.emplace(amount->has_unit, amount->number).first->second;
+    return std::abs(known - amount->number) > 0.01 * std::max(known, amount->number);
+  });
 }
 
 std::string format_capacitance(double farads) {

@@ -1,4 +1,4 @@
-// What a net's name tells, and capacitor values.
+// What a net's name tells, and the values of parts.
 //
 // The tests look alike and differ on purpose; tests/eda-checks/base/net_names_test.cpp
 // shows where. The reviews and the placement score use the exact ones, the
@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace eda {
 
@@ -25,6 +26,16 @@ bool is_supply_name(std::string_view net, int capacitor_count);
 
 /// Farads from a value text such as 100n, 4u7 or 10uF/50V. Nothing without a unit letter.
 std::optional<double> parse_capacitance(std::string_view value);
+
+/// The amount that a part's value begins with: 4k7, 100R, 15nH, 10uF/50V. Without a letter nobody knows its unit, "100"
+/// may be ohms or picofarads.
+struct Amount {
+  double number;
+  bool has_unit;
+};
+std::optional<Amount> parse_amount(std::string_view value);
+/// Whether two of the values are surely not the same. "100n" and "0.1uF" are, and texts may be.
+bool amounts_differ(const std::vector<std::string>& values);
 /// 4.7u, 470n, 22p
 std::string format_capacitance(double farads);
 

@@ -6,6 +6,7 @@
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/bom_records.h"
@@ -171,16 +172,25 @@ Json bom_lines(const std::vector<BomRecord>& records) {
 
 // ---- checks
 
-/// Where parts of one part number disagree: one of them is likely to be ordered wrongly.
+/// What a part is ordered by; "" for nothing.
+std::string order_number(const BomRecord& record) {
+  return record.param(kMpnNames).empty() ? ascii_upper(record.param(kLcscNames)) : part_number(record);
+}
+
+/// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
+/// for coils of 10uH and 15nH.
 Json inconsistencies(const std::vector<BomRecord>& records) {
   std::map<std::string, Group> groups;
   for (const BomRecord* record : fitted_records(records))
-    if (!record->param(kMpnNames).empty()) groups[part_number(*record)].push_back(record);
+    if (const std::string number = order_number(*record); !number.empty()) groups[number].push_back(record);
   Json found = Json::array();
   for (const auto& [number, group] : groups) {
     const auto compare = [&, &group = group](const char* field, auto text) {
-      if (const std::vector<std::string> values = distinct_texts(group, text); values.size() > 1)
-        found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
+      const std::vector<std::string> values = distinct_texts(group, text);
+      if (values.size() < 2) return;
+      found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
+      if (field == std::string_view("value") && amounts_differ(values))
+        found.mutable_items().back().set("wrongPart", true);
     };
     for (const OrderNumber& one : kOrderNumbers)
       compare(one.member, [&](const BomRecord& record) { return record.param(one.names); });

@@ -86,6 +86,8 @@ TEST_F(PcbOrder, IsNotReadyWhileTheBoardHasFaults) {
   const std::string plane = net + R"(<polygon width="0.2" layer="1"><vertex x="28" y="6"/><vertex x="{}" y="6"/>
 <vertex x="{}" y="10"/><vertex x="28" y="10"/></polygon>)";
   const std::string window = R"(<circle x="20" y="25" radius="1" width="0" layer="20"/></plain>)";
+  const std::string two_values = R"(package3d_urn="urn:adsk.eagle:package:2"/>
+<element name="R1" library="parts" package="0603" value="1k" x="30" y="8" package3d_urn="urn:adsk.eagle:package:2"/>)";
   struct Fault {
     const char* name;
     std::string here, instead, issue;
@@ -94,6 +96,9 @@ TEST_F(PcbOrder, IsNotReadyWhileTheBoardHasFaults) {
       {"none", "", "", ""},
       {"two nets shorted", "</signals>",
        R"(<signal name="X"><wire x1="25" y1="10" x2="25" y2="20" width="0.3" layer="1"/></signal></signals>)", "error"},
+      {"one number for two values", two_values,
+       replace_all(two_values, "/>", R"(><attribute name="LCSC" value="C1"/></element>)"),
+       "C1, R1 have one part number and different values: 100n, 1k"},
       {"a part where Fusion puts new ones", R"(x="5" y="5"/>)", R"(x="-10" y="5"/>)", "J1 lie(s) beside the board"},
       {"a plane up to the edge", net, replace_all(plane, "{}", "40"), "minEdgeClearance 0"},
       {"a plane that keeps its distance", net, replace_all(plane, "{}", "39"), ""},

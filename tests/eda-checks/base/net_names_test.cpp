@@ -61,6 +61,21 @@ TEST(parse_capacitance, ReadsValuesAsPeopleWriteThem) {
   }
 }
 
+TEST(amounts_differ, OnlyWhereNoReadingMakesThemTheSame) {
+  const std::pair<std::vector<std::string>, bool> cases[] = {
+      {{"100n", "0.1uF", "100 nF"}, false},
+      {{"4k7", "4.7K", "4700R/1%"}, false},
+      {{"10k\u03a9", "10kOhm"}, false},
+      {{"100", "100n"}, false},  // a capacitor's "100"
+      {{"MCU", "ATSAMD21", "10uF"}, false},
+      {{"3.9nH", "MLP2016", "10uH"}, true},
+      {{"1m", "1M"}, true},
+      {{"100", "220"}, true},
+      {{"0", "10"}, true},
+  };
+  for (const auto& [values, differ] : cases) EXPECT_EQ(amounts_differ(values), differ) << values[0] << " " << values[1];
+}
+
 TEST(format_capacitance, PicksTheUnit) {
   EXPECT_EQ(format_capacitance(4.7e-6), "4.7u");
   EXPECT_EQ(format_capacitance(9.9e-7), "990n");

@@ -135,6 +135,17 @@ TEST(bom, ChecksWhatAnOrderNeeds) {
   EXPECT_EQ(answer["lines"][0]["footprint"].as_text(), "Y") << "the board knows best";
 }
 
+TEST(bom, KnowsWhenOneNumberStandsForTwoParts) {
+  for (const char* number : {"MPN", "LCSC"}) {
+    const std::string parts = replace_all(
+        "{'designator': 'L1', 'value': '10uH', 'params': {'#': 'C1'}},"
+        "{'designator': 'L2', 'value': '15nH', 'params': {'#': 'C1'}}",
+        "#", number);
+    EXPECT_EQ(plain(bom(parts)["checks"]["inconsistent"]),
+              "[{field:value,designators:[L1,L2],values:[10uH,15nH],wrongPart:true}]");
+  }
+}
+
 TEST(bom, FollowsTheAssemblyVariant) {
   const Json answer =
       bom(part("R1", "A") + part("R2", "B") + "{'designator': 'R3'}",
