@@ -1,7 +1,8 @@
 """An electronics design: its project, schematic, board and 3D board are documents of their own.
 
-They belong together by their name and their place in the cloud; as long as they aren't saved, by standing in one row of
-tabs, which starts at the project's. That is a guess: Fusion links them in a way that its files don't show.
+They belong together by their name and their place in the cloud; as long as they aren't saved, by the folder from which
+they were opened and by standing in one row of tabs, which starts at the project's. That is a guess: Fusion links them
+in a way that its files don't show.
 """
 
 import board_in_3d
@@ -15,8 +16,7 @@ _PARTS = ("SchematicProductType", "BoardProductType", "EcadDesignProductType")
 def member(session, document, product_type):
     """The open document of that type in the same design, or None."""
     for tab in _tabs(session, document):
-        same_place = _file(tab) is None or _file(tab).parent == _file(document).parent
-        if tab.product_type == product_type and _name(tab) == _name(document) and same_place:
+        if tab.product_type == product_type and _name(tab) == _name(document) and _folder(tab) == _folder(document):
             return tab
     return None
 
@@ -24,6 +24,11 @@ def member(session, document, product_type):
 def _file(document):
     """A 3D board is seldom saved itself: it belongs where its board does."""
     return (document.board or document).cloud_file
+
+
+def _folder(document):
+    file = _file(document)
+    return file.parent if file else (document.board or document).opened_from
 
 
 def _name(document):
@@ -84,6 +89,7 @@ def _make(session, document, product_type):
     if schematic and product_type == "BoardProductType":
         update_board(made.drawing, schematic.drawing, set())
     made.modified = True
+    made.opened_from = document.opened_from
     return made
 
 

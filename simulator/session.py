@@ -163,6 +163,7 @@ class Session:
             self.windows.ask("Error", text, ["OK"])
             return self.active
         document.modified = True
+        document.opened_from = path.parent
         return self.add(document, visible=visible)
 
     def read_model(self, path):

@@ -535,6 +535,9 @@ class Models(CommandsTest):
         self.open("amp.sch", SCHEMATIC_FILE)
         for command in ["inspect_bodies", "export_step", "export_dxf"]:
             self.refused(command, outputPath=f"{self.home}/x")
+        self.session.new_design()  # somebody else's, and in front
+        for name in ["amp", "case"]:
+            self.refused("export_step", documentName=name, outputPath=f"{self.home}/x")
 
 
 if __name__ == "__main__":

@@ -1,6 +1,7 @@
 """Which document a caller's name means, and that a verb's steps stay with it."""
 
 import unittest
+from unittest import mock
 
 import surroundings  # noqa: F401
 from support import SCHEMATIC_FILE
@@ -63,6 +64,22 @@ class Names(OpenDocumentsTest):
         self.assertEqual(self.refused("board_info", expectDocument="amp")["errorCode"], "ambiguous_document")
         self.ask("close_document", name=refusal["candidates"][1]["documentId"])
         self.assertEqual(self.found("amp"), first)
+
+    def test_two_unsaved_designs_of_one_name_keep_their_own_halves(self):
+        halves = []
+        for folder in ("old", "new"):
+            (self.home / folder).mkdir()
+            for name, kind, text in (("amp.sch", "Schematic", SCHEMATIC_FILE), ("amp.brd", "Board", BOARD_FILE)):
+                path = self.home / folder / name
+                path.write_text(text, "utf-8")
+                opens = {"productType": f"{kind}ProductType", "file": str(path)}
+                self.ask("execute_text_command", command=f"Document.newDesignFromLocal {path}", opens=opens)
+                halves.append(self.app.activeDocument)
+        for told_by_fusion in (open_documents._linked, lambda document: []):  # older ones tell nothing
+            with mock.patch.object(open_documents, "_linked", told_by_fusion):
+                for index, document in enumerate(halves):
+                    design = open_documents.design_of(self.app, document)
+                    self.assertEqual(set(map(halves.index, design.values())), {index, index ^ 1})
 
     def test_letter_case_tells_the_agents_board_from_the_users_schematic(self):
         self.open("Amp.brd", BOARD_FILE)

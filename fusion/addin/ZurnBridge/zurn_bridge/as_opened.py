@@ -21,7 +21,7 @@ import xml.etree.ElementTree as ElementTree
 
 import adsk.fusion
 
-from . import arguments, designs, documents, eagle
+from . import arguments, designs, documents, eagle, open_documents
 from .design_contents import DesignContents
 from .replies import CommandFailed
 
@@ -70,6 +70,7 @@ def _note_opened(app, document, file, whose):
     key = documents.identity(document)
     if file:
         _files[key] = _same_path(file), None
+        open_documents.note_file(document, file)
     with contextlib.suppress(Exception):  # what can't be read counts as work
         if whose:
             note(app, document, whose == "program")

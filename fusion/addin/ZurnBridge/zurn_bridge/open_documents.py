@@ -28,6 +28,7 @@ _shared = sys.modules.setdefault(
     "zurn_open_documents",
     types.SimpleNamespace(
         identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
+        files={},  # by id: the file from which the program opened the document, without its extension
         boards_in_3d={},  # id of a 3D board: that of the 2D board from which Fusion came to it
         used=None,  # the design that the running step has found
         turns={},  # by the id that the program gave the verb
@@ -141,7 +142,21 @@ def _beside(app, document):
     if document.isSaved and product_type(tabs[0]) != PROJECT:
         return []
     name = plain_name(document)
-    return [tab for tab in tabs if tab.isSaved == document.isSaved and plain_name(tab) == name and not _is_3d(tab)]
+    found = [tab for tab in tabs if tab.isSaved == document.isSaved and plain_name(tab) == name and not _is_3d(tab)]
+    if len({product_type(tab) for tab in found}) == len(found):
+        return found
+    return [tab for tab in found if _are_one_designs(tab, document)]  # two designs of one name
+
+
+def note_file(document, path):
+    """From which file the program opened it; Fusion doesn't tell."""
+    _shared.files[identity(document)] = os.path.splitext(os.path.normcase(os.path.abspath(path)))[0]
+
+
+def _are_one_designs(document, other):
+    """Whether both were opened from the files of one design, which share folder and name."""
+    file = _shared.files.get(identity(document))
+    return file is not None and file == _shared.files.get(identity(other))
 
 
 def _is_3d(document):

@@ -24,14 +24,21 @@ MM = 10  # millimetres in the centimetre that Fusion counts in
 
 
 def design(app, args=None):
-    """The one in front; for a step of a verb on an electronics design, or with its name, that design's 3D board."""
-    name = arguments.text(args or {}, "documentName", "expectDocument", default=None)
-    board = open_documents.find_design(app, name) if name or args and open_documents.is_bound() else None
-    model = designs.member(app, board, documents.MODEL)
-    found = adsk.fusion.Design.cast(model.products.item(0) if model else app.activeProduct)
+    document = _meant(app, args or {})
+    found = adsk.fusion.Design.cast(document.products.item(0)) if document else None
     if not found:
-        raise CommandFailed("The document in front is no 3D design.", "no_3d_design", "fusion_show_3d_board shows one.")
+        what = f"'{document.name}' is no 3D design" if document else "The design has no 3D board open"
+        raise CommandFailed(f"{what}.", "no_3d_design", "fusion_show_3d_board shows one.")
     return found
+
+
+def _meant(app, args):
+    """What is in front; for a step of a verb on an electronics design, or with its name, that design's 3D board."""
+    name = arguments.text(args, "documentName", "expectDocument", default=None)
+    asked = open_documents.find_design(app, name) if name or args and open_documents.is_bound() else None
+    if asked:
+        return designs.member(app, asked, documents.MODEL)
+    return documents.find(app, name, documents.MODEL) if name else app.activeDocument
 
 
 def import_step(app, args):
