@@ -8,9 +8,11 @@
 #include "bridge/common/document_names.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/desktop/screenshots.h"
 
 namespace {
 
+constexpr int kMostLooks = 5;
 constexpr std::array<std::string_view, 4> kEditors = {"librar", "schematic", "board", "pcb"};
 
 /// The library editor's workspace has other names in older versions of Fusion.
@@ -41,6 +43,22 @@ FrontDocument front_document(HandlerContext& context) {
           told("productType"),
           answer["data"]["documents"].items(),
           answer["error"]};
+}
+
+bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look) {
+  for (int looks = 0; looks < kMostLooks; ++looks) {
+    if (looks > 0) context.addin("activate_document", Json::object({{"name", document_id}}));
+    look();
+    const FrontDocument front = front_document(context);
+    if (!document_id.is_text() || !front.is_known || front.id == document_id.as_text()) return true;
+  }
+  return false;
+}
+
+void add_picture(HandlerContext& context, const Json& document_id, Json& reply) {
+  Json shot;
+  const bool seen = look_at(context, document_id, [&] { shot = screenshot_fusion(context); });
+  if (seen && shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
 }
 
 bool may_be_library(std::string_view product_type) { return product_type.empty() || contains(product_type, "Library"); }

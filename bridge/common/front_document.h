@@ -1,6 +1,7 @@
 // What Fusion has open and in front, as its add-in tells.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,6 +25,13 @@ struct FrontDocument {
 };
 
 FrontDocument front_document(HandlerContext& context);
+
+/// Does `look`, such as taking a picture, while that document is in front: anew when somebody else who works in this
+/// Fusion has brought another tab forward meanwhile. False when that happened each time. Looks once at an unknown one.
+bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look);
+
+/// Puts a picture of Fusion with that document in front on the reply, as `screenshot`; none when there isn't any.
+void add_picture(HandlerContext& context, const Json& document_id, Json& reply);
 
 /// False only for what is known to be something else, such as a schematic.
 bool may_be_library(std::string_view product_type);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
@@ -19,7 +20,6 @@
 #include "core/base/text.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/screenshots.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 
@@ -96,8 +96,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
     return plain_failure(stage_error("Create3DPackage", entered), {{"_hint", text("not_entered_hint")}});
 
   Json reply = success({{"view", kView}, {"name", wanted.name}, {"libraryPath", wanted.library}});
-  const Json shot = screenshot_fusion(context);
-  if (shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
+  add_picture(context, generator_of(entered), reply);
   document_opened_by(context, entered);  // for the list of scratch
   return wanted.with_wrapper(reply);
 } catch (Refusal& refusal) {

@@ -111,11 +111,14 @@ void prove_bound_model(HandlerContext& context, const BoundModel& model, const s
   const Json opened = open_design(context, model.urn);
   if (!opened["success"].is_true()) return take(not_opened(model.urn, opened));
 
-  run_module(context, "scripts/show_solid.py", "show", Json::object());
-  Json frame = capture_evidence_frame(context, kPackage3dStep);
-  frame.set("package", package);
-  judge_document(front_document(context), model, frame);
-  judge_bodies(prove_count_f3d_bodies(context), frame);
+  Json frame;
+  look_at(context, opened["data"]["documentId"], [&] {
+    run_module(context, "scripts/show_solid.py", "show", Json::object());
+    frame = capture_evidence_frame(context, kPackage3dStep);
+    frame.set("package", package);
+    judge_document(front_document(context), model, frame);
+    judge_bodies(prove_count_f3d_bodies(context), frame);
+  });
   take(std::move(frame));
 
   close_opened(context, opened, kCloseSeconds);

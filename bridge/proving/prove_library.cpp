@@ -36,7 +36,7 @@ constexpr const char* kNoPackage =
     "Cannot resolve a package to prove: {} is neither a deviceset nor a package in this library.";
 constexpr const char* kNoPackageHint =
     "Pass the DEVICESET name (the part), not the library name. This library has devicesets {} and packages {}.";
-constexpr const char* kOtherDocument = "wrong_document_captured: the {} frame shows {}, not the library";
+constexpr const char* kOtherDocument = "wrong_document_captured: the {} frame shows another document, not the library";
 constexpr const char* kNoPackage3d =
     "No package3d bound - the 3D editor would only show Fusion's grey Placeholder, which is not evidence.";
 constexpr const char* kThumbnailNote =
@@ -170,11 +170,10 @@ class Proof {
       reject_frame(frame, first_chars(text_member(shown, "error", "None"), 160));
       return frame;
     }
-    Json frame = capture_evidence_frame(context_, step);
-    // The user may have gone to another library meanwhile, which has the same workspace.
-    const FrontDocument front = front_document(context_);
-    if (frame["ok"].is_true() && front.is_known && !front.shows_library(path_))
-      reject_frame(frame, fill(kOtherDocument, {step.view, py_str_literal(front.name)}));
+    Json frame;
+    const Json library = document_of_library(front_document(context_).documents, path_)["documentId"];
+    const bool seen = look_at(context_, library, [&] { frame = capture_evidence_frame(context_, step); });
+    if (frame["ok"].is_true() && !seen) reject_frame(frame, fill(kOtherDocument, {step.view}));
     return frame.merge(Json::object(about));
   }
 

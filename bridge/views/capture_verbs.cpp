@@ -150,12 +150,19 @@ class EditorCamera {
     if (view.ending.empty()) return no_such_view(part, view);
     const ResolvedName name = names_ ? names_->resolve(part, view.ending) : ResolvedName{part, {}};
     if (!name) return not_in_library(part, view, name.refusal);
-    const std::set<std::int64_t> dialogs_before = dialogs();
     const Json library = Json::object({{"documentId", library_document()}});
-    const Json edit = context_.addin("electron_run", edit_command(name.name, view.ending).merge(library));
+    Json entry;
+    look_at(context_, library["documentId"], [&] { entry = photograph(part, view, name.name, library); });
+    return entry;
+  }
+
+ private:
+  Json photograph(const std::string& part, const View& view, const std::string& name, const Json& library) {
+    const std::set<std::int64_t> dialogs_before = dialogs();
+    const Json edit = context_.addin("electron_run", edit_command(name, view.ending).merge(library));
     sleep_secs(settle_seconds_);
     const std::vector<std::string> closed = close_new_dialogs(dialogs_before);
-    if (!closed.empty()) report_precheck_hole(name.name, view, closed);
+    if (!closed.empty()) report_precheck_hole(name, view, closed);
     context_.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}).merge(library));
     sleep_secs(0.6);
     const std::optional<std::string> picture = save_screenshot_png(context_, part + "_" + view.name);
@@ -173,7 +180,6 @@ class EditorCamera {
     return entry;
   }
 
- private:
   /// Its id; null for the library in front.
   Json library_document() {
     if (library_path_.empty()) return {};

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
 #include "bridge/views/library_in_front.h"
 #include "core/base/arguments.h"
@@ -16,7 +17,6 @@
 #include "core/desktop/banner.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/dialogs.h"
-#include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
 #include "core/editor_turn.h"
 #include "core/log.h"
@@ -217,7 +217,8 @@ Json show_library_view(HandlerContext& context, const std::string& name, std::st
   Json reply = edit_in_fusion(context, name, view, library_path);
   if (!reply["success"].is_true()) return reply;
   if (!library_path.empty()) add_library_names(library_path, reply);
-  const Json shot = screenshot_fusion(context);
-  if (shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
+  const Json library =
+      library_path.empty() ? Json() : document_of_library(front_document(context).documents, library_path);
+  add_picture(context, library["documentId"], reply);
   return reply;
 }

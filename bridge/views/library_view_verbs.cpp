@@ -15,7 +15,6 @@
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "core/desktop/screenshots.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -151,8 +150,7 @@ Json show_library(const Json& args, HandlerContext& context) {
     reply.set("openDocuments", count);
     reply.set("_hintDocs", fill(kManyDocumentsHint, {std::to_string(count)}));
   }
-  const Json shot = screenshot_fusion(context);
-  if (shot["success"].is_true() && shot["savedTo"].is_text()) reply.set("screenshot", shot["savedTo"]);
+  add_picture(context, front.id, reply);
   return reply;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/views/body_count.h"
 #include "bridge/views/library_in_front.h"
@@ -24,6 +25,8 @@ constexpr const char* kOnlyPlaceholder =
 constexpr const char* kOnlyPlaceholderHint =
     "Run fusion_build_library_3d (or fusion_bind_library_3d) first, then re-capture. A Placeholder looks like a "
     "successful 3D view in a screenshot, which is why this refuses instead.";
+constexpr const char* kOtherInFront =
+    "Somebody else brought other documents forward again and again, so the frame does not show the part.";
 constexpr const char* kNotBound = "{} has no <package3dinstance> in that library, so there is no 3D body to show.";
 constexpr const char* kNotBoundHint = "fusion_build_library_3d (or fusion_bind_library_3d) binds one; then re-capture.";
 
@@ -76,16 +79,23 @@ Json open_design(HandlerContext& context, const std::string& urn) {
   return context.addin("open_by_urn", args);
 }
 
-/// The design in front, framed, counted and photographed.
-void photograph(HandlerContext& context, const std::string& component, double settle_seconds, Json& entry) {
-  run_module(context, "scripts/show_solid.py", "show", Json::object());
-  sleep_secs(settle_seconds);
-  const std::int64_t bodies = prove_count_f3d_bodies(context).bodies;
-  const std::optional<std::string> picture = save_screenshot_png(context, component + "_3d");
+/// The design, framed, counted and photographed.
+void photograph(HandlerContext& context, const Json& design, const std::string& component, double settle_seconds,
+                Json& entry) {
+  std::int64_t bodies = 0;
+  std::optional<std::string> picture;
+  const bool seen = look_at(context, design, [&] {
+    run_module(context, "scripts/show_solid.py", "show", Json::object());
+    sleep_secs(settle_seconds);
+    bodies = prove_count_f3d_bodies(context).bodies;
+    picture = save_screenshot_png(context, component + "_3d");
+  });
   entry.set("bodies", bodies);
   entry.set("path", picture);
-  entry.set("ok", bodies != 0 && picture);
-  if (bodies == 0)
+  entry.set("ok", seen && bodies != 0 && picture);
+  if (!seen)
+    note_failure(entry, "wrong_document_captured", kOtherInFront);
+  else if (bodies == 0)
     note_failure(entry, "no_bodies", "The bound f3d opened but holds no bodies, so the frame shows no chip.");
 }
 
@@ -156,7 +166,7 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
     ensure_library_in_front(context, library_path, 30);
     return entry;
   }
-  photograph(context, component, settle_seconds, entry);
+  photograph(context, opened["data"]["documentId"], component, settle_seconds, entry);
   close_opened(context, opened, kCloseSeconds);
   ensure_library_in_front(context, library_path, 45);
   return entry;

@@ -1,5 +1,6 @@
 // Proofs of library parts in a simulated Fusion.
 
+#include "core/channels/addin_client.h"
 #include "core/records/run_registry.h"
 #include "tests/bridge/proving/proving_lab.h"
 #include "tests/support/fusion_documents.h"
@@ -154,6 +155,23 @@ TEST_F(ProveLibrary, TakesNoBlankCanvasForEvidence) {
   const Json proof = prove(library(bound("0603")), "R");
   EXPECT_EQ(proof["imagesCaptured"], Json(0));
   EXPECT_TRUE(contains(proof["error"].as_text(), "frame:symbol('blank_capture")) << proof["error"];
+}
+
+TEST_F(ProveLibrary, TakesAFrameAnewWhenSomebodyElseShowsAnotherDocumentMeanwhile) {
+  const std::string path = library(bound("0603"));
+  open_changed_document(fusion, "mine");
+  int looks = 0;
+  program.program()->gates.around = [&](HandlerContext& context, const std::string&, const Json& args,
+                                        const std::function<Json()>& send) {
+    Json answer = send();
+    const bool takes_picture = contains(args["command"].as_text(), "ActiveWorkspace");
+    if (takes_picture && ++looks % 2 == 1)
+      EXPECT_TRUE(addin_post(context, "activate_document", Json::object({{"name", "mine"}}), 60)["success"].is_true());
+    return answer;
+  };
+  const Json proof = prove(path, "R");
+  EXPECT_EQ(frames(proof["evidence"].items()), "symbol, footprint 0603, package3d 0603, ganged") << proof["error"];
+  EXPECT_EQ(looks, 8);
 }
 
 TEST_F(ProveLibrary, LeavesTheUsersDesignOpen) {
