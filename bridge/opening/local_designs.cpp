@@ -75,6 +75,12 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
     design.document = answer["documentName"].as_text();
     return design;
   }
+  if (const Json row = document_opened_by(context, answer); !row.is_null()) {
+    design.opened = true;
+    design.document = row["name"].as_text();
+    return design;
+  }
+  // Something else may have been opened at the same time, so only names tell.
   design.opened = design.accepted && confirm == Confirm::when_refused;
   for (int poll = 0; poll < polls && !design.opened; ++poll) {
     const Json state = context.addin("get_app_state");
@@ -85,7 +91,6 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
       sleep_secs(kPollSeconds);
     }
   }
-  document_opened_by(context, answer);
   return design;
 }
 

@@ -112,7 +112,11 @@ class Mint {
 
   Json capture(std::string_view stage) {
     if (request_.capture_label.empty()) return {};
-    return save_screenshot_png(context_, fill("{}_{}", {request_.capture_label, stage}));
+    std::optional<std::string> picture;
+    const auto photograph = [&] {
+      picture = save_screenshot_png(context_, fill("{}_{}", {request_.capture_label, stage}));
+    };
+    return look_at(context_, generator_, photograph) ? Json(picture) : Json();
   }
 
   Json capture_footprint() {

@@ -6,6 +6,7 @@
 #include <future>
 #include <optional>
 
+#include "bridge/common/front_document.h"
 #include "bridge/common/part_names.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/views/library_in_front.h"
@@ -59,6 +60,7 @@ struct Component {
   std::string name;  // as the library spells it
   Json attributes;
   Json refusal;
+  Json library = {};  // the id of its document; null for the one in front
 };
 
 Component read_component(const std::string& library_path, const std::string& wanted) {
@@ -109,6 +111,7 @@ Component find_component(HandlerContext& context, const Json& args, const std::s
     Component component = read_component(*library_path, wanted);
     if (component.refusal.is_null())
       component.refusal = open_library(context, *library_path, component.attributes).value_or(Json());
+    component.library = document_of_library(front_document(context).documents, *library_path)["documentId"];
     return component;
   }
   const std::optional<LibraryNames> names = LibraryNames::in_front(context);
@@ -118,7 +121,8 @@ Component find_component(HandlerContext& context, const Json& args, const std::s
 
 /// The refusal when the component's editor can't be shown.
 std::optional<Json> show_in_editor(HandlerContext& context, const Component& component) {
-  const Json edit = context.addin("electron_run", edit_command(component.name, "dev"));
+  const Json library = Json::object({{"documentId", component.library}});
+  const Json edit = context.addin("electron_run", edit_command(component.name, "dev").merge(library));
   if (!edit["success"].is_true())
     return Json::object(
         {{"success", false},
@@ -127,7 +131,7 @@ std::optional<Json> show_in_editor(HandlerContext& context, const Component& com
          {"error", fill("EDIT {}.dev failed: {}", {component.name, text_member(edit, "error", "unknown")})},
          {"_hint", "A library must be the active document (pass libraryPath, or fusion_open_lbr first)."}});
   sleep_secs(1.2);
-  context.addin("execute_text_command", Json::object({{"command", "Electron.run WINDOW FIT;"}}));
+  context.addin("electron_run", Json::object({{"command", "WINDOW FIT"}}).merge(library));
   return std::nullopt;
 }
 
@@ -152,11 +156,12 @@ std::string plain_letters(std::string name) {
 }
 
 /// Opens Fusion's table, reads and photographs it, and closes it again.
-Json read_table(HandlerContext& context, const std::string& component, bool with_picture) {
+Json read_table(HandlerContext& context, const Component& component, bool with_picture) {
   const WorkInFusion work(context);  // the dialog is the program's, whoever else works in Fusion
   // The command doesn't answer while the dialog that it opens is up.
-  std::future<void> command = std::async(std::launch::async, [context]() mutable {
-    addin_post(context, "electron_run", Json::object({{"command", "ATTRIBUTE"}, {"confirm", "no"}}), kCommandSeconds);
+  std::future<void> command = std::async(std::launch::async, [context, library = component.library]() mutable {
+    const Json line = Json::object({{"command", "ATTRIBUTE"}, {"confirm", "no"}, {"documentId", library}});
+    addin_post(context, "electron_run", line, kCommandSeconds);
   });
   std::optional<Json> dialog;
   for (bool is_over = false; !dialog && !is_over;) {
@@ -169,7 +174,7 @@ Json read_table(HandlerContext& context, const std::string& component, bool with
   const std::int64_t hwnd = (*dialog)["hwnd"].as_int();
   const std::string text = dialog_text(context, hwnd);
   std::optional<std::string> picture;
-  if (with_picture) picture = save_screenshot_png(context, "variant-attributes_" + plain_letters(component), hwnd);
+  if (with_picture) picture = save_screenshot_png(context, "variant-attributes_" + plain_letters(component.name), hwnd);
   const bool closed = close_dialog(context, hwnd).closed;
   return Json::object({{"opened", true},
                        {"closed", closed},
@@ -194,9 +199,10 @@ Json handle_show_attributes(const Json& args, HandlerContext& context) {
 
   const bool with_pictures = !args["capture"].is_false();
   std::optional<std::string> picture;
-  if (with_pictures) picture = save_screenshot_png(context, "attributes_" + wanted);
-  const Json table = args["dialog"].is_false() ? Json::object({{"opened", false}})
-                                               : read_table(context, component.name, with_pictures);
+  if (with_pictures)
+    look_at(context, component.library, [&] { picture = save_screenshot_png(context, "attributes_" + wanted); });
+  const Json table =
+      args["dialog"].is_false() ? Json::object({{"opened", false}}) : read_table(context, component, with_pictures);
   return success({{"deviceset", wanted},
                   {"attributes", component.attributes},
                   {"deviceEditor", true},
