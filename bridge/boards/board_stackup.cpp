@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "bridge/common/front_document.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -104,11 +105,14 @@ Json handle_board_stackup(const Json&, HandlerContext& context) {
   const FileText board = read_file(path);
   if (!board) return plain_failure("could not read .brd: " + board.problem);
 
-  context.addin("show_3d_board");
-  const Json measured = run_script(context, embedded_script("scripts/board_thickness.py"));
+  const Json shown = context.addin("show_3d_board");
+  Json measured;
+  const auto measure = [&] { measured = run_script(context, embedded_script("scripts/board_thickness.py")); };
+  // Else it may be of some other design.
+  const bool is_boards = shown["success"].is_true() && look_at(context, shown["data"]["documentId"], measure);
   Json reply = success();
   reply.merge(stackup_of_board(board.text));
-  reply.set("fr4", measured_board(measured));
+  reply.set("fr4", is_boards ? measured_board(measured) : Json());
   reply.set("brdPath", path);
   reply.set("_hint", kHint);
   return reply;

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "core/base/text.h"
+#include "core/channels/addin_client.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "tests/bridge/open_design.h"
@@ -55,6 +56,41 @@ TEST_F(OneDocument, AllStepsGoToTheDesignThatIsNamed) {
       program.run("set_design_rules", *parse_json(R"({"action": "show"})"))["data"]["rules"]["msWidth"].as_text(),
       "0.15"))
       << "the rules of the board in front are as they were";
+}
+
+TEST_F(OneDocument, AnswersAreTheSameHoweverOftenTheUserClicksOnOtherTabsMeanwhile) {
+  int steps = 0;
+  const auto user_clicks = [&](HandlerContext& context, const std::string&, const Json&,
+                               const std::function<Json()>& send) {
+    Json answer = send();
+    if (++steps % 4 == 0) addin_post(context, "activate_document", Json::object({{"name", "other"}}), 60);
+    return answer;
+  };
+  for (const char* verb : {"board_stackup", "bodies", "height_check", "placement_check", "project_info", "bom"}) {
+    SCOPED_TRACE(verb);
+    run(verb);  // the first one makes the 3D board
+    const Json quiet = run(verb);
+    EXPECT_TRUE(quiet["success"].is_true()) << quiet;
+    for (steps = 0; steps < 4; ++steps) {  // the click comes after another step each time
+      const int first = steps;
+      program.program()->gates.around = user_clicks;
+      EXPECT_EQ(json_text(run(verb)), json_text(quiet));
+      program.program()->gates.around = nullptr;
+      steps = first;
+    }
+  }
+}
+
+TEST_F(OneDocument, APanelIsOpenThoughTheUserGoesOnElsewhereAtOnce) {
+  program.program()->gates.around = [](HandlerContext& context, const std::string&, const Json& args,
+                                       const std::function<Json()>& send) {
+    Json answer = send();
+    if (contains(args["command"].as_text(), "newDesignFromLocal"))
+      addin_post(context, "activate_document", Json::object({{"name", "other"}}), 60);
+    return answer;
+  };
+  const Json panel = run("panelize", R"({"rows": 1, "cols": 2})");
+  EXPECT_TRUE(panel["success"].is_true()) << panel;
 }
 
 TEST_F(OneDocument, NobodyChangesADesignWhileAVerbKeepsIt) {
