@@ -53,10 +53,19 @@ long long micrometres(double mm) { return std::isfinite(mm) && std::abs(mm) < 1e
 struct PadDef {
   std::string shape;
   double width, height, drill;
-  bool far_side;  // on the other side of the board than its part, as half of an edge connector
+  bool far_side = false;  // on the other side of the board than its part, as half of an edge connector
+  Ring corners = {};      // of copper that is neither round nor a rectangle
 
   std::string drill_text() const { return drill > 0 ? gencad_inches(drill) : "0"; }
 };
+
+/// Equal for pads that are the same to 0.001 mm.
+auto pad_key(const PadDef& pad) {
+  std::vector<std::pair<long long, long long>> corners;
+  for (const Point p : pad.corners) corners.emplace_back(micrometres(p.x), micrometres(p.y));
+  return std::tuple(pad.shape, micrometres(pad.width), micrometres(pad.height), micrometres(pad.drill), pad.far_side,
+                    corners);
+}
 
 struct ShapePin {
   std::string name;
@@ -86,7 +95,8 @@ class GencadWriter {
     for (const Arc& arc : board.arcs)
       if (is_copper_layer(board.layer(arc))) arcs_.push_back(&arc);
     collect_shapes();
-    for (const Via& via : board.vias) via_padstacks_.push_back(padstack_index("round", via.size, via.size, via.drill));
+    for (const Via& via : board.vias)
+      via_padstacks_.push_back(padstack_index({"round", via.size, via.size, via.drill}));
     collect_widths();
   }
 
@@ -121,11 +131,12 @@ class GencadWriter {
  private:
   void line(std::string_view text) { text_.append(text).append("\n"); }
 
-  std::size_t padstack_index(std::string_view shape, double width, double height, double drill, bool far_side = false) {
-    const auto key =
-        std::tuple(std::string(shape), micrometres(width), micrometres(height), micrometres(drill), far_side);
-    const auto [place, is_new] = pad_numbers_.emplace(key, pads_.size());
-    if (is_new) pads_.push_back({std::string(shape), round_mm(width), round_mm(height), round_mm(drill), far_side});
+  std::size_t padstack_index(PadDef pad) {
+    const auto [place, is_new] = pad_numbers_.emplace(pad_key(pad), pads_.size());
+    if (is_new) {
+      for (double* size : {&pad.width, &pad.height, &pad.drill}) *size = round_mm(*size);
+      pads_.push_back(std::move(pad));
+    }
     return place->second;
   }
 
@@ -138,7 +149,21 @@ class GencadWriter {
     if (std::abs(rotation) < 0.5 || std::abs(rotation - 180) < 0.5) rotation = 0;
     const std::string& shape = (*pad.json)["shape"].is_text() ? pad.text("shape") : kPlainShape;
     const bool far_side = !is_through_pad(pad) && pad_on_side(pad, !frame.bottom);
-    return {pad.name(), padstack_index(shape, width, height, pad.drill, far_side), frame.footprint_point(pad.at),
+    const Point center = frame.footprint_point(pad.at);
+    Ring corners;
+    if (pad.copper_points.size() > 2) {
+      for (const Point p : pad.copper_points) {
+        const Point corner = frame.footprint_point(p);
+        corners.push_back({corner.x - center.x, corner.y - center.y});
+      }
+      rotation = 0;
+    } else if (pad.octagonal) {
+      Pad unturned = pad;
+      unturned.size_x = width;
+      unturned.size_y = height;
+      corners = pad_corners(unturned);
+    }
+    return {pad.name(), padstack_index({shape, width, height, pad.drill, far_side, std::move(corners)}), center,
             rotation};
   }
 
@@ -208,6 +233,10 @@ class GencadWriter {
 
   void write_cutout(const Ring& ring, std::size_t number) {
     line("CUTOUT " + gencad_quote("CUTOUT" + std::to_string(number)));
+    write_ring(ring);
+  }
+
+  void write_ring(const Ring& ring) {
     for (std::size_t i = 0; i < ring.size(); ++i)
       line(fill("LINE {} {}", {gencad_point(ring[i]), gencad_point(ring[(i + 1) % ring.size()])}));
   }
@@ -218,11 +247,14 @@ class GencadWriter {
       const PadDef& pad = pads_[i];
       const bool round = pad.shape == "round", circle = round && std::abs(pad.width - pad.height) < 1e-6;
       line(fill("PAD P{} {} {}", {std::to_string(i),
-                                  circle  ? "ROUND"
-                                  : round ? "FINGER"
-                                          : "RECTANGULAR",
+                                  !pad.corners.empty() ? "POLYGON"
+                                  : circle             ? "ROUND"
+                                  : round              ? "FINGER"
+                                                       : "RECTANGULAR",
                                   pad.drill_text()}));
-      if (circle) {
+      if (!pad.corners.empty()) {
+        write_ring(pad.corners);
+      } else if (circle) {
         line("CIRCLE 0 0 " + gencad_inches(pad.width / 2));
       } else {
         line(fill("RECTANGLE {} {}",
@@ -374,7 +406,7 @@ class GencadWriter {
   std::vector<const Track*> tracks_;  // on copper layers
   std::vector<const Arc*> arcs_;
   std::vector<PadDef> pads_;
-  std::map<std::tuple<std::string, long long, long long, long long, bool>, std::size_t> pad_numbers_;
+  std::map<decltype(pad_key({})), std::size_t> pad_numbers_;
   std::vector<ShapeDef> shapes_;
   std::set<std::string> shape_names_;
   std::map<std::string, std::size_t> shape_of_ref_;

@@ -88,4 +88,23 @@ TEST(export_gencad, KnowsPadsOnTheFarSideAndCutouts) {
             "LINE 1.000000 0.000000 0.000000 1.000000\nLINE 0.000000 1.000000 0.000000 0.000000\n");
 }
 
+TEST(export_gencad, DrawsPadsWithMoreCornersAsTheyAre) {
+  // An octagon on a part turned by 90 degrees, and copper drawn around a pad of a part on the bottom.
+  const Json answer = gencad(R"({
+    'components': [{'ref': 'J1', 'rotation': 90}, {'ref': 'L1', 'side': 'bottom', 'x': 25.4, 'y': 0}],
+    'pads': [{'ref': 'J1', 'shape': 'octagonal', 'rotation': 90, 'sizeX': 25.4, 'sizeY': 25.4},
+             {'ref': 'L1', 'x': 50.8, 'y': 0, 'rotation': 45, 'sizeX': 1, 'sizeY': 1, 'layer': 'B.Cu',
+              'copperPoints': [[50.8, 0], [76.2, 0], [50.8, 25.4]]}]})");
+  EXPECT_EQ(section(answer, "PADS"),
+            "PAD P0 POLYGON 0\n"
+            "LINE -0.207107 -0.500000 0.207107 -0.500000\nLINE 0.207107 -0.500000 0.500000 -0.207107\n"
+            "LINE 0.500000 -0.207107 0.500000 0.207107\nLINE 0.500000 0.207107 0.207107 0.500000\n"
+            "LINE 0.207107 0.500000 -0.207107 0.500000\nLINE -0.207107 0.500000 -0.500000 0.207107\n"
+            "LINE -0.500000 0.207107 -0.500000 -0.207107\nLINE -0.500000 -0.207107 -0.207107 -0.500000\n"
+            "PAD P1 POLYGON 0\n"
+            "LINE 0.000000 0.000000 -1.000000 0.000000\nLINE -1.000000 0.000000 0.000000 1.000000\n"
+            "LINE 0.000000 1.000000 0.000000 0.000000\n");
+  EXPECT_TRUE(contains(section(answer, "SHAPES"), "PIN '' PS1 -1.000000 0.000000 TOP 0 0\n"));
+}
+
 }  // namespace eda
