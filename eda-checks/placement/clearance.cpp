@@ -1,10 +1,12 @@
 // check_clearance: pairs of parts, or of their pads, that come too close.
 
 #include <algorithm>
+#include <map>
 #include <tuple>
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/base/records.h"
@@ -18,6 +20,7 @@ constexpr const char* kCleanHint =
 constexpr const char* kPairsHint =
     "pairs are closest first. Move parts apart with move_parts (find_space finds room); overlapping or touching pairs "
     "come first. The tool's DRC (run_drc) is the authority on copper clearance.";
+constexpr const char* kPadsHint = " It also knows tracks, vias and pours, which aren't compared here.";
 
 // A wide threshold finds millions of pairs; nobody reads that many.
 constexpr std::size_t kMostPairs = 10'000;
@@ -127,36 +130,70 @@ Findings compare_courtyards(const BoardModel& board, const CheckInput& input, co
   return findings;
 }
 
-struct PadCopper {
-  const Pad* pad;
-  CopperShape shape;
-  Box bounds;
-  bool through, listed;
+/// A pad, or all that a footprint draws in copper on one net beside its pads.
+struct PartCopper {
+  std::string label;
+  NameId ref, net;
+  bool listed;
+  std::vector<const CopperPiece*> pieces = {};
+  Box bounds = kNoBox;
 };
 
-std::vector<PadCopper> pad_coppers(const PartMap& parts, const Request& request) {
-  std::vector<PadCopper> coppers;
+std::vector<PartCopper> part_coppers(const BoardModel& board, const std::vector<CopperPiece>& pieces,
+                                     const PartMap& parts, const Request& request) {
+  std::vector<std::vector<const CopperPiece*>> by_ref(static_cast<std::size_t>(board.refs.size()));
+  for (const CopperPiece& piece : pieces) {
+    if (piece.part > 0) by_ref[static_cast<std::size_t>(piece.part)].push_back(&piece);
+  }
+  std::vector<PartCopper> coppers;
   for (const auto& [ref, part] : parts) {
     const bool listed = refs_filter_hits(request.refs, ref);
-    for (const Pad* pad : part.pads) {
-      const CopperShape shape = pad_copper_shape(*pad);
-      coppers.push_back({pad, shape, shape_bbox(shape), is_through_pad(*pad), listed});
+    std::map<std::pair<const BoardRecord*, NameId>, std::size_t> known;
+    for (const CopperPiece* piece : by_ref[static_cast<std::size_t>(part.ref)]) {
+      const bool is_pad = piece->kind == CopperPiece::kPad;
+      const auto [place, is_new] = known.try_emplace({is_pad ? piece->record : nullptr, piece->net}, coppers.size());
+      if (is_new) {
+        coppers.push_back({is_pad ? copper_label(board, *piece) : ref + " copper", part.ref, piece->net, listed});
+      }
+      PartCopper& copper = coppers[place->second];
+      copper.pieces.push_back(piece);
+      copper.bounds = joined(copper.bounds, shape_bbox(piece->shape));
     }
   }
   return coppers;
 }
 
-bool can_meet(const PadCopper& a, const PadCopper& b, bool same_net) {
-  if (a.pad->ref == b.pad->ref || !(a.listed || b.listed)) return false;
-  if (a.pad->net > 0 && a.pad->net == b.pad->net && !same_net) return false;
-  return a.through || b.through || a.pad->layer == b.pad->layer;
+/// Calls `visit` with the pairs that are on one layer, until it answers true.
+template <typename Visit>
+bool any_on_one_layer(const PartCopper& a, const PartCopper& b, Visit visit) {
+  for (const CopperPiece* one : a.pieces) {
+    for (const CopperPiece* other : b.pieces) {
+      const bool meet = one->layer == other->layer || one->layer == kEveryLayer || other->layer == kEveryLayer;
+      if (meet && visit(*one, *other)) return true;
+    }
+  }
+  return false;
 }
 
-Json pads_pair(const BoardModel& board, const Pad& a, const Pad& b, double mm) {
-  const std::string label_a = pad_label(board, a), label_b = pad_label(board, b);
-  if (!designator_not_after(label_a, label_b)) return pads_pair(board, b, a, mm);
-  return Json::object({{"a", label_a},
-                       {"b", label_b},
+bool can_meet(const PartCopper& a, const PartCopper& b, bool same_net) {
+  if (a.ref == b.ref || !(a.listed || b.listed)) return false;
+  if (a.net > 0 && a.net == b.net && !same_net) return false;
+  return any_on_one_layer(a, b, [](const CopperPiece&, const CopperPiece&) { return true; });
+}
+
+double copper_gap(const PartCopper& a, const PartCopper& b) {
+  double least = kFarAway;
+  any_on_one_layer(a, b, [&](const CopperPiece& one, const CopperPiece& other) {
+    least = std::min(least, shape_gap(one.shape, other.shape));
+    return least == 0;
+  });
+  return least;
+}
+
+Json pads_pair(const BoardModel& board, const PartCopper& a, const PartCopper& b, double mm) {
+  if (!designator_not_after(a.label, b.label)) return pads_pair(board, b, a, mm);
+  return Json::object({{"a", a.label},
+                       {"b", b.label},
                        {"netA", board.net(a)},
                        {"netB", board.net(b)},
                        {"distanceMm", round_mm(mm)},
@@ -164,24 +201,27 @@ Json pads_pair(const BoardModel& board, const Pad& a, const Pad& b, double mm) {
 }
 
 Findings compare_pads(const BoardModel& board, const PartMap& parts, const Request& request) {
-  const std::vector<PadCopper> pads = pad_coppers(parts, request);
+  using Kind = CopperPiece::Kind;
+  const std::vector<CopperPiece> pieces = board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kArc, Kind::kDrawn});
+  const std::vector<PartCopper> coppers = part_coppers(board, pieces, parts, request);
   Findings findings{
       "pads: their real copper (copperPoints when given, round pads as circles or stadiums, others as their turned "
       "rectangle)"};
   NearestPairs nearest(request.most_pairs);
-  for (std::size_t i = 0; i < pads.size(); ++i) {
-    for (std::size_t k = i + 1; k < pads.size(); ++k) {
-      if (!can_meet(pads[i], pads[k], request.same_net)) continue;
+  for (std::size_t i = 0; i < coppers.size(); ++i) {
+    for (std::size_t k = i + 1; k < coppers.size(); ++k) {
+      const PartCopper &a = coppers[i], &b = coppers[k];
+      if (!can_meet(a, b, request.same_net)) continue;
       ++findings.checked;
-      if (!(rect_gap(pads[i].bounds, pads[k].bounds) < request.threshold)) continue;
-      const double mm = shape_gap(pads[i].shape, pads[k].shape);
+      if (!(rect_gap(a.bounds, b.bounds) < request.threshold)) continue;
+      const double mm = copper_gap(a, b);
       if (mm < request.threshold) nearest.add(mm, i, k);
     }
   }
   findings.count = nearest.count();
   for (const NearPair& pair : nearest.nearest_first()) {
-    const PadCopper &a = pads[pair.a], &b = pads[pair.b];
-    findings.pairs.push_back(pads_pair(board, *a.pad, *b.pad, shape_gap(a.shape, b.shape)));
+    const PartCopper &a = coppers[pair.a], &b = coppers[pair.b];
+    findings.pairs.push_back(pads_pair(board, a, b, copper_gap(a, b)));
   }
   return findings;
 }
@@ -227,17 +267,18 @@ Json engine_check_clearance(const CheckInput& input) {
 
   Findings findings =
       mode == "pads" ? compare_pads(*board, parts, request) : compare_courtyards(*board, input, parts, request);
-  return Json::object({{"success", true},
-                       {"mode", mode},
-                       {"thresholdMm", request.threshold},
-                       {"measuredOn", findings.measured_on},
-                       {"pairsChecked", findings.checked},
-                       {"violationCount", findings.count},
-                       {"pairs", findings.pairs},
-                       {"truncated", findings.pairs.size() < findings.count},
-                       {"clean", findings.count == 0},
-                       {"stacked", findings.stacked},
-                       {"_hint", findings.count == 0 ? kCleanHint : kPairsHint}});
+  return Json::object(
+      {{"success", true},
+       {"mode", mode},
+       {"thresholdMm", request.threshold},
+       {"measuredOn", findings.measured_on},
+       {"pairsChecked", findings.checked},
+       {"violationCount", findings.count},
+       {"pairs", findings.pairs},
+       {"truncated", findings.pairs.size() < findings.count},
+       {"clean", findings.count == 0},
+       {"stacked", findings.stacked},
+       {"_hint", std::string(findings.count == 0 ? kCleanHint : kPairsHint) + (mode == "pads" ? kPadsHint : "")}});
 }
 
 }  // namespace eda

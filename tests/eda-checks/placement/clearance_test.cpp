@@ -71,6 +71,23 @@ TEST(check_clearance, MeasuresRealCopperOnSharedLayers) {
             "{a:A1.1,b:A2.1,netA:,netB:,distanceMm:0.414,touching:false}]");
 }
 
+TEST(check_clearance, KnowsCopperThatFootprintsDraw) {
+  // L1's winding comes close to R1's pad; not on the bottom, and the board's own track doesn't count.
+  const Json answer =
+      run("check_clearance",
+          json("{'args': {'mode': 'pads'}, 'board': {'components': [{'ref': 'L1'}, {'ref': 'R1'}], 'pads': ["
+               "{'ref': 'L1', 'name': '1', 'x': 0, 'sizeX': 0.2, 'sizeY': 0.2, 'layer': 'F.Cu', 'net': 'A'},"
+               "{'ref': 'R1', 'name': '2', 'x': 5.6, 'sizeX': 1, 'sizeY': 1, 'layer': 'F.Cu', 'net': 'B'}], 'tracks': ["
+               "{'ref': 'L1', 'net': 'A', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 0, 'y': 0}, 'end': {'x': 4, "
+               "'y': 0}},"
+               "{'ref': 'L1', 'net': 'A', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 4, 'y': 0}, 'end': {'x': 4.9, "
+               "'y': 0}},"
+               "{'ref': 'L1', 'net': 'A', 'layer': 'B.Cu', 'width': 0.2, 'start': {'x': 0, 'y': 0}, 'end': {'x': 9, "
+               "'y': 0}},"
+               "{'net': 'C', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 5, 'y': 0}, 'end': {'x': 9, 'y': 0}}]}}"));
+  EXPECT_EQ(plain(answer["pairs"]), "[{a:L1 copper,b:R1.2,netA:A,netB:B,distanceMm:0.1,touching:false}]");
+}
+
 TEST(check_clearance, PutsStackedPartsAside) {
   Json input = json(
       "{'board': {'components': [{'ref': 'TP1'}, {'ref': 'U1'}],"
