@@ -21,8 +21,7 @@ constexpr const char* kPlanHint =
     "expectedRevision: revision. net_lengths then shows the new length; every bump keeps clearanceMm from other nets' "
     "pads, routed tracks and vias.";
 constexpr const char* kNoRoomHint =
-    "Lower maxAmplitudeMm for more, shorter bumps, raise it for fewer, or reroute the net with a longer straight run "
-    "in open space.";
+    "Raise maxAmplitudeMm for fewer, higher bumps, or reroute the net with a longer straight run in open space.";
 constexpr const char* kLongEnoughHint =
     "Already at or past the target: tuning only lengthens. Shorten the other net, or route this one more directly.";
 constexpr const char* kTooShort = "too short for the bumps this needs at this amplitude";
@@ -176,17 +175,25 @@ double pitch_on(const Track& track, const TuneRequest& request) {
   return max_number(request.pitch.value_or(usual), 2 * (width + clearance));
 }
 
-/// Nothing when the track has no room; `why` then tells.
+struct BumpCounts {
+  double least, most;
+};
+
+/// As few as their greatest height allows, and as many as the track's length does. Lower bumps need less room beside
+/// the track, but below its width they would be lost in it.
+BumpCounts bump_counts(const Track& track, const TuneRequest& request) {
+  const double least = max_number(std::ceil(request.need() / (2 * request.most_amplitude)), 1);
+  const double fitting = std::floor((distance(track.start, track.end) - 4 * track.width) / pitch_on(track, request));
+  if (!(least <= min_number(fitting, kMostBumps))) return {least, 0};
+  return {least, max_number(least, min_number(fitting, std::floor(request.need() / (2 * track.width))))};
+}
+
+/// With this many bumps, on the side that has room for them; nothing when there is none.
 std::optional<Serpentine> tune_track(const TuneSpace& space, const Track& track, const TuneRequest& request,
-                                     const char*& why) {
-  const double pitch = pitch_on(track, request);
-  const double fits = std::floor((distance(track.start, track.end) - 4 * track.width) / pitch);
-  const double needed = max_number(std::ceil(request.need() / (2 * request.most_amplitude)), 1);
-  why = kTooShort;
-  if (!(fits >= 1 && needed <= min_number(fits, kMostBumps))) return std::nullopt;
-  why = kNoClearRoom;
+                                     double bumps) {
   for (const bool left : {true, false}) {
-    Serpentine serpentine = serpentine_on(track, request.need(), static_cast<int>(needed), pitch, left);
+    Serpentine serpentine =
+        serpentine_on(track, request.need(), static_cast<int>(bumps), pitch_on(track, request), left);
     if (space.fits(serpentine)) return serpentine;
   }
   return std::nullopt;
@@ -274,13 +281,24 @@ Json engine_length_tune(const CheckInput& input) {
                          {"_hint", kLongEnoughHint}});
   }
   const TuneSpace space(*board, request);
+  const std::vector<const Track*> tracks = tracks_of(*board, space.own_net());
   Json tried = Json::array();
-  for (const Track* track : tracks_of(*board, space.own_net())) {
-    const char* why = nullptr;
-    if (const auto serpentine = tune_track(space, *track, request, why)) {
+  for (const Track* track : tracks) {
+    const BumpCounts bumps = bump_counts(*track, request);
+    const bool long_enough = bumps.least <= bumps.most;
+    if (const auto serpentine = long_enough ? tune_track(space, *track, request, bumps.least) : std::nullopt) {
       return plan_answer(*board, request, *serpentine);
     }
-    tried.push_back(Json::object({{"track", ends_of(*track)}, {"why", why}}));
+    tried.push_back(Json::object({{"track", ends_of(*track)}, {"why", long_enough ? kNoClearRoom : kTooShort}}));
+  }
+  // No track has room for the highest bumps that are allowed: lower ones may fit.
+  for (const Track* track : tracks) {
+    const auto [least, most] = bump_counts(*track, request);
+    for (double bumps = least + 1; bumps <= most; ++bumps) {
+      if (const auto serpentine = tune_track(space, *track, request, bumps)) {
+        return plan_answer(*board, request, *serpentine);
+      }
+    }
   }
   return no_room(request, tried);
 }

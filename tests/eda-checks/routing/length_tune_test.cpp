@@ -60,6 +60,9 @@ const TuneCase kTunes[] = {
      ", 'pads': [{'x': 9.7, 'y': 1, 'sizeX': 1, 'sizeY': 1, 'layer': 'F.Cu'}, "
      "{'x': 9.7, 'y': -1, 'sizeX': 1, 'sizeY': 1, 'drill': 0.5, 'layer': 'B.Cu'}]",
      "no clear room on either side for the bumps"},
+    {"lower bumps between vias on both sides", ", 'targetMm': 23", "",
+     ", 'vias': [{'position': {'x': 9.7, 'y': 1}, 'size': 0.6}, {'position': {'x': 9.7, 'y': -1}, 'size': 0.6}]",
+     "4 0.375 left"},
     {"a pad on the other side of the board", ", 'targetMm': 23", "",
      ", 'pads': [{'x': 9.7, 'y': 1, 'sizeX': 1, 'sizeY': 1, 'layer': 'B.Cu'}]", "1 1.5 left"},
     {"an arc of another net", ", 'targetMm': 23", "",
@@ -70,7 +73,7 @@ const TuneCase kTunes[] = {
      ", 'outline': [[-1, -9], [21, -9], [21, 1.55], [-1, 1.55]]", "1 1.5 right"},
     {"a notch between the points of a bump", ", 'targetMm': 23, 'pitchMm': 4", "",
      ", 'outline': [[-1, -9], [21, -9], [21, 9], [10, 9], [10, 1], [9.9, 1], [9.9, 9], [-1, 9]]", "1 1.5 right"},
-    {"a branch would be cut off", ", 'targetMm': 23", kBranch, "", "no clear room on either side for the bumps"},
+    {"a branch stays joined between two bumps", ", 'targetMm': 23", kBranch, "", "2 0.625 left"},
     {"legs that would touch each other", ", 'targetMm': 23, 'pitchMm': 0.2, 'maxAmplitudeMm': 0.5", "", "",
      "3 0.5 left"},
 };
