@@ -30,6 +30,7 @@ class Clearances:
         """
         found, there = [], list(self._there)
         for piece in pieces:
+            its_ends = [end for end in ends if end.net == piece.net]
             for other in there:
                 if other.net == piece.net or not other.shares_layer(piece):
                     continue
@@ -37,11 +38,11 @@ class Clearances:
                 distance = gap(piece, other, clearance)
                 if distance >= clearance - _TOLERANCE_MM:
                     continue
-                beside = [gap(end, other, clearance) for end in ends if end.shares_layer(other)]
+                beside = [gap(end, other, clearance) for end in its_ends if end.shares_layer(other)]
                 nearest = min(beside, default=clearance)
                 if distance < max(nearest, 2 * _TOLERANCE_MM) - _TOLERANCE_MM:
                     found.append(_conflict(piece, other, distance, clearance))
-            edge = self._edge_conflict(piece, ends)
+            edge = self._edge_conflict(piece, its_ends)
             found += [edge] if edge else []
             there.append(piece)
         return found

@@ -10,8 +10,8 @@
 from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
-from board_copper import new_via_copper, own_tracks, place_of, track_copper
-from board_geometry import rounded
+from board_copper import arc_copper, new_via_copper, own_tracks, pad_copper, place_of, track_copper
+from board_geometry import rounded, turned
 from editor_lines import at_point, at_points, quoted, within_reach
 from open_design import Refused
 from route_net import (
@@ -102,7 +102,12 @@ def _via_there(board, row):
 
 
 def _middle(track):
-    return tuple(sum(coordinates) / 2 for coordinates in zip(*ends_of(track)))
+    """Of a straight track or an arc."""
+    if "center" not in track:
+        return tuple(sum(coordinates) / 2 for coordinates in zip(*ends_of(track)))
+    sweep = (track["endAngle"] - track["startAngle"]) % 360 or 360
+    x, y = turned((track["radius"], 0), track["startAngle"] + sweep / 2)
+    return track["center"]["x"] + x, track["center"]["y"] + y
 
 
 def set_track_width(edit, args):
@@ -111,36 +116,29 @@ def set_track_width(edit, args):
     if not nets:
         raise bad_args("net or nets names whose tracks are to change")
     only = layer(edit.board, args["layer"]) if args.get("layer") else None
-    tracks = [
-        track
-        for track in own_tracks(edit.board.model)
-        if track["net"] in nets and track["layer"] in (only, track["layer"] if only is None else None)
-    ]
-    tracks = [track for track in tracks if abs(track["width"] - width) > 1e-4]
+    model = edit.board.model
+
+    def changes(track):
+        is_asked = "ref" not in track and track["net"] in nets and only in (None, track["layer"])
+        return is_asked and abs(track["width"] - width) > 1e-4
+
+    old = {name: list(filter(changes, model[name])) for name in ("tracks", "arcs")}
+    tracks = old["tracks"] + old["arcs"]
     if not tracks:
         return {"changed": 0, "mutated": False}
-    wider = [{**track, "width": width} for track in tracks]
-    refuse_conflicts(_new_conflicts(edit.board, tracks, wider))
+    new = {name: [{**track, "width": width} for track in old[name]] for name in old}
+    wider = [{**track, "width": width} for track in tracks if track["width"] < width]
+    copper = [arc_copper(track) if "center" in track else track_copper(track) for track in wider]
+    pads = [pad_copper(pad) for pad in model["pads"] if pad["net"] in nets]
+    refuse_conflicts(Clearances(edit.board).conflicts(copper, pads))
     by_layer = {}
     for track in tracks:
         by_layer.setdefault(track["layerId"], []).append(_middle(track))
     edit.run([on_layers([number], f"CHANGE WIDTH {width:.4f}mm {at_points(at)}") for number, at in by_layer.items()])
-    wrong = unexpected(edit.before.model, edit.board.model, {"tracks": wider}, {"tracks": tracks})
+    wrong = unexpected(edit.before.model, edit.board.model, new, old)
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
     return {"changed": len(tracks)}
-
-
-def _new_conflicts(board, tracks, wider):
-    """Those that the tracks don't have as they are."""
-    clearances = Clearances(board)
-    before = {_joint(one): one["gapMm"] for one in clearances.conflicts(map(track_copper, tracks))}
-    conflicts = clearances.conflicts(map(track_copper, wider))
-    return [one for one in conflicts if _joint(one) not in before or one["gapMm"] == 0 < before[_joint(one)]]
-
-
-def _joint(conflict):
-    return (*conflict["at"], conflict["with"])
 
 
 def autoroute(edit, args):

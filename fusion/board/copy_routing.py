@@ -3,7 +3,8 @@
     copy_routing  source ["R1", "U1", ...], targets [["R11", "U11", ...], ...] each in the same order, anchor? (a part
                   of the source; the first) -> copied [{target, tracks, vias}], unconnected
 
-Of nets that also leave the channel, such as supplies, the copper within the box round its pads is copied.
+Of nets that also leave the channel, such as supplies, the copper within the box round its pads is copied. Arcs, and
+vias that don't go through the whole board, are left out; `_hint` then says so.
 """
 
 import math
@@ -11,13 +12,14 @@ from dataclasses import dataclass
 
 from board_arguments import bad_args
 from board_changes import alike
-from board_copper import own_tracks, place_of
+from board_copper import arc_copper, own_tracks, place_of
 from board_geometry import bounds, turned
 from open_design import Refused
 from route_net import draw, ends_of, track_record, via_record
 
 _SAME_PLACE_MM = 0.02
 _MARGIN_MM = 0.5
+_THROUGH = ["F.Cu", "B.Cu"]
 
 
 @dataclass(frozen=True)
@@ -46,21 +48,24 @@ def copy_routing(edit, args):
     if str(anchor).upper() not in map(str.upper, refs):
         raise bad_args(f"anchor {anchor} is not in source")
     index = [ref.upper() for ref in refs].index(str(anchor).upper())
-    tracks, vias, copied = [], [], []
+    tracks, vias, copied, left_out = [], [], [], 0
     for target in targets:
         if len(target) != len(source):
             raise bad_args(f"A target has {len(target)} parts, the source {len(source)}")
         move = _move(source[index], target[index])
         nets = _matching_nets(board, source, target, move)
-        new_tracks, new_vias = _copies(board, refs, nets, move)
+        new_tracks, new_vias, left_out = _copies(board, refs, nets, move)
         tracks += new_tracks
         vias += new_vias
         copied.append({"target": [part["ref"] for part in target], "tracks": len(new_tracks), "vias": len(new_vias)})
+    answer = {"copied": copied}
+    if left_out:
+        answer["_hint"] = f"{left_out} arcs and blind or buried vias of the source were not copied: draw them by hand."
     if not tracks and not vias:
-        return {"copied": copied, "mutated": False, **board.connections}
+        return {**answer, "mutated": False, **board.connections}
     placed = {part["ref"] for target in targets for part in target}
     draw(edit, tracks, vias, [pad for pad in board.model["pads"] if pad["ref"] in placed])
-    return {"copied": copied, **edit.board.connections}
+    return {**answer, **edit.board.connections}
 
 
 def _channel(parts, refs, what):
@@ -104,7 +109,10 @@ def _matching_nets(board, source, target, move):
 
 
 def _copies(board, refs, nets, move):
-    """The channel's tracks and vias at their new places, but for those that are there already."""
+    """The channel's tracks and vias at their new places, but for those that are there already.
+
+    The third is how much of its copper can't be copied.
+    """
     pads = [pad for pad in board.model["pads"] if pad["ref"] in refs]
     leaving = {pad["net"] for pad in board.model["pads"] if pad["ref"] not in refs}
     x0, y0, x1, y1 = bounds([(pad["x"], pad["y"]) for pad in pads])
@@ -121,12 +129,15 @@ def _copies(board, refs, nets, move):
         for track in own_tracks(board.model)
         if belongs(track["net"], ends_of(track))
     ]
+    source_vias = [via for via in board.model["vias"] if belongs(via["net"], [place_of(via)])]
     vias = [
         via_record(board, nets[via["net"]], move.point(place_of(via)), via["size"], via["drill"])
-        for via in board.model["vias"]
-        if belongs(via["net"], [place_of(via)])
+        for via in source_vias
+        if via["layers"] == _THROUGH
     ]
-    return _new(tracks, board.model["tracks"]), _new(vias, board.model["vias"])
+    arcs = [arc for arc in board.model["arcs"] if "ref" not in arc and belongs(arc["net"], arc_copper(arc).points)]
+    left_out = len(arcs) + len(source_vias) - len(vias)
+    return _new(tracks, board.model["tracks"]), _new(vias, board.model["vias"]), left_out
 
 
 def _new(records, there):

@@ -125,6 +125,13 @@ class CopyRouting(BoardTest):
         self.assertEqual(bend, {"x": 19, "y": 15.5})
         self.assertEqual(self.read("copy_routing", **channels)["mutated"], False)
 
+    def test_what_is_not_copied_is_told(self):
+        source = self.read("board_source")["source"]
+        self.open("amp.brd", source.replace('x2="5.15" y2="15"', 'x2="5.15" y2="15" curve="20"'))
+        answer = self.read("copy_routing", source=["R7", "R7B"], targets=[["R8", "R8B"]])
+        self.assertEqual(answer["copied"][0]["tracks"], 1)
+        self.assertIn("1 arcs", answer["_hint"])
+
     def test_refusals(self):
         cases = [
             ({"source": ["R7", "R7B"], "targets": [["R8B", "R8"]]}, "layout_differs"),
@@ -246,6 +253,23 @@ class ViasAndTracks(BoardTest):
         self.assertEqual(self.read("routing_state")["tracks"][0]["width"], 0.6)
         self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 11.1}])
         self.assertEqual(self.refuse("set_track_width", net="IN", width=1.5), "too_close")
+
+    def test_tracks_too_close_to_others_get_no_closer(self):
+        other = '<signal name="X"><wire x1="8" y1="9.7" x2="12" y2="9.7" width="0.1" layer="1"/></signal></signals>'
+        self.open("amp.brd", BOARD.replace("</signals>", other))
+        self.assertEqual(self.refuse("set_track_width", net="IN", width=0.3), "too_close")
+        self.assertEqual(self.read("set_track_width", net="IN", width=0.2)["changed"], 1)
+
+    def test_arcs_get_their_net_s_width(self):
+        self.open("amp.brd", BOARD.replace('y2="10" width="0.25"', 'y2="10" width="0.25" curve="10"'))
+        self.assertEqual(self.read("set_track_width", net="IN", width=0.6)["changed"], 1)
+        self.assertEqual(self.read("routing_state")["arcs"][0]["width"], 0.6)
+
+    def test_a_net_s_pads_let_no_other_net_s_track_come_near(self):
+        """Its track runs 0.175 mm below R2's pad of IN."""
+        track = '<wire x1="12" y1="9.175" x2="14" y2="9.175" width="0.2" layer="1"/>'
+        self.open("amp.brd", BOARD.replace("</signals>", f'<signal name="X">{track}</signal></signals>'))
+        self.assertEqual(self.refuse("set_track_width", nets=["IN", "X"], width=0.3), "too_close")
 
     def test_the_autorouter_joins_what_is_left(self):
         self.assertEqual(self.refuse("autoroute", nets=["VCC"]), "unknown_net")
