@@ -10,7 +10,7 @@
 from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
-from board_copper import arc_copper, new_via_copper, own_tracks, pad_copper, place_of, track_copper
+from board_copper import arc_copper, new_via_copper, own_tracks, pad_copper, place_of, point_distance, track_copper
 from board_geometry import rounded, turned
 from editor_lines import at_point, at_points, quoted, within_reach
 from open_design import Refused
@@ -25,6 +25,8 @@ from route_net import (
 )
 
 VIA_LAYER = 18
+_PLACES_TO_CLICK = (1 / 2, 1 / 4, 3 / 4, 1 / 16, 15 / 16)  # along a track, the best first
+_FAR_ENOUGH_MM = 0.05
 
 
 def on_layers(numbers, command):
@@ -73,7 +75,7 @@ def remove_items(edit, args):
     forms = {"tracks": "{net, layer, start, end}", "vias": "{net, x, y}"}
     gone = {name: [there[name](board, row) for row in rows(args, name, forms[name])] for name in named}
     tracks, vias = gone.get("tracks", []), gone.get("vias", [])
-    lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_middle(track))}") for track in tracks]
+    lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_click(board.model, track))}") for track in tracks]
     lines += [on_layers([VIA_LAYER], f"RIPUP {at_point(place_of(via))}") for via in vias]
     edit.run(lines)
     wrong = unexpected(edit.before.model, edit.board.model, removed=gone)
@@ -101,13 +103,20 @@ def _via_there(board, row):
     return found
 
 
-def _middle(track):
-    """Of a straight track or an arc."""
-    if "center" not in track:
-        return tuple(sum(coordinates) / 2 for coordinates in zip(*ends_of(track)))
-    sweep = (track["endAngle"] - track["startAngle"]) % 360 or 360
-    x, y = turned((track["radius"], 0), track["startAngle"] + sweep / 2)
-    return track["center"]["x"] + x, track["center"]["y"] + y
+def _click(model, track):
+    """Where a click means this track or arc: its middle, or else where the net's other tracks are farther away."""
+    if "center" in track:
+        sweep = (track["endAngle"] - track["startAngle"]) % 360 or 360
+        x, y = turned((track["radius"], 0), track["startAngle"] + sweep / 2)
+        return track["center"]["x"] + x, track["center"]["y"] + y
+    (x0, y0), (x1, y1) = ends_of(track)
+    places = [(x0 + part * (x1 - x0), y0 + part * (y1 - y0)) for part in _PLACES_TO_CLICK]
+    others = [ends_of(other) for other in model["tracks"] if other is not track and alike(other, _net_and_layer(track))]
+    return max(places, key=lambda place: min([point_distance(place, *ends) for ends in others] + [_FAR_ENOUGH_MM]))
+
+
+def _net_and_layer(track):
+    return {name: track[name] for name in ("net", "layer")}
 
 
 def set_track_width(edit, args):
@@ -122,23 +131,46 @@ def set_track_width(edit, args):
         is_asked = "ref" not in track and track["net"] in nets and only in (None, track["layer"])
         return is_asked and abs(track["width"] - width) > 1e-4
 
-    old = {name: list(filter(changes, model[name])) for name in ("tracks", "arcs")}
-    tracks = old["tracks"] + old["arcs"]
+    def to_change(model):
+        return list(filter(changes, model["tracks"] + model["arcs"]))
+
+    tracks = to_change(model)
     if not tracks:
         return {"changed": 0, "mutated": False}
-    new = {name: [{**track, "width": width} for track in old[name]] for name in old}
     wider = [{**track, "width": width} for track in tracks if track["width"] < width]
     copper = [arc_copper(track) if "center" in track else track_copper(track) for track in wider]
     pads = [pad_copper(pad) for pad in model["pads"] if pad["net"] in nets]
     refuse_conflicts(Clearances(edit.board).conflicts(copper, pads))
     by_layer = {}
     for track in tracks:
-        by_layer.setdefault(track["layerId"], []).append(_middle(track))
+        by_layer.setdefault(track["layerId"], []).append(_click(model, track))
     edit.run([on_layers([number], f"CHANGE WIDTH {width:.4f}mm {at_points(at)}") for number, at in by_layer.items()])
-    wrong = unexpected(edit.before.model, edit.board.model, new, old)
+    wrong = _unexpected_widths(model, edit.board.model, nets, changes, width)
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
-    return {"changed": len(tracks)}
+    return {"changed": len(tracks) - len(to_change(edit.board.model))}
+
+
+def _unexpected_widths(before, after, nets, changes, width):
+    """What is other than asked.
+
+    A track that lies in another one of its net may stay narrower: no click can tell it from that one, and the copper is
+    as wide as asked.
+    """
+    (old, others), (new, others_after) = (_parted(model, nets) for model in (before, after))
+    asked = [{**track, "width": width} if changes(track) else track for track in old]
+    too_wide = any(changes(track) and track["width"] > width for track in new)
+    if too_wide or not covers(new, asked) or not covers(old + asked, new):
+        return "tracks read back other than asked"
+    old_arcs = list(filter(changes, before["arcs"]))
+    arcs = {"arcs": [{**arc, "width": width} for arc in old_arcs]}, {"arcs": old_arcs}
+    return unexpected(others, others_after, *arcs)
+
+
+def _parted(model, nets):
+    """The tracks of these nets, and the model without them."""
+    tracks = [track for track in model["tracks"] if track["net"] in nets]
+    return tracks, {**model, "tracks": [track for track in model["tracks"] if track["net"] not in nets]}
 
 
 def autoroute(edit, args):

@@ -260,6 +260,17 @@ class ViasAndTracks(BoardTest):
         self.assertEqual(self.refuse("set_track_width", net="IN", width=0.3), "too_close")
         self.assertEqual(self.read("set_track_width", net="IN", width=0.2)["changed"], 1)
 
+    def test_tracks_that_share_a_place_are_told_apart(self):
+        """Real boards have such: one track lies in the other, which a third meets in its middle."""
+        wire = '<wire x1="5.85" y1="10" x2="14.15" y2="10" width="0.25" layer="1"/>'
+        within = wire.replace("14.15", "8")
+        third = '<wire x1="10" y1="10" x2="10" y2="12" width="0.25" layer="1"/>'
+        self.open("amp.brd", BOARD.replace(wire, within + third + wire))
+        self.assertEqual(self.read("set_track_width", net="IN", width=0.4)["changed"], 3)
+        self.assertEqual(self.read("set_track_width", net="IN", width=0.4)["changed"], 0)
+        track = {"net": "IN", "layer": "F.Cu", "start": {"x": 5.85, "y": 10}, "end": {"x": 14.15, "y": 10}}
+        self.read("remove_items", tracks=[track])
+
     def test_arcs_get_their_net_s_width(self):
         self.open("amp.brd", BOARD.replace('y2="10" width="0.25"', 'y2="10" width="0.25" curve="10"'))
         self.assertEqual(self.read("set_track_width", net="IN", width=0.6)["changed"], 1)
