@@ -141,8 +141,11 @@ LbrBox board_box(const Json& plan, Shift first) {
   return box;
 }
 
-/// Where the part's pads are, and its outline as it is printed and documented; no keep-out round it.
+/// Where the part's pads are, and its outline as it is printed and documented; no keep-out round it. Empty for notes
+/// and frames, which are placed like parts, but have nothing that holds one on the board.
 LbrBox part_box(const LbrElement& part, const LbrElement& package) {
+  const auto has = [&](const char* tag) { return lbr_has_child(package.children, tag); };
+  if (!has("smd") && !has("pad") && !has("hole")) return {};
   LbrElement body = package;
   body.children.remove_if([](const LbrElement& shape) {
     const std::string& layer = lbr_attr_text(shape.attributes, "layer");

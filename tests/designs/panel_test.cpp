@@ -109,12 +109,15 @@ TEST(build_panel, CopiesWhatOnlyFusionWrites) {
 }
 
 TEST(build_panel, RefusesPartsThatWouldLieOnTheNextCopy) {
-  // An antenna reaches 4 mm over the right edge of a board of 10 by 9 mm; its keep-out reaches farther.
+  // An antenna reaches 4 mm over the right edge of a board of 10 by 9 mm; its keep-out reaches farther, and so does a
+  // note for the fab.
   constexpr std::string_view board =
       "<eagle><board><plain/><libraries><library name='L'><packages><package name='ANT'>"
       "<smd name='1' x='0' y='0' dx='1' dy='1' layer='1'/><wire x1='0' y1='0' x2='6' y2='0' width='0' layer='51'/>"
-      "<wire x1='0' y1='0' x2='20' y2='0' width='0' layer='39'/></package></packages></library></libraries>"
-      "<elements><element name='E1' library='L' package='ANT' x='{}' y='4' rot='{}'/></elements><signals/>"
+      "<wire x1='0' y1='0' x2='20' y2='0' width='0' layer='39'/></package><package name='NOTE'>"
+      "<wire x1='0' y1='0' x2='99' y2='99' width='0' layer='51'/></package></packages></library></libraries>"
+      "<elements><element name='N1' library='L' package='NOTE' x='0' y='0'/><element name='E1' library='L' "
+      "package='ANT' x='{}' y='4' rot='{}'/></elements><signals/>"
       "</board></eagle>";
   struct Case {
     const char *name, *x, *rot, *rows, *cols, *gap;
