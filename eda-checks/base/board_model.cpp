@@ -278,6 +278,14 @@ std::vector<MountingHole> mounting_holes(const BoardModel& board) {
   return holes;
 }
 
+std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer) {
+  std::vector<Ring> cutouts;
+  for (const Json& cutout : (*board.json)["pourCutouts"].items()) {
+    if (cutout["layer"].as_text() == layer) cutouts.push_back(json_point_list(cutout["points"]));
+  }
+  return cutouts;
+}
+
 std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names) {
   std::vector<char> named(static_cast<std::size_t>(board.nets.size()));
   for (int net = 1; net < board.nets.size(); ++net) {

@@ -162,6 +162,9 @@ struct MountingHole {
 /// Drilled pads that belong to no part.
 std::vector<MountingHole> mounting_holes(const BoardModel& board);
 
+/// The gaps that are drawn into all pours of a layer.
+std::vector<Ring> pour_cutouts(const BoardModel& board, std::string_view layer);
+
 /// For each net number, whether one of these names means it; ASCII case is ignored.
 std::vector<char> named_nets(const BoardModel& board, const std::vector<std::string>& names);
 

@@ -13,7 +13,7 @@ PartMap build_part_map(const BoardModel& board, const CheckInput& input) {
   for (const Component& component : board.components) {
     if (component.ref <= 0) continue;
     parts[board.ref(component)] =
-        PlacedPart{component.ref, {component.at.x, component.at.y, component.rotation}, component.bottom, {}, {}};
+        PlacedPart{component.ref, {component.at.x, component.at.y, component.rotation}, component.bottom, {}, {}, {}};
   }
   std::vector<PlacedPart*> by_ref(static_cast<std::size_t>(board.refs.size()));
   for (auto& [ref, part] : parts) by_ref[static_cast<std::size_t>(part.ref)] = &part;

@@ -75,7 +75,8 @@ struct References {
   std::vector<std::string> nets;
   CopperMaps maps;
   CopperIndex signals;
-  std::vector<std::size_t> copper_cells;  // by layer
+  std::vector<std::size_t> copper_cells = {};   // by layer
+  std::vector<std::vector<Ring>> cutouts = {};  // by layer
 
   bool has_layer(std::size_t position) const { return position < maps.by_layer.size(); }
   /// Above and below. Position 0 has none above: 0 - 1 is no layer either.
@@ -86,8 +87,10 @@ References find_references(const CopperInputs& inputs, const CheckInput& input) 
   std::vector<std::string> nets = arg_str_list(input.args(), "referenceNets");
   if (nets.empty()) nets = default_reference_nets(inputs);
   CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
-  References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets), {}};
+  References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets)};
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
+  for (const StackLayerRole& role : inputs.roles)
+    references.cutouts.push_back(pour_cutouts(*inputs.board, role.board_layer));
   return references;
 }
 
@@ -101,13 +104,15 @@ std::optional<std::size_t> patch_layer(const References& references, std::size_t
   return best;
 }
 
-/// Not at the signal's own vias, for one, nor where it crosses a track of the layer beside it.
+/// Not at the signal's own vias, for one, nor where it crosses a track of the layer beside it, nor in a cutout.
 bool patch_could_reach(const References& references, std::size_t position, Point p) {
   const std::optional<std::size_t> patch = patch_layer(references, position);
   if (!patch) return false;
   const NameId layer = references.inputs.board->layers.find(references.inputs.roles[*patch].board_layer);
   constexpr NameId kNoNet = 0;
-  return references.signals.has_room({CopperKind::wire, kNoNet, 2 * references.maps.step()}, layer, p, p);
+  const auto holds = [&](const Ring& cutout) { return point_in_polygon(p, cutout); };
+  return std::ranges::none_of(references.cutouts[*patch], holds) &&
+         references.signals.has_room({CopperKind::wire, kNoNet, 2 * references.maps.step()}, layer, p, p);
 }
 
 // ---- gaps

@@ -20,11 +20,7 @@ NetCopper::NetCopper(const BoardModel& board, const Json::Array& pours, const Na
     if (!is_pour(polygon) || !net.contains(polygon.net)) continue;
     is_poured_ = true;
     if (eda::is_poured(polygon, pours)) continue;
-    std::vector<Ring> cutouts;
-    for (const Json& cutout : (*board.json)["pourCutouts"].items()) {
-      if (cutout["layer"].as_text() == board.layer(polygon)) cutouts.push_back(json_point_list(cutout["points"]));
-    }
-    add(polygon.points, std::move(cutouts));
+    add(polygon.points, pour_cutouts(board, board.layer(polygon)));
   }
   using Kind = CopperPiece::Kind;
   for (const CopperPiece& piece : board_copper(board, {Kind::kTrack, Kind::kArc, Kind::kDrawn})) {

@@ -135,9 +135,8 @@ std::vector<Teardrop> shape_teardrops(const BoardModel& board, const std::vector
 
 /// A teardrop is poured, and a cutout would take its copper away.
 bool meets_a_cutout(const BoardModel& board, const Teardrop& teardrop) {
-  return std::ranges::any_of((*board.json)["pourCutouts"].items(), [&](const Json& cutout) {
-    return cutout["layer"].as_text() == board.layer(teardrop) &&
-           shape_gap(teardrop.corners, CopperShape::polygon(json_point_list(cutout["points"]))) <= 0;
+  return std::ranges::any_of(pour_cutouts(board, board.layer(teardrop)), [&](const Ring& cutout) {
+    return shape_gap(teardrop.corners, CopperShape::polygon(cutout)) <= 0;
   });
 }
 

@@ -129,19 +129,22 @@ TEST(return_path, NamesPoursThatWereNeverPoured) {
 
 // CLK starts on a via, around which the plane has its opening.
 TEST(return_path, PlansNoPourWhereNoneCanLie) {
-  const auto check = [](double end, std::string_view polygons) {
+  const auto check = [](double end, std::string_view polygons, std::string_view cutouts = "") {
     return run(
         "return_path",
-        json(fill("{'board': {'outline': [[0, 0], [40, 0], [40, 10], [0, 10]], 'tracks': [{}], 'polygons': [{}], "
-                  "'vias': [{'net': 'CLK', 'size': 0.6, 'position': {'x': 5, 'y': 5}}]}, 'stack': {}, "
-                  "'pours': [{'layer': 'B.Cu', 'net': 'GND', 'fills': [{'outline': [[0, 0], [20, 0], [20, 10], "
-                  "[0, 10]], 'holes': [[[4.5, 4.5], [5.5, 4.5], [5.5, 5.5], [4.5, 5.5]]]}]}]}",
-                  {track("CLK", "F.Cu", 5, end), polygons, kTwoLayers})));
+        json(fill(
+            "{'board': {'outline': [[0, 0], [40, 0], [40, 10], [0, 10]], 'tracks': [{}], 'polygons': [{}], "
+            "'pourCutouts': [{}], 'vias': [{'net': 'CLK', 'size': 0.6, 'position': {'x': 5, 'y': 5}}]}, 'stack': {}, "
+            "'pours': [{'layer': 'B.Cu', 'net': 'GND', 'fills': [{'outline': [[0, 0], [20, 0], [20, 10], "
+            "[0, 10]], 'holes': [[[4.5, 4.5], [5.5, 4.5], [5.5, 5.5], [4.5, 5.5]]]}]}]}",
+            {track("CLK", "F.Cu", 5, end), polygons, cutouts, kTwoLayers})));
   };
   EXPECT_EQ(rows(check(15, "")), "CLK F.Cu 0.4; ");
   EXPECT_TRUE(check(15, "")["fix"].is_null());
   EXPECT_EQ(check(30, "")["fix"]["patches"], Json(1));
   EXPECT_EQ(check(30, "")["fix"]["args"]["pours"][0]["name"], Json("Return CLK 2"));
+  const char* cutout = "{'layer': 'B.Cu', 'points': [[20, 0], [40, 0], [40, 10], [20, 10]]}";
+  EXPECT_TRUE(check(30, "", cutout)["fix"].is_null());
 
   // Neither a teardrop nor a footprint's copper makes a signal a reference, which would not be checked.
   for (const char* polygon :
