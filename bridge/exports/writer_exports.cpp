@@ -131,6 +131,8 @@ std::optional<Json> write_dxf_files(const std::string& folder, const std::string
 }
 
 Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
+  if (arg_str_list(args, "layers").empty())
+    throw BadArgument("layers", "is required: names of board layers, such as Edge.Cuts, F.Cu and F.SilkS");
   const std::string document = document_name(board), folder = export_output_dir(context, args, "zurn-board-dxf");
   const DxfLayers layers(args);
   Json files = Json::array(), notes = Json::array(), engine_result;
@@ -152,15 +154,19 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
     for (const Json& file : answer["files"].items()) files.push_back(args_with(file, {{"writer", "velquin"}}));
     for (const Json& note : answer["notes"].items()) notes.push_back(note);
   }
-  return Json::object({{"success", !files.empty()},
-                       {"mutated", false},
-                       {"documentName", document},
-                       {"files", files},
-                       {"poursAsDrawn", engine_result["poursAsDrawn"]},
-                       {"notes", notes},
-                       {"units", word_arg(args, "units", {"mm", "in"}, "mm")},
-                       {"engine", engine_result["engine"]},
-                       {"_hint", kDxfHint}});
+  Json reply = Json::object({{"success", true},
+                             {"mutated", false},
+                             {"documentName", document},
+                             {"files", files},
+                             {"poursAsDrawn", engine_result["poursAsDrawn"]},
+                             {"notes", notes},
+                             {"units", word_arg(args, "units", {"mm", "in"}, "mm")},
+                             {"engine", engine_result["engine"]},
+                             {"_hint", kDxfHint}});
+  if (files.empty())
+    reply.merge(
+        failure("invalid_layer", "The board has none of the layers " + join(arg_str_list(args, "layers"), ", ")));
+  return reply;
 }
 
 }  // namespace

@@ -59,10 +59,9 @@ TEST_F(WriterExports, WriteEachDxfLayerByWhomeverKnowsIt) {
   const Json stencil = export_with("board_dxf", R"({"layers": ["F.SilkS", "F.Paste"]})");
   EXPECT_EQ(stencil["notes"][0]["drawnOnly"], Json::array({"F.Paste"})) << "the pads' openings are not in it";
 
-  const Json none = export_with("board_dxf", R"({"layers": []})");
-  EXPECT_TRUE(none["success"].is_false());
-  EXPECT_TRUE(none["files"].is_array() && !none.contains("errorCode")) << none;
-  EXPECT_EQ(export_with("board_dxf", R"({"layers": ["Nowhere"]})")["errorCode"], Json("invalid_layer"));
+  EXPECT_EQ(export_with("board_dxf", R"({"layers": []})")["errorCode"], Json("bad_args"));
+  for (const char* layer : {"X.Cu", "Nowhere"})
+    EXPECT_EQ(export_with("board_dxf", fill(R"({"layers": ["{}"]})", {layer}))["errorCode"], Json("invalid_layer"));
 }
 
 TEST_F(WriterExports, WriteNoDxfOfCopperWhosePoursCannotBeRead) {
