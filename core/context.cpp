@@ -62,7 +62,9 @@ std::optional<std::filesystem::path> HandlerContext::launcher() { return host().
 Json HandlerContext::addin(std::string_view command, const Json& args) {
   const auto send = [&](const Json& sent) {
     Json answer = addin_call_ ? addin_call_(command, sent) : addin_call_compat(*this, command, sent);
-    for (const Json& id : {answer["data"]["openedId"], answer["data"]["blankId"]}) note_opened(id);
+    const Json& data = answer["data"];
+    for (const Json& id : {data["openedId"], data["blankId"]}) note_opened(id);
+    for (const Json& id : data["openedIds"].items()) note_opened(id);
     return answer;
   };
   if (steps_.turn.is_null()) return send(args);

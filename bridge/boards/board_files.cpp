@@ -73,18 +73,18 @@ std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view en
 }
 
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path) {
-  const LocalDesign design = open_local_design(context, board_path, Confirm::always, kPolls);
+  const LocalDesign design = open_local_design(context, board_path, kPolls);
   if (design.has_changes)
-    refuse_opening("open_document_has_changes", "The board was written. " + design.error, board_path, design.document);
-  if (!design.opened)
+    refuse_opening("open_document_has_changes", "The board was written. " + design.error, board_path, design.name);
+  if (design.id.is_null())
     refuse_opening(
         "open_failed",
         fill("Fusion did not open {}: {}", {board_path, design.error.empty() ? "no document came up" : design.error}),
         board_path);
-  fit_window(context);
-  Json state = live_module_call(context, "routing_state", Json::object({{"expectDocument", design.document}}));
-  if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, design.document);
-  return {design.document, std::move(state)};
+  fit_window(context, design.id);
+  Json state = live_module_call(context, "routing_state", Json::object({{"expectDocument", design.id}}));
+  if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, design.name);
+  return {design.name, std::move(state)};
 }
 
 PartOnBoard part_on_board(const OpenedBoard& board, std::string_view name) {

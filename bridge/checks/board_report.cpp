@@ -5,6 +5,7 @@
 #include "bridge/packages3d/bodies.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
+#include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
@@ -36,7 +37,7 @@ Json write_report(CheckRun& run, Json result) {
   const std::string page = result["text"].as_text();
   result.erase("text");
   const std::string path = export_output_dir(run.context, run.args, kFolder) + "/" +
-                           sanitize_file_stem(text_member(run.live, "documentName", "board")) + "-report.html";
+                           safe_file_stem(text_member(run.live, "documentName", "board")) + "-report.html";
   if (const std::string problem = write_file(path, page); !problem.empty()) return write_failed(path, problem);
   result.set("path", path);
   result.set("sizeBytes", page.size());

@@ -26,9 +26,10 @@ bool is_editor(std::string_view workspace) {
 
 bool FrontDocument::is_in_library_editor() const { return contains(lower(workspace), "librar"); }
 
+bool FrontDocument::shows(const Json& document_id) const { return document_id == Json(id) && is_editor(workspace); }
+
 bool FrontDocument::shows_library(const std::string& library_path) const {
-  const Json library = document_of_library(documents, library_path);
-  return !library.is_null() && library["documentId"] == Json(id) && is_editor(workspace);
+  return shows(document_of_library(documents, library_path)["documentId"]);
 }
 
 FrontDocument front_document(HandlerContext& context) {

@@ -20,7 +20,9 @@ struct FrontDocument {
 
   /// Some library's, whichever it is.
   bool is_in_library_editor() const;
-  /// Whether commands typed into the editor now reach the library of that file.
+  /// Whether commands typed into the editor now reach that document.
+  bool shows(const Json& document_id) const;
+  /// The same for the library of that file.
   bool shows_library(const std::string& library_path) const;
 };
 

@@ -1,15 +1,12 @@
 #include "bridge/common/output_files.h"
 
 #include "core/base/arguments.h"
-#include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
 #include "os-win/os_host.h"
-
-std::string sanitize_file_stem(std::string_view document) { return safe_file_stem(document); }
 
 std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder) {
   // Fusion writes some of the files, and has another working folder.

@@ -8,8 +8,6 @@
 
 class HandlerContext;
 
-/// The document's name with "_" for every character but A-Z, a-z, 0-9, "-", "_" and ".".
-std::string sanitize_file_stem(std::string_view document);
 /// The caller's `outputDir`, else that folder below the system's temporary one; absolute, with "/" between folders.
 std::string export_output_dir(HandlerContext& context, const Json& args, std::string_view default_folder);
 /// The answer of a verb whose file didn't reach the disk.

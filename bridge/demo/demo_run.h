@@ -15,10 +15,8 @@ struct DemoStepState {
   std::string library_path;  // always a copy that the tour may change
   std::string deviceset;
   bool bound = false;  // the library has its 3D chip
-  std::string design;  // the name of the design that the tour opened or generated
-  bool design_failed = false;
-  /// What was open in Fusion before the tour; nothing as long as the add-in hasn't told.
-  std::optional<Json::Array> documents_before = {};
+  // The ids of the documents that the tour opened or generated. A cloud design's project stands for both.
+  Json schematic = {}, board = {};
 };
 
 struct DemoRun {

@@ -3,9 +3,9 @@
 #include <exception>
 
 #include "bridge/demo/closing_words.h"
-#include "bridge/demo/demo_documents.h"
 #include "bridge/demo/demo_panel.h"
 #include "bridge/demo/steps.h"
+#include "bridge/packages3d/scratch_documents.h"
 #include "bridge/show/tour_snapshots.h"
 #include "core/base/text.h"
 #include "core/desktop/opened_documents.h"
@@ -48,7 +48,7 @@ void show_and_tidy_up(DemoRun& run) {
     record_failure(run, *error);
   else
     record_success(run);
-  run.record({{"tourDocsClosed", demo_close_documents(run)}});
+  run.record({{"tourDocsClosed", close_leftovers(run.context, is_opened_here)}});
 }
 
 }  // namespace

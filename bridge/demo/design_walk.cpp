@@ -40,12 +40,15 @@ void capture(HandlerContext& context, DemoCall& call, std::string_view label) {
   if (const std::optional<Json> shot = demo_capture_view(context, label)) call.screenshots.push_back(*shot);
 }
 
-bool show(HandlerContext& context, DemoCall& call, const DesignView& view) {
-  const Json answer = context.addin(view.command);
+/// Goes on from the document `from`, and leaves the view's own there: Fusion may not yet count a board that it has just
+/// made as the schematic's.
+bool show(HandlerContext& context, DemoCall& call, const DesignView& view, Json& from) {
+  const Json answer = context.addin(view.command, Json::object({{"documentName", from}}));
   if (answer["success"].is_false()) {
     call.steps.push_back(fill("{} failed: {}", {view.caption, answer["error"].as_text()}));
     return false;
   }
+  from = answer["data"]["documentId"];
   call.steps.push_back(fill("showed {}", {view.caption}));
   capture(context, call, view.label);
   return true;
@@ -84,7 +87,8 @@ Json demo_design_walk(HandlerContext& context, DemoCall& call, const std::string
   call.steps.push_back(fill("electronics project open: {}", {document}));
   capture(context, call, "project");
   std::vector<std::string> shown = {fill("your {} project", {document})}, failed;
-  for (const DesignView& view : kViews) (show(context, call, view) ? shown : failed).push_back(view.spoken);
+  Json last_shown = state["documentId"];
+  for (const DesignView& view : kViews) (show(context, call, view, last_shown) ? shown : failed).push_back(view.spoken);
   return demo_stage_reply(call, "done", closing_narration(shown, failed, call.cloud_sample), demo_text("done", "hint"),
                           Json::object({{"document", document}, {"apsSampleSearch", call.cloud_sample}}));
 }

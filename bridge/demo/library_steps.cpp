@@ -107,7 +107,10 @@ Binding bind_chip(DemoRun& run, const DemoStep& step) {
 
 void show_package_generator(DemoRun& run, const DemoStep& step) {
   HandlerContext& context = run.context;
-  const Json entered = require_library_active(context, run.state.library_path);
+  const Json opened = open_library(run);
+  const Json entered = opened["success"].is_true()
+                           ? require_library_active(context, run.state.library_path, opened["data"]["documentId"])
+                           : opened;
   if (!entered["success"].is_true()) {
     run.append("failedSteps", step.id);
     return;

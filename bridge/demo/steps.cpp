@@ -1,6 +1,5 @@
 #include "bridge/demo/steps.h"
 
-#include "bridge/demo/demo_documents.h"
 #include "bridge/demo/demo_registry.h"
 #include "bridge/demo/shots.h"
 #include "core/base/text.h"
@@ -24,7 +23,6 @@ constexpr std::pair<std::string_view, DemoStepEnd (*)(DemoRun&, const DemoStep&)
 DemoStepEnd demo_step_work(DemoRun& run, const DemoStep& step) {
   // A tour lasts long enough for Fusion to come and go.
   run.context.forget_fusion_pids();
-  if (step.id != "launch") demo_note_documents_before(run);
   for (const auto& [id, work] : kWork)
     if (id == step.id) return work(run, step);
   return {};

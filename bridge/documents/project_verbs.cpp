@@ -97,12 +97,12 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
   OpenedProject opened;
   Json& steps = opened.steps;
   for (const auto& [kind, path] : {std::pair("board", project.board), std::pair("schematic", project.schematic)}) {
-    const LocalDesign design = open_local_design(context, path, Confirm::when_refused, kPolls, Whose::users);
-    steps.push_back(fill("{}: {}", {kind, design.opened ? "opened" : "not opened"}));
-    if (!design.opened)
+    const LocalDesign design = open_local_design(context, path, kPolls, Whose::users);
+    steps.push_back(fill("{}: {}", {kind, design.id.is_null() ? "not opened" : "opened"}));
+    if (design.id.is_null())
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},
                             {{"plan", plan}, {"steps", steps}})};
-    opened.name = design.document.empty() ? design.file_stem : design.document;
+    opened.name = design.name;
     sleep_secs(kBetweenDocuments);
   }
   return opened;

@@ -113,18 +113,20 @@ struct Document {
   const char* kind;
   std::string name;
   std::string path;
+  Json id = {};  // once it is open
 };
 
 void write_document(const Document& document, const std::string& text) {
   if (const std::string problem = write_file(document.path, text); !problem.empty()) refuse("write_failed", problem);
 }
 
-Json open_documents(const Document& schematic, const Document& board, HandlerContext& context) {
+Json open_documents(Document& schematic, Document& board, HandlerContext& context) {
   Json steps = Json::array();
-  for (const Document* document : {&schematic, &board}) {
-    const LocalDesign design = open_local_design(context, document->path, Confirm::always, kPolls);
+  for (Document* document : {&schematic, &board}) {
+    const LocalDesign design = open_local_design(context, document->path, kPolls);
     const std::string error = design.error.empty() ? "None" : design.error;
-    const bool is_open = design.opened || design.accepted;
+    document->id = design.id;
+    const bool is_open = !design.id.is_null();
     steps.push_back(fill("{} open: {}", {document->kind, is_open ? "ok" : "FAILED: " + first_chars(error, 80)}));
     if (!is_open)
       throw Refusal{Json::object({{"success", false},
@@ -133,15 +135,15 @@ Json open_documents(const Document& schematic, const Document& board, HandlerCon
                                   {"brdPath", board.path},
                                   {"steps", steps},
                                   {"error", fill("{} open failed: {}", {document->kind, first_chars(error, 150)})}})};
-    fit_window(context);
+    fit_window(context, design.id);
     sleep_secs(1);
   }
   return steps;
 }
 
-/// How many parts the board in front has, as Fusion says.
-Json placed_parts(HandlerContext& context) {
-  const Json answer = context.addin("board_info");
+/// How many parts the board has, as Fusion says.
+Json placed_parts(HandlerContext& context, const Document& board) {
+  const Json answer = context.addin("board_info", Json::object({{"documentName", board.id}}));
   const Json& data = answer["data"];
   return (data["summary"].is_object() ? data["summary"] : data.is_object() ? data : answer)["componentCount"];
 }
@@ -159,8 +161,8 @@ Json make_showcase(const std::string& path, const Json& args, HandlerContext& co
 
   const std::string base = document_base(args, name);
   const std::string stem = path_text(context.host().temp_dir() / "zurn-fusion-wrap" / base);
-  const Document schematic{"schematic", base + "-sch", stem + "-sch.sch"};
-  const Document board{"board", base + "-brd", stem + "-brd.brd"};
+  Document schematic{"schematic", base + "-sch", stem + "-sch.sch"};
+  Document board{"board", base + "-brd", stem + "-brd.brd"};
   write_document(schematic, showcase.schematic);
   write_document(board, showcase.board);
   const ActivityBanner banner = show_banner(parts.size(), name, context);
@@ -173,7 +175,7 @@ Json make_showcase(const std::string& path, const Json& args, HandlerContext& co
                         {"brdPath", board.path},
                         {"parts", parts_json(parts, showcase)},
                         {"partsExpected", parts.size()},
-                        {"partsPlaced", placed_parts(context)},
+                        {"partsPlaced", placed_parts(context, board)},
                         {"boardMm", Json::object({{"width", showcase.width}, {"height", showcase.height}})},
                         {"steps", steps},
                         {"_hint", fill_names(showcase_opened_hint, {{"{0}", board.name}, {"{1}", schematic.name}})}});

@@ -106,16 +106,21 @@ Generated generate(const std::string& path, const std::string& library_text, con
   return {deviceset, designs::test_project_documents(part, resistor, !args["silkLabels"].is_false())};
 }
 
+struct ProjectFile {
+  const char* kind;
+  std::string path;
+  Json id = {};  // of its document, once that is open
+};
+
 struct ProjectFiles {
   std::string name;
-  std::string schematic;
-  std::string board;
+  ProjectFile schematic, board;
 };
 
 ProjectFiles project_files(const std::string& deviceset, HandlerContext& context) {
   const std::string name = "ZURN-TEST-" + first_chars(file_word(deviceset), kLongestName);
   const std::string stem = path_text(context.host().temp_dir() / "zurn-fusion-wrap" / name);
-  return {name, stem + ".sch", stem + ".brd"};
+  return {name, {"schematic", stem + ".sch"}, {"board", stem + ".brd"}};
 }
 
 std::string add_in_error(const LocalDesign& design, std::size_t length) {
@@ -123,15 +128,17 @@ std::string add_in_error(const LocalDesign& design, std::size_t length) {
 }
 
 /// Opens the board, then the schematic; the failure's answer when one doesn't come up.
-std::optional<Json> open_project(const ProjectFiles& files, Json& steps, HandlerContext& context) {
-  for (const auto& [kind, path] : {std::pair("board", files.board), std::pair("schematic", files.schematic)}) {
-    const LocalDesign design = open_local_design(context, path, Confirm::when_refused, kPolls);
-    steps.push_back(fill("{} open: {}", {kind, design.opened ? "ok" : "FAILED: " + add_in_error(design, 80)}));
-    if (!design.opened)
+std::optional<Json> open_project(ProjectFiles& files, Json& steps, HandlerContext& context) {
+  for (ProjectFile* file : {&files.board, &files.schematic}) {
+    const LocalDesign design = open_local_design(context, file->path, kPolls);
+    file->id = design.id;
+    const bool is_open = !design.id.is_null();
+    steps.push_back(fill("{} open: {}", {file->kind, is_open ? "ok" : "FAILED: " + add_in_error(design, 80)}));
+    if (!is_open)
       return Json::object({{"success", false},
-                           {"schPath", files.schematic},
-                           {"brdPath", files.board},
-                           {"error", fill("{} open failed: {}", {kind, add_in_error(design, 150)})},
+                           {"schPath", files.schematic.path},
+                           {"brdPath", files.board.path},
+                           {"error", fill("{} open failed: {}", {file->kind, add_in_error(design, 150)})},
                            {"data", Json::object({{"steps", steps}})}});
     sleep_secs(kBetweenDocuments);
   }
@@ -159,18 +166,20 @@ Json make_test_project(const Json& args, HandlerContext& context) {
   }
   const auto& [deviceset, documents] = project;
   const ActivityBanner banner = show_banner(deviceset, context);
-  const ProjectFiles files = project_files(deviceset, context);
-  std::string problem = write_file(files.schematic, documents.schematic);
-  if (problem.empty()) problem = write_file(files.board, documents.board);
+  ProjectFiles files = project_files(deviceset, context);
+  std::string problem = write_file(files.schematic.path, documents.schematic);
+  if (problem.empty()) problem = write_file(files.board.path, documents.board);
   if (!problem.empty()) return failure("write_failed", problem);
   Json steps = Json::array();
   if (const std::optional<Json> failed = open_project(files, steps, context)) return *failed;
 
   prefs_set(context.settings_dir(), "testProject",
-            Json::object({{"sch", files.schematic}, {"brd", files.board}, {"docBase", lower(files.name)}}));
+            Json::object({{"sch", files.schematic.path}, {"brd", files.board.path}, {"docBase", lower(files.name)}}));
   timing_record(context.settings_dir(), kEstimate, now_secs() - started);
-  return success({{"schPath", files.schematic},
-                  {"brdPath", files.board},
+  return success({{"schPath", files.schematic.path},
+                  {"brdPath", files.board.path},
+                  {"schDocumentId", files.schematic.id},
+                  {"brdDocumentId", files.board.id},
                   {"deviceset", deviceset},
                   {"steps", steps},
                   {"circuit", fill(args["withResistor"].is_true() ? "R1 (330) in series with {}; VCC/GND stubs"
@@ -184,18 +193,12 @@ std::optional<Json> testproject_last(const fs::path& settings_dir) {
   return project && (*project)["brd"].is_text() ? project : std::nullopt;
 }
 
-bool testproject_open(HandlerContext& context) {
-  const std::optional<Json> project = testproject_last(context.settings_dir());
-  if (!project || (*project)["brd"].as_text().empty()) return false;
-  const LocalDesign design = open_local_design(context, (*project)["brd"].as_text(), Confirm::always, kReopenPolls);
-  return design.opened || design.has_changes;
-}
-
 Json show_test_project(HandlerContext& context) {
   const std::optional<Json> project = testproject_last(context.settings_dir());
   if (!project)
     return plain_failure("query (cloud design name) or urn required - or run fusion_make_test_project first.");
-  const bool opened = testproject_open(context);
+  const LocalDesign design = open_local_design(context, (*project)["brd"].as_text(), kReopenPolls);
+  const bool opened = !design.id.is_null() || design.has_changes;
   Json reply = Json::object({{"success", opened},
                              {"view", "project"},
                              {"document", (*project)["docBase"]},

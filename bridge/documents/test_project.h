@@ -9,13 +9,11 @@
 
 class HandlerContext;
 
-/// The verb. `libraryPath` alone is enough.
+/// The verb. `libraryPath` alone is enough. Its answer tells the open documents' ids.
 Json make_test_project(const Json& args, HandlerContext& context);
 
 /// The latest project: {"sch", "brd", "docBase": the documents' name in lower case}.
 std::optional<Json> testproject_last(const std::filesystem::path& settings_dir);
-/// Brings its board to the front in Fusion; whether that worked.
-bool testproject_open(HandlerContext& context);
 
 /// The answer of show_project when nobody names a design.
 Json show_test_project(HandlerContext& context);

@@ -14,6 +14,7 @@
 #include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
+#include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -37,10 +38,10 @@ constexpr double kOunceUm = 35;
 
 // The folder
 
-/// As `sanitize_file_stem`, with the spaces kept.
+/// As `safe_file_stem`, with the spaces kept.
 std::string folder_stem(const std::string& document) {
   std::vector<std::string> words;
-  for (const std::string& word : split(document, " ")) words.push_back(sanitize_file_stem(word));
+  for (const std::string& word : split(document, " ")) words.push_back(safe_file_stem(word));
   return join(words, " ");
 }
 

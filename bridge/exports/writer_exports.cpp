@@ -8,6 +8,7 @@
 #include "bridge/common/run_engine.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
+#include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -47,7 +48,7 @@ struct WrittenText {
 WrittenText write_text(HandlerContext& context, const Json& args, const std::string& document, const OutputFile& file,
                        Json result) {
   if (!result["text"].is_text()) return {{}, std::move(result)};
-  const std::string path = export_output_dir(context, args, file.default_folder) + "/" + sanitize_file_stem(document) +
+  const std::string path = export_output_dir(context, args, file.default_folder) + "/" + safe_file_stem(document) +
                            std::string(file.extension);
   if (const std::string problem = write_file(path, result["text"].as_text()); !problem.empty())
     return {{}, write_failed(path, problem)};
@@ -121,7 +122,7 @@ struct DxfLayers {
 std::optional<Json> write_dxf_files(const std::string& folder, const std::string& document, const Json& result,
                                     Json& files) {
   for (const Json& file : result["files"].items()) {
-    const std::string path = folder + "/" + sanitize_file_stem(document + "-" + text_member(file, "name", "layer.dxf"));
+    const std::string path = folder + "/" + safe_file_stem(document + "-" + text_member(file, "name", "layer.dxf"));
     if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
       return write_failed(path, problem);
     files.push_back(Json::object(

@@ -2,6 +2,7 @@
 // front, can its window be found, and is it kept in a Fusion hub.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,14 +15,8 @@ class HandlerContext;
 /// The answer of verbs that need a library in front.
 Json not_a_library_reply(const FrontDocument& front);
 
-/// {"name", "matched", "inHub", "open"?}: `open` are the names of open documents.
-Json library_document_probe(HandlerContext& context, const std::string& document, bool with_open);
-/// The answer for a library outside the hubs, from that probe. `consequence` ends the sentence.
-Json not_in_hub_reply(const Json& probe, const std::string& document, std::string_view consequence,
-                      std::string_view hint);
-
-/// An add-in that didn't answer knows of no library: the reply then says why.
-Json with_addin_error(Json reply, const Json& error);
+/// The refusal for a library outside the hubs; nothing for one that is kept there. `consequence` ends the sentence.
+std::optional<Json> not_in_hub(const FrontDocument& front, std::string_view consequence, std::string_view hint);
 
 struct FrontLibrary {
   std::string name;

@@ -203,12 +203,7 @@ Json first_names(std::vector<std::string> names) {
 
 Json handle_library_manager(const Json& args, HandlerContext& context) {
   const FrontDocument front = front_document(context);
-  if (!front.is_in_library_editor())
-    return with_addin_error(failure("not_a_library",
-                                    fill("A library must be in front; the front document is {} ({}).",
-                                         {py_str_literal(front.name), front.workspace}),
-                                    "fusion_open_lbr {lbrPath} first."),
-                            front.addin_error);
+  if (!front.is_in_library_editor()) return not_a_library_reply(front);
   const std::optional<FusionMainWindow> window = fusion_main_window(context);
   if (!window) refuse("no_fusion_window", "Could not locate Fusion's main window.");
 

@@ -47,9 +47,8 @@ std::string created_hint(bool closed, bool alerted) {
 Json managed_library_create(const Json&, HandlerContext& context) {
   const FrontDocument front = front_document(context);
   if (!front.is_in_library_editor()) return not_a_library_reply(front);
-  const Json probe = library_document_probe(context, front.name, true);
-  if (!probe["inHub"].is_true())
-    return not_in_hub_reply(probe, front.name, ", so Fusion cannot make it a managed library.", kCreateOutsideHint);
+  if (const auto refusal = not_in_hub(front, ", so Fusion cannot make it a managed library.", kCreateOutsideHint))
+    return *refusal;
   const std::optional<FusionMainWindow> window = fusion_main_window(context);
   if (!window) refuse("no_fusion_window", "Could not locate Fusion's main window to drive the ribbon.");
 
@@ -77,7 +76,7 @@ Json managed_library_create(const Json&, HandlerContext& context) {
   const bool closed = clicked && wait_window_gone(context, kCreateDialog, 5);
   const std::vector<Json> alerts = managed_alerts_after(context, last_alert);
   return Json::object({{"success", closed && alerts.empty()},
-                       {"library", probe["name"].is_text() ? probe["name"] : Json(front.name)},
+                       {"library", front.name},
                        {"steps", steps},
                        {"alerts", alerts},
                        {"_hint", created_hint(closed, !alerts.empty())}});

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/work_folder.h"
@@ -13,6 +12,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
@@ -63,11 +63,10 @@ class Publishing {
     make_folder();
     note_older_files();
     const EditorTurn turn;
-    if (!open_library()) return reply_;
-    const Json document = activate_library();
-    if (document.is_null()) return reply_;
+    const Json document = open_library();
+    if (document.is_null() || !bring_forward(document)) return reply_;
     if (const Json answer = save(document); answer["success"].is_true())
-      reply_.set("savedClean", ends_clean());
+      reply_.set("savedClean", ends_clean(document));
     else
       reply_.set("error", short_error(answer, "save_to_cloud"));
     return reply_;
@@ -106,30 +105,28 @@ class Publishing {
     reply_.set("olderSameName", ids);
   }
 
-  /// A copy that the user opened or changed is not what the file holds.
-  bool open_library() {
-    if (document_of_library(front_document(context_).documents, path_)["asOpened"].is_true()) return true;
+  /// Its id; null when it didn't open. A copy that the user opened or changed is not what the file holds.
+  Json open_library() {
+    const Json open = document_of_library(front_document(context_).documents, path_);
+    if (open["asOpened"].is_true()) return open["documentId"];
     const Json opened = handle_open_lbr(Json::object({{"filePath", path_}}), context_);
     const bool is_open = opened["success"].is_true();
     reply_.set("reopened", is_open);
     if (!is_open)
       reply_.set("error", "could not reopen the library to save it: " + first_chars(opened["error"].as_text(), 160));
-    return is_open;
+    return opened["data"]["documentId"];
   }
 
-  /// Its id, once it is in front; else null.
-  Json activate_library() {
-    FrontDocument front;
-    for (const double deadline = now_secs() + kActiveSeconds; now_secs() < deadline; sleep_secs(2)) {
-      front = front_document(context_);
-      const Json document = document_of_library(front.documents, path_)["documentId"];
-      if (document.is_null()) continue;
-      const Json shown = context_.addin("activate_document", Json::object({{"name", document}}));
-      if (shown["data"]["documentId"] == document) return document;
+  bool bring_forward(const Json& document) {
+    Json shown;
+    const auto is_closed = [&] { return shown["errorCode"] == Json("document_not_open"); };
+    for (const double deadline = now_secs() + kActiveSeconds; now_secs() < deadline && !is_closed(); sleep_secs(2)) {
+      shown = context_.addin("activate_document", Json::object({{"name", document}}));
+      if (shown["data"]["documentId"] == document) return true;
     }
-    reply_.set("error", fill("library document {} could not be made active (last seen: {}), so it was not saved",
-                             {py_str_literal(stem_), py_str_literal(front.name)}));
-    return {};
+    reply_.set("error", fill("library document {} could not be made active ({}), so it was not saved",
+                             {py_str_literal(stem_), short_error(shown, "activate_document")}));
+    return false;
   }
 
   /// By its id, since the user may bring another document to the front at any moment.
@@ -146,21 +143,12 @@ class Publishing {
     return answer;
   }
 
-  /// The library under the name that saving gave it ("Parts v1"), and earlier editions that are still open.
-  std::vector<Json> saved_documents() {
-    std::vector<Json> saved =
-        documents_named_after(context_.addin("document_info")["data"]["openDocuments"].items(), name_);
-    std::erase_if(saved, [](const Json& document) {
-      return !document["isSaved"].is_true() || !may_be_library(document["productType"].as_text());
-    });
-    return saved;
-  }
-
   /// Fusion can take a moment to drop the mark of unsaved changes. What is changed after that is the user's to save.
-  bool ends_clean() {
+  bool ends_clean(const Json& saved) {
     const auto is_clean = [&] {
-      const std::vector<Json> saved = saved_documents();
-      return !saved.empty() && std::ranges::none_of(saved, has_changes);
+      const Json::Array open = list_open_documents(context_.addin_call()).value_or(Json::Array());
+      return std::ranges::any_of(
+          open, [&](const Json& document) { return document["documentId"] == saved && !has_changes(document); });
     };
     if (is_clean()) return true;
     sleep_secs(2);

@@ -10,22 +10,15 @@
 class HandlerContext;
 
 struct LocalDesign {
-  bool opened = false;       // it is there, as far as `confirm` asked
-  bool accepted = false;     // Fusion took the command
+  Json id;                   // its documentId; null when it didn't open
+  std::string name;          // as Fusion has it
   bool has_changes = false;  // a document of that file has changes that it lacks: that one is in front instead
-  std::string file_stem;     // what Fusion calls it after: a path with blanks is opened through a copy without
-  std::string document;      // its name as Fusion has it; empty when nobody looked or found it
   std::string error;         // what the add-in said when it refused the command
 };
 
-enum class Confirm {
-  when_refused,  // Fusion's word counts; one that refuses may have opened the file all the same
-  always,
-};
-
-/// Looks at most `polls` times, every 3 seconds, for the design.
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, Confirm confirm, int polls,
+/// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once.
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls,
                               Whose whose = Whose::scratch);
 
-/// Shows the whole of the document in front.
-void fit_window(HandlerContext& context);
+/// Shows the whole of that document.
+void fit_window(HandlerContext& context, const Json& document_id);

@@ -65,7 +65,7 @@ Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   steps.push_back("open_lbr: ok (library active)");
   sleep_secs(1);
 
-  const Json entered = require_library_active(context, *library);
+  const Json entered = require_library_active(context, *library, opened["data"]["documentId"]);
   if (!entered["success"].is_true())
     return stage_failed(stage_error("Create3DPackage", entered), steps, text("not_entered_hint"));
   const Json& generator = generator_of(entered);

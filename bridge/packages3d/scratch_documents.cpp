@@ -7,6 +7,7 @@
 #include "core/desktop/opened_documents.h"
 #include "core/desktop/own_documents.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -21,6 +22,8 @@ Json::Array list_documents(HandlerContext& context) {
 
 std::vector<std::string> close_leftovers(HandlerContext& context,
                                          const std::function<bool(const Json& document)>& is_leftover) {
+  // Asking a Fusion that the user has quit meanwhile would start it again.
+  if (context.host().fusion_pids().empty()) return {};
   Json::Array leftovers = list_documents(context);
   std::erase_if(leftovers, [&](const Json& document) { return holds_work(document) || !is_leftover(document); });
   if (leftovers.empty()) return {};

@@ -1,11 +1,9 @@
 // After a beat's work: Fusion is put in front, the view is proven on screen, and then it moves.
 
-#include "bridge/common/document_names.h"
 #include "bridge/show/choreography.h"
 #include "bridge/show/editors.h"
 #include "bridge/tour/gestures.h"
 #include "bridge/tour/screen_check.h"
-#include "bridge/tour/tour_addin.h"
 #include "bridge/tour/tour_run.h"
 #include "bridge/tour/voice.h"
 #include "core/base/text.h"
@@ -33,29 +31,19 @@ void stage_window(TourRun& run, Beat& beat) {
     tour_record_set(run.tour, {{"palettePlaced", palette}});
 }
 
-void switch_editor(TourRun& run, Beat& beat) {
-  const bool is_schematic = beat.plan.key == "schematic";
-  if (!is_schematic && beat.plan.key != "board2d") return;
-  // The switch would give a design of the user's the schematic or board that it lacks.
-  const std::string front = tour_active_doc(run.context);
-  if (!glob_match(front, run.board_tab) && !glob_match(front, run.board_document)) return;
-  beat.step.set("editor", is_schematic ? ensure_editor(run.context, "Schematic", "SwitchSchDocCmd")
-                                       : ensure_editor(run.context, "Board", "SwitchPcbDocCmd"));
-}
-
-std::vector<TourPart> parts_on_show(TourRun& run, std::string_view key) {
+std::vector<TourPart> parts_on_show(TourRun& run, const Beat& beat) {
+  const std::string_view key = beat.plan.key;
   if (key != "schematic" && key != "board2d" && key != "board3d") return {};
   const char* entity = key == "schematic" ? "Instance" : "Element";
-  const std::vector<TourPart> parts = list_design_parts(run.context, entity);
+  const std::vector<TourPart> parts = list_design_parts(run.context, beat.document, entity);
   if (!parts.empty() || run.tour.stop_requested) return parts;
   sleep_secs(3);  // a design that has just opened lists none
-  return list_design_parts(run.context, entity);
+  return list_design_parts(run.context, beat.document, entity);
 }
 
 void move_view(TourRun& run, Beat& beat) {
   const std::string_view key = beat.plan.key;
-  switch_editor(run, beat);
-  const std::vector<TourPart> parts = parts_on_show(run, key);
+  const std::vector<TourPart> parts = parts_on_show(run, beat);
   const std::vector<ChoreographyStep> plan = tour_choreography(key, parts, run.board_name);
   beat.step.set("parts", parts.size());
   tour_event(run.tour, "part-b", Json::object({{"key", key}}));
@@ -75,6 +63,10 @@ void move_view(TourRun& run, Beat& beat) {
 
 }  // namespace
 
+Json bring_forward(TourRun& run, const Beat& beat) {
+  return run.context.addin("activate_document", Json::object({{"name", beat.document}}))["data"];
+}
+
 void check_and_move(TourRun& run, Beat& beat) {
   if (!run.window) run.window = find_fusion_window(run.context);
   if (!run.window) {
@@ -82,6 +74,7 @@ void check_and_move(TourRun& run, Beat& beat) {
     return;
   }
   stage_window(run, beat);
+  if (!beat.document.is_null()) beat.step.set("editor", bring_forward(run, beat));
   const Json check = check_on_screen(run.tour, run.context, run.window->hwnd, beat.plan.title, beat.expected_title);
   beat.step.set("verified", check);
   tour_record_set(run.tour, {{"verified", check}});

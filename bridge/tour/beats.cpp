@@ -6,7 +6,6 @@
 #include "bridge/packages3d/build_library.h"
 #include "bridge/show/view.h"
 #include "bridge/tour/captions.h"
-#include "bridge/tour/tour_addin.h"
 #include "bridge/tour/tour_run.h"
 #include "bridge/tour/voice.h"
 #include "bridge/views/body_count.h"
@@ -33,13 +32,10 @@ Json outcome_of(const Json& answer) {
   return Json::object({{"success", answer["success"]}, {"error", answer["error"]}});
 }
 
-/// The name of what the tour has just opened, once it came to the front; it is then the tour's to close.
-std::optional<std::string> comes_to_front(TourRun& run, const DocumentTest& test, int limit_seconds) {
-  std::string name;
-  const auto passes = [&](const std::string& active) { return test(name = active); };
-  if (!wait_for_active_doc(run.tour, run.context, passes, limit_seconds)) return std::nullopt;
-  run.documents.note_opened(name);
-  return name;
+/// Turns the beat's document in space.
+void turn_view(TourRun& run, const Beat& beat, std::string_view view) {
+  bring_forward(run, beat);
+  view_script_run(run.context, view);
 }
 
 // The sample part
@@ -110,37 +106,29 @@ Json bind_chip(TourRun& run, Beat& beat) {
   return answer;
 }
 
-void show_minted_chip(TourRun& run, Beat& beat, const std::string& document_before) {
+void show_minted_chip(TourRun& run, Beat& beat) {
   const Json opened = run.context.addin("open_by_urn", Json::object({{"urn", beat.step["bind"]["urn"]}}));
   beat.step.set("open", outcome_of(opened));
-  // An open that failed may only be slow, and meanwhile the user may turn to a design of their own.
-  const DocumentTest is_chip = opened["success"].is_true() ? doc_changed_not_sample(document_before)
-                                                           : doc_has_prefix(lower(run.sample.package) + "_3d");
-  if (!comes_to_front(run, is_chip, 90)) {
-    beat.step.set("error", "the bound f3d did not become the active document");
-    return;
-  }
-  beat.step.set("ok", true);
+  beat.conclude(opened);
+  if (!beat.ok()) return;
+  beat.document = opened["data"]["documentId"];
   tour_caption(run.tour,
                fill("The minted {} - a real design in your hub, bound to the footprint", {run.sample.package}),
                kSecondLineMs);
-  view_script_run(run.context, view_iso_shaded_fragment());
+  turn_view(run, beat, view_iso_shaded_fragment());
 }
 
-void show_step_alone(TourRun& run, Beat& beat, const std::string& document_before, const std::string& why) {
+void show_step_alone(TourRun& run, Beat& beat, const std::string& why) {
   tour_caption(run.tour, fill("3D chip from the STEP alone ({})", {why}), kSecondLineMs);
   const Json imported = run.context.addin(
       "import_step",
       Json::object({{"filePath", run.sample.step}, {"opens", opens("DesignProductType", Whose::scratch)}}));
   beat.step.set("fallback",
                 Json::object({{"importStep", imported["success"]}, {"error", imported["error"]}, {"why", why}}));
-  if (!imported["success"].is_true()) return;
-  document_opened_by(run.context, imported);  // for the list of scratch
-  // Fusion may call the design after its file, and then it bears the name of the library that was in front.
-  const bool in_front = imported["data"]["productType"] == Json("DesignProductType");
-  if (!comes_to_front(run, doc_changed(in_front ? "" : document_before), 60)) return;
+  beat.document = document_opened_by(run.context, imported)["documentId"];
+  if (beat.document.is_null()) return;
   beat.step.set("ok", true);
-  view_script_run(run.context, view_iso_fragment());
+  turn_view(run, beat, view_iso_fragment());
 }
 
 void chip_beat(TourRun& run, Beat& beat) {
@@ -152,16 +140,14 @@ void chip_beat(TourRun& run, Beat& beat) {
     announce(run, beat, "minting the 3D chip from its STEP and binding it (about two minutes)", 60000);
     narrate_beat(run.tour, "chip");
   }
-  const std::string document_before = tour_active_doc(run.context);
   if (run.sample.package.empty() || !run.sample.step) {
     beat.step.set("error", "no STEP staged beside the sample library");
     return;
   }
   const Json answer = bind_chip(run, beat);
-  if (run.minted && !run.tour.stop_requested) show_minted_chip(run, beat, document_before);
+  if (run.minted && !run.tour.stop_requested) show_minted_chip(run, beat);
   if (!beat.ok() && !run.tour.stop_requested)
-    show_step_alone(run, beat, document_before,
-                    first_chars(text_member(answer, "error", "cloud bind unavailable"), 90));
+    show_step_alone(run, beat, first_chars(text_member(answer, "error", "cloud bind unavailable"), 90));
 }
 
 // A board
@@ -171,10 +157,13 @@ std::optional<HubBoard> find_hub_board(TourRun& run) {
   return run.hub_search.valid() ? run.hub_search.get() : tour_cloud_search(run.context, run.board_name);
 }
 
-/// By the design's name: Fusion makes or updates the view of whichever design it is asked about, and the
-/// one in front may be the user's by now.
-Json show_view(TourRun& run, std::string_view command, const std::string& design) {
-  return run.context.addin(command, Json::object({{"documentName", design}}));
+/// Of the very design: Fusion makes or updates the view of whichever it is asked about, and the one in front may be
+/// the user's by now.
+void show_view(TourRun& run, Beat& beat, std::string_view command, const Json& design_id) {
+  const Json shown = run.context.addin(command, Json::object({{"documentName", design_id}}));
+  beat.conclude(shown);
+  beat.document = shown["data"]["documentId"];
+  beat.expected_title = shown["data"]["activeDocument"].as_text();
 }
 
 void show_hub_schematic(TourRun& run, Beat& beat, const HubBoard& board) {
@@ -183,20 +172,11 @@ void show_hub_schematic(TourRun& run, Beat& beat, const HubBoard& board) {
   narrate_beat(run.tour, "schematic");
   const Json opened = run.context.addin("open_by_urn", Json::object({{"urn", board.urn}}));
   beat.step.set("open", Json::object({{"urn", board.urn}, {"project", board.project}})).merge(outcome_of(opened));
-  std::optional<std::string> tab;
-  if (opened["success"].is_true()) {
-    run.documents.note_opened(name);
-    run.documents.note_opened(opened["data"]["activeDocument"].as_text());  // a URN may be another design's
-    tab = comes_to_front(run, doc_has_prefix(lower(name)), 150);
-  }
-  if (!tab) {
-    beat.step.set("error", fill("{} did not become the active document", {name}));
-    return;
-  }
-  beat.conclude(show_view(run, "show_schematic", *tab));
+  if (!opened["success"].is_true()) return;
+  const Json& design = opened["data"]["documentId"];
+  show_view(run, beat, "show_schematic", design);
   if (!beat.ok()) return;
-  run.board_document = name;
-  run.board_tab = *tab;
+  run.board = design;
   run.hub_board_shown = true;
   tour_caption(run.tour, fill("The {} schematic - every net and part as the designer drew it", {name}), kSecondLineMs);
 }
@@ -209,46 +189,35 @@ void show_generated_schematic(TourRun& run, Beat& beat) {
   const Json made = make_test_project(Json::object({{"libraryPath", run.sample.lbr}}), run.context);
   beat.step.set("makeProject", outcome_of(made)).set("why", why);
   if (!made["success"].is_true()) return beat.conclude(made);
-  run.board_document = text_member(testproject_last(run.context.settings_dir()).value_or(Json()), "docBase");
-  run.board_tab = run.board_document;
-  run.documents.note_opened(run.board_document);
-  sleep_secs(2);
-  beat.conclude(show_view(run, "show_schematic", run.board_tab));
+  run.board = made["brdDocumentId"];
+  show_view(run, beat, "show_schematic", made["schDocumentId"]);
   if (beat.ok())
     tour_caption(run.tour, fill("The schematic: {} wired into a real sheet", {run.sample.deviceset}), kSecondLineMs);
 }
 
 void schematic_beat(TourRun& run, Beat& beat) {
   run.hub_board_shown = false;
-  run.board_document = run.board_tab = "";
+  run.board = nullptr;
   const std::optional<HubBoard> board = find_hub_board(run);
   if (board && !run.tour.stop_requested) show_hub_schematic(run, beat, *board);
   if (!run.hub_board_shown && !run.tour.stop_requested) show_generated_schematic(run, beat);
   beat.step.set("hubBoard", run.hub_board_shown);
-  beat.expected_title = run.board_document;
 }
 
-/// False when there is no board of the tour's. The last test project is then an earlier one, and no stand-in.
-bool begin_board_beat(TourRun& run, Beat& beat, std::string_view how) {
-  if (run.board_tab.empty()) {
-    beat.step.set("activatedBoard", false);
+void show_board(TourRun& run, Beat& beat, std::string_view command, std::string_view how) {
+  if (run.board.is_null()) {
     beat.step.set("error", "the tour has no board open");
-    return false;
+  } else {
+    announce(run, beat, fill("the {} in {}", {run.hub_board_shown ? run.board_name : "board", how}));
+    narrate_beat(run.tour, std::string(beat.plan.key) + (run.hub_board_shown ? "" : "-solo"));
+    show_view(run, beat, command, run.board);
   }
-  beat.expected_title = run.board_document;
-  announce(run, beat, fill("the {} in {}", {run.hub_board_shown ? run.board_name : "board", how}));
-  narrate_beat(run.tour, std::string(beat.plan.key) + (run.hub_board_shown ? "" : "-solo"));
-  return true;
-}
-
-void show_board(TourRun& run, Beat& beat, std::string_view command, bool activated) {
-  beat.step.set("activatedBoard", activated);
-  beat.conclude(show_view(run, command, run.board_tab));
+  beat.step.set("activatedBoard", beat.ok());
 }
 
 void board2d_beat(TourRun& run, Beat& beat) {
-  if (!begin_board_beat(run, beat, "2D - real copper, real routing")) return;
-  show_board(run, beat, "show_2d_board", run.hub_board_shown || testproject_open(run.context));
+  show_board(run, beat, "show_2d_board", "2D - real copper, real routing");
+  if (beat.ok()) run.board = beat.document;  // Fusion may have made it just now
 }
 
 /// Fusion answers before it has built the board's bodies.
@@ -261,15 +230,11 @@ bool wait_for_bodies(TourRun& run) {
 void board3d_beat(TourRun& run, Beat& beat) {
   beat.space = "3d";
   const bool carries_chip = run.chip_bound && !run.hub_board_shown;
-  if (!begin_board_beat(run, beat, carries_chip ? "3D, carrying the chip minted a minute ago" : "3D")) return;
-  const bool activated = run.hub_board_shown ? show_view(run, "show_2d_board", run.board_tab)["success"].is_true()
-                                             : testproject_open(run.context);
-  if (activated) sleep_secs(1.5);
-  show_board(run, beat, "show_3d_board", activated);
+  show_board(run, beat, "show_3d_board", carries_chip ? "3D, carrying the chip minted a minute ago" : "3D");
   if (!beat.ok()) return;
   beat.step.set("designActive", wait_for_bodies(run));
   sleep_secs(1.5);
-  view_script_run(run.context, view_iso_fragment());
+  turn_view(run, beat, view_iso_fragment());
 }
 
 // The cloud

@@ -2,10 +2,13 @@
 
 #include <filesystem>
 
+#include "bridge/packages3d/scratch_documents.h"
 #include "bridge/show/sample_files.h"
 #include "bridge/tour/remote_panel.h"
 #include "bridge/tour/tour_run.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/driving.h"
+#include "core/desktop/opened_documents.h"
 #include "core/desktop/taskbar.h"
 #include "core/system/files.h"
 #include "version.h"
@@ -73,9 +76,10 @@ std::string stage_sample(TourRun& run) {
 std::string tour_set_up(TourRun& run) {
   tour_record_set(run.tour, {{"bridgeVersion", kVersion}});
   tidy_desktop(run);
-  const std::size_t stale = close_stale_tour_documents(run.context);
+  const std::size_t stale = close_leftovers(run.context, is_opened_here).size();
   if (!run.tour.stop_requested) stage_window(run);
-  tour_record_set(run.tour, {{"staleDocsClosed", stale}, {"docsBefore", run.documents.note_before(run.context)}});
+  const std::size_t open = list_open_documents(run.context.addin_call()).value_or(Json::Array()).size();
+  tour_record_set(run.tour, {{"staleDocsClosed", stale}, {"docsBefore", open}});
   if (!run.board_urn) run.hub_search = hub_search_thread(run.context, run.board_name);
   return stage_sample(run);
 }

@@ -1,6 +1,5 @@
 #include "bridge/tour/tour_addin.h"
 
-#include "bridge/common/front_document.h"
 #include "bridge/tour/tour.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -43,27 +42,4 @@ HandlerContext tour_context(const std::shared_ptr<Tour>& tour) {
     return tour_addin_call(*tour, request.addin_call(), command, args);
   });
   return context;
-}
-
-std::string tour_active_doc(HandlerContext& context) { return front_document(context).name; }
-
-DocumentTest doc_changed(std::string name_before) {
-  return [before = std::move(name_before)](const std::string& name) { return !name.empty() && name != before; };
-}
-
-DocumentTest doc_changed_not_sample(std::string name_before) {
-  return [changed = doc_changed(std::move(name_before))](const std::string& name) {
-    return changed(name) && !contains(lower(name), "zurndemosample");
-  };
-}
-
-DocumentTest doc_has_prefix(std::string prefix) {
-  return [prefix = std::move(prefix)](const std::string& name) { return lower(name).starts_with(prefix); };
-}
-
-bool wait_for_active_doc(const Tour& tour, HandlerContext& context, const DocumentTest& test, int limit_seconds) {
-  for (const double deadline = now_secs() + limit_seconds; now_secs() <= deadline && !tour.stop_requested;
-       sleep_secs(2))
-    if (test(tour_active_doc(context))) return true;
-  return false;
 }

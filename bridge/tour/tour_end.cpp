@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "bridge/packages3d/scratch_documents.h"
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/captions.h"
 #include "bridge/tour/remote_panel.h"
@@ -8,6 +9,7 @@
 #include "bridge/tour/voice.h"
 #include "core/base/text.h"
 #include "core/desktop/banner.h"
+#include "core/desktop/opened_documents.h"
 #include "core/system/clock.h"
 
 namespace {
@@ -71,7 +73,7 @@ void sum_up(TourRun& run, TourOutcome outcome) {
 /// Tidies up, and answers what the record says of it.
 Json tour_cleanup_keys(TourRun& run, TourOutcome outcome) {
   const double started = now_secs();
-  const std::vector<std::string> closed = run.documents.close(run.context);
+  const std::vector<std::string> closed = close_leftovers(run.context, is_opened_here);
   const int restored = restore_fusion_windows(run.context, outcome == TourOutcome::stopped ? "stop" : "end");
   palette_banner_hide(run.context);
   return Json::object(

@@ -61,7 +61,7 @@ void Beat::conclude(const Json& answer) {
 }
 
 void tour_supervisor(const std::shared_ptr<Tour>& tour, const Json& args) {
-  const Work work;
+  const Work work(kTourId);  // that of all tours: each begins by closing what an earlier one had to leave open
   TourRun run(tour, args);
   std::jthread narrator;  // ends with the record's `done`
   const bool ended_well = survives("run", [&] {

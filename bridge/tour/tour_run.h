@@ -11,7 +11,6 @@
 #include "bridge/tour/beat_plan.h"
 #include "bridge/tour/hub_search.h"
 #include "bridge/tour/tour.h"
-#include "bridge/tour/tour_documents.h"
 
 /// The staged copy of the sample library.
 struct TourSample {
@@ -33,7 +32,6 @@ struct TourRun {
   const std::optional<std::string> board_urn;
 
   TourSample sample;
-  TourDocuments documents;
   std::future<std::optional<HubBoard>> hub_search;
   std::optional<MainWindow> window;
   /// One for each beat before the next one: going back shortens it.
@@ -42,8 +40,7 @@ struct TourRun {
   std::optional<Json> minted;  // the chip isn't minted twice
   bool chip_bound = false;
   bool hub_board_shown = false;
-  std::string board_document;  // what the window's title shows of the board
-  std::string board_tab;       // its whole name in Fusion; empty while the tour has no board
+  Json board;  // its documentId; null while the tour has none
 };
 
 /// One pass through one beat.
@@ -53,6 +50,7 @@ struct Beat {
   Json step;           // its entry of the record's `steps`
   std::string space = "2d";
   std::string expected_title = {};
+  Json document = {};  // the id of what it shows; null for the sample library, and for what isn't open
 
   bool ok() const { return step["ok"].is_true(); }
   /// The beat went as the verb or command went that gave this answer.
@@ -69,6 +67,8 @@ std::string tour_set_up(TourRun& run);
 TourOutcome play_beats(TourRun& run);
 /// Captions, narrates and opens what the beat shows.
 void do_beat_work(TourRun& run, Beat& beat);
+/// Puts the beat's document in front of what the user may have turned to. Answers what is in front then.
+Json bring_forward(TourRun& run, const Beat& beat);
 /// Makes sure that the audience sees it, then moves the view.
 void check_and_move(TourRun& run, Beat& beat);
 /// Why a beat counts as failed, in words for a caption; nothing when it doesn't.

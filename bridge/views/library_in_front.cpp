@@ -25,13 +25,18 @@ std::optional<std::string> document_on_screen(HandlerContext& context) {
 
 }  // namespace
 
-Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds) {
-  const std::string library = normalize_path(library_path);
+Json ensure_library_in_front(HandlerContext& context, const std::string& library_path, int limit_seconds,
+                             Json library) {
   const double deadline = now_secs() + limit_seconds;
   const auto open_again = [&](double settle_seconds) {
-    handle_open_lbr(Json::object({{"lbrPath", library_path}}), context);
+    const Json opened = handle_open_lbr(Json::object({{"lbrPath", library_path}}), context);
+    if (opened["success"].is_true()) library = opened["data"]["documentId"];
     sleep_secs(settle_seconds);
     return true;
+  };
+  const auto find_open = [&](const Json::Array& documents) {
+    if (library.is_null()) return document_of_library(documents, library_path)["documentId"];
+    return is_among(documents, Json::object({{"documentId", library}})) ? library : Json();
   };
   Json document, workspace;
   bool replaced = false, reopened = false;
@@ -39,10 +44,10 @@ Json ensure_library_in_front(HandlerContext& context, const std::string& library
     const FrontDocument front = front_document(context);
     document = front.name;
     workspace = front.workspace;
-    const Json wanted = document_of_library(front.documents, library_path);
-    if (front.is_known && front.shows_library(library_path)) {
+    const Json wanted = find_open(front.documents);
+    if (front.is_known && front.shows(wanted)) {
       const std::optional<std::string> on_screen = document_on_screen(context);
-      if (!on_screen || glob_match(*on_screen, library))
+      if (!on_screen || glob_match(*on_screen, normalize_path(library_path)))
         return Json::object({{"ok", true},
                              {"activeDocument", document},
                              {"documentId", front.id},
@@ -54,20 +59,20 @@ Json ensure_library_in_front(HandlerContext& context, const std::string& library
         continue;
       }
     }
-    const bool in_wrong_editor = !wanted.is_null() && wanted["documentId"] == Json(front.id);
+    const bool in_wrong_editor = wanted == Json(front.id);
     const bool is_missing = front.is_known && wanted.is_null();
     if (((++polls > 3 && in_wrong_editor) || is_missing) && !reopened) {
       reopened = open_again(4);
       continue;
     }
-    if (!wanted.is_null()) context.addin("activate_document", Json::object({{"name", wanted["documentId"]}}));
+    if (!wanted.is_null()) context.addin("activate_document", Json::object({{"name", wanted}}));
     sleep_secs(1.5);
   }
   return Json::object({{"ok", false}, {"activeDocument", document}, {"activeWorkspace", workspace}});
 }
 
-Json require_library_active(HandlerContext& context, const std::string& library_path) {
-  const Json in_front = ensure_library_in_front(context, library_path, kActiveSeconds);
+Json require_library_active(HandlerContext& context, const std::string& library_path, const Json& library) {
+  const Json in_front = ensure_library_in_front(context, library_path, kActiveSeconds, library);
   if (in_front["ok"].is_true())
     return context.addin("execute_text_command", Json::object({{"command", "Electron.Create3DPackage " + library_path},
                                                                {"documentId", in_front["documentId"]},

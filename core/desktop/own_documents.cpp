@@ -15,9 +15,6 @@ constexpr std::size_t kRemembered = 24;
 constexpr std::size_t kShortestKey = 3;
 constexpr std::string_view kTitleEnd = " - Autodesk Fusion";
 
-/// The samples' part numbers aren't among them: those are real parts, which the user may work on too.
-constexpr std::array<std::string_view, 3> kBuiltinFragments = {"zurn-test-", "zurndemosample", "zurn-fusion-wrap"};
-
 constexpr std::array<std::string_view, 16> kDesignFiles = {".lbr", ".flbr", ".sch",  ".fsch", ".brd",  ".fbrd",
                                                            ".f3d", ".f3z",  ".step", ".stp",  ".iges", ".igs",
                                                            ".sat", ".smt",  ".stl",  ".dxf"};
@@ -114,11 +111,6 @@ bool has_changes(const Json& document) {
 
 std::string document_in_title(std::string_view main_window_title) {
   return std::string(main_window_title.substr(0, main_window_title.rfind(kTitleEnd)));
-}
-
-bool is_named_like_a_sample(std::string_view document_name) {
-  const std::string name = lower(document_name);
-  return std::ranges::any_of(kBuiltinFragments, [&](std::string_view fragment) { return contains(name, fragment); });
 }
 
 bool holds_work(const Json& document) {

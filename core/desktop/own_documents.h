@@ -41,9 +41,6 @@ std::string document_name_key(std::string_view document_name);
 /// The active document's name in the title of Fusion's main window ("Amp v3* - Autodesk Fusion").
 std::string document_in_title(std::string_view main_window_title);
 
-/// Whether it is named as the program's samples, wrappers and tests are. That says where to look, and proves nothing.
-bool is_named_like_a_sample(std::string_view document_name);
-
 // The preference "bridgeDocs" tells others which scratch is open. Nothing is decided by it.
 
 /// The name under which a document is listed there: the last part of a path,

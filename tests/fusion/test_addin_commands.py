@@ -328,6 +328,12 @@ class Cloud(CommandsTest):
         opened = self.ask("open_by_urn", urn=urn)
         self.assertEqual(opened["openedId"], opened["documentId"])
 
+    def test_what_fusion_opens_along_with_a_design_counts_too(self):
+        urn = hub_designs.put(self.home / "cloud", "charger").id
+        new = [len(self.ask("open_by_urn", urn=urn).get("openedIds", [])) for _ in range(2)]
+        new += [len(self.ask(f"show_{view}").get("openedIds", [])) for view in ("schematic", "3d_board", "3d_board")]
+        self.assertEqual(new, [3, 0, 0, 1, 0])
+
     def test_a_saved_design_is_saved_where_it_is(self):
         self.ask("create_cloud_folder", folderName="Audio/Boards")
         self.open("amp.sch", SCHEMATIC_FILE)

@@ -74,3 +74,21 @@ TEST(build_board, ReadsTheBoardBackPinByPin) {
   EXPECT_EQ(wrong["conflicts"].size(), 1u);
   EXPECT_EQ(wrong["unknownPins"].size(), 1u);
 }
+
+TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {
+  const LibraryOnDisk library;
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const Json urn = fusion.control("put_design", Json::object({{"name", "Buck"}}))["urn"];
+  program.run("open_by_urn", Json::object({{"urn", urn}}));
+  const Json to_his_board = Json::object({{"command", "UI.SwitchToTab 3"}});
+  program.program()->gates.around = [&](HandlerContext&, const std::string& command, const Json&,
+                                        const std::function<Json()>& send) {
+    if (command != "execute_text_command") fusion.control("text_command", to_his_board);
+    return send();
+  };
+  const Json built =
+      program.run("build_board", library.args(R"({"parts": [{"ref": "R1", "footprint": "R0603", "x": 5, "y": 5}]})"));
+  EXPECT_EQ(built["documentName"], Json("Buck")) << built;
+  EXPECT_EQ(built["placed"], Json(1));
+}

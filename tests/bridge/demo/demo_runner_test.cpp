@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "bridge/demo/demo_documents.h"
-#include "bridge/demo/demo_run.h"
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/signin/signin_profile.h"
 #include "core/base/text.h"
@@ -87,7 +85,7 @@ TEST(step_list_tour, RunsThroughAllStepsAndClosesWhatItOpened) {
 TEST(step_list_tour, TouchesNeitherTheCallersLibraryNorWhatTheyOpenMeanwhile) {
   const DemoDesktop desktop(Simulator::Fusion::running);
   desktop.has_cloud_design("Preamp");
-  desktop.has_cloud_design("Homework");
+  const Json namesake = desktop.fusion.control("put_design", Json::object({{"name", "Preamp"}, {"folder", "Old"}}));
   const std::string library = path_text(desktop.fusion.home() / "parts.lbr");
   ASSERT_EQ(write_file(library, kLibrary), "");
   desktop.fusion.control("open_document", Json::object({{"path", library}, {"modified", true}}));
@@ -96,7 +94,7 @@ TEST(step_list_tour, TouchesNeitherTheCallersLibraryNorWhatTheyOpenMeanwhile) {
                           Json::object({{"sampleLbr", library}, {"preset", "electronics"}, {"query", "preamp"}}));
   tour.control("pause");
   tour.wait_until("stepCaption", "Paused.");
-  desktop.post("fusion_open_cloud_file", R"({"fileName": "Homework"})");
+  desktop.post("fusion_open_by_urn", Json::object({{"urn", namesake["urn"]}}));
   tour.control("resume");
 
   const Json record = tour.final_record();
@@ -106,7 +104,8 @@ TEST(step_list_tour, TouchesNeitherTheCallersLibraryNorWhatTheyOpenMeanwhile) {
             Json::array({"3D bind did not complete (no STEP staged); showing the package generator instead"}));
   EXPECT_EQ(read_file(library).text, kLibrary);
   const std::vector<std::string> left = open_documents(desktop.fusion);
-  for (const char* name : {"parts", "Homework"}) EXPECT_EQ(std::ranges::count(left, name), 1) << Json(left);
+  EXPECT_EQ(std::ranges::count(left, "parts"), 1) << Json(left);
+  EXPECT_EQ(std::ranges::count(left, "Preamp"), 3) << "project, schematic and board of the namesake" << Json(left);
   for (const char* name : {"P1", "ZurnDemoSample"}) EXPECT_EQ(std::ranges::count(left, name), 0) << Json(left);
 }
 
@@ -161,13 +160,4 @@ TEST(step_list_tour, GoesOnAfterASigninThatNeedsNobody) {
       StepListTour(desktop, Json::object({{"preset", "electronics"}, {"includeDesign", false}})).final_record();
   EXPECT_EQ(record["startKind"], Json("cold"));
   EXPECT_TRUE(record["failed"].is_false() && record["warnings"].is_null() && record["bound3d"].is_true()) << record;
-}
-
-TEST(demo_close_documents, SparesWhatWasOrMayHaveBeenThereBefore) {
-  const DemoDesktop desktop(Simulator::Fusion::running);
-  open_changed_document(desktop.fusion, "ZURN-TEST-mine");
-  DemoRun run = {.context = desktop.program.context(), .demo_id = "tour-test", .options = {}, .plan = {}};
-  EXPECT_TRUE(demo_close_documents(run).empty());
-  demo_note_documents_before(run);
-  EXPECT_TRUE(demo_close_documents(run).empty());
 }

@@ -28,8 +28,7 @@ class DemoStepWorks : public testing::Test {
   DemoStepEnd work(const char* id) { return demo_step_work(run, {id, id}); }
 
   const TemporaryProgram program;
-  std::map<std::string, std::string> answers = {{"get_app_state", R"({"success": true, "data": {
-      "activeDocument": "ZurnDemoSample", "activeWorkspace": "Electronics Library"}})"}};
+  std::map<std::string, std::string> answers = {{"get_app_state", R"({"success": true})"}};
   std::map<std::string, Json> asked;
   DemoRun run = {.context = program.context(), .demo_id = "tour-test", .options = {}, .plan = {}};
 };
@@ -37,12 +36,11 @@ class DemoStepWorks : public testing::Test {
 }  // namespace
 
 TEST_F(DemoStepWorks, ADesignThatNeverOpensHasNoViews) {
-  run.options.query = "demo";  // as in the name of the library, which stays in front
+  run.options.query = "demo";
   EXPECT_FALSE(work("open-design").error);
   EXPECT_FALSE(work("schematic").worked);
   EXPECT_EQ(run.recorded("failedSteps"), Json::array({"open-design", "schematic"}));
-  EXPECT_EQ(run.recorded("warnings"),
-            Json::array({"open-design: 'demo' never became the active document within 170s"}));
+  EXPECT_EQ(run.recorded("warnings"), Json::array({"open-design: \"no\""}));
   EXPECT_FALSE(asked.contains("show_schematic"));
 }
 
@@ -56,24 +54,24 @@ TEST_F(DemoStepWorks, ProjectsAreFoundInTheirHubs) {
 }
 
 TEST_F(DemoStepWorks, ADesignOfTheUsersInFrontIsNotExported) {
-  answers["get_app_state"] =
-      R"({"success": true, "data": {"activeDocument": "Gearbox", "productType": "DesignProductType"}})";
-  answers["activate_document"] = answers["export_step"] = R"({"success": true})";
-  run.state.design_failed = true;
+  answers["export_step"] = R"({"success": true})";
   work("exports");
-  run.state = {.library_path = "", .deviceset = "", .design = "Amp"};
+  run.state.board = "a1";
   work("exports");
   EXPECT_FALSE(asked.contains("export_step"));
   EXPECT_EQ(run.recorded("warnings"), Json::array({"exports: there is no design to export", "exports: \"no\""}));
 
   answers["show_3d_board"] = R"({"success": true})";
   work("exports");
-  EXPECT_EQ(asked["show_3d_board"]["documentName"], Json("Amp"));
+  EXPECT_EQ(asked["show_3d_board"]["documentName"], Json("a1"));
+  EXPECT_EQ(asked["export_step"]["documentName"], Json("a1"));
   EXPECT_EQ(run.recorded("highlights")["exports"]["formats"], Json::array({"STEP"}));
 }
 
 TEST_F(DemoStepWorks, ExportsStayInTheirFolder) {
   run.state.deviceset = "../../Case";
+  run.state.board = "a1";
+  answers["show_3d_board"] = R"({"success": true})";
   work("exports");
   EXPECT_EQ(run.recorded("warnings"), Json::array({"export_step: \"no\"", "export_stl: \"no\""}));
   EXPECT_TRUE(run.recorded("highlights").is_null());

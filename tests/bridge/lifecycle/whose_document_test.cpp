@@ -6,10 +6,7 @@
 #include <map>
 
 #include "bridge/chains/document_steps.h"
-#include "bridge/demo/demo_documents.h"
-#include "bridge/demo/demo_run.h"
 #include "bridge/packages3d/scratch_documents.h"
-#include "bridge/tour/tour_documents.h"
 #include "core/channels/scripts.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/opened_documents.h"
@@ -205,22 +202,7 @@ class WhoseDocument : public TwoParts {
            chain_sweep_orphans(Json::object(), context);
          },
          {}},
-        {"the start of a tour", [&] { close_stale_tour_documents(context); }, {"board", "library"}},
-        {"the end of a tour",
-         [&] {
-           TourDocuments tour;
-           tour.note_before(context);
-           tour.close(context);
-         },
-         all},
-        {"the end of a demo",
-         [&] {
-           DemoRun demo{context, "demo", {}, {}};
-           demo_note_documents_before(demo);
-           demo_close_documents(demo);
-         },
-         all},
-        {"the end of a run", [&] { close_leftovers(context, is_opened_here); }, all},
+        {"the end of a run or a tour", [&] { close_leftovers(context, is_opened_here); }, all},
         {"the janitor",
          [&] {
            JanitorState state;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/channels/addin_client.h"
 #include "tests/bridge/proving/proving_lab.h"
 #include "tests/support/fusion_documents.h"
 
@@ -51,6 +52,22 @@ TEST_F(PublishLibrary, PublishesTheFileAndNotTheUsersDraftOfThatName) {
   const Json documents = run("get_app_state")["data"]["documents"];
   EXPECT_TRUE(documents.items().back()["name"].as_text().starts_with("Custom")) << documents;
   EXPECT_EQ(std::ranges::count(open_documents(fusion), "parts"), 1) << documents;
+}
+
+TEST_F(PublishLibrary, TheUsersDraftNeverStandsInForACopyThatWasClosed) {
+  open_changed_document(fusion, "parts");
+  Json copy;
+  program.program()->gates.around = [&](HandlerContext& context, const std::string& command, const Json&,
+                                        const std::function<Json()>& send) {
+    const bool is_next_step = command == "get_app_state" || command == "activate_document";
+    if (is_next_step && copy.is_text()) addin_post(context, "close_document", Json::object({{"documentId", copy}}), 60);
+    const Json answer = send();
+    if (command == "execute_text_command") copy = answer["data"]["openedId"];
+    return answer;
+  };
+  const Json reply = publish({{"libraryPath", library("", "elsewhere/parts.lbr")}});
+  EXPECT_TRUE(copy.is_text() && reply["saved"].is_false()) << reply;
+  EXPECT_EQ(saved_documents(), "");
 }
 
 TEST_F(PublishLibrary, TellsWhyNothingWasSaved) {

@@ -65,6 +65,31 @@ TEST_F(AttachPackageTest, WorksInTheGeneratorWhileTheUserIsInADesignOfItsName) {
   EXPECT_TRUE((*design)["isModified"].is_false() && (*design)["isSaved"].is_false()) << *design;
 }
 
+TEST_F(AttachPackageTest, LeavesTheUsersDraftOfTheLibrarysNameAloneWhenTheCopyIsClosed) {
+  const std::string draft = path_text(fusion.home() / "drafts/parts.lbr");
+  ASSERT_EQ(write_file(draft, kTwoParts), "");
+  fusion.control("open_document", Json::object({{"path", draft}, {"modified", true}}));
+  HandlerContext user = program.context(), context = program.context();
+  const Json his = user.addin("get_app_state")["data"]["documentId"];
+  std::vector<Json> copies;
+  Json generated_from;
+  context.send_addin_commands_with([&](std::string_view command, const Json& args) {
+    if (command == "get_app_state" && copies.size() == 1) {
+      user.addin("close_document", Json::object({{"documentId", copies[0]}}));
+      copies.push_back(nullptr);
+    }
+    const Json answer = user.addin(command, args);
+    if (args["command"].as_text().starts_with("Document.newDesignFromLocal"))
+      copies.push_back(answer["data"]["openedId"]);
+    if (args["command"].as_text().starts_with("Electron.Create3DPackage")) generated_from = args["documentId"];
+    return answer;
+  });
+  const Json reply =
+      handle_attach_3d_package(Json::object({{"filePath", library}, {"modelPath", model("chip")}}), context);
+  EXPECT_TRUE(reply["success"].is_true()) << reply;
+  EXPECT_TRUE(generated_from.is_text() && generated_from != his) << "it was the draft";
+}
+
 TEST_F(AttachPackageTest, ShowsOnlyALibraryThatHasA3dPackage) {
   const auto show = [&](const char* more) { return run("fusion_show_3d_chip", {{"libraryPath", library}}, more); };
   EXPECT_TRUE(show(R"({"name":" ","stepPath":"chip"})")["error"].as_text().starts_with("name required"));

@@ -8,6 +8,7 @@
 #include "bridge/show/tour_snapshots.h"
 #include "bridge/tour/tour.h"
 #include "core/base/text.h"
+#include "core/desktop/opened_documents.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
@@ -92,7 +93,11 @@ class WholeTour : public testing::Test {
 TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
   open_changed_document(fusion, "Untitled parts");
   open_changed_document(fusion, "charger notes");
-  open_scratch_document(fusion, program, "ZURN-TEST-old");
+  open_scratch_document(fusion, program, "ZURN-TEST-parts");  // another caller's, who is about to work in it
+  {
+    const Work earlier_tour(kTourId);
+    note_opened(open_scratch_document(fusion, program, "old")["documentId"]);
+  }
   fusion.control("open_window", Json::object({{"title", "Zurn"}, {"image", "explorer.exe"}}));
   const Json bounds = main_window()["rect"];
 
@@ -120,7 +125,8 @@ TEST_F(WholeTour, PlaysEightBeatsAndLeavesTheUsersThingsAsTheyWere) {
   EXPECT_EQ((*tour_snapshot_read(program.settings_dir(), started["demoId"].as_text()))["tourDocsClosed"],
             record["tourDocsClosed"]);
 
-  EXPECT_EQ(documents(), (Names{"Untitled parts", "charger notes", "meanwhile", "ADS8588SIPM breakout"}));
+  EXPECT_EQ(documents(),
+            (Names{"Untitled parts", "charger notes", "ZURN-TEST-parts", "meanwhile", "ADS8588SIPM breakout"}));
   EXPECT_EQ(main_window()["rect"], bounds);
   for (const Json& touch : fusion.control("state")["touched"].items())
     EXPECT_EQ(touch["detail"], Json("bottom")) << touch;  // at most sent behind Fusion
@@ -145,18 +151,18 @@ TEST_F(WholeTour, ShowsTheHubsBoardAndMovesOnFromBeatsThatFail) {
   EXPECT_EQ(documents(), Names{});
 }
 
-TEST_F(WholeTour, ShowsItsOwnBoardWhenTheUserHasTurnedToAnother) {
+TEST_F(WholeTour, ShowsItsOwnBoardWhenTheUserHasTurnedToItsNamesake) {
   fusion.signs_in_to_cloud();
-  const Json mine = fusion.control("put_design", Json::object({{"name", "Mine"}}))["urn"];
-  fusion.control("put_design", Json::object({{"name", "Charger"}}));
+  const Json mine = fusion.control("put_design", Json::object({{"name", "Charger"}, {"folder", "Mine"}}))["urn"];
+  const Json shown = fusion.control("put_design", Json::object({{"name", "Charger"}}))["urn"];
   before_each_command([&, mine](const std::string& command) {
     if (command == "show_3d_board") post("fusion_open_by_urn", {{"urn", mine}});
   });
-  start("Charger");
+  post("fusion_demo", {{"mode", "tour"}, {"boardUrn", shown}});
   const Json record = final_record();
 
   EXPECT_EQ(beats(record), "library symbol footprint chip schematic board2d board3d aps") << record["steps"];
-  EXPECT_EQ(documents(), (Names{"Mine", "Mine", "Mine"})) << "project, schematic and board, but no 3D board";
+  EXPECT_EQ(documents(), (Names{"Charger", "Charger", "Charger"})) << "project, schematic and board, but no 3D board";
 }
 
 TEST_F(WholeTour, WithoutABoardOfItsOwnShowsNone) {

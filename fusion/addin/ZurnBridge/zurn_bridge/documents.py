@@ -72,6 +72,12 @@ def state(app):
     }
 
 
+def newly_open(app, document, before):
+    """What commands answer of the document and the rest of its design, which Fusion may open or make along with it."""
+    new = [identity(one) for one in open_documents.design_of(app, document).values() if one not in before]
+    return {"openedIds": new} if new else {}
+
+
 def find(app, name, kind=None):
     """The open document of that name, to look at or to edit; one of the product type `kind` comes before all others."""
     return open_documents.find_document(app, name, kind) or _not_open(app, name)

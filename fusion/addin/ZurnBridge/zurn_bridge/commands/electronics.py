@@ -1,7 +1,8 @@
 """Fusion's electronics editors: their command line, and what they show.
 
     show_schematic, show_2d_board, show_3d_board
-                     documentName? (else the design in front) -> activeDocument, activeWorkspace, productType
+                     documentName? (else the design in front) -> activeDocument, documentId, activeWorkspace,
+                     productType, openedIds? of the views that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", documentId? of the document that it is
                      meant for, which comes forward first -> output
     electron_select  names: parts or nets to point out to the user -> selected
@@ -28,9 +29,11 @@ def show_3d_board(app, args):
 
 
 def show(app, args, kind):
+    before = documents.open_tabs(app)
     with as_opened.showing_view(app, designs.anchor(app, args), kind):
         up_to_date = designs.show(app, args, kind)
-    return success(documents.state(app), **({} if up_to_date else {"_hint": NOT_RENEWED}))
+    state = {**documents.state(app), **documents.newly_open(app, app.activeDocument, before)}
+    return success(state, **({} if up_to_date else {"_hint": NOT_RENEWED}))
 
 
 def electron_run(app, args):

@@ -8,8 +8,8 @@
                      design); wait? false answers before the file is open
     open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
 
-All answer activeDocument, activeWorkspace and productType; and openedId, the documentId of a document from the cloud
-that wasn't open before.
+All answer activeDocument, activeWorkspace and productType. For a file from the cloud, documentId is its own document;
+openedId is the same unless it was open before, and openedIds are all of its design that weren't.
 """
 
 import os
@@ -62,8 +62,10 @@ def open_file(app, file):
     document = app.documents.open(file, True)
     if not document:
         raise CommandFailed(f"Fusion did not open '{file.name}'.", "open_failed")
-    opened = {} if document in before else {"openedId": documents.identity(document)}
-    return success({**documents.state(app), **opened})
+    state = {**documents.state(app), "documentId": documents.identity(document)}
+    if document not in before:
+        state["openedId"] = state["documentId"]
+    return success({**state, **documents.newly_open(app, document, before)})
 
 
 def open_cloud_file(app, args):
