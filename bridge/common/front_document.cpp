@@ -56,11 +56,6 @@ bool look_at(HandlerContext& context, const Json& document_id, const std::functi
   return false;
 }
 
-const Json& opened_document_id(const Json& answer) {
-  const Json& data = answer["data"];
-  return data[data["openedId"].is_text() ? "openedId" : "documentId"];  // the user may have gone elsewhere at once
-}
-
 void add_picture(HandlerContext& context, const Json& document_id, Json& reply) {
   Json shot;
   const bool seen = look_at(context, document_id, [&] { shot = screenshot_fusion(context); });

@@ -32,10 +32,6 @@ FrontDocument front_document(HandlerContext& context);
 /// Fusion has brought another tab forward meanwhile. False when that happened each time. Looks once at an unknown one.
 bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look);
 
-/// The document that a command has opened, or brought forward where it was open already; null when its answer tells
-/// of none.
-const Json& opened_document_id(const Json& answer);
-
 /// Puts a picture of Fusion with that document in front on the reply, as `screenshot`; none when there isn't any.
 void add_picture(HandlerContext& context, const Json& document_id, Json& reply);
 

@@ -112,7 +112,7 @@ void prove_bound_model(HandlerContext& context, const BoundModel& model, const s
   if (!opened["success"].is_true()) return take(not_opened(model.urn, opened));
 
   Json frame;
-  look_at(context, opened_document_id(opened), [&] {
+  look_at(context, opened["data"]["documentId"], [&] {
     run_module(context, "scripts/show_solid.py", "show", Json::object());
     frame = capture_evidence_frame(context, kPackage3dStep);
     frame.set("package", package);

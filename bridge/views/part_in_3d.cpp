@@ -166,7 +166,7 @@ Json capture_3d_view(HandlerContext& context, const std::string& component, cons
     ensure_library_in_front(context, library_path, 30);
     return entry;
   }
-  photograph(context, opened_document_id(opened), component, settle_seconds, entry);
+  photograph(context, opened["data"]["documentId"], component, settle_seconds, entry);
   close_opened(context, opened, kCloseSeconds);
   ensure_library_in_front(context, library_path, 45);
   return entry;
