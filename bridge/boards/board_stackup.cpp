@@ -110,7 +110,7 @@ Json handle_board_stackup(const Json&, HandlerContext& context) {
   const auto measure = [&] { measured = run_script(context, embedded_script("scripts/board_thickness.py")); };
   // Else it may be of some other design.
   const bool is_boards = shown["success"].is_true() && look_at(context, shown["data"]["documentId"], measure);
-  Json reply = success();
+  Json reply = success({{"documentName", exported["documentName"]}});
   reply.merge(stackup_of_board(board.text));
   reply.set("fr4", is_boards ? measured_board(measured) : Json());
   reply.set("brdPath", path);

@@ -84,7 +84,8 @@ Json export_pdf(const Json& args, HandlerContext& context) {
   const bool board_wanted = args["board"].is_true();
   const std::string board_problem = board_wanted ? export_board(context, design, pictures.path(), board_path) : "";
   const bool board = board_wanted && board_problem.empty();
-  Json reply = success({{"pdfPath", path},
+  Json reply = success({{"documentName", name},
+                        {"pdfPath", path},
                         {"sheets", pages.size()},
                         {"outputBytes", unreadable ? 0 : size},
                         {"board", board},
