@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr double kTimeoutSeconds = 300;
+constexpr double kTimeoutSeconds = 30;
 
 /// "Pcb Way!" is pcbway. What is left can't lead to another place of the wiki.
 std::string vendor_slug(std::string_view vendor) {

@@ -5,6 +5,7 @@
 #include "bridge/cloud/cloud.h"
 #include "bridge/cloud/cloud_file.h"
 #include "bridge/common/refusal.h"
+#include "core/answer_due.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -65,7 +66,7 @@ std::string fetch(const HandlerContext& context, const std::string& storage_id) 
     fail("Could not get a download URL.",
          Json::object(
              {{"httpStatus", signed_url.status}, {"body", signed_url.error ? Json::object() : signed_url.body}}));
-  HttpAnswer answer = http_get(*url, kFetchSeconds);
+  HttpAnswer answer = http_get(*url, std::min(kFetchSeconds, seconds_left(context)));
   if (answer.status != 200)
     fail(fill("Download failed (HTTP {}).", {std::to_string(answer.status)}),
          Json::object({{"bytes", answer.body.size()}}));

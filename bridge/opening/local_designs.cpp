@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "bridge/common/document_names.h"
+#include "core/answer_due.h"
 #include "core/base/text.h"
 #include "core/channels/staging.h"
 #include "core/context.h"
@@ -43,7 +44,7 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   }
   Json opened = document_opened_by(context, answer);
   // Fusion may be slow, or refuse and open it all the same.
-  for (int poll = 0; before && poll < polls && opened.is_null(); ++poll) {
+  for (int poll = 0; before && poll < polls && opened.is_null() && !time_is_up(context); ++poll) {
     sleep_secs(kPollSeconds);
     opened = find_late(context, *before, kind, path_text(std::filesystem::path(file).stem()));
     note_opened(opened["documentId"]);

@@ -9,6 +9,7 @@
 #include "bridge/common/front_document.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
+#include "core/answer_due.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/reply.h"
@@ -166,7 +167,7 @@ struct Opening {
       return {};
     }
     // Fusion may be slow. It reports success for a file that it can't read, too, and shows an empty design instead.
-    for (int poll = 0; poll < kSlowOpenPolls; ++poll) {
+    for (int poll = 0; poll < kSlowOpenPolls && !time_is_up(context); ++poll) {
       sleep_secs(3);
       document_id = find_opened();
       if (document_id.is_null()) continue;

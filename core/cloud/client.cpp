@@ -4,6 +4,7 @@
 #include <cctype>
 #include <iterator>
 
+#include "core/answer_due.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/cloud/account.h"
@@ -14,6 +15,7 @@
 namespace {
 
 constexpr double kRequestSeconds = 120;
+constexpr double kAnswerSeconds = 1;  // for the verb, after its last request
 constexpr std::size_t kMaxAnswer = std::size_t{10} << 20;
 constexpr int kMostPages = 25;
 constexpr int kUnauthorized = 401;
@@ -42,6 +44,8 @@ std::string address_of(const HandlerContext& context, const ApsRequest& request)
 }
 
 ApsResponse send(const HandlerContext& context, const ApsRequest& request, const std::string& token) {
+  const double left = seconds_left(context) - kAnswerSeconds;
+  if (left <= 0) return failed(ApsError::Kind::http, "the verb's time is up");
   if (!aps_count_call(aps_dir(context))) return failed(ApsError::Kind::usage_cap_reached);
   HttpRequest http;
   http.url = address_of(context, request);
@@ -51,7 +55,7 @@ ApsResponse send(const HandlerContext& context, const ApsRequest& request, const
     http.headers.emplace_back("Content-Type", request.content_type);
     http.body = json_text(*request.body);
   }
-  http.timeout_seconds = kRequestSeconds;
+  http.timeout_seconds = std::min(kRequestSeconds, left);
   http.max_bytes = kMaxAnswer;
   const HttpAnswer answer = http_request(http);
   if (answer.status == 0) return failed(ApsError::Kind::http, answer.problem);

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 
+#include "core/answer_due.h"
 #include "core/base/members.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/channels/addin_files.h"
@@ -11,13 +13,15 @@
 #include "core/desktop/activity.h"
 #include "core/desktop/assertions.h"
 #include "core/desktop/dialog_owner.h"
-#include "core/lifecycle/answer_due.h"
 #include "core/system/clock.h"
 
 namespace {
 
 constexpr double kDiagnosisSeconds = 15;
-constexpr double kLeastSeconds = 10;  // a verb whose time is up still puts things back
+constexpr double kPutBackSeconds = 5;
+
+/// Steps that leave Fusion as the user had it follow all the same.
+constexpr std::array<std::string_view, 2> kPutBack = {"end_turn", "show_2d_board"};
 
 /// An add-in older than the program refuses commands that it doesn't know: say so.
 void explain_unknown_command(HandlerContext& context, Json& answer) {
@@ -33,13 +37,21 @@ void explain_unknown_command(HandlerContext& context, Json& answer) {
   for (const char* key : {"addinVersion", "expectedAddinVersion", "addinStale"}) answer.set(key, record[key]);
 }
 
+constexpr const char* kTimeIsUpError = "The time of fusion_{} is up, so its next step in Fusion was not begun.";
+constexpr const char* kTimeIsUpHint =
+    "Fusion or the desktop agent is slow: fusion_readiness tells more. What earlier steps did stays done, so look at "
+    "the design and at the files before you post the verb again.";
+
+Json step_after_time(HandlerContext& context, std::string_view command, const Json& args) {
+  if (std::ranges::find(kPutBack, command) != kPutBack.end())
+    return addin_post(context, command, args, kPutBackSeconds);
+  return failure("out_of_time", fill(kTimeIsUpError, {context.verb}), kTimeIsUpHint, {{"commandRan", false}});
+}
+
 /// The command's own time, or what the verb has left of its own. Some of that is for finding out what holds Fusion up.
 double seconds_for(const HandlerContext& context, std::string_view command) {
-  const double wanted = addin_timeout(command);
-  const std::optional<double> due_at = answer_due_at(context);
-  if (!due_at) return wanted;
-  const double left = *due_at - now_secs();
-  return std::min(wanted, std::max(left - std::min(kDiagnosisSeconds, left / 2), kLeastSeconds));
+  const double left = seconds_left(context);
+  return std::min(addin_timeout(command), left - std::min(kDiagnosisSeconds, left / 2));
 }
 
 constexpr const char* kRunningError =
@@ -94,11 +106,13 @@ Json addin_call_compat(HandlerContext& context, std::string_view command, const 
   const AddinGates& gates = context.program().gates;
   const std::string name(command);
   const auto send = [&] {
+    if (time_is_up(context)) return step_after_time(context, command, args);
     const double arrived = now_secs();
     std::optional<Json> refusal = gates.before ? gates.before(context, name, args) : std::nullopt;
     const double sent = now_secs();
     context.addin_timing.before += sent - arrived;
     if (refusal) return *std::move(refusal);
+    if (time_is_up(context)) return step_after_time(context, command, args);
     const std::optional<ActivityBanner> banner = command_banner(context, command, args);
     Json answer = addin_call(context, command, args, seconds_for(context, command));
     context.addin_timing.addin += now_secs() - sent;

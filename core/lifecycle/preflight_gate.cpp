@@ -1,7 +1,10 @@
 #include "core/lifecycle/preflight_gate.h"
 
+#include <chrono>
+#include <mutex>
 #include <vector>
 
+#include "core/answer_due.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -32,6 +35,7 @@ namespace {
 
 constexpr double kBetweenAutomaticRestarts = 240;
 constexpr double kMainThreadSeconds = 6;
+constexpr double kAnswerSeconds = 15;  // for telling that Fusion is still starting
 
 constexpr const char* kNotInstalledHint =
     "Fusion 360 isn't installed. Do NOT tell the user to install it themselves - OFFER to install it FOR them and do "
@@ -120,8 +124,9 @@ bool is_coming_up(HandlerContext& context) {
 
 Refusal start_for(HandlerContext& context, const std::string& command) {
   // Several commands may find Fusion closed at once; one of them starts it.
-  const std::lock_guard turn(context.program().lifecycle->starting);
-  if (fusion_is_running(context)) return std::nullopt;
+  const std::chrono::duration<double> patience(real_seconds(seconds_left(context) - kAnswerSeconds));
+  const std::unique_lock turn(context.program().lifecycle->starting, patience);
+  if (!turn || fusion_is_running(context)) return std::nullopt;
   log_line(fill(kStartLog, {command}));
   const double began_at = now_secs();
   const Json started = handle_start(context);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "core/answer_due.h"
 #include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -87,6 +88,7 @@ constexpr const char* kStillStreamingHint =
 
 constexpr double kFocusGuardSeconds = 150;
 constexpr double kDialogsSeconds = 300;
+constexpr double kAnswerSeconds = 15;
 
 struct Start {
   double at;
@@ -337,7 +339,10 @@ Json cold_start(HandlerContext& context, const Start& start) {
   }
   context.forget_fusion_pids();
   close_safe_dialogs(context);
-  const ReadyWait wait = wait_until_ready(context, std::max(start.at + 50, now_secs() + 6));
+  const double deadline = std::max(start.at + 50, now_secs() + 6);
+  // A verb that finds Fusion closed has its own answer to give.
+  const ReadyWait wait =
+      wait_until_ready(context, std::min(deadline, now_secs() + seconds_left(context) - kAnswerSeconds));
   if (!wait.ready && has_ended_for_good(context)) {
     (void)prefs_set(context.settings_dir(), "launchStartedAt", nullptr);
     return ended_while_starting();

@@ -27,12 +27,12 @@ struct LifecycleState {
   double busy_noted_at = 0;        // the last ledger line about a busy add-in, see probes.h
   Silence silence;                 // see hang.h
   double restarted_itself_at = 0;  // the last automatic restart for the add-in, see preflight_gate.h
-  std::map<const HandlerContext*, double> answers_due;  // by request, see answer_due.h
+  std::map<const HandlerContext*, double> answers_due;  // by request, see core/answer_due.h
   std::optional<Json> user;                             // {"user", "userId"} of the running Fusion, see healing.h
 
   /// Held while Fusion is started, so that requests at the same time don't start
   /// it twice. Whoever decides on a start holds it already when `handle_start` takes it.
-  std::recursive_mutex starting;
+  std::recursive_timed_mutex starting;
 
   std::atomic<bool> fetching_user = false;
   std::atomic<bool> showing_launch = false;  // see launch_progress.h

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "bridge/catalog.h"
+#include "core/answer_due.h"
 #include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/state.h"
@@ -111,13 +112,39 @@ TEST(addin_gates, AskBeforeTheyRestartAFusionThatLacksTheAddin) {
 }
 
 TEST(addin_gates, AnswerInTheTimeThatTheVerbsEntryNames) {
-  const Simulator desktop(Simulator::Fusion::running, 3);
+  const Simulator desktop(Simulator::Fusion::running, 6);
   const StartedProgram program(desktop);
   desktop.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 2000}}));
   const double began_at = now_secs();
   EXPECT_TRUE(program.run("fusion_account")["success"].is_false());
   const Json& entry = *program.program()->catalog->find("fusion_account");
   EXPECT_LE(now_secs() - began_at, entry["timeoutSeconds"].as_double()) << "its command alone may take 180 s";
+}
+
+TEST(addin_gates, TellInTimeThatFusionIsStartingForTheVerb) {
+  OwnVariables slow_start;
+  slow_start.set("ZURN_SIM_FUSION_START_SECONDS", "100");
+  const Simulator desktop(Simulator::Fusion::closed, 10);
+  const StartedProgram program(desktop);
+  const auto answer = [&](const char* verb) {
+    const double began_at = now_secs();
+    EXPECT_EQ(program.run(verb)["errorCode"], Json("fusion_starting")) << verb;
+    EXPECT_LE(now_secs() - began_at, (*program.program()->catalog->find(verb))["timeoutSeconds"].as_double()) << verb;
+  };
+  // One of them starts Fusion, and the other waits for it.
+  const std::future<void> other = std::async(std::launch::async, answer, "fusion_read_board");
+  answer("fusion_account");
+}
+
+TEST(addin_gates, BeginNothingForAVerbWhoseTimeIsUpButPutThingsBack) {
+  const Simulator fusion;
+  const StartedProgram program(fusion);
+  HandlerContext context = program.context();
+  const AnswerDue due(context, 3);
+  EXPECT_EQ(context.addin("execute_text_command")["errorCode"], Json("out_of_time"));
+  context.addin("show_2d_board");  // as for a verb that has looked at the 3D board
+  EXPECT_TRUE(fusion.asked("addin", "execute_text_command").empty());
+  EXPECT_FALSE(fusion.asked("addin", "show_2d_board").empty());
 }
 
 TEST(addin_gates, RestartAHungFusionButNoBusyOne) {

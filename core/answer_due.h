@@ -1,8 +1,6 @@
 // A verb answers within the time that its entry in the catalogue names.
 #pragma once
 
-#include <optional>
-
 class HandlerContext;
 
 /// Says when the answer is due, for as long as it lives. That holds for this very record: a copy serves a task that may
@@ -18,4 +16,7 @@ class AnswerDue {
   const HandlerContext& context_;
 };
 
-std::optional<double> answer_due_at(const HandlerContext& context);
+/// Until then; infinite for a verb that may take as long as it needs.
+double seconds_left(const HandlerContext& context);
+/// Whether too little is left for another step. What waits for Fusion gives up then.
+bool time_is_up(const HandlerContext& context);
