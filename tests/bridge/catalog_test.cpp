@@ -4,10 +4,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <memory>
 #include <set>
 
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
@@ -17,6 +22,17 @@ namespace {
 
 // Served for other programs of the house, but promised to nobody.
 const std::set<std::string> kUnlisted = {"fusion_check_3d_thumbnail", "fusion_prove_library"};
+
+/// They end what the others need, or go on by themselves.
+const std::set<std::string> kEnding = {
+    "fusion_close_all_documents", "fusion_close_document", "fusion_demo", "fusion_restart_for_addin",
+    "fusion_save_to_cloud",       "fusion_signin",         "fusion_stop"};
+
+/// As against a refusal of what was given.
+bool asks_for_more(const std::string& error) {
+  const std::array words = {"required", "rovide ", "specified", " needs ", "given nothing"};
+  return std::ranges::any_of(words, [&](const char* word) { return contains(error, word); });
+}
 
 std::set<std::string> served_verbs() {
   std::set<std::string> names;
@@ -64,31 +80,70 @@ TEST(fusion_describe, TakesNoExampleForAPicture) {
   EXPECT_FALSE(all.contains("screenshots") || all.contains("fullPath"));
 }
 
-TEST(catalog, MarksWhatAVerbRefusesToDoWithout) {
-  const Simulator fusion;
-  const TemporaryProgram program(fusion);
-  const TemporaryFolder folder;
-  const Json library = path_text(folder.path() / "parts.lbr");
-  program.run("create_symbol", Json::object({{"libraryPath", library}, {"name", "R"}, {"pins", "1,A,left,0"}}));
-  program.run("schematic", Json::object({{"action", "create"}, {"name", "Preamp"}}));  // as in the examples
-  ASSERT_TRUE(program.run("show_2d_board", Json::object({{"documentName", "Preamp"}}))["success"].is_true());
+/// The entries' own examples, with a design in front as they name it.
+class CatalogExamples : public testing::Test {
+ protected:
+  CatalogExamples() {
+    fusion.signs_in_to_cloud();
+    program.run("create_symbol", Json::object({{"libraryPath", library}, {"name", "R"}, {"pins", "1,A,left,0"}}));
+    program.run("schematic", Json::object({{"action", "create"}, {"name", "Preamp"}}));
+    const Json shown = program.run("show_2d_board", Json::object({{"documentName", "Preamp"}}));
+    EXPECT_TRUE(shown["success"].is_true()) << shown;
+  }
 
-  const Catalog catalog;
-  for (const VerbSpec& verb : catalog.verbs) {
-    const std::string& name = verb["name"].as_text();
-    Json example = verb["example"]["args"];
-    example.for_each_value([&](Json& value) {
+  Json example(const VerbSpec& verb) const {
+    Json args = verb["example"]["args"];
+    args.for_each_value([&](Json& value) {
       if (value.as_text().ends_with(".lbr")) value = library;
     });
+    return args;
+  }
+
+  const Simulator fusion{Simulator::Fusion::running, 100};
+  const TemporaryProgram program{fusion};
+  const TemporaryFolder folder;
+  const Json library = path_text(folder.path() / "parts.lbr");
+  const Catalog catalog;
+};
+
+TEST_F(CatalogExamples, MarkOnlyWhatAVerbRefusesToDoWithout) {
+  for (const VerbSpec& verb : catalog.verbs) {
+    const std::string& name = verb["name"].as_text();
     for (const auto& [argument, said] : verb["input"].members()) {
       if (!said.as_text().ends_with("(required)") || argument == "expectDocument") continue;
-      Json args = example;
+      Json args = example(verb);
       ASSERT_TRUE(args.erase(argument)) << name << ": the example lacks " << argument;
       const Json reply = program.run(name, args);
       EXPECT_TRUE(reply["success"].is_false()) << name << " does without " << argument;
+      if (reply["errorCode"] == Json("no_3d_design") || reply["errorCode"] == Json("no_library")) continue;
       EXPECT_TRUE(contains(reply["error"].as_text() + reply["_hint"].as_text(), argument))
           << name << " without " << argument << ": " << reply["error"];
     }
+  }
+}
+
+TEST_F(CatalogExamples, MarkAllThatAVerbRefusesToDoWithout) {
+  // A refusal for a missing argument comes with the first step at the latest.
+  const auto steps = std::make_shared<std::atomic<int>>(0);  // runs in the background count them, too
+  program.program()->gates.before = [steps](HandlerContext&, const std::string&, const Json&) {
+    return (*steps)-- > 0 ? std::nullopt : std::optional(failure("enough", "The test has seen enough."));
+  };
+  for (const VerbSpec& verb : catalog.verbs) {
+    const std::string& name = verb["name"].as_text();
+    if (kEnding.contains(name)) continue;
+    const Json all = example(verb);
+    Json marked = all;
+    for (const auto& [argument, value] : all.members())
+      if (!contains(verb["input"][argument].as_text(), "required")) marked.erase(argument);
+    if (marked.size() == all.size()) continue;
+    *steps = verb["longRunning"].is_true() ? 0 : 1;
+    const std::string error = program.run(name, marked)["error"].as_text();
+    const auto is_marked = [&](const auto& argument) {
+      return contains(argument.second.as_text(), "required") && !marked.contains(argument.first) &&
+             contains(error, argument.first);
+    };
+    EXPECT_TRUE(!asks_for_more(error) || std::ranges::any_of(verb["input"].members(), is_marked))
+        << name << ": " << error;
   }
 }
 

@@ -1,13 +1,15 @@
 // Verbs that export the board design in front as an optimised GLB model.
 
 #include "bridge/exports/glb/glb_jobs.h"
+#include "bridge/exports/glb/glb_sources.h"
 #include "bridge/exports/glb/optimized_glb.h"
 #include "bridge/verbs.h"
 
 namespace {
 
 Json export_optimized_glb(const Json& args, HandlerContext& context) {
-  return args["async"].is_true() ? start_glb_job(context, args) : handle_export_optimized_glb(args, context);
+  const bool in_background = args["async"].is_true() && GlbPath::from(args);  // without a path it is refused at once
+  return in_background ? start_glb_job(context, args) : handle_export_optimized_glb(args, context);
 }
 
 Json fetch_optimized_glb(const Json& args, HandlerContext& context) {
