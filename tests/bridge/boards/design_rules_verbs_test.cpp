@@ -69,6 +69,7 @@ TEST_F(DesignRules, ComeFromTheCallersFile) {
   const std::string path = sent["data"]["path"].as_text();
   const Json on_this_machine = program.run("set_design_rules", Json::object({{"druPath", path}, {"fab", "ignored"}}));
   EXPECT_FALSE(on_this_machine["data"].contains("pack")) << on_this_machine;
+  EXPECT_EQ(ask("{}")["errorCode"], Json("bad_args"));
   EXPECT_EQ(rule("msWidth"), "0.31mm");
 
   EXPECT_TRUE(ask(R"({"action": "apply"})")["success"].is_true());

@@ -4,6 +4,7 @@
 #include "bridge/checks/native_checks.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "tests/bridge/open_design.h"
 
@@ -39,6 +40,26 @@ const CheckCase kChecks[] = {
     {"review_board", "{}"},
     {"route_pair", kPair},
     {"schematic_review", "{}"},
+};
+
+struct PlanCase {
+  std::string_view check, args, verb;
+  std::vector<std::string_view> calls;  // the way to them in the answer
+};
+
+const PlanCase kPlans[] = {
+    {"return_path", "{}", "apply_pours", {"fix", "args"}},
+    {"silk_designators", R"({"dryRun": true})", "apply_silkscreen", {"applyArgs"}},
+    {"route_pair", kPair, "route_net", {"routeNet"}},
+    {"route_pair", kPair, "add_rule", {"widthRule"}},
+    {"auto_classes", R"({"powerWidthMm": 0.4})", "net_classes", {"applyArgs", "net_classes"}},
+    {"auto_classes", "{}", "diff_pairs", {"applyArgs", "diff_pairs"}},
+    {"impedance",
+     R"x({"diff": 90, "apply": {"name": "USB", "scope": "InNet('D_P') Or InNet('D_N')"}})x",
+     "add_rule",
+     {"apply", "rules"}},
+    {"via_fence", R"({"viaNet": "GND", "edge": true, "pitchMm": 10, "dryRun": true})", "place_vias", {"apply", "args"}},
+    {"thermal_vias", R"({"ref": "U1", "size": 0.6, "drill": 0.3, "dryRun": true})", "place_vias", {"apply", "args"}},
 };
 
 class NativeChecks : public OpenDesign {};
@@ -86,6 +107,29 @@ TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
   serpentine.set("expectedRevision", removed["revision"]);
   EXPECT_TRUE(run_with(serpentine, "route_net")["success"].is_true());
   EXPECT_NEAR(run("net_lengths", R"({"nets": ["OUT"]})")["nets"][0]["lengthMm"].as_double(), 17, 0.1);
+}
+
+TEST_F(NativeChecks, PlansCanBePostedAsTheyComeWhateverIsInFront) {
+  ASSERT_TRUE(run("apply_pours", R"({"pours": [{"net": "GND", "layer": "B.Cu", "points": [[1, 1], [25, 1], [25, 29],
+                                     [1, 29]]}]})")["success"]
+                  .is_true());
+  open("other.brd", design_board());
+  const auto other = [&] { return program.run("routing_state", Json::object({{"expectDocument", "other"}})); };
+  const Json before = other();
+  for (const PlanCase& plan : kPlans) {
+    SCOPED_TRACE(std::string(plan.check) + " " + std::string(plan.verb));
+    const Json answer = run(plan.check, plan.args);
+    Json calls = answer;
+    for (const std::string_view step : plan.calls) calls = Json(calls[step]);
+    if (calls.is_object()) calls = Json::array({calls});
+    EXPECT_FALSE(calls.items().empty()) << answer;
+    for (const Json& call : calls.items()) {
+      const Json carried_out = program.run(plan.verb, call);
+      EXPECT_TRUE(carried_out["success"].is_true()) << call << carried_out;
+      EXPECT_EQ(carried_out["documentName"], Json("amp"));
+    }
+  }
+  EXPECT_EQ(other()["revision"], before["revision"]);
 }
 
 TEST_F(NativeChecks, LandTheirPlansUnlessOnlyThePlanIsWanted) {
