@@ -43,7 +43,7 @@ FrontDocument front_document(HandlerContext& context) {
           told("activeWorkspace"),
           told("productType"),
           answer["data"]["documents"].items(),
-          answer["error"]};
+          answer["success"].is_true() ? Json() : answer};
 }
 
 bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look) {

@@ -16,7 +16,7 @@ struct FrontDocument {
   std::string workspace;     // in English; empty when Fusion tells none
   std::string product_type;  // empty as well from an add-in that doesn't tell it
   Json::Array documents;     // all open documents, in the order of their tabs
-  Json addin_error;          // why the add-in doesn't tell
+  Json refusal;              // the add-in's answer when it doesn't tell
 
   /// Some library's, whichever it is.
   bool is_in_library_editor() const;

@@ -14,15 +14,13 @@ constexpr const char* kSaveFirstHint =
 }  // namespace
 
 Json not_a_library_reply(const FrontDocument& front) {
+  if (!front.is_known) return front.refusal;
   const std::string workspace = front.workspace.empty() ? "unknown" : front.workspace;
-  Json reply = failure(
+  return failure(
       "not_a_library",
       fill("The document in front is {} in the {} workspace, not a library.", {py_str_literal(front.name), workspace}),
       "fusion_open_lbr {lbrPath} first - it lands the library editor in front and verifies it, which "
       "activate_document alone does NOT.");
-  // An add-in that didn't answer knows of no library.
-  if (!front.addin_error.is_null()) reply.set("addinError", front.addin_error);
-  return reply;
 }
 
 std::optional<Json> not_in_hub(const FrontDocument& front, std::string_view consequence, std::string_view hint) {

@@ -44,7 +44,8 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   }
   Json opened = document_opened_by(context, answer);
   // Fusion may be slow, or refuse and open it all the same.
-  for (int poll = 0; before && poll < polls && opened.is_null() && !time_is_up(context); ++poll) {
+  const bool may_come = before && !answer["commandRan"].is_false();
+  for (int poll = 0; may_come && poll < polls && opened.is_null() && !time_is_up(context); ++poll) {
     sleep_secs(kPollSeconds);
     opened = find_late(context, *before, kind, path_text(std::filesystem::path(file).stem()));
     note_opened(opened["documentId"]);

@@ -166,8 +166,9 @@ struct Opening {
       steps.push_back("Document.newDesignFromLocal: ok");
       return {};
     }
+    const int polls = answer["commandRan"].is_false() ? 0 : kSlowOpenPolls;
     // Fusion may be slow. It reports success for a file that it can't read, too, and shows an empty design instead.
-    for (int poll = 0; poll < kSlowOpenPolls && !time_is_up(context); ++poll) {
+    for (int poll = 0; poll < polls && !time_is_up(context); ++poll) {
       sleep_secs(3);
       document_id = find_opened();
       if (document_id.is_null()) continue;

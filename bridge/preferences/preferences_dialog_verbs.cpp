@@ -95,6 +95,7 @@ void note_own_preferences(HandlerContext& context, std::int64_t hwnd) {
 struct DialogSearch {
   std::optional<std::int64_t> hwnd;
   std::optional<std::string> error;  // Fusion's windows can't be seen
+  Json refusal = {};                 // Fusion wasn't asked for it
 };
 
 /// The dialog that the program opened itself, whatever language its title is in; the user's is known in English only.
@@ -146,7 +147,9 @@ DialogSearch open_dialog(HandlerContext& context) {
   const Json caption =
       Json::object({{"text", "Zurn: opening Fusion preferences"}, {"id", "velquin-foreground"}, {"expiresInMs", 2500}});
   (void)kelo_post("desktop_caption", caption, context.caller(), 15);
-  context.addin("execute_text_command", Json::object({{"command", "Commands.Start PreferencesCommand"}}));
+  const Json asked =
+      context.addin("execute_text_command", Json::object({{"command", "Commands.Start PreferencesCommand"}}));
+  if (asked["commandRan"].is_false()) return {std::nullopt, std::nullopt, asked};
   WindowList after;
   for (int look = 0; look < kLooksForDialog; ++look) {
     sleep_secs(3);
@@ -185,6 +188,7 @@ Json handle_prefs_open(const Json& args, HandlerContext& context) {
     dialog = open_dialog(context);
     steps.push_back("opened Preferences");
   }
+  if (dialog.refusal.is_object()) return dialog.refusal;
   if (dialog.error) return cannot_see(*dialog.error);
   if (!dialog.hwnd) return plain_failure("Preferences dialog did not open.", {{"steps", steps}});
   if (is_users_dialog(context, *dialog.hwnd)) return users_preferences();

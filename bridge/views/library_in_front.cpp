@@ -42,6 +42,8 @@ Json ensure_library_in_front(HandlerContext& context, const std::string& library
   bool replaced = false, reopened = false;
   for (int polls = 0; now_secs() < deadline;) {
     const FrontDocument front = front_document(context);
+    if (front.refusal["errorCode"] == Json("blocked_by_dialog"))
+      return Json::object({{"ok", false}, {"refusal", front.refusal}});
     document = front.name;
     workspace = front.workspace;
     const Json wanted = find_open(front.documents);
@@ -77,6 +79,7 @@ Json require_library_active(HandlerContext& context, const std::string& library_
     return context.addin("execute_text_command", Json::object({{"command", "Electron.Create3DPackage " + library_path},
                                                                {"documentId", in_front["documentId"]},
                                                                {"opens", opens("DesignProductType", Whose::scratch)}}));
+  if (in_front["refusal"].is_object()) return in_front["refusal"];
   return failure(
       "library_not_active",
       "The library opened but never became the ACTIVE document, so Create3DPackage would refuse ('Please run "

@@ -190,6 +190,7 @@ Json bring_library_to_front(HandlerContext& context, const std::string& library_
 }
 
 Json library_not_active(const std::string& library_path, const Json& in_front) {
+  if (in_front["refusal"].is_object()) return in_front["refusal"];
   const Json& active = in_front["activeDocument"];
   return failure(
       "library_not_active",

@@ -111,7 +111,10 @@ Json addin_call_compat(HandlerContext& context, std::string_view command, const 
     std::optional<Json> refusal = gates.before ? gates.before(context, name, args) : std::nullopt;
     const double sent = now_secs();
     context.addin_timing.before += sent - arrived;
-    if (refusal) return *std::move(refusal);
+    if (refusal) {
+      refusal->set("commandRan", false);
+      return *std::move(refusal);
+    }
     if (time_is_up(context)) return step_after_time(context, command, args);
     const std::optional<ActivityBanner> banner = command_banner(context, command, args);
     Json answer = addin_call(context, command, args, seconds_for(context, command));

@@ -15,6 +15,7 @@
 #include "core/records/ledger.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "tests/support/own_variables.h"
 #include "tests/support/simulator.h"
@@ -189,6 +190,28 @@ TEST(addin_gates, ClearDialogsWithoutDecidingAnything) {
   EXPECT_EQ(reply["errorCode"], Json("blocked_by_dialog"));
   EXPECT_TRUE(contains(reply["error"].as_text(), "'Fusion 360' (generic_modal")) << reply;
   expect_others_untouched(fusion);
+}
+
+TEST(addin_gates, LetVerbsOfManyStepsAnswerEarlyBehindAUsersDialog) {
+  const Simulator fusion(Simulator::Fusion::running, 30);
+  const StartedProgram program(fusion);
+  const std::string folder = path_text(fusion.home());
+  const Json library = folder + "/parts.lbr";
+  program.run("create_symbol", Json::object({{"libraryPath", library}, {"name", "R"}, {"pins", "1,A,left,0"}}));
+  const std::int64_t users = fusion.shows_dialog("file_dialog");
+  fusion.control("user", Json::object({{"focus", users}, {"works_on", true}}));
+  const std::pair<const char*, Json> verbs[] = {
+      {"open_lbr", Json::object({{"filePath", library}})},
+      {"project_create", Json::object({{"name", "Hub"}, {"parentDir", folder}})},
+      {"prefs_open", Json::object()},
+      {"library_manager", Json::object()},
+  };
+  for (const auto& [verb, args] : verbs) {
+    const double began_at = now_secs();
+    const Json reply = program.run(verb, args);
+    EXPECT_TRUE(contains(reply["error"].as_text(), "the user has a dialog open")) << verb << reply;
+    EXPECT_LT(now_secs() - began_at, 60) << verb;
+  }
 }
 
 TEST(addin_command_gate, ClearsADialogThatCameUpWhileACommandWaited) {
