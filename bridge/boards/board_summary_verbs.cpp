@@ -140,7 +140,8 @@ bool is_copper_name(std::string_view text) {
 /// "48" and 48 as numbers. Copper keeps its name: only the board knows whether its bottom is 16 or 304.
 Json named_layers(const Json& layers) {
   Json named = Json::array();
-  for (const Json& layer : layers.items()) {
+  const Json list = layers.is_array() ? layers : Json::array({layers});
+  for (const Json& layer : list.items()) {
     const std::string text(trim(layer.as_text()));
     const Json number = layer.is_integer() ? layer : Json(parse_integer(text.starts_with('+') ? text.substr(1) : text));
     if (number.is_null() && !is_copper_name(text))
@@ -151,7 +152,7 @@ Json named_layers(const Json& layers) {
 }
 
 void choose_layers(Json& request, const std::string& preset) {
-  if (request["layers"].is_array()) {
+  if (!request["layers"].is_null()) {
     request.set("layers", named_layers(request["layers"]));
   } else if (preset == "outline") {
     request.set("preset", "board_outline");
@@ -194,7 +195,7 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
   answer.set("format", "png");
   answer.set("widthPx", width);
   answer.set("heightPx", height);
-  answer.set("preset", args["layers"].is_array() ? "custom" : preset);
+  answer.set("preset", !args["layers"].is_null() ? "custom" : preset);
   return answer;
 }
 

@@ -110,7 +110,7 @@ Json compare_with_baseline(const RenderFiles& files, const Json& args, const Jso
 
 Json render_schematic(const Json& args, HandlerContext& context) {
   const RenderFiles files(file_base(args, context));
-  const std::string baseline = text_arg(args, "baseline");
+  const std::string baseline = word_arg(args, "baseline", {"set", "compare"});
   Json request = args;
   std::optional<Json> record;
   if (baseline == "compare") {

@@ -172,7 +172,9 @@ void add_exposed_pad(PadTable& table) {
 }  // namespace
 
 LandPads land_pads(const Json& args, const std::string& family) {
-  PadTable table(args, family, text_arg(args, "padShape", family == "bga" ? "round" : "roundrect"));
+  PadTable table(
+      args, family,
+      word_arg(args, "padShape", {"rect", "roundrect", "round", "oval"}, family == "bga" ? "round" : "roundrect"));
   if (family == "chip" || family == "two" || family == "2pad") {
     add_chip(table);
   } else if (family == "dual" || family == "sot") {

@@ -79,12 +79,14 @@ TEST_F(BoardInNumbers, PicturesOfLayers) {
                      "render_board_layers")["preset"],
             Json("custom"));
   EXPECT_TRUE(std::filesystem::exists(path));
+  EXPECT_EQ(run("render_board_layers", R"({"layers": "F.Cu"})")["preset"], Json("custom")) << "one layer, not all";
   run("render_board_layers", R"({"preset": "outline"})");
   const std::vector<Json> asked = fusion.asked("addin", "export_board_image");
-  ASSERT_EQ(asked.size(), 3u);
+  ASSERT_EQ(asked.size(), 4u);
   EXPECT_EQ(json_text(asked[0]["args"]["layers"]), "[20,44,45]");
   EXPECT_EQ(json_text(asked[1]["args"]["layers"]), R"(["F.Cu","B.Cu",48,20])");
-  EXPECT_EQ(asked[2]["args"]["preset"], Json("board_outline"));
+  EXPECT_EQ(json_text(asked[2]["args"]["layers"]), R"(["F.Cu"])");
+  EXPECT_EQ(asked[3]["args"]["preset"], Json("board_outline"));
 
   EXPECT_EQ(run("render_board_layers", R"({"listPresets": true})")["data"]["presets"]["drill"],
             Json("layers [20, 44, 45]"));

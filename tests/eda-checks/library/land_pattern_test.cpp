@@ -107,6 +107,8 @@ const ProblemCase kProblems[] = {
      "the body's sizes have to be more than 0 mm"},
     {"{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'exposedPad': {'w': 1}}",
      "exposedPad needs w and h (mm)"},
+    {"{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'padShape': 'square'}",
+     "padShape must be one of rect, roundrect, round, oval, not \"square\""},
 };
 
 TEST(footprint_from_land_pattern, NamesTheFirstProblem) {

@@ -123,8 +123,8 @@ def export_board_image(app, args):
 
 def chosen_layers(args):
     layers = args.get("layers")
-    if isinstance(layers, list) and layers:
-        return layers
+    if layers not in (None, []):
+        return layers if isinstance(layers, list) else [layers]
     preset = arguments.text(args, "preset", default="all")
     if preset not in PRESETS:
         raise CommandFailed(f"No preset '{preset}': {', '.join(PRESETS)}.", "bad_args")
