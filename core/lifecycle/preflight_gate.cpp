@@ -1,5 +1,6 @@
 #include "core/lifecycle/preflight_gate.h"
 
+#include <algorithm>
 #include <chrono>
 #include <mutex>
 #include <vector>
@@ -36,6 +37,7 @@ namespace {
 constexpr double kBetweenAutomaticRestarts = 240;
 constexpr double kMainThreadSeconds = 6;
 constexpr double kAnswerSeconds = 15;  // for telling that Fusion is still starting
+constexpr double kLongestStart = 3600;
 
 constexpr const char* kNotInstalledHint =
     "Fusion 360 isn't installed. Do NOT tell the user to install it themselves - OFFER to install it FOR them and do "
@@ -124,7 +126,8 @@ bool is_coming_up(HandlerContext& context) {
 
 Refusal start_for(HandlerContext& context, const std::string& command) {
   // Several commands may find Fusion closed at once; one of them starts it.
-  const std::chrono::duration<double> patience(real_seconds(seconds_left(context) - kAnswerSeconds));
+  const std::chrono::duration<double> patience(
+      real_seconds(std::min(seconds_left(context) - kAnswerSeconds, kLongestStart)));
   const std::unique_lock turn(context.program().lifecycle->starting, patience);
   if (!turn || fusion_is_running(context)) return std::nullopt;
   log_line(fill(kStartLog, {command}));
