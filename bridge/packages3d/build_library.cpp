@@ -117,7 +117,8 @@ class LibraryBuild {
                       {"orient", flag_arg(part, "orient", true)},
                       {"captureLabel", args_["capture"].is_false() ? Json() : Json(package)}});
     const Json minted = make_3d_package_or_leave_nothing(context_, request);
-    if (minted["success"].is_true()) return minted;
+    // One that still runs will have its design in the hub.
+    if (minted["success"].is_true() || minted["commandRan"].is_true()) return minted;
     sleep_secs(2);
     return make_3d_package_or_leave_nothing(context_, request);
   } catch (Refusal& refusal) {

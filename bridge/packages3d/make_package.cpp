@@ -32,6 +32,7 @@ namespace {
 
 /// The resistor of the generated test projects, which take their 3D package from "r3d-urn.json".
 constexpr std::string_view kSampleResistor = "0603WAF3300T5E";
+constexpr double kLongestMintSeconds = 900;
 
 const std::string& text(std::string_view key) { return package_text("make", key); }
 
@@ -66,7 +67,8 @@ class Mint {
     const lbr::LbrElement* footprint = first_footprint(library);
     if (footprint) check_loaded_footprint(lbr::lbr_name(*footprint));
     before_ = capture_footprint();
-    const Json answer = place_and_save(pads_under_model(footprint));
+    Json answer = place_and_save(pads_under_model(footprint));
+    if (answer["commandRan"].is_true()) answer = late_answer(std::move(answer));
     after_ = capture("after");
 
     const Json& result = answer["data"]["result"];
@@ -141,6 +143,18 @@ class Mint {
                                            {"folderPath", text_arg(args_, "folderPath")},
                                            {"defaultProjectId", default_project_id()}}),
                              true);
+  }
+
+  /// A mint that outlasts its time has lost its answer, not its design: a second one would lie beside it in the hub.
+  Json late_answer(Json lost) {
+    Json report = run_package_model(context_, generator_, "report");
+    for (const double deadline = now_secs() + kLongestMintSeconds;
+         report["notRun"].is_true() && now_secs() < deadline;) {
+      sleep_secs(2);
+      report = run_package_model(context_, generator_, "report");
+    }
+    if (!report["success"].is_true()) throw Refusal{std::move(lost)};
+    return report;
   }
 
   Json placement_record(const Json& result) const {

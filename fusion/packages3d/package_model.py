@@ -11,9 +11,12 @@ as the user may have gone to a design of his own.
           -> bodies, layersHidden, standing, pin1, placement
           once saved: path (the file's id), dims, savedTo?, renamedTo?, document (its name now)
           else: err, errorCode?, projErr?, projErr2?, createErr?
+  report  -> what mint has answered for that document, for a program that didn't wait so long; {} when it hasn't
 """
 
 import contextlib
+import sys
+import types
 
 import adsk.fusion
 
@@ -23,8 +26,13 @@ from model_standing import stand_on_pads
 from open_documents import bring_forward, identified
 from pin1_mark import find_mark
 
+# By documentId; it outlasts this module, which is sent for each action.
+_reports = sys.modules.setdefault("zurn_package_reports", types.SimpleNamespace(by_document={})).by_document
+
 
 def handle(app, args, action):
+    if action == "report":
+        return _reports.get(args["document"], {})
     document = identified(app, args["document"])
     if not document:
         raise RuntimeError("the 3D package was closed before it was done")
@@ -72,6 +80,7 @@ def mint(app, args, document):
         report.update(dims=model_placing.in_mm(size), document=document.name)
     except Exception as error:
         report["err"] = str(error)[:80]
+    _reports[args["document"]] = report
     return report
 
 

@@ -6,6 +6,7 @@
 #include "bridge/packages3d/work_folder.h"
 #include "core/base/hashes.h"
 #include "core/desktop/own_documents.h"
+#include "core/lifecycle/addin_gates.h"
 #include "tests/bridge/packages3d/two_parts.h"
 #include "tests/support/fusion_documents.h"
 
@@ -145,6 +146,21 @@ TEST_F(MakePackageTest, UploadsWhatFusionDoesNotGetThrough) {
   EXPECT_TRUE(first["success"].is_true() && second["success"].is_true()) << first << second;
   EXPECT_NE(first["wip_urn"], second["wip_urn"]);
   EXPECT_EQ(cloud_files("both").size(), 2u);
+}
+
+TEST_F(MakePackageTest, WaitsForASlowFusionAndSavesOneDesign) {
+  program.program()->gates = addin_gates();
+  fusion.signs_in_to_cloud();
+  fusion.control("fault", *parse_json(R"({"where":"fusion","command":"save","kind":"slow","seconds":300,"times":1})"));
+  const Json built =
+      run("fusion_build_library_3d",
+          {{"lbrPath", library},
+           {"async", false},
+           {"task", "slow"},
+           {"parts",
+            Json::array({Json::object({{"package", "SO8"}, {"lbrPath", library}, {"modelPath", model("chip")}})})}});
+  EXPECT_EQ(built["partsBound"], Json(1)) << built;
+  EXPECT_EQ(cloud_files("slow"), std::vector<std::string>{"SO8_3d"});
 }
 
 TEST_F(MakePackageTest, HasAWorkFolderOnlyWhereItCanMakeOne) {
