@@ -12,6 +12,7 @@
 #include "core/context.h"
 #include "core/desktop/banner.h"
 #include "core/records/import_runs.h"
+#include "core/records/run_registry.h"
 #include "core/records/timings.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -198,9 +199,12 @@ Json run_record(const Json& answer) {
 
 Json start_in_background(const std::string& path, const Json& args, HandlerContext& context) {
   const std::string run_id = new_import_run_id();
-  eagle_import_record_write(
-      context.settings_dir(), run_id,
-      Json::object({{"stage", "started"}, {"kind", "showcase"}, {"startedAt", now_secs()}, {"libraryPath", path}}));
+  eagle_import_record_write(context.settings_dir(), run_id,
+                            Json::object({{"stage", "started"},
+                                          {"program", own_program_mark(context.host())},
+                                          {"kind", "showcase"},
+                                          {"startedAt", now_secs()},
+                                          {"libraryPath", path}}));
   Json waiting = args;
   waiting.set("wait", true);
   waiting.set("_runId", run_id);

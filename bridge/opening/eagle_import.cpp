@@ -9,6 +9,7 @@
 #include "core/context.h"
 #include "core/desktop/fusion_options.h"
 #include "core/records/import_runs.h"
+#include "core/records/run_registry.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 
@@ -80,6 +81,7 @@ Json start_in_background(const EagleFiles& files, const Json& args, HandlerConte
   const std::int64_t parts = count_board_parts(files.board);
   eagle_import_record_write(context.settings_dir(), run_id,
                             Json::object({{"stage", "started"},
+                                          {"program", own_program_mark(context.host())},
                                           {"startedAt", now_secs()},
                                           {"schPath", files.schematic},
                                           {"brdPath", files.board},

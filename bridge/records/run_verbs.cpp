@@ -108,6 +108,9 @@ Json handle_cancel_run(const Json& args, HandlerContext& context) {
   return reply;
 }
 
+constexpr const char* kProgramEnded =
+    "The program ended in the middle of this run. Look at what Fusion has open before you start it again.";
+
 /// A run that failed is found all the same: the caller reads its stage and result.
 Json eagle_import_status(const Json& args, HandlerContext& context) {
   std::string run_id = text_arg(args, "runId");
@@ -115,6 +118,9 @@ Json eagle_import_status(const Json& args, HandlerContext& context) {
   if (run_id.empty()) return failure("no_import_run", "No EAGLE import has run on this box.");
   std::optional<Json> record = eagle_import_record(context.settings_dir(), run_id);
   if (!record) return failure("unknown_run_id", fill("no EAGLE import run {} on this box", {run_id}));
+  if (!run_is_over(*record) && !run_is_at_work(context.host(), *record))
+    record->merge(
+        Json::object({{"stage", "failed"}, {"errorCode", "bridge_restarted_mid_run"}, {"error", kProgramEnded}}));
   record->set("success", true);
   record->set("runId", run_id);
   return *record;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/records/import_runs.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
 #include "tests/support/own_folders.h"
@@ -45,6 +46,18 @@ TEST(run_registry, ARunsPicturesBurdenNoOtherRun) {
   for (int n = 1; n <= 20; ++n) prove_runs_upsert(host, std::to_string(n), run_at("n", "done"));
   for (const auto& entry : std::filesystem::directory_iterator(host.temp_dir()))
     EXPECT_FALSE(path_text(entry.path().filename()).starts_with("fusion-prove-evidence"));
+}
+
+TEST(run_registry, AnImportEndsWithItsProgram) {
+  const TemporaryProgram program;
+  const auto stage = [&](const Json& mark) {
+    eagle_import_record_write(program.settings_dir(), "a", Json::object({{"stage", "started"}, {"program", mark}}));
+    return program.run("eagle_import_status")["stage"];
+  };
+  Json mark = own_program_mark(*program.program()->host);
+  EXPECT_EQ(stage(mark), Json("started"));
+  mark.set("startedAt", 1);  // an earlier process of that id
+  EXPECT_EQ(stage(mark), Json("failed"));
 }
 
 TEST(run_registry, ARunThatSavesItsProgressDoesNotWipeACancelRequest) {
