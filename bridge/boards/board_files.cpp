@@ -15,13 +15,14 @@ namespace {
 
 constexpr int kPolls = 12;
 
-/// The board is on disk all the same.
+/// The board is on disk all the same, and `backup` has the one before it.
 [[noreturn]] void refuse_opening(std::string_view code, const Json& error, const std::string& board_path,
-                                 const std::string& document = {}) {
+                                 const Json& backup, const std::string& document = {}) {
   Json reply = Json::object({{"success", false}, {"errorCode", code}, {"error", error}});
   if (!document.empty()) reply.set("documentName", document);
   reply.set("pcbPath", board_path);
   reply.set("saved", true);
+  reply.set("backup", backup);
   throw Refusal{std::move(reply)};
 }
 
@@ -72,18 +73,19 @@ std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view en
   return std::pair(std::string(trim(entry.substr(0, sign))), std::string(trim(entry.substr(sign + 1))));
 }
 
-OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path) {
+OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup) {
   const LocalDesign design = open_local_design(context, board_path, kPolls);
   if (design.has_changes)
-    refuse_opening("open_document_has_changes", "The board was written. " + design.error, board_path, design.name);
+    refuse_opening("open_document_has_changes", "The board was written. " + design.error, board_path, backup,
+                   design.name);
   if (design.id.is_null())
     refuse_opening(
         "open_failed",
         fill("Fusion did not open {}: {}", {board_path, design.error.empty() ? "no document came up" : design.error}),
-        board_path);
+        board_path, backup);
   fit_window(context, design.id);
   Json state = live_module_call(context, "routing_state", Json::object({{"expectDocument", design.id}}));
-  if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, design.name);
+  if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, backup, design.name);
   return {design.name, std::move(state)};
 }
 

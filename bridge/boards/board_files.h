@@ -39,8 +39,8 @@ struct OpenedBoard {
   std::string document;  // its name in Fusion
   Json state;            // what routing_state says of it
 };
-/// Opens a written board in Fusion as a new local design and reads it back.
-OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path);
+/// Opens a written board in Fusion as a new local design and reads it back. A refusal tells of the `backup` too.
+OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup);
 
 struct PartOnBoard {
   std::int64_t pads = 0;

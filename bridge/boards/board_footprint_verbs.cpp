@@ -84,7 +84,7 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   const auto [report, backup] = swap_in_file(path, library, args);
   Json reply = success({{"mutated", true}, {"pcb", path}, {"backup", backup}, {"swap", swap_record(report)}});
   if (args["open"].is_false()) return reply;
-  const OpenedBoard board = open_and_read_back(context, path);
+  const OpenedBoard board = open_and_read_back(context, path, backup);
   const PartOnBoard part = part_on_board(board, report.designator);
   reply.set("documentName", board.document);
   reply.set("data",

@@ -177,7 +177,7 @@ Json handle_build_board(const Json& args, HandlerContext& context) {
   if (args["open"].is_false())
     reply.set("_hint", "Written, not opened (open:false): no read back.");
   else
-    add_read_back(open_and_read_back(context, path), parts, assigns, reply);
+    add_read_back(open_and_read_back(context, path, backup), parts, assigns, reply);
   return reply;
 }
 

@@ -186,7 +186,7 @@ Json handle_test_board(const Json& args, HandlerContext& context) {
     reply.set("_hint", "Written, not opened (open:false). fusion_test_board again with this pcbPath appends.");
   } else {
     try {
-      add_read_back(reply, open_and_read_back(context, path), placed);
+      add_read_back(reply, open_and_read_back(context, path, reply["backup"]), placed);
     } catch (Refusal& refusal) {
       refusal.reply.set("pcb", path);
       throw;

@@ -137,7 +137,8 @@ KeptFile write_file_keeping_old(const fs::path& path, std::string_view bytes) {
   const FileText old = read_file(path);
   if (old.status == ReadStatus::unreadable) return {old.problem, {}};
   if (!old || old.text == bytes) return {write_file(path, bytes), {}};
-  const std::string backup = path_text(path) + ".bak";
+  // By the second time, only the earlier backup may hold the work.
+  const std::string backup = path_text(free_path(path_text(path) + ".bak"));
   std::string problem = write_file_and_backup(path, bytes, backup, old.text);
   return problem.empty() ? KeptFile{{}, backup} : KeptFile{std::move(problem), {}};
 }

@@ -50,7 +50,7 @@ struct KeptFile {
   std::string problem;                // why nothing was written; empty on success
   std::optional<std::string> backup;  // where the old content is, when there was other
 };
-/// For a file that may hold a user's work: what it held stays beside it as "NAME.bak".
+/// For a file that may hold a user's work: what it held stays beside it as "NAME.bak", and after that "NAME-2.bak" …
 [[nodiscard]] KeptFile write_file_keeping_old(const std::filesystem::path& path, std::string_view bytes);
 /// Appends one line in one write, so that lines of several writers don't mix.
 [[nodiscard]] std::string append_line(const std::filesystem::path& path, std::string_view line);

@@ -31,6 +31,7 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
   const Json beside = program.run("swap_footprint", args);
   EXPECT_EQ(beside["errorCode"], Json("open_document_has_changes")) << beside;
   EXPECT_EQ(beside["saved"], Json(true));
+  EXPECT_EQ(beside["backup"], Json(board + ".bak"));
   EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "amp", "amp"})) << "schematic and board";
   program.run("close_document", *parse_json(R"({"save": false})"));
   EXPECT_EQ(write_file(board, original), "");

@@ -66,7 +66,8 @@ TEST(write_file_keeping_old, KeepsOnlyWhatIsReplaced) {
   EXPECT_EQ(write_file_keeping_old(file, "mine").backup, std::nullopt);
   EXPECT_EQ(write_file_keeping_old(file, "new").backup, path_text(backup));
   EXPECT_EQ(write_file_keeping_old(file, "new").backup, std::nullopt);  // the first copy would be lost
-  EXPECT_EQ(read_file(file).text + " " + read_file(backup).text, "new mine");
+  EXPECT_EQ(write_file_keeping_old(file, "newer").backup, path_text(folder.path() / "my.brd-2.bak"));
+  EXPECT_EQ(read_file(file).text + " " + read_file(backup).text, "newer mine");
   EXPECT_NE(write_file_keeping_old(folder.path(), "text").problem, "");
 }
 
