@@ -453,6 +453,16 @@ class Sources(CommandsTest):
                 self.refused(command, outputPath=str(old))
                 self.assertEqual(old.read_text(), "yesterday's")
 
+    def test_a_source_leaves_the_users_files_beside_it(self):
+        self.open("amp.brd", BOARD_FILE)
+        ours, users = self.home / "ours.brd", ["routed by hand", "routed again"]
+        for text in users:
+            ours.write_text(text)
+            backup = self.ask("export_eagle_source", outputPath=str(ours))["backup"]
+            self.assertEqual(Path(backup).read_text(), text)
+        self.assertIsNone(self.ask("export_eagle_source", outputPath=str(ours))["backup"])
+        self.assertEqual(sorted(path.read_text() for path in self.home.glob("ours.brd*.bak")), sorted(users))
+
     def test_board_facts(self):
         self.open("amp.brd", BOARD_FILE)
         summary = self.ask("board_info")["summary"]
@@ -503,6 +513,8 @@ class Sources(CommandsTest):
         self.open("parts.lbr", LIBRARY_FILE)
         exported = self.ask("export_lbr", outputPath=f"{self.home}/parts.scr")
         self.assertIn("'R.sym'", exported["preview"][:500])
+        self.refused("export_lbr", outputPath=f"{self.home}/parts.lbr")
+        self.assertTrue((self.home / "parts.lbr").read_text().startswith("<?xml"))
         self.open("amp.sch", SCHEMATIC_FILE)
         self.assertEqual(self.refused("export_lbr", outputPath=f"{self.home}/x.scr")["errorCode"], "no_library")
 

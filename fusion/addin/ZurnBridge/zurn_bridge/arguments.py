@@ -73,6 +73,13 @@ def output_path(args, default=None):
     return path
 
 
+def write_output(args, data):
+    """Writes to `outputPath` what a user may work on: its path, and that of the old file if there was another."""
+    path = plain_path(text(args, "outputPath"))
+    folders.make(os.path.dirname(path))
+    return {"path": path, "backup": host_files.write_keeping_old(path, data)}
+
+
 def output_folder(args):
     return folders.make(plain_path(text(args, "outputDir")))
 

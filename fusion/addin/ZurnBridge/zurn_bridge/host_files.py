@@ -1,5 +1,6 @@
 """Files on Fusion's machine, for the add-in and for the modules that are sent to it."""
 
+import itertools
 import os
 import re
 import tempfile
@@ -50,3 +51,21 @@ def move_over(temporary, path):
                 reason = "it is write-protected, or another program holds it open"
                 raise PermissionError(error.errno, reason, path) from error
             time.sleep(PAUSE)
+
+
+def write_keeping_old(path, data):
+    """For a file that may hold a user's work: other content stays beside it as NAME.bak, then NAME-2.bak …
+
+    Returns that path, or None.
+    """
+    backup = None
+    if os.path.exists(path):
+        with open(path, "r+b") as file:  # raises for a write-protected one, which could be moved
+            if file.read() == data:
+                return None
+        names = itertools.chain([f"{path}.bak"], (f"{path}-{number}.bak" for number in itertools.count(2)))
+        backup = next(name for name in names if not os.path.lexists(name))
+        move_over(path, backup)
+    with open(path, "wb") as file:
+        file.write(data)
+    return backup

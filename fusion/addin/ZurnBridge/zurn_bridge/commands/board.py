@@ -7,6 +7,7 @@
                    action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
                    action "show": the rules in force; action "export": outputPath, a .dru file
                    -> activeWorkspace, description, rules {name: value} (show), path (apply, export),
+                   backup (export: where a file is that was there before),
                    notes? (apply: what else happened, or did not)
     export_board_image
                    outputPath, preset ("all") or layers [number or "F.Cu" ...], dpi (300), monochrome?, mirror?
@@ -84,7 +85,7 @@ def set_design_rules(app, args):
     if action == "show":
         more = {"rules": rule_files.values(rules)}
     elif action == "export":
-        more = {"path": write_rules(rules, arguments.output_path(args))}
+        more = arguments.write_output(args, rules_file(rules).encode())
     return success({"activeWorkspace": documents.workspace(app), "description": rules_description(rules), **more})
 
 
@@ -96,12 +97,10 @@ def apply_rules(app, args):
     return {"path": path, **rule_files.apply(app, board_document(app, args), path)}
 
 
-def write_rules(rules, path):
+def rules_file(rules):
     lines = [f"description[en] = {rules_description(rules)}"]
     lines += [f"{name} = {value}" for name, value in rule_files.values(rules).items()]
-    with open(path, "w", encoding="utf-8") as file:
-        file.write("\n".join(lines) + "\n")
-    return path
+    return "\n".join(lines) + "\n"
 
 
 def rules_description(rules):

@@ -1,7 +1,7 @@
 """Open designs and libraries as files of their own.
 
     export_eagle_source  outputPath: a .sch, .brd or .lbr, which says what of the design is written; documentName?
-                         -> path, fileSize
+                         -> path, backup (where a file is that was there before), fileSize
     export_lbr           outputPath -> path, fileSize, preview: the library in front as an editor script. The preview
                          begins with the script's EDIT lines, which name every symbol, footprint and component
 """
@@ -18,10 +18,7 @@ PREVIEW_LETTERS = 20000
 def export_eagle_source(app, args):
     extension = os.path.splitext(arguments.plain_path(arguments.text(args, "outputPath")))[1].lower()
     xml = eagle.source(app, source_document(app, args, extension))
-    path = arguments.output_path(args)
-    with open(path, "wb") as file:
-        file.write(xml)
-    return success({"path": path, "fileSize": len(xml)})
+    return success({**arguments.write_output(args, xml), "fileSize": len(xml)})
 
 
 def source_document(app, args, extension):
@@ -38,6 +35,9 @@ def source_document(app, args, extension):
 def export_lbr(app, args):
     if documents.product_type(app.activeDocument) not in documents.LIBRARIES:
         raise CommandFailed("The document in front is no library.", "no_library", "fusion_open_lbr opens one.")
+    if arguments.text(args, "outputPath").strip().lower().endswith(".lbr"):
+        error = "This writes an editor script, which would take the place of a library."
+        raise CommandFailed(error, "bad_args", "fusion_export_eagle_source writes a .lbr.")
     path = arguments.output_path(args)
     editor.run(app, f"EXPORT SCRIPT {editor.word(path)};")
     if not os.path.exists(path):
