@@ -370,19 +370,27 @@ class Cloud(CommandsTest):
         self.assertEqual(self.ask("list_installed_libraries")["libraries"], [])
         self.assertEqual(self.refused("save_to_cloud", projectName="Nowhere")["errorCode"], "project_not_found")
 
-    def test_clean_up_deletes_only_what_the_program_made(self):
+    def test_clean_up_deletes_nobodys_work(self):
         files = {}
-        saves = [("ours", ["Saved by Zurn"]), ("edited", ["Imported by Zurn", "my fix"]), ("open", ["Zurn"])]
-        for name, descriptions in saves:
-            self.open(f"{name}.sch", SCHEMATIC_FILE)
-            for description in descriptions:
-                files[name] = self.ask("save_to_cloud", description=description)["fileId"]
-        self.ask("close_document", name="ours")
-        self.ask("close_document", name="edited")
+        opens = {"productType": "SchematicProductType", "whose": "program"}
+        saves = [
+            ("ours", opens, [{}]),
+            ("users", None, [{}]),
+            ("edited", opens, [{"description": "Imported by Zurn"}, {"description": "my fix"}]),
+            ("open", None, [{"description": "Imported by Zurn"}]),
+        ]
+        for name, opens, versions in saves:
+            path = self.home / f"{name}.sch"
+            path.write_text(SCHEMATIC_FILE, "utf-8")
+            self.ask("execute_text_command", command=f"Document.newDesignFromLocal {path}", opens=opens)
+            for version in versions:
+                files[name] = self.ask("save_to_cloud", **version)["fileId"]
+            if name != "open":
+                self.ask("close_document", name=name)
         self.assertEqual({file["name"] for file in self.ask("cleanup_cloud_files")["candidates"]}, {"ours", "open"})
         cleaned = self.ask("cleanup_cloud_files", files=list(files.values()))
         self.assertEqual([file["name"] for file in cleaned["deleted"]], ["ours"])
-        self.assertEqual({kept["id"] for kept in cleaned["kept"]}, {files["edited"], files["open"]})
+        self.assertEqual(len(cleaned["kept"]), 3)
 
 
 class Electronics(CommandsTest):

@@ -20,11 +20,12 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 
 import re
 
-from .. import arguments, cloud, documents
+from .. import arguments, as_opened, cloud, documents
 from ..replies import CommandFailed, success
 
-SAVED_BY_US = "Saved by Zurn"
-MADE_BY_US = re.compile(r"\bzurn\b|\bvelquin\b", re.IGNORECASE)
+SAVED_BY_US = "Saved by Zurn"  # whoever has made it
+MADE_BY_US = "Made by Zurn"
+OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
 
 
@@ -64,7 +65,8 @@ def save_to_cloud(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
     document = documents.find_to_close(app, named) if named else documents.active(app)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
-    description = arguments.text(args, "description", default=SAVED_BY_US)
+    is_ours = as_opened.is_made(document) and not as_opened.holds_work(app, document)
+    description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
 
     file = documents.file_of(document)
     if file and name.casefold() in (file.name.casefold(), document.name.casefold()) and is_place_of(app, file, args):
@@ -155,7 +157,7 @@ def cleanup_cloud_files(app, args):
     for id in arguments.texts(args, "files"):
         file = cloud.file_by_id(app, id)
         if not made_by_us(file):
-            kept.append({"id": id, "why": "somebody else saved a version of it"})
+            kept.append({"id": id, "why": "it may hold somebody's work"})
         elif file.id in open_ids:
             kept.append({"id": id, "why": "it is open"})
         else:
@@ -165,9 +167,9 @@ def cleanup_cloud_files(app, args):
 
 
 def made_by_us(file):
-    """Whether every version was saved by this system: a file that a person touched is that person's."""
+    """Whether no version holds anybody's work. That this system has saved it doesn't tell: people ask it to."""
     versions = list(file.versions)
-    return bool(versions) and all(MADE_BY_US.search(version.description or "") for version in versions)
+    return bool(versions) and all(OURS.search(version.description or "") for version in versions)
 
 
 COMMANDS = {
