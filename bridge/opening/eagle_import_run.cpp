@@ -129,7 +129,8 @@ void require_approval(const Json& args, HandlerContext& context) {
 /// the dialogs may come all the same.
 void ask_fusion_to_import(HandlerContext& context) {
   Json answer = context.addin("run_modeling_script", Json::object({{"script", kImportScript}}));
-  if (!answer["success"].is_false() || addin_timed_out(answer) || addin_request_failed(answer)) return;
+  const bool may_have_run = answer.contains("commandRan") && !answer["commandRan"].is_false();
+  if (!answer["success"].is_false() || may_have_run || addin_request_failed(answer)) return;
   answer.set("imported", Json::array());
   answer.set("dialogOpened", false);
   throw Refusal{answer};

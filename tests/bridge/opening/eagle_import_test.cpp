@@ -5,6 +5,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/opening/import_dialogs.h"
 #include "bridge/opening/open_dialog_step.h"
+#include "core/lifecycle/addin_gates.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -131,6 +132,20 @@ TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {
   EXPECT_TRUE(late());
   EXPECT_EQ(open_dialogs(fusion).size(), 1u);
   EXPECT_EQ(json_text(fusion.control("state")["touched"]), "[]");
+}
+
+TEST(new_electronics_from_eagle, FillsInTheDialogsOfAFusionThatAnsweredTooLate) {
+  const Simulator fusion(Simulator::Fusion::running, 40);
+  const TemporaryProgram program(fusion);
+  program.program()->gates = addin_gates();
+  const std::string schematic = write_design(fusion.home());
+  fusion.control(
+      "fault",
+      *parse_json(
+          R"({"where": "addin", "kind": "slow", "seconds": 200, "times": 1, "command": "run_modeling_script"})"));
+  const Json imported = program.run("new_electronics_from_eagle", import_args(schematic));
+  EXPECT_TRUE(imported["success"].is_true()) << imported;
+  EXPECT_TRUE(open_dialogs(fusion).empty());
 }
 
 TEST(drive_open_dialog_step, StopsAtACrashDialogAndCancelsItsOwn) {
