@@ -73,19 +73,22 @@ void refuse_to_replace(const std::string& path) {
   if (std::filesystem::exists(path, error)) refuse("exists", path + " exists", "Pass overwrite:true, or another name.");
 }
 
-void write_project(const NewProject& project, const Json& args) {
+/// Answers where the files of an earlier design are that lay there.
+Json write_project(const NewProject& project, const Json& args) {
   const FileLock lock(project.schematic);
   if (!args["overwrite"].is_true())
     for (const std::string& path : {project.schematic, project.board}) refuse_to_replace(path);
   std::error_code error;
   std::filesystem::create_directories(project.folder, error);
   if (error) refuse("write_failed", fill("{}: {}", {project.folder, error.message()}));
-  // With overwrite, somebody's design lies there.
-  std::string problem =
-      write_file_keeping_old(project.schematic, designs::empty_schematic(global_attributes(args))).problem;
-  if (problem.empty())
-    problem = write_file_keeping_old(project.board, designs::empty_board(project.layer_setup)).problem;
-  if (!problem.empty()) refuse("write_failed", problem);
+  Json backups = Json::array();
+  for (const auto& [path, text] : {std::pair(project.schematic, designs::empty_schematic(global_attributes(args))),
+                                   std::pair(project.board, designs::empty_board(project.layer_setup))}) {
+    const KeptFile written = write_file_keeping_old(path, text);
+    if (!written.problem.empty()) throw Refusal{failure("write_failed", written.problem, {}, {{"backups", backups}})};
+    if (written.backup) backups.push_back(*written.backup);
+  }
+  return backups;
 }
 
 struct OpenedProject {
@@ -117,12 +120,12 @@ Json recorded_fab(const Json& args) {
 
 Json handle_project_create(const Json& args, HandlerContext& context) {
   const NewProject project = project_arg(args);
-  const Json plan = Json::object({{"project", project.folder},
-                                  {"files", Json::array({project.schematic, project.board})},
-                                  {"layers", project.layers},
-                                  {"layerSetup", project.layer_setup}});
+  Json plan = Json::object({{"project", project.folder},
+                            {"files", Json::array({project.schematic, project.board})},
+                            {"layers", project.layers},
+                            {"layerSetup", project.layer_setup}});
   if (args["dryRun"].is_true()) return success({{"mutated", false}, {"plan", plan}});
-  write_project(project, args);
+  plan.set("backups", write_project(project, args));
   const OpenedProject opened = open_project(project, plan, context);
   Json reply = success({{"mutated", true}});
   reply.merge(plan);

@@ -51,12 +51,15 @@ void export_board(HandlerContext& context, const std::string& path, GlbSources& 
   const Json answer = context.addin("export_eagle_source", Json::object({{"outputPath", copy}}));
   const FileText board = read_file(copy);
   remove_entry(copy);
-  std::string problem = answer["success"].is_true() ? "" : reason(answer);
-  if (problem.empty()) problem = board ? write_file_keeping_old(path, board.text).problem : read_problem(board);
-  if (problem.empty())
-    sources.board = path;
-  else
-    sources.board_note = "board (.brd) export failed, so no footprint/symbol JSON: " + problem;
+  const bool exported = answer["success"].is_true();
+  const KeptFile written = exported && board ? write_file_keeping_old(path, board.text)
+                                             : KeptFile{exported ? read_problem(board) : reason(answer), {}};
+  if (!written.problem.empty()) {
+    sources.board_note = "board (.brd) export failed, so no footprint/symbol JSON: " + written.problem;
+    return;
+  }
+  sources.board = path;
+  if (written.backup) sources.board_note = "another board lay there, and is now " + *written.backup;
 }
 
 /// Nothing when there is a usable zip at `path` afterwards, else why not.

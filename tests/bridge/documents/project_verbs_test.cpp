@@ -84,7 +84,10 @@ TEST(project_create, OpensSchematicAndBoard) {
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "execute_text_command", "kind": "error",
       "answer": {"success": false, "error": "busy"}})"));
   args.set("overwrite", true);
+  const std::string board = reply["files"][1].as_text();
+  EXPECT_EQ(write_file(board, "routed"), "");
   const Json failed = program.run("project_create", args);
+  EXPECT_EQ(failed["plan"]["backups"], Json::array({board + ".bak"}));
   EXPECT_EQ(failed["error"], Json("Fusion did not open the board: busy")) << failed;
   EXPECT_EQ(json_text(failed["steps"]), R"(["board: not opened"])");
 }

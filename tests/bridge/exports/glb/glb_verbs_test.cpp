@@ -52,6 +52,7 @@ TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
   const Json reply = export_glb(R"({"pin": "a&b", "compress": "none"})", name + ".GLB");
   ASSERT_EQ(reply["status"], Json("complete")) << reply;
   EXPECT_EQ(read_file(stem + ".brd.bak").text, "the user's board");
+  EXPECT_TRUE(contains(reply["boardNote"].as_text(), stem + ".brd.bak")) << reply["boardNote"];
   EXPECT_EQ(reply["glbPath"], Json(stem + ".GLB"));
   EXPECT_TRUE(read_file(stem + ".GLB").text.starts_with("glTF"));
   EXPECT_EQ(reply["footprintPath"], Json(stem + "_footprint.json"));
