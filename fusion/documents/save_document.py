@@ -22,6 +22,10 @@ def handle(app, args, action):
 
 
 def save_design(app, documents, comment):
+    model = documents.get("model")
+    is_made_to_look_at = model and not model.isSaved and len(documents) > 1  # Fusion makes it when somebody shows it
+    if is_made_to_look_at:
+        del documents["model"]
     name = plain_name(next(iter(documents.values())))
     changed = [kind for kind, document in documents.items() if document.isModified]
     unplaced = [kind for kind in documents if not documents[kind].isSaved]
@@ -52,6 +56,8 @@ def save_design(app, documents, comment):
         answer["errorCode"] = "readback_mismatch"
         answer["error"] = f"Fusion reported {name} as saved, but its {' and '.join(missing)} got no new version"
         answer["_hint"] = "Fusion may still be uploading: look at the versions again before closing the design."
+    elif is_made_to_look_at and model.isModified:
+        answer["_hint"] = "All but the 3D board is saved. fusion_save_to_cloud with its documentId gives that a file."
     elif not changed:
         answer["_hint"] = "Fusion reports nothing unsaved in this design."
     return answer

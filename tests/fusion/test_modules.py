@@ -58,6 +58,13 @@ class SaveDocument(ModulesTest):
         self.assertTrue(answer["files"][0]["path"].endswith("/Audio/amp.fsch"))
         self.assertEqual(self.app.documents.item(1).dataFile.description, "two parts moved")
 
+    def test_a_3d_board_without_a_file_keeps_nothing_from_being_saved(self):
+        self.saved_design()
+        board = self.session.active
+        self.ask("show_3d_board")
+        self.session.mark_modified(board)
+        self.assertEqual([file["kind"] for file in self.save(documentName="amp")["files"]], ["board"])
+
     def test_of_two_designs_of_one_name_none_is_saved_by_a_guess(self):
         for name, text, folder in [("amp.brd", BOARD_FILE, "Video"), ("amp.sch", SCHEMATIC_FILE, "Audio")]:
             self.open(name, text)
