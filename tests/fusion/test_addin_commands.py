@@ -109,6 +109,7 @@ class Documents(CommandsTest):
         self.open("scratch.sch", SCHEMATIC_FILE)
         closed = self.ask("close_all_documents", save=True)
         self.assertEqual((closed["saved"], closed["wouldPrompt"]), (["kept v1"], ["scratch"]))
+        self.assertEqual(closed["closed"], [], "for a restart that can't be")
         self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], 2)
         self.assertIn("scratch", self.names())
 
@@ -281,6 +282,7 @@ class Scratch(CommandsTest):
         self.assertEqual(self.refused("close_document", name="bracket")["errorCode"], "document_not_open")
         self.ask("activate_document", name="Untitled")
         self.assertEqual(self.ask("activate_document", name="amp")["activeDocument"], "amp")
+        self.ask("close_document", save=False)
         self.assertEqual(self.ask("close_all_documents")["closed"], ["Untitled"])
         self.assertTrue(hidden.isValid)
 
@@ -351,6 +353,19 @@ class Cloud(CommandsTest):
                 saved = self.ask("save_to_cloud", **args)
                 files = {file["id"]: file["folder"] for file in self.ask("walk_cloud_tree")["files"]}
                 self.assertEqual((files[saved["fileId"]], saved["versionNumber"]), (folder, version))
+
+    def test_a_design_is_saved_whole_whatever_shows_it(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.ask("show_2d_board")
+        for version, view in enumerate(("schematic", "2d_board", "3d_board"), 1):
+            with self.subTest(view):
+                self.ask(f"show_{view}")
+                drawings = [one for one in self.session.documents if one.drawing]
+                for document in drawings:
+                    self.session.mark_modified(document)
+                self.ask("save_to_cloud", **({"folderPath": "Audio"} if version == 1 else {}))
+                self.assertEqual([(one.version, one.modified) for one in drawings], [(version, False)] * 2)
+        self.assertEqual({file["folder"] for file in self.ask("search_cloud_files", query="amp")["files"]}, {"Audio"})
 
     def test_a_version_keeps_the_region_of_its_hub(self):
         with unittest.mock.patch.object(type(self.app.data), "findFileById", return_value=None) as find:

@@ -20,12 +20,8 @@ class FindingTheSchematic(SchematicTest):
 
     def test_it_is_found_behind_a_3d_board_that_has_no_file_yet(self):
         self.ask("show_2d_board")
-        for show in ("show_schematic", "show_2d_board"):
-            self.ask(show)
-            self.ask("save_to_cloud", name="amp")
+        self.ask("save_to_cloud", name="amp")
         self.ask("show_3d_board")
-        unsaved = [one for one in self.session.documents if one.title() == "amp*" and not one.model]
-        self.session.documents.remove(unsaved[0])
         front = self.app.activeDocument
         self.assertEqual((front.products.item(0).productType, front.isSaved), ("DesignProductType", False))
         for args in ({}, {"expectDocument": "amp"}):

@@ -341,7 +341,7 @@ TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
   const Json refused = program.run("fusion_restart_for_addin", wait);
   EXPECT_EQ(refused["errorCode"], Json("unsaved_named_document")) << refused;
   EXPECT_NE(refused["error"].as_text().find("safely: 'Untitled' has"), std::string::npos) << refused;
-  EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"Untitled"});
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "Untitled"}));
 
   // In the background it comes to the same, one restart at a time.
   fusion.is_slow_on("close_all_documents", 100);

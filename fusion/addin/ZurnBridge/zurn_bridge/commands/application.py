@@ -6,7 +6,8 @@
     activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
                          productType
     close_document       documentId or name? (else the active one), save?, saveToClose? -> closed: its name
-    close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about
+    close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about.
+                         While there are any, only the program's scratch closes
     end_turn             id: the verb's steps are over, and the user's tab comes back
 
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
@@ -155,6 +156,8 @@ def close_all_documents(app, args):
                 save_in_place(document)
                 saved.append(name)
             to_close.append((document, name))
+    if would_prompt or failed:  # Fusion can't end, so the user goes on with what he has open
+        to_close = [(document, name) for document, name in to_close if as_opened.is_noted(document)]
     for document, name in to_close:
         with noting_failure(failed, name):
             if document.isValid and not as_opened.serves_work(app, document):

@@ -7,7 +7,8 @@ projectName is a project's exact name (else the active project), folderPath a pa
     create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
     save_to_cloud             name?, projectName?, folderPath?, description?, documentName? (else the active one)
                               -> project, folder, fileId, fileName, versionId, versionNumber. A document that has a file
-                              is saved there, unless another name or place is asked for
+                              is saved there, unless a copy with another name or place is asked for. With a schematic or
+                              board goes what else of its design isn't saved
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -20,7 +21,7 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 
 import re
 
-from .. import arguments, as_opened, cloud, documents
+from .. import arguments, as_opened, cloud, designs, documents
 from ..replies import CommandFailed, success
 
 SAVED_BY_US = "Saved by Zurn"  # whoever has made it
@@ -63,22 +64,42 @@ def create_cloud_folder(app, args):
 
 def save_to_cloud(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
-    document = documents.find_to_close(app, named) if named else documents.active(app)
+    document = documents.find_to_close(app, named) if named else in_front(app)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
-    is_ours = as_opened.is_made(document) and not as_opened.holds_work(app, document)
+    design = [document, *partners(app, document)]
+    is_ours = all(as_opened.is_made(one) and not as_opened.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
 
-    file = documents.file_of(document)
+    file = next((file for file in map(documents.file_of, design) if file), None)
+    is_copy = False
     if file and name.casefold() in (file.name.casefold(), document.name.casefold()) and is_place_of(app, file, args):
-        project, folder = file.parentProject, file.parentFolder
-        saved = document.save(description)
+        name, project, folder = file.name, file.parentProject, file.parentFolder
     else:
+        is_copy = document.isSaved
         project = cloud.project(app, arguments.text(args, "projectName", default=None))
         folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
-        saved = document.saveAs(name, folder, description, "")
-    if not saved:
-        raise CommandFailed(f"Fusion did not save '{name}'.", "save_failed")
+    for one in [document] if is_copy else design:
+        if one != document and one.isSaved and not one.isModified:
+            continue  # Fusion may have saved it with the others
+        saved = one.saveAs(name, folder, description, "") if is_copy or not one.isSaved else one.save(description)
+        if not saved:
+            raise CommandFailed(f"Fusion did not save '{one.name}'.", "save_failed")
     return success({"project": project.name, "folder": folder.name, **saved_file(document)})
+
+
+def in_front(app):
+    """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
+    front = documents.active(app)
+    is_view = documents.product_type(front) == documents.MODEL and not front.isSaved
+    return is_view and designs.member(app, front, documents.BOARD) or front
+
+
+def partners(app, document):
+    """The other documents of its electronics design that make up the circuit."""
+    if documents.product_type(document) not in documents.ELECTRONICS:
+        return []
+    found = [designs.member(app, document, kind) for kind in documents.ELECTRONICS]
+    return [one for one in found if one and one != document]
 
 
 def is_place_of(app, file, args):
