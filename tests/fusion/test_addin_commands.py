@@ -365,7 +365,11 @@ class Cloud(CommandsTest):
                     self.session.mark_modified(document)
                 self.ask("save_to_cloud", **({"folderPath": "Audio"} if version == 1 else {}))
                 self.assertEqual([(one.version, one.modified) for one in drawings], [(version, False)] * 2)
-        self.assertEqual({file["folder"] for file in self.ask("search_cloud_files", query="amp")["files"]}, {"Audio"})
+        self.ask("save_to_cloud", documentName="amp")  # so the 3D board is called, too
+        self.ask("save_to_cloud", name="copy")
+        files = {(file["name"], file["fileExtension"], file["folder"]) for file in self.ask("walk_cloud_tree")["files"]}
+        places = [("amp", "Audio"), ("copy", "")]
+        self.assertEqual(files, {(name, kind, folder) for name, folder in places for kind in ("fsch", "fbrd")})
 
     def test_a_version_keeps_the_region_of_its_hub(self):
         with unittest.mock.patch.object(type(self.app.data), "findFileById", return_value=None) as find:

@@ -7,8 +7,8 @@ projectName is a project's exact name (else the active project), folderPath a pa
     create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
     save_to_cloud             name?, projectName?, folderPath?, description?, documentName? (else the active one)
                               -> project, folder, fileId, fileName, versionId, versionNumber. A document that has a file
-                              is saved there, unless a copy with another name or place is asked for. With a schematic or
-                              board goes what else of its design isn't saved
+                              is saved there, unless another name or place is asked for, which gets a copy. A schematic
+                              or board takes the rest of its design along
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -64,34 +64,38 @@ def create_cloud_folder(app, args):
 
 def save_to_cloud(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
-    document = documents.find_to_close(app, named) if named else in_front(app)
+    document = documents.find_to_close(app, named) if named else documents.active(app)
+    if documents.identity(document) != named:
+        document = behind_view(app, document)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")
     design = [document, *partners(app, document)]
     is_ours = all(as_opened.is_made(one) and not as_opened.holds_work(app, one) for one in design)
     description = arguments.text(args, "description", default=MADE_BY_US if is_ours else SAVED_BY_US)
 
     file = next((file for file in map(documents.file_of, design) if file), None)
-    is_copy = False
     if file and name.casefold() in (file.name.casefold(), document.name.casefold()) and is_place_of(app, file, args):
         name, project, folder = file.name, file.parentProject, file.parentFolder
     else:
-        is_copy = document.isSaved
         project = cloud.project(app, arguments.text(args, "projectName", default=None))
         folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
-    for one in [document] if is_copy else design:
-        if one != document and one.isSaved and not one.isModified:
+    for one in design:
+        is_there = is_file(one, name, folder)
+        if is_there and one != document and not one.isModified:
             continue  # Fusion may have saved it with the others
-        saved = one.saveAs(name, folder, description, "") if is_copy or not one.isSaved else one.save(description)
-        if not saved:
+        if not (one.save(description) if is_there else one.saveAs(name, folder, description, "")):
             raise CommandFailed(f"Fusion did not save '{one.name}'.", "save_failed")
     return success({"project": project.name, "folder": folder.name, **saved_file(document)})
 
 
-def in_front(app):
+def is_file(document, name, folder):
+    file = documents.file_of(document)
+    return file is not None and (file.name, file.parentFolder.id) == (name, folder.id)
+
+
+def behind_view(app, document):
     """A 3D board without a file stands for the board that it shows: Fusion has made it to look at."""
-    front = documents.active(app)
-    is_view = documents.product_type(front) == documents.MODEL and not front.isSaved
-    return is_view and designs.member(app, front, documents.BOARD) or front
+    is_view = documents.product_type(document) == documents.MODEL and not document.isSaved
+    return is_view and designs.member(app, document, documents.BOARD) or document
 
 
 def partners(app, document):
