@@ -87,9 +87,11 @@ Json post(HandlerContext& context, std::string_view command, const Json& args, d
   const Json request =
       Json::object({{"command", command}, {"args", args.is_null() ? Json::object() : args}, {"id", id}});
   const HttpAnswer answer = http_post_json(context.addresses().addin + "/command", json_text(request), timeout_seconds);
-  if (answer.status == 0) return request_failed(answer.problem).merge(Json::object({{"requestId", id}}));
+  if (answer.unreachable) return request_failed(answer.problem);
+  const Json sent = Json::object({{"requestId", id}});
+  if (answer.status == 0) return request_failed(answer.problem).merge(sent);
   std::optional<Json> parsed = parse_json(answer.body);
-  if (!parsed || !parsed->is_object()) return request_failed("non-JSON answer");
+  if (!parsed || !parsed->is_object()) return request_failed("non-JSON answer").merge(sent);
   addin_answered_in_this_fusion(context);
   remember_documents(context, command, *parsed);
   return *std::move(parsed);

@@ -66,10 +66,20 @@ constexpr const char* kSentHint =
     "the document's state.";
 constexpr const char* kNotRunHint = "Nothing of '{}' was run: it can be posted again.";
 
+Json has_run(Fate fate) { return fate == Fate::not_run ? Json(false) : fate == Fate::unknown ? Json() : Json(true); }
+
+/// The connection broke, as when Fusion ends or somebody stops the add-in: the command may be done all the same.
+Json tell_of_lost_answer(Json answer, Fate fate, std::string_view command) {
+  answer.set("commandRan", has_run(fate));
+  answer.set("errorCode", "addin_answer_lost");
+  answer.set("_hint", fate == Fate::not_run ? fill(kNotRunHint, {command}) : kSentHint);
+  return answer;
+}
+
 /// A caller posts a command again that was never run. One that outlasted its time would be done twice.
 Json tell_fate(Json diagnosis, Fate fate, std::string_view command, double seconds) {
   if (diagnosis["errorCode"] == Json("fusion_host_hung")) return diagnosis;  // what it did has gone with that Fusion
-  diagnosis.set("commandRan", fate == Fate::not_run ? Json(false) : fate == Fate::unknown ? Json() : Json(true));
+  diagnosis.set("commandRan", has_run(fate));
   if (fate == Fate::not_run) {
     diagnosis.set("_hint", trim(text_member(diagnosis, "_hint") + " " + fill(kNotRunHint, {command})));
     return diagnosis;
@@ -98,6 +108,8 @@ Json addin_call(HandlerContext& context, std::string_view command, const Json& a
     Json diagnosis = context.program().gates.on_timeout(context, std::string(command));
     return tell_fate(std::move(diagnosis), fate_of_command(context, answer), command, timeout_seconds);
   }
+  if (addin_request_failed(answer) && answer.contains("requestId"))
+    return tell_of_lost_answer(answer, fate_of_command(context, answer), command);
   if (!answer["success"].is_true()) explain_unknown_command(context, answer);
   return answer;
 }

@@ -158,6 +158,7 @@ HttpAnswer http_request(const HttpRequest& request) {
   }
   answer.body.clear();
   answer.timed_out = code == CURLE_OPERATION_TIMEDOUT;
+  answer.unreachable = code == CURLE_COULDNT_CONNECT;
   answer.problem = message[0] ? message : curl_easy_strerror(code);
   if (answer.timed_out && !contains(answer.problem, "timed out"))
     answer.problem = "operation timed out: " + answer.problem;

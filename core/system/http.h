@@ -27,6 +27,7 @@ struct HttpAnswer {
   /// Why there is no answer; contains "timed out" exactly when time ran out.
   std::string problem;
   bool timed_out = false;
+  bool unreachable = false;  // nobody took the connection, so nothing was sent
 
   bool ok() const { return status >= 200 && status < 300; }
   std::string header(std::string_view name) const;

@@ -267,6 +267,9 @@ TEST(addin_command_gate, TellsACommandThatOutlastedItsTimeFromOneThatWasNeverRun
   const Json ended = script("result = 1");
   EXPECT_EQ(ended["errorCode"], Json("command_outlasted_its_time")) << ended;
   EXPECT_EQ(ended["commandRan"], Json(true));
+  fusion.control("clear_faults");
+  fusion.drops_the_connection_on("run_modeling_script");
+  EXPECT_EQ(script("result = 1")["commandRan"], Json(true)) << "the answer alone got lost";
 
   fusion.control("clear_faults");
   fusion.control("hang_fusion", Json::object({{"how", "busy"}, {"seconds", 250}}));
