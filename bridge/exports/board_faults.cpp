@@ -18,13 +18,17 @@ constexpr std::size_t kPlacesNamed = 3;
 constexpr std::string_view kRuleHint =
     "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
 
+constexpr std::string_view kPlaneHint =
+    "Pours keep the rules' distance from the edge: fusion_set_design_rules {druText: \"mdCopperDimension = 0.3mm\"}.";
+constexpr std::string_view kOpenEdgeHint =
+    "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own.";
 constexpr std::string_view kWrongPartHint =
     "The same part would be fitted for all of them. Give each value its own number in the schematic.";
 
-std::string joined(const Json& texts) {
+std::string joined(const Json& texts, std::string_view between = ", ") {
   std::vector<std::string> all;
   for (const Json& text : texts.items()) all.push_back(text.as_text());
-  return join(all, ", ");
+  return join(all, between);
 }
 
 /// The errors of one rule, and where they are.
@@ -46,7 +50,8 @@ std::vector<BrokenRule> broken_rules(const Json& violations) {
     if (one["severity"] != Json("error") || one["approved"].is_true()) continue;
     auto rule = std::ranges::find(rules, one["rule"].as_text(), &BrokenRule::rule);
     if (rule == rules.end()) rule = rules.insert(rule, {one["rule"].as_text(), {}});
-    rule->places.push_back(fill("({}, {})", {json_text(one["at"][0]), json_text(one["at"][1])}));
+    const std::string at = fill("({}, {})", {json_text(one["at"][0]), json_text(one["at"][1])});
+    rule->places.push_back(one["objects"].empty() ? at : fill("{} by {}", {at, joined(one["objects"], " and ")}));
   }
   return rules;
 }
@@ -82,7 +87,7 @@ Json::Array board_faults(HandlerContext& context, const Json& expect_document) {
   check_connections(board, faults);
   if (board["outlineClosed"].is_false())
     faults.push_back(
-        order_issue("routing_state", "The board's edge is open: " + board["outlineProblem"].as_text(), {}));
+        order_issue("routing_state", "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint));
   return faults;
 }
 
@@ -97,9 +102,16 @@ Json::Array wrong_parts(const Json& inconsistent) {
   return faults;
 }
 
-Json::Array parts_beside_board(const Json& measured) {
+Json::Array faults_at_edge(const Json& measured) {
+  Json::Array faults;
   const std::vector<std::string> parts = text_items(measured["partsOffBoard"]);
-  if (parts.empty()) return {};
-  return {order_issue("fab_check", fill("{} lie(s) beside the board", {join(parts, ", ")}),
-                      "Fusion puts new parts there: place them with fusion_move_parts.")};
+  if (!parts.empty())
+    faults.push_back(order_issue("fab_check", fill("{} lie(s) beside the board", {join(parts, ", ")}),
+                                 "Fusion puts new parts there: place them with fusion_move_parts."));
+  for (const Json& pour : measured["poursAtEdge"].items())
+    faults.push_back(order_issue("fab_check",
+                                 fill("The plane of {} on {} reaches the board's edge, where the cutter tears it",
+                                      {pour["net"].as_text(), pour["layer"].as_text()}),
+                                 kPlaneHint));
+  return faults;
 }

@@ -12,5 +12,5 @@ Json::Array board_faults(HandlerContext& context, const Json& expect_document);
 /// The parts that would be fitted in place of others, by what the bill of materials calls `inconsistent`.
 Json::Array wrong_parts(const Json& inconsistent);
 
-/// The parts that lie beside the board, by what fab_check has `measured`.
-Json::Array parts_beside_board(const Json& measured);
+/// Parts that lie beside the board, and planes that reach its edge, by what fab_check has `measured`.
+Json::Array faults_at_edge(const Json& measured);

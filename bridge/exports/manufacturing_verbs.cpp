@@ -101,7 +101,7 @@ class ManufacturingSet {
   void check_board() {
     for (const Json& fault : board_faults(context_, document_)) issues.push_back(fault);
     const Json features = handle_native_check("fab_check", Json::object({{"expectDocument", document_}}), context_);
-    for (const Json& fault : parts_beside_board(features["measured"])) issues.push_back(fault);
+    for (const Json& fault : faults_at_edge(features["measured"])) issues.push_back(fault);
   }
 
   void write_gerbers() {

@@ -211,7 +211,7 @@ Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
   Issues issues;
   issues.add_all(board_faults(context, args["expectDocument"]));  // first, since it pours what the next ones measure
   const Json fab = check_limits(context, args, issues);
-  issues.add_all(parts_beside_board(fab["measured"]));
+  issues.add_all(faults_at_edge(fab["measured"]));
   const Json gerbers = write_gerbers(context, args, folder, issues);
   const Json files = write_assembly_files(context, args, folder, issues);
   const Json assembly = check_assembly(context, args, issues);

@@ -114,12 +114,28 @@ class NearestToEdge {
   /// Not so a castellated pad, which the edge cuts through.
   bool is_beside_board(const Pad& pad) const { return !is_on_board(pad.at) && gap_of(pad_copper_shape(pad)) > 0; }
 
-  /// The poured copper, whose rings are its true edge.
-  void add_ring(const Ring& ring, const Json* record) {
-    for (std::size_t i = 0; i < ring.size(); ++i) {
-      const Point a = ring[i], b = ring[(i + 1) % ring.size()];
-      offer({segment_box(a, b).center(), 0, "pour", record}, gap_of(CopperShape::stadium(a, b, 0)));
+  /// Poured copper, whose rings are its true edge. Gives how far it stays from the board's edge: 0 as well where that
+  /// runs through it.
+  double add_fill(const Json& fill, const Json* record) {
+    std::vector<Ring> rings{json_point_list(fill["outline"])};
+    for (const Json& hole : fill["holes"].items()) rings.push_back(json_point_list(hole));
+    double least = kFarAway;
+    const auto add = [&](Point at, double gap) {
+      offer({at, 0, "pour", record}, gap);
+      least = min_number(least, gap);
+    };
+    for (const Ring& ring : rings) {
+      for (std::size_t i = 0; i < ring.size(); ++i) {
+        const Point a = ring[i], b = ring[(i + 1) % ring.size()];
+        add(segment_box(a, b).center(), gap_of(CopperShape::stadium(a, b, 0)));
+      }
     }
+    for (const Ring& edge : edges_) {
+      const auto holds = [&](const Ring& ring) { return point_in_polygon(edge.front(), ring); };
+      if (!edge.empty() && holds(rings.front()) && std::none_of(rings.begin() + 1, rings.end(), holds))
+        add(edge.front(), 0);
+    }
+    return least;
   }
 
   /// Beside a notch or a slot the middle of a line may come closer than its ends.
@@ -178,7 +194,8 @@ Json parts_off_board(const BoardModel& board, const NearestToEdge& edge) {
 }
 
 void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json& measured) {
-  if (board.outline.size() < 3) return;
+  // Of an open edge nobody can tell what lies within it.
+  if (board.outline.size() < 3 || (*board.json)["outlineClosed"].is_false()) return;
   NearestToEdge nearest(board);
   for (const Track& track : board.tracks) {
     if (board.layer(track).ends_with(".Cu")) nearest.add_line(track.start, track.end, track.width, "track", track.json);
@@ -191,11 +208,15 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
   }
   for (const Via& via : board.vias) nearest.add_via(via);
   for (const Pad& pad : board.pads) nearest.add_pad(pad);
+  Json at_edge = Json::array();
   for (const Json& pour : pours) {
     if (!pour["layer"].as_text().ends_with(".Cu")) continue;
-    for (const Json& fill : pour["fills"].items()) nearest.add_ring(json_point_list(fill["outline"]), &pour);
+    double gap = kFarAway;
+    for (const Json& fill : pour["fills"].items()) gap = min_number(gap, nearest.add_fill(fill, &pour));
+    if (!(round_mm(gap) > 0)) at_edge.push_back(Json::object({{"net", pour["net"]}, {"layer", pour["layer"]}}));
   }
   nearest.add_to(measured);
+  measured.set("poursAtEdge", at_edge);
   measured.set("partsOffBoard", parts_off_board(board, nearest));
 }
 

@@ -24,7 +24,7 @@ bool is_link(std::string_view text) {
 
 /// People keep a link to the shop's page in place of its number, which stands at the link's end.
 std::string lcsc_number(const std::string& text) {
-  static const RE2 page(R"((?i)^\S*(?:lcsc|jlcpcb)\.com/\S*[/_-](C\d+)(?:\.html?)?/?(?:[?#]\S*)?$)");
+  static const RE2 page(R"((?i)^\S*(?:lcsc|jlcpcb)\.com/\S*[=/_-](C\d+)(?:\.html?)?/?(?:[?#&]\S*)?$)");
   std::string number;
   return RE2::PartialMatch(trim(text), page, &number) ? ascii_upper(number) : text;
 }
@@ -152,7 +152,8 @@ std::string BomRecord::param(AttributeNames names) const {
 }
 
 std::string BomRecord::value() const {
-  return comment.empty() || comment.starts_with('=') ? param(kValueNames) : comment;
+  const std::string named = comment.empty() || comment.starts_with('=') ? param(kValueNames) : "";
+  return named.empty() ? comment : named;
 }
 
 void BomRecord::replace_by(const Json& part) {

@@ -5,7 +5,18 @@ import math
 from collections import Counter, defaultdict
 from dataclasses import dataclass, replace
 
-from board_geometry import Placement, area, arc_or_none, number, rounded, rounded_point, sampled_edge
+from board_copper import Copper, gap
+from board_geometry import (
+    Placement,
+    arc_or_none,
+    area,
+    bounds,
+    contains,
+    number,
+    rounded,
+    rounded_point,
+    sampled_edge,
+)
 
 _DIMENSION_LAYER = "20"
 _SAME_POINT_MM = 0.01
@@ -52,49 +63,71 @@ def read_outline(board, parts):
     for part in parts:
         edges += _edges(part.package, part.placement)
     edges = without_repeats(edges)
-    lines = [edge.line() for edge in edges]
     loops, loose = loops_of(edges)
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
     problem = _why_open(loops, loose) if edges else "the dimension layer is empty"
-    if problem:
-        return {
-            "outline": [rounded_point(p) for p in _points(loose)],
-            "outlineEdges": [edge.record() for edge in loose],
-            "outlineCutouts": [],
-            "outlineLines": lines,
-            "outlineClosed": False,
-            "outlineProblem": problem,
-        }
+    outline, cutouts = (loose, []) if problem else (loops[0], loops[1:])
+    if not problem:
+        problem = _boards_beside(loops)
+    closed = not problem
+    if closed and loose:
+        problem = f"{len(loose)} line(s) of the dimension layer end in nothing"
     return {
-        "outline": [rounded_point(p) for p in _points(loops[0])],
-        "outlineEdges": [edge.record() for edge in loops[0]],
-        "outlineCutouts": [[rounded_point(p) for p in _points(loop)] for loop in loops[1:]],
-        "outlineLines": lines,
-        "outlineClosed": True,
-        "outlineProblem": f"{len(loose)} line(s) of the dimension layer end in nothing" if loose else None,
+        "outline": [rounded_point(p) for p in _points(outline)],
+        "outlineEdges": [edge.record() for edge in outline],
+        "outlineCutouts": [[rounded_point(p) for p in _points(loop)] for loop in cutouts],
+        "outlineLines": [edge.line() for edge in edges],
+        "outlineClosed": closed,
+        "outlineProblem": problem,
     }
 
 
 def _why_open(loops, loose):
     """None when the largest loop is the board's edge. A window in the board is not, where the edge itself is open."""
-    if loops and not _encloses_more(loose, loops[0]):
-        return None
+    if loops:
+        # Not so what touches the edge, such as a V-cut that reaches over it.
+        inside = Copper("edge", "", None, _points(loops[0]), filled=True)
+        loose = [edge for edge in loose if gap(_line(edge), inside, _SAME_POINT_MM) >= _SAME_POINT_MM]
+        if _spread(loose) < _LEAST_AREA:
+            return None
     ends = Counter(tuple(rounded_point(point)) for edge in loose for point in (edge.start, edge.end))
-    places = [f"({x:g}, {y:g})" for (x, y), count in ends.items() if count == 1]
-    return f"the lines of the dimension layer do not close: they end at {' and '.join(places[:2])}"
+    ends = [place for place, count in ends.items() if count == 1]
+    nearest = min(itertools.combinations(ends, 2), key=lambda pair: math.dist(*pair), default=ends)
+    return f"the lines of the dimension layer do not close: they end at {' and '.join(map(_place, nearest))}"
 
 
-def _encloses_more(loose, loop):
-    """Not so a single line, such as a V-cut that reaches over the edge."""
-    if not loose or abs(area([*_points(loose), loose[-1].end])) < _LEAST_AREA:
-        return False
-    (left, low, right, high), (x1, y1, x2, y2) = _box(loop), _box(loose)
-    return min(x1 - left, y1 - low, right - x2, high - y2) < -_SAME_POINT_MM
+def _spread(edges):
+    """0 for lines in one row; else some mm2, in whatever order they come."""
+    return sum(abs(area([edges[0].start, *edge.points(), edge.end])) for edge in edges)
 
 
-def _box(edges):
-    xs, ys = zip(*(point for edge in edges for point in (*edge.points(), edge.end)))
-    return min(xs), min(ys), max(xs), max(ys)
+def _boards_beside(loops):
+    """What is wrong when a loop lies beside the largest one, and cuts nothing out of it; else None."""
+    ring = _points(loops[0])
+    edge = Copper("edge", "", None, [*ring, ring[0]])
+
+    def is_beside(loop):
+        points = [Copper("edge", "", None, [point]) for point in _points(loop)]
+        off_edge = [point.points[0] for point in points if gap(point, edge, _SAME_POINT_MM) >= _SAME_POINT_MM]
+        return bool(off_edge) and not any(contains(ring, point) for point in off_edge)
+
+    beside = next((loop for loop in loops[1:] if is_beside(loop)), None)
+    if beside is None:
+        return None
+    (x0, y0, x1, y1), (x2, y2, x3, y3) = bounds(ring), bounds(_points(beside))
+    return (
+        "the dimension layer has closed lines beside each other, one from "
+        f"{_place((x0, y0))} to {_place((x1, y1))}, one from {_place((x2, y2))} to {_place((x3, y3))}"
+    )
+
+
+def _line(edge):
+    return Copper("edge", "", None, [*edge.points(), edge.end])
+
+
+def _place(point):
+    x, y = point
+    return f"({x:g}, {y:g})"
 
 
 def closed_rings(shapes, placement, layer):

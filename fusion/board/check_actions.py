@@ -75,10 +75,14 @@ def _violation(board, there, finding):
 
 
 def _objects(there, layer, at):
-    """The two pieces of copper that are nearest to the place."""
+    """The two pieces of copper that are nearest to the place, of two nets."""
     place = Copper("", "", frozenset([layer]), [at])
-    near = [(gap(place, copper, _BESIDE_MM), str(copper)) for copper in there if copper.shares_layer(place)]
-    return [what for distance, what in sorted(near)[:2] if distance < _BESIDE_MM]
+    near = [(gap(place, copper, _BESIDE_MM), str(copper), copper.net) for copper in there if copper.shares_layer(place)]
+    nearest = {}
+    for distance, what, net in sorted(near):
+        if distance < _BESIDE_MM:
+            nearest.setdefault(net, what)
+    return list(nearest.values())[:2]
 
 
 def run_erc(app, args):

@@ -189,10 +189,22 @@ class Outline(unittest.TestCase):
             if not closed:
                 self.assertIn("they end at (0, 0.05) and (0, 0)", model["outlineProblem"])
 
+    def test_boards_side_by_side_are_not_one(self):
+        for name, x, closed in (("apart", 30, False), ("at its edge", 20, False), ("a window", 10, True)):
+            with self.subTest(name):
+                other = "".join(
+                    f'<wire x1="{x + x1}" y1="{y1}" x2="{x + x2}" y2="{y2}" width="0" layer="20"/>'
+                    for x1, y1, x2, y2 in ((0, 2, 5, 2), (5, 2, 5, 8), (5, 8, 0, 8), (0, 8, 0, 2))
+                )
+                model = board(plain=SQUARE + other)["board"]
+                self.assertEqual((model["outlineClosed"], not model["outlineProblem"]), (closed, closed))
+
     def test_boards_with_a_common_edge_are_one_outline(self):
+        over = '<wire x1="{0}" y1="-3" x2="{0}" y2="13" width="0" layer="20"/>'
         cuts = [
             ("between two boards", '<wire x1="20" y1="0" x2="20" y2="10" width="0" layer="20"/>', 40, 1),
-            ("over the edge", '<wire x1="10" y1="-3" x2="10" y2="13" width="0" layer="20"/>', 20, 1),
+            ("over the edge", over.format(10), 20, 1),
+            ("two over the edge", over.format(10) + over.format(15), 20, 2),
         ]
         neighbour = "".join(
             f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'

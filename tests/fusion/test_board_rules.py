@@ -49,13 +49,14 @@ class Checks(BoardTest):
     def test_design_rules(self):
         drc = self.read("run_drc", expectedRevision="anything")
         self.assertEqual((drc["errors"], drc["airwires"], drc["violations"]), (0, 2, []))
-        close = '<signal name="X"><wire x1="6" y1="10.3" x2="13" y2="10.3" width="0.25" layer="1"/></signal>'
+        close = '<signal name="X"><wire x1="6" y1="10.3" x2="13" y2="10.3" width="0.25" layer="1"/>'
+        close += '<wire x1="6" y1="10.3" x2="6" y2="12" width="0.25" layer="1"/></signal>'
         self.open("amp.brd", BOARD.replace("</signals>", close + "</signals>"))
         drc = self.read("run_drc", limit=1)
         self.assertEqual((drc["violationCount"] >= 1, len(drc["violations"])), (True, 1))
         violation = drc["violations"][0]
         self.assertEqual((violation["layer"], violation["severity"], violation["approved"]), ("F.Cu", "error", False))
-        self.assertIn("a wire of X", violation["objects"])
+        self.assertEqual(len(set(violation["objects"])), 2, violation)
         routing = self.read("routing_drc")
         self.assertEqual((routing["unconnected"], routing["splitNets"][0]["net"]), (2, "GND"))
 

@@ -101,6 +101,7 @@ TEST_F(PcbOrder, IsNotReadyWhileTheBoardHasFaults) {
        "C1, R1 have one part number and different values: 100n, 1k"},
       {"a part where Fusion puts new ones", R"(x="5" y="5"/>)", R"(x="-10" y="5"/>)", "J1 lie(s) beside the board"},
       {"a plane up to the edge", net, replace_all(plane, "{}", "40"), "minEdgeClearance 0"},
+      {"a plane beyond the edge", net, replace_all(plane, "{}", "45"), "reaches the board's edge"},
       {"a plane that keeps its distance", net, replace_all(plane, "{}", "39"), ""},
       {"an open edge round a window", R"(x2="0" y2="0" width="0" layer="20"/>)",
        R"(x2="0" y2="0.05" width="0" layer="20"/>)" + window, "edge is open"},

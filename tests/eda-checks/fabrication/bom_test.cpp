@@ -98,6 +98,7 @@ TEST(bom, FindsTheNumberAtTheEndOfALinkToTheShop) {
       {"https://jlcpcb.com/partdetail/6763488-FTC252012SR47MBCA/C5832368", "C5832368"},
       {"https://www.lcsc.com/product-detail/Inductors_TDK-MLZ_c76.html?from=x", "C76"},
       {"https://jlcpcb.com/partdetail/C77/", "C77"},
+      {"https://www.lcsc.com/search?q=C79&s_z=n_q", "C79"},
       {"https://jlcpcb.com/parts/basic", ""},
       {"www.mouser.com/c/C78", ""},
   };
@@ -109,10 +110,12 @@ TEST(bom, FindsTheNumberAtTheEndOfALinkToTheShop) {
 
 TEST(bom, CallsAPartByItsOwnValue) {
   // Libraries say "3.3V" of a regulator that sheet and board call AP2112K-3.3V.
-  const Json answer =
-      bom("{'designator': 'U2', 'comment': 'AP2112K-3.3V', 'params': {'VALUE': '3.3V'}},"
-          "{'designator': 'U3', 'comment': '=Value', 'params': {'VALUE': '5V'}}");
-  EXPECT_EQ(answer["lines"][0]["value"].as_text() + " " + answer["lines"][1]["value"].as_text(), "AP2112K-3.3V 5V");
+  const Json answer = bom(
+      "{'designator': 'U2', 'comment': 'AP2112K-3.3V', 'params': {'VALUE': '3.3V'}},"
+      "{'designator': 'U3', 'comment': '=Value', 'params': {'VALUE': '5V'}}, {'designator': 'U4', 'comment': '=12V'}");
+  std::string values;
+  for (const Json& line : answer["lines"].items()) values += line["value"].as_text() + " ";
+  EXPECT_EQ(values, "AP2112K-3.3V 5V =12V ");
 }
 
 TEST(bom, ChecksWhatAnOrderNeeds) {

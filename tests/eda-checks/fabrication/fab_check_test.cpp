@@ -77,6 +77,34 @@ TEST(fab_check, MeasuresTheBoard) {
   }
 }
 
+TEST(fab_check, NoPlaneReachesTheEdge) {
+  const char* const board = "'outlineCutouts': [[[9, 3], [11, 3], [11, 5], [9, 5]]]";
+  struct Case {
+    const char *name, *fill;
+    double mm;
+  };
+  const Case cases[] = {
+      {"up to the edge", "'outline': [[12, 1], [20, 1], [20, 7], [12, 7]]", 0},
+      {"over the whole board", "'outline': [[-5, -5], [25, -5], [25, 13], [-5, 13]]", 0},
+      {"over a cutout", "'outline': [[1, 1], [19, 1], [19, 7], [1, 7]]", 0},
+      {"round a cutout",
+       "'outline': [[1, 1], [19, 1], [19, 7], [1, 7]], 'holes': [[[8.9, 2.9], [11.1, 2.9], [11.1, 5.1], [8.9, 5.1]]]",
+       0.1},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Json measured =
+        check(board, fill(", 'pours': [{'net': 'GND', 'layer': 'F.Cu', 'fills': [{{}}]}]", {c.fill}))["measured"];
+    EXPECT_EQ(measured["edgeClearance"]["mm"], Json(c.mm)) << measured;
+    EXPECT_EQ(plain(measured["poursAtEdge"]), c.mm > 0 ? "[]" : "[{net:GND,layer:F.Cu}]");
+  }
+}
+
+TEST(fab_check, MeasuresNothingFromAnOpenEdge) {
+  const Json measured = check("'outlineClosed': false, 'pads': [{'ref': 'R1', 'x': 30, 'y': 4}]")["measured"];
+  EXPECT_TRUE(measured["edgeClearance"].is_null() && measured["partsOffBoard"].is_null()) << measured;
+}
+
 struct LimitCase {
   const char* name;
   const char* limits;
