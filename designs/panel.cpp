@@ -170,30 +170,61 @@ const LbrElement* package_of(const LbrElement& board, const LbrElement& part) {
              : nullptr;
 }
 
-/// A part may reach over the edge, as plugs and antennas do, but not as far as the next copy.
-void refuse_parts_on_next_copy(const LbrElement& board, const Json& plan, const LbrBox& edge) {
-  if (edge.empty()) return;
-  const bool beside = plan["cols"].as_int() > 1, above = plan["rows"].as_int() > 1;
-  const double gap = plan["gapMm"].as_double();
-  double farthest = 0;
-  std::string names;
+struct PartBox {
+  std::string name;
+  LbrBox box;
+  bool at_bottom;
+};
+
+std::vector<PartBox> part_boxes(const LbrElement& board) {
+  std::vector<PartBox> parts;
   for (const LbrElement& part : lbr_contents(board, "elements")) {
     const LbrElement* package = package_of(board, part);
     const LbrBox box = package ? part_box(part, *package) : LbrBox();
-    if (box.empty()) continue;
-    const double across = std::max(edge.low().x - box.low().x, box.high().x - edge.high().x);
-    const double along = std::max(edge.low().y - box.low().y, box.high().y - edge.high().y);
-    const double over = std::max(beside ? across : 0, above ? along : 0);
-    if (over <= gap + kEdgeTolerance) continue;
-    farthest = std::max(farthest, over);
-    names += (names.empty() ? "" : ", ") + lbr_name(part);
+    if (!box.empty())
+      parts.push_back({lbr_name(part), box, lbr_attr_text(part.attributes, "rot").find('M') != std::string::npos});
+  }
+  return parts;
+}
+
+/// How far apart copies in a row must be so that the part meets neither the next one nor a part that reaches out of it.
+/// `along` is the row's coordinate.
+double room_needed(const PartBox& part, const std::vector<PartBox>& parts, const LbrBox& edge, double LbrPoint::*along,
+                   double LbrPoint::*across) {
+  const double above = part.box.high().*along - edge.high().*along, below = edge.low().*along - part.box.low().*along;
+  double room = std::max(above, below);
+  for (const PartBox& other : parts) {
+    const bool passes = other.at_bottom != part.at_bottom || other.box.low().*across >= part.box.high().*across ||
+                        other.box.high().*across <= part.box.low().*across;
+    if (passes) continue;
+    const double others_above = other.box.high().*along - edge.high().*along;
+    const double others_below = edge.low().*along - other.box.low().*along;
+    if (above > 0 && others_below > 0) room = std::max(room, above + others_below);
+    if (below > 0 && others_above > 0) room = std::max(room, below + others_above);
+  }
+  return room;
+}
+
+/// A part may reach over the edge, as plugs and antennas do, but not as far as the next copy.
+void refuse_parts_on_next_copy(const LbrElement& board, const Json& plan, const LbrBox& edge) {
+  if (edge.empty()) return;
+  const double gap = plan["gapMm"].as_double();
+  const std::vector<PartBox> parts = part_boxes(board);
+  double most = 0;
+  std::string names;
+  for (const PartBox& part : parts) {
+    double room = 0;
+    if (plan["cols"].as_int() > 1) room = room_needed(part, parts, edge, &LbrPoint::x, &LbrPoint::y);
+    if (plan["rows"].as_int() > 1) room = std::max(room, room_needed(part, parts, edge, &LbrPoint::y, &LbrPoint::x));
+    if (room <= gap + kEdgeTolerance) continue;
+    most = std::max(most, room);
+    names += (names.empty() ? "" : ", ") + part.name;
   }
   if (names.empty()) return;
-  const std::string needed = num_text(std::ceil(farthest));
   throw LbrError::refused(
-      fill("{} would lie on the next copy, {} mm over the board's edge where the copies are {} mm apart. Pass gapMm {} "
-           "or more, with separation none or tabs",
-           {names, num_text(std::round(farthest * 10) / 10), num_text(gap), needed}));
+      fill("{} would lie on the next copy or on its parts: there must be {} mm between the copies, and there are {}. "
+           "Pass gapMm {} or more, with separation none or tabs",
+           {names, num_text(std::round(most * 10) / 10), num_text(gap), num_text(std::ceil(most))}));
 }
 
 std::set<std::string> beyond_board(const LbrElement& board, LbrBox box) {

@@ -117,11 +117,12 @@ TEST(build_panel, RefusesPartsThatWouldLieOnTheNextCopy) {
       "<wire x1='0' y1='0' x2='20' y2='0' width='0' layer='39'/></package><package name='NOTE'>"
       "<wire x1='0' y1='0' x2='99' y2='99' width='0' layer='51'/></package></packages></library></libraries>"
       "<elements><element name='N1' library='L' package='NOTE' x='0' y='0'/><element name='E1' library='L' "
-      "package='ANT' x='{}' y='4' rot='{}'/></elements><signals/>"
+      "package='ANT' x='{}' y='4' rot='{}'/>{}</elements><signals/>"
       "</board></eagle>";
   struct Case {
     const char *name, *x, *rot, *rows, *cols, *gap;
     bool fits;
+    const char* other = "";
   };
   const Case cases[] = {
       {"too close", "8", "R0", "1", "2", "2", false},
@@ -129,10 +130,12 @@ TEST(build_panel, RefusesPartsThatWouldLieOnTheNextCopy) {
       {"nothing beside it", "8", "R0", "2", "1", "2", true},
       {"turned upwards", "8", "R90", "2", "1", "0", false},
       {"on the bottom, to the left", "8", "MR0", "1", "2", "0", true},
+      {"towards one of the next copy", "8", "R0", "1", "2", "4", false,
+       "<element name='E2' library='L' package='ANT' x='2' y='4' rot='R180'/>"},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
-    LbrElement document = lbr_parse(fill(board, {c.x, c.rot}));
+    LbrElement document = lbr_parse(fill(board, {c.x, c.rot, c.other}));
     const Json plan = *parse_json(fill(R"({"copyShift": [[0, 0]], "boardsAt": [[0, 0]], "boardMm": [10, 9],
         "panelMm": [50, 20], "rows": {}, "cols": {}, "gapMm": {}})",
                                        {c.rows, c.cols, c.gap}));
@@ -140,7 +143,8 @@ TEST(build_panel, RefusesPartsThatWouldLieOnTheNextCopy) {
       build_panel(document, plan);
       EXPECT_TRUE(c.fits);
     } catch (const LbrError& error) {
-      EXPECT_TRUE(!c.fits && std::string(error.what()).starts_with("E1 would lie on the next copy")) << error.what();
+      EXPECT_TRUE(!c.fits && std::string(error.what()).find("would lie on the next copy") != std::string::npos)
+          << error.what();
     }
   }
 }
