@@ -1,5 +1,7 @@
 """Whether new copper keeps clear of what is there: of other nets, and of the board's edge."""
 
+import math
+
 from board_copper import Copper, all_copper, gap
 from board_rules import NetClasses
 
@@ -80,6 +82,6 @@ def _conflict(piece, other, distance, clearance):
         "kind": piece.kind,
         "at": [round(coordinate, 3) for coordinate in middle],
         "with": str(other),
-        "gapMm": round(distance, 3),
+        "gapMm": math.floor(distance * 1000 + 1e-6) / 1000,  # rounded up, it could be as much as is asked for
         "clearanceMm": clearance,
     }

@@ -79,6 +79,8 @@ class RouteNet(BoardTest):
             with self.subTest(y):
                 track = route(at(8, y), at(12, y), net="OUT_P", width=0.25)
                 self.assertEqual(self.act("route_net", **track).get("errorCode"), code)
+        hair = self.act("route_net", **route(at(8, 9.5504), at(12, 9.5504), net="OUT_P", width=0.25))
+        self.assertIn("would be 0.199 mm from a wire of IN, less than 0.2 mm", hair["error"])
         via = {"net": "OUT_N", "x": 10, "size": 0.6, "drill": 0.3}
         self.assertEqual(self.refuse("place_vias", vias=[{**via, "y": 11.1}]), "too_close")
 
