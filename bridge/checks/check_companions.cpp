@@ -1,6 +1,9 @@
 // What the checks read beside the board: fabricators' limits, bodies, the bill of
 // materials, the schematic.
 
+#include <utility>
+#include <vector>
+
 #include "bridge/checks/check_run.h"
 #include "bridge/packages3d/bodies.h"
 #include "bridge/schematic/bom_rows.h"
@@ -17,6 +20,16 @@ constexpr std::int64_t kAllParts = 1'000'000;
 
 Json& engine_args(CheckRun& run) { return run.input.member("args"); }
 
+/// The drawing of the sheets counts downwards, as a screen does. What a check finds there is told as Fusion shows it.
+void turn_upright(Json& drawing) {
+  if (!drawing[0].is_number()) return drawing.for_each_value(turn_upright);
+  std::vector<double> up;  // of a place, or of a box from corner to corner
+  for (const Json& coordinate : drawing.items()) up.push_back(coordinate.as_double());
+  for (std::size_t y = 1; y < up.size(); y += 2) up[y] = 0.0 - up[y];
+  if (up.size() == 4) std::swap(up[1], up[3]);
+  drawing = up;
+}
+
 /// The schematic of the open design; an answer when it can't be read.
 std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
   Json request = run.args;
@@ -26,7 +39,7 @@ std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
   Json schematic = run_sch_verb(run.context, "schematic_data", request);
   if (schematic["success"].is_false()) return schematic;
   run.input.set("sheetParts", components_to_bom_rows(schematic));
-  if (schematic["sheetDrawing"].is_array()) run.input.set("sheetDrawing", schematic["sheetDrawing"]);
+  if (schematic["sheetDrawing"].is_array()) turn_upright(run.input.set("sheetDrawing", schematic["sheetDrawing"]));
   run.schematic = std::move(schematic);
   return {};
 }

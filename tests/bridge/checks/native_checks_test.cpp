@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/base/text.h"
 #include "tests/bridge/open_design.h"
 
 namespace {
@@ -77,6 +78,13 @@ TEST_F(NativeChecks, RunOnTheOpenBoardAndLeaveItAlone) {
   }
   EXPECT_EQ(run("routing_state")["revision"], revision);
   EXPECT_EQ(program.run("placement_check")["errorCode"], Json("wrong_document"));
+}
+
+TEST_F(NativeChecks, AReviewTellsPlacesOfTheSheetAsFusionShowsThem) {
+  const std::string loose =
+      R"(<net name="X"><segment><wire x1="10.16" y1="5.08" x2="12.7" y2="5.08" width="0.1" layer="91"/></segment></net>)";
+  open("amp.sch", replace_all(design_schematic(), "</nets>", loose + "</nets>"));
+  EXPECT_TRUE(contains(json_text(run("schematic_review")), "Wire end at (10.16, 5.08) connects to nothing"));
 }
 
 TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
