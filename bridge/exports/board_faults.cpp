@@ -38,9 +38,9 @@ struct BrokenRule {
 
   std::string text() const {
     const std::size_t named = std::min(places.size(), kPlacesNamed), more = places.size() - named;
-    const std::string at = join({places.begin(), places.begin() + static_cast<std::ptrdiff_t>(named)}, ", ");
+    const std::string at = join({places.begin(), places.begin() + static_cast<std::ptrdiff_t>(named)}, "; ");
     return fill("{}: {} error(s), at {}{}", {rule, std::to_string(places.size()), at,
-                                             more > 0 ? fill(" and {} more", {std::to_string(more)}) : ""});
+                                             more > 0 ? fill("; and {} more", {std::to_string(more)}) : ""});
   }
 };
 

@@ -29,9 +29,10 @@ class Edge:
     end: tuple
     curve: float = 0.0  # degrees, to the left when positive
     width: float = 0.0
+    of_part: bool = False
 
     def reversed(self):
-        return Edge(self.end, self.start, -self.curve, self.width)
+        return Edge(self.end, self.start, -self.curve, self.width, self.of_part)
 
     def points(self):
         return sampled_edge(self.start, self.end, self.curve)
@@ -61,7 +62,7 @@ def read_outline(board, parts):
     """
     edges = _edges(board.findall("plain/*"), Placement())
     for part in parts:
-        edges += _edges(part.package, part.placement)
+        edges += [replace(edge, of_part=True) for edge in _edges(part.package, part.placement)]
     edges = without_repeats(edges)
     loops, loose = loops_of(edges)
     loops.sort(key=lambda loop: abs(area(_points(loop))), reverse=True)
@@ -85,6 +86,7 @@ def read_outline(board, parts):
 def _why_open(loops, loose):
     """None when the largest loop is the board's edge. A window in the board is not, where the edge itself is open."""
     if loops:
+        loose = _drawn_like(loops[0], loose)
         # Not so what touches the edge, such as a V-cut that reaches over it.
         inside = Copper("edge", "", None, _points(loops[0]), filled=True)
         loose = [edge for edge in loose if gap(_line(edge), inside, _SAME_POINT_MM) >= _SAME_POINT_MM]
@@ -111,7 +113,7 @@ def _boards_beside(loops):
         off_edge = [point.points[0] for point in points if gap(point, edge, _SAME_POINT_MM) >= _SAME_POINT_MM]
         return bool(off_edge) and not any(contains(ring, point) for point in off_edge)
 
-    beside = next((loop for loop in loops[1:] if is_beside(loop)), None)
+    beside = next((loop for loop in loops[1:] if _drawn_like(loops[0], loop) and is_beside(loop)), None)
     if beside is None:
         return None
     (x0, y0, x1, y1), (x2, y2, x3, y3) = bounds(ring), bounds(_points(beside))
@@ -119,6 +121,11 @@ def _boards_beside(loops):
         "the dimension layer has closed lines beside each other, one from "
         f"{_place((x0, y0))} to {_place((x1, y1))}, one from {_place((x2, y2))} to {_place((x3, y3))}"
     )
+
+
+def _drawn_like(loop, edges):
+    """Without what parts have drawn, unless one has drawn the loop: some lie beside the board with their slots."""
+    return [edge for edge in edges if edge.of_part == loop[0].of_part]
 
 
 def _line(edge):

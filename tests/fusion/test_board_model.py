@@ -199,6 +199,10 @@ class Outline(unittest.TestCase):
                 model = board(plain=SQUARE + other)["board"]
                 self.assertEqual((model["outlineClosed"], not model["outlineProblem"]), (closed, closed))
 
+    def test_the_slot_of_a_part_beside_the_board_is_no_board(self):
+        pad, slot = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>', '<circle x="0" y="3" radius="1" layer="20"/>'
+        self.assertTrue(board(package=pad + slot, element='x="-9" y="5"')["board"]["outlineClosed"])
+
     def test_boards_with_a_common_edge_are_one_outline(self):
         over = '<wire x1="{0}" y1="-3" x2="{0}" y2="13" width="0" layer="20"/>'
         cuts = [
