@@ -179,5 +179,9 @@ Json handle_board_writer_export(std::string_view verb, const Json& args, Handler
                : verb == "export_gencad" ? export_gencad(context, args, board)
                                          : board_dxf(context, args, board);
   if (board.contains("copperWarning")) reply.set("copperWarning", board["copperWarning"]);
+  if (board["outlineClosed"].is_false() && reply["success"].is_true()) {
+    const std::string open = fill("Check the board's edge in the file: {}.", {board["outlineProblem"].as_text()});
+    reply.set("warning", reply["warning"].is_text() ? reply["warning"].as_text() + " " + open : open);
+  }
   return reply;
 }

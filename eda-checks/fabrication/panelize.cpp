@@ -243,6 +243,8 @@ Json engine_panelize(const CheckInput& input) {
   Request request = read_request(input.args());
   if (request.problem) return engine_fail("bad_args", request.problem);
   if (!board->outline_box) return engine_fail("no_outline", "the board has no outline to step and repeat");
+  if ((*board->json)["outlineClosed"].is_false())
+    return engine_fail("no_outline", "the board's edge is open: " + board->text("outlineProblem"));
   const Box& outline = *board->outline_box;
   const bool tabs = request.separation == "tabs";
   if (tabs && draws_outline_on_mechanical_layer(*board)) return outline_on_mechanical_layer();
