@@ -114,20 +114,18 @@ class NearestToEdge {
   /// Not so a castellated pad, which the edge cuts through.
   bool is_beside_board(const Pad& pad) const { return !is_on_board(pad.at) && gap_of(pad_copper_shape(pad)) > 0; }
 
-  /// Poured copper, whose rings are its true edge. Gives how far it stays from the board's edge: 0 as well where that
-  /// runs through it.
-  double add_fill(const Json& fill, const Json* record) {
-    std::vector<Ring> rings{json_point_list(fill["outline"])};
-    for (const Json& hole : fill["holes"].items()) rings.push_back(json_point_list(hole));
+  /// An area with its holes, and the line of `width` round it. Gives how far it stays from the board's edge: 0 as well
+  /// where that runs through it.
+  double add_area(const std::vector<Ring>& rings, double width, const char* kind, const Json* record) {
     double least = kFarAway;
     const auto add = [&](Point at, double gap) {
-      offer({at, 0, "pour", record}, gap);
+      offer({at, width / 2, kind, record}, gap);
       least = min_number(least, gap);
     };
     for (const Ring& ring : rings) {
       for (std::size_t i = 0; i < ring.size(); ++i) {
         const Point a = ring[i], b = ring[(i + 1) % ring.size()];
-        add(segment_box(a, b).center(), gap_of(CopperShape::stadium(a, b, 0)));
+        add(segment_box(a, b).center(), gap_of(CopperShape::stadium(a, b, width / 2)));
       }
     }
     for (const Ring& edge : edges_) {
@@ -208,11 +206,19 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
   }
   for (const Via& via : board.vias) nearest.add_via(via);
   for (const Pad& pad : board.pads) nearest.add_pad(pad);
+  for (const Polygon& area : board.polygons) {
+    if (board.layer(area).ends_with(".Cu") && !is_pour(area))
+      nearest.add_area({area.points}, area.number("width"), "copper", area.json);
+  }
   Json at_edge = Json::array();
   for (const Json& pour : pours) {
     if (!pour["layer"].as_text().ends_with(".Cu")) continue;
     double gap = kFarAway;
-    for (const Json& fill : pour["fills"].items()) gap = min_number(gap, nearest.add_fill(fill, &pour));
+    for (const Json& fill : pour["fills"].items()) {
+      std::vector<Ring> rings{json_point_list(fill["outline"])};  // the copper's true edge
+      for (const Json& hole : fill["holes"].items()) rings.push_back(json_point_list(hole));
+      gap = min_number(gap, nearest.add_area(rings, 0, "pour", &pour));
+    }
     if (!(round_mm(gap) > 0)) at_edge.push_back(Json::object({{"net", pour["net"]}, {"layer", pour["layer"]}}));
   }
   nearest.add_to(measured);

@@ -51,7 +51,10 @@ const MeasureCase kMeasures[] = {
      "'outlineCutouts': [[[9.2, 3.8], [10.8, 3.8], [10.8, 4.2], [9.2, 4.2]]], "
      "'polygons': [{'kind': 'copper', 'layer': 'F.Cu', 'points': [[9, 3], [11, 3], [11, 5], [9, 5]]}], "
      "'pads': [{'ref': 'J1', 'name': 'S', 'x': 10, 'y': 4, 'sizeX': 1, 'sizeY': 1, 'drill': 0.4}]",
-     "edgeClearance", "{pad:J1.S,at:[10.0,4.0],mm:3.5}"},
+     "edgeClearance", "{copper:null,layer:F.Cu,at:[10.0,3.0],mm:3.0}"},
+    {"copper that is drawn over the edge",
+     "'polygons': [{'kind': 'copper', 'net': 'A', 'layer': 'F.Cu', 'points': [[15, 3], [25, 3], [25, 5], [15, 5]]}]",
+     "edgeClearance", "{copper:A,layer:F.Cu,at:[20.0,3.0],mm:0.0}"},
     {"an arc narrower than the tracks",
      "'tracks': [{'layer': 'F.Cu', 'width': 0.2}], "
      "'arcs': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.05, 'center': {'x': 3, 'y': 4}, 'radius': 1}]",
