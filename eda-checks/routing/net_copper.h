@@ -15,6 +15,8 @@ class NetCopper {
 
   /// Whether a disc touches it. Always, for a net without any pour: nobody knows yet where that will be.
   bool reaches(Point center, double radius) const;
+  /// Whether it has any pour.
+  bool is_poured() const { return is_poured_; }
 
  private:
   struct Area {

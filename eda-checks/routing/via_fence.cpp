@@ -28,6 +28,8 @@ constexpr const char* kNoRoomHint =
     "the "
     "net has no copper to join: pour it there first (apply_pours).";
 
+constexpr std::string_view kNoPlane = "{} has no pour: the vias join nothing until it has one (apply_pours).";
+
 constexpr double kRimToEdge = 0.3;      // mm
 constexpr double kRoundingMm = 0.002;   // of two vias' coordinates
 constexpr double kCurveCosine = 0.996;  // edges that turn by less than 5 degrees form a curve
@@ -193,6 +195,7 @@ double distance_apart(const Fence& fence) {
 struct Chosen {
   std::vector<Point> vias;
   std::size_t without_copper = 0;  // places with room, but nothing to join there
+  bool net_is_poured = false;
 };
 
 /// The places where a via fits, in their order, each clear of those before it.
@@ -208,6 +211,7 @@ Chosen choose_places(const BoardModel& board, const CheckInput& input, const Fen
     if (via_net.contains(via.net)) there.push_back(via.at);
   }
   Chosen chosen;
+  chosen.net_is_poured = to_join.is_poured();
   const double apart = distance_apart(fence);
   const auto is_crowded = [&](const std::vector<Point>& vias, Point p) {
     return std::any_of(vias.begin(), vias.end(), [&](Point via) { return distance(via, p) < apart; });
@@ -249,7 +253,7 @@ Json engine_via_fence(const CheckInput& input) {
   std::vector<Point> places;
   for (const Track* track : tracks) add_places_along(*track, fence, places);
   if (fence.edge) add_places_at_edge(distinct_points(board->outline), fence, places);
-  const auto [vias, without_copper] = choose_places(*board, input, fence, places);
+  const auto [vias, without_copper, net_is_poured] = choose_places(*board, input, fence, places);
   Json points = Json::array();
   for (const Point p : vias) points.push_back(point_pair(p));
   const Json planned = Json::object({{"vias", vias.size()},
@@ -266,10 +270,12 @@ Json engine_via_fence(const CheckInput& input) {
                          {"planned", planned},
                          {"_hint", kNoRoomHint}});
   }
-  return Json::object({{"success", true},
-                       {"planned", planned},
-                       {"apply", build_place_vias_plan(fence.via_net, vias, fence.via)},
-                       {"_hint", kHint}});
+  Json answer = Json::object({{"success", true},
+                              {"planned", planned},
+                              {"apply", build_place_vias_plan(fence.via_net, vias, fence.via)},
+                              {"_hint", kHint}});
+  if (!net_is_poured) answer.set("warning", fill(kNoPlane, {fence.via_net}));
+  return answer;
 }
 
 }  // namespace eda

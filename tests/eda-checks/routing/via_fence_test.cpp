@@ -79,10 +79,12 @@ const PlaneCase kPlanes[] = {
 
 TEST(via_fence, StandsOnlyWhereItsNetHasCopper) {
   for (const PlaneCase& c : kPlanes) {
-    const Json planned = fence(", 'nets': ['RF']", c.board)["planned"];
+    const Json answer = fence(", 'nets': ['RF']", c.board), &planned = answer["planned"];
+    EXPECT_FALSE(answer.contains("warning")) << c.name;
     EXPECT_EQ(planned["vias"].as_int(), c.vias) << c.name;
     EXPECT_EQ(planned["skippedWithoutCopper"].as_int(), c.without_copper) << c.name;
   }
+  EXPECT_TRUE(fence(", 'nets': ['RF']")["warning"].as_text().starts_with("gnd has no pour"));
 }
 
 TEST(via_fence, KeepsItsDistanceFromTrackAndEdge) {
