@@ -100,6 +100,7 @@ Json handle_board_stackup(const Json&, HandlerContext& context) {
   if (const std::error_code error = remove_entry(path))
     return failure("write_failed", fill("{}: {}", {path, problem_text(error)}));
   const Json exported = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
+  if (exported["commandRan"].is_false()) return exported;
   if (!exported["success"].is_true())
     return plain_failure("could not export .brd for stackup: " + reason_of(exported), {{"_hint", kOpenBoardHint}});
   const FileText board = read_file(path);

@@ -9,6 +9,7 @@
 #include "bridge/common/front_document.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
+#include "bridge/common/refusal.h"
 #include "core/answer_due.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -166,9 +167,9 @@ struct Opening {
       steps.push_back("Document.newDesignFromLocal: ok");
       return {};
     }
-    const int polls = answer["commandRan"].is_false() ? 0 : kSlowOpenPolls;
+    if (answer["commandRan"].is_false()) throw Refusal{answer};
     // Fusion may be slow. It reports success for a file that it can't read, too, and shows an empty design instead.
-    for (int poll = 0; poll < polls && !time_is_up(context); ++poll) {
+    for (int poll = 0; poll < kSlowOpenPolls && !time_is_up(context); ++poll) {
       sleep_secs(3);
       document_id = find_opened();
       if (document_id.is_null()) continue;
@@ -239,9 +240,7 @@ void remember(const HandlerContext& context, const std::string& path) {
   (void)write_file(context.settings_dir() / "open_library.json", json_text(record));
 }
 
-}  // namespace
-
-Json handle_open_lbr(const Json& args, HandlerContext& context) {
+Json open_library(const Json& args, HandlerContext& context) {
   const LibraryFile library(arg_str(args, {"filePath", "lbrPath", "libraryPath", "path"}).value_or(""));
   if (trim(library.path).empty()) return no_path(args);
   const lbr::LbrPreflightReport report = lbr::lbr_preflight(library.path);
@@ -262,6 +261,10 @@ Json handle_open_lbr(const Json& args, HandlerContext& context) {
                   {"data", data},
                   {"_hint", kOpenedHint}});
 }
+
+}  // namespace
+
+Json handle_open_lbr(const Json& args, HandlerContext& context) { return refuses<open_library>(args, context); }
 
 void remember_library(const HandlerContext& context, const std::string& path) {
   prefs_set(context.settings_dir(), "lastLibraryPath", path);

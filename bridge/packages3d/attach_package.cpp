@@ -61,6 +61,7 @@ Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
   const EditorTurn turn;
   Json steps = Json::array();
   const Json opened = handle_open_lbr(Json::object({{"filePath", *library}}), context);
+  if (opened["commandRan"].is_false()) return opened;
   if (!opened["success"].is_true()) return stage_failed(stage_error("open_lbr", opened), steps);
   steps.push_back("open_lbr: ok (library active)");
   sleep_secs(1);

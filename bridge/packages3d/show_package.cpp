@@ -85,6 +85,7 @@ Json show(HandlerContext& context, const Wanted& wanted) try {
   const bool is_bound = bound != eligible.end();
   const std::string source = is_bound ? library_beginning_with(context, wanted.library, *bound) : wanted.library;
   const Json opened = handle_open_lbr(Json::object({{"filePath", source}}), context);
+  if (opened["commandRan"].is_false()) return opened;
   if (!opened["success"].is_true()) return plain_failure(stage_error("open_lbr", opened));
   if (!is_bound)
     return plain_failure(

@@ -96,6 +96,7 @@ Component read_component(const std::string& library_path, const std::string& wan
 /// The refusal when the library can't be brought into the editor.
 std::optional<Json> open_library(HandlerContext& context, const std::string& library_path, const Json& attributes) {
   const Json opened = handle_open_lbr(Json::object({{"filePath", library_path}}), context);
+  if (opened["commandRan"].is_false()) return opened;
   if (!opened["success"].is_true())
     return Json::object(
         {{"success", false}, {"errorCode", "open_lbr_failed"}, {"error", opened["error"]}, {"attributes", attributes}});

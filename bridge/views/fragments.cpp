@@ -112,6 +112,7 @@ OpenedLibrary open_library_or_fragment(HandlerContext& context, const Json& args
   }
   if (path.empty()) return {};
   const Json opened = handle_open_lbr(Json::object({{"filePath", path}}), context);
+  if (opened["commandRan"].is_false()) return {opened, {}};
   if (!opened["success"].is_true())
     return {plain_failure("open_lbr failed: " + text_member(opened, "error", "None"),
                           {{"data", Json::object({{"libraryPath", path}, {"wrapped", is_wrapped}})}}),

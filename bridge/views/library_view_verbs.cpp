@@ -111,6 +111,7 @@ std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wa
         {{"_hint", "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case."}});
   }
   const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
+  if (opened["commandRan"].is_false()) return opened;
   if (!opened["success"].is_true())
     return plain_failure("open_lbr failed: " + first_chars(text_member(opened, "error", "None"), 150));
   remember_library(context, wanted.path);

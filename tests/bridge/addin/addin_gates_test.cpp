@@ -200,15 +200,23 @@ TEST(addin_gates, LetVerbsOfManyStepsAnswerEarlyBehindAUsersDialog) {
   program.run("create_symbol", Json::object({{"libraryPath", library}, {"name", "R"}, {"pins", "1,A,left,0"}}));
   const std::int64_t users = fusion.shows_dialog("file_dialog");
   fusion.control("user", Json::object({{"focus", users}, {"works_on", true}}));
-  const std::pair<const char*, Json> verbs[] = {
+  constexpr const char* kBlocked = "blocked_by_dialog";
+  struct {
+    const char* verb;
+    Json args;
+    const char* code = kBlocked;
+  } const cases[] = {
       {"open_lbr", Json::object({{"filePath", library}})},
-      {"project_create", Json::object({{"name", "Hub"}, {"parentDir", folder}})},
+      {"show_library", Json::object({{"libraryPath", library}})},
+      {"board_stackup", Json::object()},
+      {"project_create", Json::object({{"name", "Hub"}, {"parentDir", folder}}), "open_failed"},
       {"prefs_open", Json::object()},
       {"library_manager", Json::object()},
   };
-  for (const auto& [verb, args] : verbs) {
+  for (const auto& [verb, args, code] : cases) {
     const double began_at = now_secs();
     const Json reply = program.run(verb, args);
+    EXPECT_EQ(reply["errorCode"], Json(code)) << verb << reply;
     EXPECT_TRUE(contains(reply["error"].as_text(), "the user has a dialog open")) << verb << reply;
     EXPECT_LT(now_secs() - began_at, 60) << verb;
   }
