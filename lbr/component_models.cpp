@@ -60,7 +60,8 @@ LbrElement device_in_common(const LbrElement& component, const std::vector<const
 /// are joined as in `joined`. A new one is like those on copies of its footprint, else like all.
 LbrElement kept_device(const LbrElement& library, const LbrElement& component, const LbrElement& package,
                        const LbrElement& joined) {
-  std::vector<const LbrElement*> like = lbr_devices_like(library, component, package);
+  // A variant may be another package: a SOT-323 is joined like a SOT-23, but ordered by another number.
+  std::vector<const LbrElement*> like = lbr_devices_like(library, component, package, LbrLikeness::copy);
   if (!like.empty() && package_of(*like.front()) == lbr_name(package)) {
     const auto same = std::ranges::find_if(like, [&](const LbrElement* device) {
       return std::ranges::is_permutation(lbr_device_pinmap(*device), lbr_device_pinmap(joined));

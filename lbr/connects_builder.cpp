@@ -17,8 +17,6 @@ namespace {
 
 constexpr double kSamePlace = 0.01;  // mm
 
-enum class Likeness { none, variant, copy, itself };
-
 const std::string& package_of(const LbrElement& device) { return lbr_attr_text(device.attributes, "package"); }
 
 /// Where pads lie. Of those with a hole, the hole counts.
@@ -33,16 +31,16 @@ std::map<std::string, LbrSmdLand> pad_places(const LbrElement& package) {
   return places;
 }
 
-Likeness likeness(const LbrElement& one, const LbrElement& other) {
+LbrLikeness likeness(const LbrElement& one, const LbrElement& other) {
   const auto places = pad_places(one), others = pad_places(other);
-  if (places.size() != others.size()) return Likeness::none;
-  Likeness found = Likeness::copy;
+  if (places.size() != others.size()) return LbrLikeness::none;
+  LbrLikeness found = LbrLikeness::copy;
   for (const auto& [name, place] : places) {
     const auto twin = others.find(name);
-    if (twin == others.end()) return Likeness::none;
+    if (twin == others.end()) return LbrLikeness::none;
     if (std::hypot(place.x - twin->second.x, place.y - twin->second.y) <= kSamePlace) continue;
-    if (!place.contains(twin->second.x, twin->second.y)) return Likeness::none;
-    found = Likeness::variant;
+    if (!place.contains(twin->second.x, twin->second.y)) return LbrLikeness::none;
+    found = LbrLikeness::variant;
   }
   return found;
 }
@@ -140,13 +138,13 @@ std::vector<LbrPinmapEntry> read_given(const LbrElement& library, const LbrEleme
 }  // namespace
 
 std::vector<const LbrElement*> lbr_devices_like(const LbrElement& library, const LbrElement& component,
-                                                const LbrElement& package) {
+                                                const LbrElement& package, LbrLikeness least) {
   std::vector<const LbrElement*> alike;
-  Likeness most = Likeness::variant;
+  LbrLikeness most = least;
   for (const LbrElement& device : lbr_contents(component, "devices")) {
     const bool is_on_it = package_of(device) == lbr_name(package);
     const LbrElement* own = lbr_find_named(lbr_contents(library, "packages"), "package", package_of(device));
-    const Likeness found = is_on_it ? Likeness::itself : own ? likeness(*own, package) : Likeness::none;
+    const LbrLikeness found = is_on_it ? LbrLikeness::itself : own ? likeness(*own, package) : LbrLikeness::none;
     if (found > most) alike.clear();
     most = std::max(most, found);
     if (found == most) alike.push_back(&device);

@@ -15,9 +15,12 @@
 
 namespace lbr {
 
-/// The component's devices on that footprint; without one those on copies of it, else on variants.
+/// Of two footprints. A variant has the same pads, but not quite at the same places.
+enum class LbrLikeness { none, variant, copy, itself };
+
+/// The component's devices on that footprint; without one those on copies of it, else on variants, down to `least`.
 std::vector<const LbrElement*> lbr_devices_like(const LbrElement& library, const LbrElement& component,
-                                                const LbrElement& package);
+                                                const LbrElement& package, LbrLikeness least = LbrLikeness::variant);
 
 /// The `connects` of a device that puts the component on `package`. `pinmap` is the caller's own map, as
 /// `lbr_pinmap_text` writes them. Throws LbrError when a pin finds no pad, and when the joining can't be known.

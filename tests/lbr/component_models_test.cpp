@@ -74,6 +74,28 @@ TEST(lbr_add_models, GivesPartNumbersToTheFootprintsThatItNames) {
   EXPECT_EQ(part_numbers(root), "DIP-8=LM358P,SOIC-8=LM358DR");
 }
 
+TEST(lbr_set_model, KeepsAPartNumberOnACopyOnly) {
+  const auto package = [](const char* name, const char* x) {
+    return fill("<package name='{}'><smd name='1' x='{}' y='0' dx='1' dy='1'/></package>", {name, x});
+  };
+  const auto device = [](const char* name) {
+    return fill(
+        "<device name='{}' package='{}'><connects><connect gate='G' pin='A' pad='1'/></connects><technologies>"
+        "<technology name=''><attribute name='MPN' value='for {}'/></technology></technologies></device>",
+        {name, name, name});
+  };
+  const std::string library = fill(
+      "<library><packages>{}{}{}{}</packages><devicesets><deviceset name='Q'><devices>{}{}</devices></deviceset>"
+      "</devicesets></library>",
+      {package("DPAK", "5"), package("SOT23", "1"), package("COPY", "1"), package("SOT323", "0.7"), device("DPAK"),
+       device("SOT23")});
+  for (const auto& [footprint, numbers] : {std::pair("COPY", "COPY=for SOT23"), std::pair("SOT323", "")}) {
+    LbrElement root = lbr_parse(library);
+    lbr_set_model(root, "Q", footprint);
+    EXPECT_EQ(part_numbers(root), numbers);
+  }
+}
+
 TEST(lbr_set_model, LooksForTheFootprintFirst) {
   EXPECT_EQ(refusal(kLibrary, [](LbrElement& root) { lbr_set_model(root, "X", "Y"); }),
             "no footprint Y in this library");
