@@ -81,6 +81,11 @@ Json pad_item(const Record& record) {
                            {"hole", record.number(7)},
                            {"cornerRatio", record.number(9) / 100}});
   if (is_bottom(record.text(8))) pad.set("bottom", true);
+  if (!(record.number(4) > 0 && record.number(5) > 0 && record.number(7) >= 0))
+    throw record.fault("a pad's width and height must be above 0, its hole 0 or more");
+  constexpr std::string_view kShapes[] = {"", "rect", "roundrect", "round", "oval"};
+  if (std::ranges::find(kShapes, record.text(6)) == std::end(kShapes))
+    throw record.fault(fill("the shape is rect, roundrect, round or oval, not \"{}\"", {record.text(6)}));
   return pad;
 }
 
