@@ -45,6 +45,7 @@ std::vector<PlacedPart> parts_arg(const Json& args, const LbrElement& packages) 
   std::vector<PlacedPart> parts;
   Json missing = Json::array();
   for_each_row(args, "parts", [&](const Json& part) {
+    check_members(part, {"ref", "footprint", "x", "y", "rotation", "comment"});
     const std::string ref = text_arg(part, "ref"), footprint = text_arg(part, "footprint");
     if (ref.empty()) throw BadArgument("ref", "is required");
     if (footprint.empty()) throw BadArgument("footprint", "is required");
