@@ -143,13 +143,16 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
   auto [pads, problem] = land_pads(args, family);
   if (problem.empty() && body && !(body->width() > 0 && body->height() > 0))
     problem = "the body's sizes have to be more than 0 mm";
+  const SilkStyle silk{arg_number(args, "silkWidth").value_or(0.15), arg_number(args, "silkClearance").value_or(0.2)};
+  const double margin = arg_number(args, "courtyard").value_or(0.25);
+  if (problem.empty() && !(silk.width > 0 && silk.clearance >= 0 && margin >= 0))
+    problem = "silkWidth has to be more than 0 mm, silkClearance and courtyard 0 or more";
   if (!problem.empty()) {
     Json answer = engine_fail("bad_args", problem);
     answer.set("_hint", kProblemHint);
     return answer;
   }
 
-  const SilkStyle silk{arg_number(args, "silkWidth").value_or(0.15), arg_number(args, "silkClearance").value_or(0.2)};
   Lines lines;
   Box extents = kNoBox;
   for (const LandPad& pad : pads) extents = joined(extents, pad.box());
@@ -158,7 +161,7 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
     add_fab_outline(*body, lines);
     extents = joined(extents, *body);
   }
-  const Box courtyard = courtyard_box(extents, arg_number(args, "courtyard").value_or(0.25));
+  const Box courtyard = courtyard_box(extents, margin);
   add_closed_line(lines, "courtyard",
                   {{courtyard.x0, courtyard.y0},
                    {courtyard.x1, courtyard.y0},

@@ -105,6 +105,8 @@ const ProblemCase kProblems[] = {
      "exposedPad's w has to be more than 0 mm, not 0"},
     {"{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'body': {'w': 0, 'l': 1}}",
      "the body's sizes have to be more than 0 mm"},
+    {"{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'courtyard': -0.25}",
+     "silkWidth has to be more than 0 mm, silkClearance and courtyard 0 or more"},
     {"{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'exposedPad': {'w': 1}}",
      "exposedPad needs w and h (mm)"},
     {"{'name': 'X', 'family': 'chip', 'span': 1, 'padLength': 1, 'padWidth': 1, 'padShape': 'square'}",
