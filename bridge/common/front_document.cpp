@@ -8,7 +8,6 @@
 #include "bridge/common/document_names.h"
 #include "core/base/text.h"
 #include "core/context.h"
-#include "core/desktop/opened_documents.h"
 #include "core/desktop/screenshots.h"
 
 namespace {
@@ -45,17 +44,6 @@ FrontDocument front_document(HandlerContext& context) {
           told("productType"),
           answer["data"]["documents"].items(),
           answer["success"].is_true() ? Json() : answer};
-}
-
-UsersTab::UsersTab(HandlerContext& context, std::string library)
-    : context_(context), library_(std::move(library)), id_(front_document(context).id) {}
-
-UsersTab::~UsersTab() {
-  const FrontDocument front = front_document(context_);
-  const Json left = Json::object({{"documentId", front.id}});
-  const bool is_verbs =
-      is_opened_here(left) || document_of_library(front.documents, library_)["documentId"] == left["documentId"];
-  if (is_verbs && !id_.empty() && front.id != id_) context_.addin("activate_document", Json::object({{"name", id_}}));
 }
 
 bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look) {

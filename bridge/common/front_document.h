@@ -28,21 +28,6 @@ struct FrontDocument {
 
 FrontDocument front_document(HandlerContext& context);
 
-/// For a verb that shows nothing: at its end the user's tab comes back, unless they have gone elsewhere themselves.
-/// A `Work` around it tells which documents are the verb's.
-class UsersTab {
- public:
-  /// `library` is the file that the verb works on.
-  UsersTab(HandlerContext& context, std::string library);
-  ~UsersTab();
-  UsersTab(const UsersTab&) = delete;
-  UsersTab& operator=(const UsersTab&) = delete;
-
- private:
-  HandlerContext& context_;
-  const std::string library_, id_;
-};
-
 /// Does `look`, such as taking a picture, while that document is in front: anew when somebody else who works in this
 /// Fusion has brought another tab forward meanwhile. False when that happened each time. Looks once at an unknown one.
 bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look);

@@ -22,7 +22,6 @@
 #include "core/base/text.h"
 #include "core/cloud/hubs.h"
 #include "core/desktop/document_closing.h"
-#include "core/desktop/opened_documents.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/screenshot_files.h"
 #include "core/editor_turn.h"
@@ -60,8 +59,6 @@ class Mint {
  public:
   Mint(HandlerContext& context, const Json& args) : context_(context), args_(args), request_(args) {}
 
-  const std::string& library() const { return request_.library; }
-
   Json run() {
     work_folder_ = mint_work_folder(context_, args_);
     source_ = step_source_record(request_.model);
@@ -93,7 +90,6 @@ class Mint {
  private:
   void start_generator() {
     const Json opened = handle_open_lbr(Json::object({{"filePath", request_.library}}), context_);
-    if (opened["commandRan"].is_false()) throw Refusal{opened};
     if (!opened["success"].is_true()) refuse_plainly(stage_error("open_lbr", opened));
     sleep_secs(1);
     const FrontDocument earlier = front_document(context_);
@@ -267,14 +263,10 @@ enum class AfterFailure { leave_design, discard_design };
 
 Json make_package(HandlerContext& context, const Json& args, AfterFailure after_failure) {
   const EditorTurn turn;
-  const Work work;
   std::optional<Mint> mint;
-  std::optional<UsersTab> users_tab;  // in a longer run, the next step follows
   Json reply;
   try {
-    mint.emplace(context, args);
-    if (after_failure == AfterFailure::leave_design) users_tab.emplace(context, mint->library());
-    reply = mint->run();
+    reply = mint.emplace(context, args).run();
   } catch (Refusal& refusal) {
     reply = std::move(refusal.reply);
   }

@@ -263,6 +263,26 @@ class EditorCamera {
   std::optional<LibraryNames> names_;
 };
 
+/// The verb only looks: at its end the user's tab comes back, unless he has gone elsewhere himself.
+class UsersTab {
+ public:
+  UsersTab(HandlerContext& context, const std::string& library)
+      : context_(context), library_(library), id_(front_document(context).id) {}
+  ~UsersTab() {
+    const FrontDocument front = front_document(context_);
+    const Json left = Json::object({{"documentId", front.id}});
+    const bool is_verbs =
+        is_opened_here(left) || document_of_library(front.documents, library_)["documentId"] == left["documentId"];
+    if (is_verbs && !id_.empty() && front.id != id_) context_.addin("activate_document", Json::object({{"name", id_}}));
+  }
+  UsersTab(const UsersTab&) = delete;
+  UsersTab& operator=(const UsersTab&) = delete;
+
+ private:
+  HandlerContext& context_;
+  const std::string library_, id_;
+};
+
 Json handle_capture_library_views(const Json& args, HandlerContext& context) {
   const std::vector<std::string> parts = wanted_parts(args);
   if (parts.empty()) return plain_failure(kNoPackages, {{"_hint", kNoPackagesHint}});

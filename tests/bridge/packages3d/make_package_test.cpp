@@ -81,10 +81,7 @@ TEST_F(MakePackageTest, TurnsTheMarkToPad1AndSavesBesideAnOlderDesign) {
 }
 
 TEST_F(MakePackageTest, SaysWhenThePinsDoNotTellHowItStands) {
-  const auto in_front = [&] { return program.context().addin("get_app_state")["data"]["documentId"]; };
-  const Json users = in_front();
   const Json stands = make(model("chip"));
-  EXPECT_EQ(in_front(), users) << "the verb shows nothing";
   EXPECT_EQ(json_text(stands["standing"]), R"({"status":"stands"})");
   const Json unclear = make(model("narrow", R"({"size":[10,2,4]})"));
   EXPECT_EQ(unclear["standing"]["status"].as_text(), "unclear") << unclear;
