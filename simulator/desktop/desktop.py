@@ -68,6 +68,7 @@ class Desktop:
             "cloud_app_has_product": True,  # The application may use the cloud's services for files.
             "cloud_not_indexed": [],  # Names of files that the cloud's index doesn't know yet.
             "thumbnail_seconds": 15,  # How long the cloud takes to draw a file's thumbnail; None: for ever.
+            "launch_seconds": None,  # How long a Fusion takes that the launcher starts; None: as long as usual.
             "titles": {},  # What Fusion's windows are called in the user's language, by their English titles.
             "conversion_seconds": 5,  # How long a model takes to become a GLB file; None: for ever.
         }

@@ -44,7 +44,7 @@ class Fusion:
         if self.main_pids():
             self._desktop.raise_dialog("already_open")
             return {"success": False, "error": "Fusion is already open"}
-        return {"success": True, "pid": self.start()}
+        return {"success": True, "pid": self.start(self._desktop.settings["launch_seconds"])}
 
     def wait_until_ready(self, seconds):
         """Until the add-in listens; True when it does within that time of the shared clock."""

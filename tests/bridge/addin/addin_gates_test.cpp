@@ -123,9 +123,8 @@ TEST(addin_gates, AnswerInTheTimeThatTheVerbsEntryNames) {
 }
 
 TEST(addin_gates, TellInTimeThatFusionIsStartingForTheVerb) {
-  OwnVariables slow_start;
-  slow_start.set("ZURN_SIM_FUSION_START_SECONDS", "100");
   const Simulator desktop(Simulator::Fusion::closed, 10);
+  desktop.control("settings", Json::object({{"launch_seconds", 100}}));
   const StartedProgram program(desktop);
   const auto answer = [&](const char* verb) {
     const double began_at = now_secs();
