@@ -25,12 +25,6 @@ constexpr std::string_view kOpenEdgeHint =
 constexpr std::string_view kWrongPartHint =
     "The same part would be fitted for all of them. Give each value its own number in the schematic.";
 
-std::string joined(const Json& texts, std::string_view between = ", ") {
-  std::vector<std::string> all;
-  for (const Json& text : texts.items()) all.push_back(text.as_text());
-  return join(all, between);
-}
-
 /// The errors of one rule, and where they are.
 struct BrokenRule {
   std::string rule;
@@ -51,7 +45,8 @@ std::vector<BrokenRule> broken_rules(const Json& violations) {
     auto rule = std::ranges::find(rules, one["rule"].as_text(), &BrokenRule::rule);
     if (rule == rules.end()) rule = rules.insert(rule, {one["rule"].as_text(), {}});
     const std::string at = fill("({}, {})", {json_text(one["at"][0]), json_text(one["at"][1])});
-    rule->places.push_back(one["objects"].empty() ? at : fill("{} by {}", {at, joined(one["objects"], " and ")}));
+    rule->places.push_back(one["objects"].empty() ? at
+                                                  : fill("{} by {}", {at, join(text_items(one["objects"]), " and ")}));
   }
   return rules;
 }
@@ -95,10 +90,11 @@ Json::Array wrong_parts(const Json& inconsistent) {
   Json::Array faults;
   for (const Json& one : inconsistent.items())
     if (one["wrongPart"].is_true())
-      faults.push_back(order_issue(
-          "bom",
-          fill("{} have one part number and different values: {}", {joined(one["designators"]), joined(one["values"])}),
-          kWrongPartHint));
+      faults.push_back(
+          order_issue("bom",
+                      fill("{} have one part number and different values: {}",
+                           {join(text_items(one["designators"]), ", "), join(text_items(one["values"]), ", ")}),
+                      kWrongPartHint));
   return faults;
 }
 

@@ -50,6 +50,12 @@ std::optional<double> unit_factor(char letter) {
   }
 }
 
+/// Without a letter nobody knows its unit: "100" may be ohms or picofarads.
+struct Amount {
+  double number;
+  bool has_unit;
+};
+
 /// The first word, with one letter for "micro".
 std::string amount_text(std::string_view value) {
   const std::string text = replace_all(replace_all(std::string(trim(value)), "\u00b5", "u"), "\u03bc", "u");
@@ -72,6 +78,26 @@ std::optional<Amount> read_amount(std::string_view text, std::optional<double> (
   const std::optional<double> parsed = parse_number(without_trailing(number, '.'));
   if (!parsed) return std::nullopt;
   return Amount{*parsed * factor.value_or(1), factor.has_value()};
+}
+
+/// What a part's value begins with: 4k7, 100R, 15nH, 10uF/50V.
+std::optional<Amount> parse_amount(std::string_view value) {
+  std::string text = amount_text(value);
+  for (const std::string_view unit : {"F", "f", "H", "h", "\u03a9", "\u2126", "Ohm", "ohm", "OHM"})
+    if (text.ends_with(unit)) {
+      text.resize(text.size() - unit.size());
+      break;
+    }
+  return read_amount(text, [](char letter) -> std::optional<double> {
+    switch (letter) {
+      case 'R':
+      case 'r': return 1;
+      case 'K':
+      case 'k': return 1e3;
+      case 'M': return 1e6;  // "m" is a thousandth
+      default: return unit_factor(ascii_lower(std::string_view(&letter, 1))[0]);
+    }
+  });
 }
 
 }  // namespace
@@ -108,25 +134,6 @@ std::optional<double> parse_capacitance(std::string_view value) {
   const std::string text = ascii_lower(amount_text(value));
   const std::optional<Amount> amount = read_amount(without_trailing(text, 'f'), unit_factor);
   return amount && amount->has_unit ? std::optional(amount->number) : std::nullopt;
-}
-
-std::optional<Amount> parse_amount(std::string_view value) {
-  std::string text = amount_text(value);
-  for (const std::string_view unit : {"F", "f", "H", "h", "\u03a9", "\u2126", "Ohm", "ohm", "OHM"})
-    if (text.ends_with(unit)) {
-      text.resize(text.size() - unit.size());
-      break;
-    }
-  return read_amount(text, [](char letter) -> std::optional<double> {
-    switch (letter) {
-      case 'R':
-      case 'r': return 1;
-      case 'K':
-      case 'k': return 1e3;
-      case 'M': return 1e6;  // "m" is a thousandth
-      default: return unit_factor(ascii_lower(std::string_view(&letter, 1))[0]);
-    }
-  });
 }
 
 bool amounts_differ(const std::vector<std::string>& values) {

@@ -30,7 +30,7 @@ OPENING_SECONDS = 20  # Fusion may say that it is done before the document is th
 OTHER_HALF = {documents.BOARD: documents.SCHEMATIC, documents.SCHEMATIC: documents.BOARD}
 
 _digests = {}  # by document id, for as long as no change was found
-_files = {}  # by document id: the file that it was opened from, and its content then
+_opened_contents = {}  # by document id, for those that were opened from a file
 _made = set()  # ids of the program's own scratch, as against copies of a caller's files
 discarding = None  # the name under which Fusion may be told "Don't Save" at this moment; read by the server's threads
 
@@ -69,19 +69,12 @@ def _note_opened(app, document, file, whose):
         return
     key = documents.identity(document)
     if file:
-        _files[key] = _same_path(file), None
         open_documents.note_file(document, file)
     with contextlib.suppress(Exception):  # what can't be read counts as work
         if whose:
             note(app, document, whose == "program")
         if file:
-            _, content = _digests.get(key) or _digest(app, document)
-            _files[key] = _same_path(file), content
-
-
-def opened_from(document):
-    """The path of the file from which the program opened it, or None."""
-    return _files.get(documents.identity(document), (None,))[0]
+            _, _opened_contents[key] = _digests.get(key) or _digest(app, document)
 
 
 def refuse_to_hide_changes(app, kind, file):
@@ -101,18 +94,15 @@ def refuse_to_hide_changes(app, kind, file):
 
 def _lacks(app, document, file):
     """What the file lacks of the document; None when that is nothing, or the document isn't the file's."""
-    path, content = _files.get(documents.identity(document), (None, None))
+    path = open_documents.opened_from(document)
     if path:
-        changed = path == _same_path(file) and _content(app, document) != content
+        content = _opened_contents.get(documents.identity(document))
+        changed = path == open_documents.full_path(file) and _content(app, document) != content
         return "has changes that the file lacks" if changed else None
     # The user has opened it, and Fusion doesn't tell from where.
     name = os.path.splitext(os.path.basename(file))[0]
     is_namesake = document.name.casefold() == name.casefold() and not document.isSaved and document.isModified
     return "bears its name, and may have changes that the file lacks" if is_namesake else None
-
-
-def _same_path(file):
-    return os.path.normcase(os.path.abspath(file))
 
 
 def of_kind(app, kind):

@@ -28,7 +28,7 @@ _shared = sys.modules.setdefault(
     "zurn_open_documents",
     types.SimpleNamespace(
         identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
-        files={},  # by id: the file from which the program opened the document, without its extension
+        files={},  # by id: the file from which the program opened the document
         boards_in_3d={},  # id of a 3D board: that of the 2D board from which Fusion came to it
         used=None,  # the design that the running step has found
         turns={},  # by the id that the program gave the verb
@@ -149,14 +149,22 @@ def _beside(app, document):
 
 
 def note_file(document, path):
-    """From which file the program opened it; Fusion doesn't tell."""
-    _shared.files[identity(document)] = os.path.splitext(os.path.normcase(os.path.abspath(path)))[0]
+    _shared.files[identity(document)] = full_path(path)
+
+
+def opened_from(document):
+    """The file from which the program opened it, or None: Fusion doesn't tell."""
+    return _shared.files.get(identity(document))
+
+
+def full_path(path):
+    return os.path.normcase(os.path.abspath(path))
 
 
 def _are_one_designs(document, other):
     """Whether both were opened from the files of one design, which share folder and name."""
-    file = _shared.files.get(identity(document))
-    return file is not None and file == _shared.files.get(identity(other))
+    files = opened_from(document), opened_from(other)
+    return None not in files and os.path.splitext(files[0])[0] == os.path.splitext(files[1])[0]
 
 
 def _is_3d(document):

@@ -40,7 +40,7 @@ def row(app, document, compare):
         "documentId": documents.identity(document),
         "bridgeMade": as_opened.is_made(document),
         "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
-        "openedFrom": as_opened.opened_from(document),
+        "openedFrom": open_documents.opened_from(document),
     }
 
 
