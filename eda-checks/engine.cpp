@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "eda-checks/checks.h"
 
@@ -90,6 +91,8 @@ Json run_check(std::string_view name, const CheckInput& input) {
     answer = row ? row->run(input) : not_supported(name);
   } catch (const BadArgument& error) {
     answer = engine_fail("bad_args", error.what());
+  } catch (const Ambiguous& error) {
+    answer = error.answer();
   }
   if (answer.is_object()) answer.set("engine", kEngineStamp);
   return answer;

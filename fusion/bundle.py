@@ -21,14 +21,18 @@ SHARED = [
         "eagle_form.py",
         "host_files.py",
         "open_documents.py",
+        "refusals.py",
     )
 ]
 
 LOADER = '''import sys, types
 
+sys.modules.setdefault("neighbours", types.ModuleType("neighbours")).__path__ = []
+
 
 def load_neighbour(name, source):
-    module = sys.modules[name] = types.ModuleType(name)
+    module = sys.modules[name] = sys.modules["neighbours." + name] = types.ModuleType(name)
+    module.__package__ = "neighbours"  # the add-in's files import each other as parts of one
     exec(compile(source, name + ".py", "exec"), module.__dict__)
 
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/base/choice.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -185,6 +186,7 @@ std::string arg_first_path(const Json& args, std::initializer_list<std::string_v
 Json thrown_failure(std::string_view verb, const std::exception& error) {
   if (dynamic_cast<const BadArgument*>(&error))
     return failure("bad_args", error.what(), "fusion_describe tells what a verb takes.");
+  if (const auto* several = dynamic_cast<const Ambiguous*>(&error)) return several->answer();
   return failure("internal_error", fill("{} failed inside the program: {}", {verb, error.what()}),
                  "This is a fault of the program, not of your arguments. Other verbs go on working.");
 }

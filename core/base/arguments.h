@@ -84,6 +84,6 @@ void for_each_row(const Json& args, std::string_view key, Read read) {
   }
 }
 
-/// What was thrown while a verb ran, as its answer: an argument that can't be read is refused by its name, anything
-/// else is the program's own fault.
+/// What was thrown while a verb ran, as its answer: an argument that can't be read is refused by its name, and one that
+/// fits several things with their list (core/base/choice.h). Anything else is the program's own fault.
 Json thrown_failure(std::string_view verb, const std::exception& error);

@@ -12,6 +12,8 @@ import time
 import types
 import uuid
 
+from .refusals import Refused, several_fit
+
 SCHEMATIC = "SchematicProductType"
 BOARD = "BoardProductType"
 PROJECT = "EcadDesignProductType"
@@ -35,14 +37,6 @@ _shared = sys.modules.setdefault(
         turn=None,  # that of the step which runs now
     ),
 )
-
-
-class Refused(Exception):
-    """Ends an action with a failure answer."""
-
-    def __init__(self, code, error, **more):
-        super().__init__(error)
-        self.answer = {"success": False, "errorCode": code, "error": error, **more}
 
 
 # What is open
@@ -308,12 +302,9 @@ def find_to_close(app, name):
 
 
 def ambiguous(app, name, found):
-    return Refused(
-        "ambiguous_document",
-        f"'{name}' fits {len(found)} open documents.",
-        candidates=[told_apart(app, document) for document in found],
-        _hint="Pass the documentId of the one that you mean in place of its name.",
-    )
+    candidates = [told_apart(app, document) for document in found]
+    hint = "Pass the documentId of the one that you mean in place of its name."
+    return several_fit("document", name, candidates, hint)
 
 
 def told_apart(app, document):

@@ -4,7 +4,7 @@ import json
 import math
 from typing import Callable, NamedTuple
 
-from .open_documents import Refused
+from .refusals import Refused
 
 
 class CommandFailed(Refused):
