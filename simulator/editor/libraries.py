@@ -63,9 +63,9 @@ def copy_device(device, libraries):
     """Puts what the device needs into a drawing's libraries, unless it is there; answers the copied device."""
     if device.library in list(libraries):
         return device
-    library = _find(libraries, device.library.get("name"))
+    library = find_library(libraries, device.library)
     if library is None:
-        library = SubElement(libraries, "library", name=device.library.get("name"))
+        library = SubElement(libraries, "library", device.library.attrib)
     symbols = {gate.get("symbol") for gate in device.deviceset.iter("gate")}
     packages = {variant.get("package") for variant in device.deviceset.iter("device")}
     models = {instance.get("package3d_urn") for instance in device.deviceset.iter("package3dinstance")}
@@ -79,6 +79,12 @@ def copy_device(device, libraries):
     if held is None:
         raise CommandError(f"{deviceset.get('name')} in the drawing has no such variant: update the library first")
     return held
+
+
+def find_library(libraries, library):
+    """The same one among a drawing's libraries, of which several may have one name: they differ in their urn."""
+    same = (one for one in libraries if all(one.get(key) == library.get(key) for key in ("name", "urn")))
+    return next(same, None)
 
 
 def _devices(library):

@@ -120,7 +120,7 @@ class SheetReads(SchematicTest):
         self.type("SET CONFIRM NO; NET 'A''s' (30mm 60mm) (30mm 40mm); SET CONFIRM OFF;")
         crossing = self.verb("sch_trace_point", at=[30, 50.8])
         self.assertTrue(crossing["crossingWithoutJunction"])
-        self.assertEqual([(net["name"], net["sheets"]) for net in crossing["nets"]], [("A's", [1]), ("MID", [1])])
+        self.assertEqual([(net["name"], net["sheets"]) for net in crossing["nets"]], [("A'S", [1]), ("MID", [1])])
         pin = self.verb("sch_trace_point", at={"x": 88.9, "y": 63.5})
         self.assertEqual([item["kind"] for item in pin["items"]], ["wire", "pin"])
         self.assertEqual((pin["nets"][0]["pins"], pin["nets"][0]["sheets"]), (["U1.GND@1", "GND1.GND"], [1, 2]))

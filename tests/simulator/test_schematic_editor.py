@@ -40,8 +40,8 @@ class SchematicEditor(FusionTest):
             ("MOVE 'R1' (10mm 20mm)", ".//instance[@part='R1']", {"x": "10", "y": "20"}),
             ("ROTATE =R90 'R1'", ".//instance[@part='R1']", {"rot": "R90"}),
             ("ROTATE R90 R1; ROTATE R90 R1", ".//instance[@part='R1']", {"rot": "R180"}),
-            ("NAME R1 R9", ".//instance[@part='R9']", {"x": "20.32"}),
-            ("ADD 'R-0603@parts' 'R7' R90 (1inch 1inch)", ".//instance[@part='R7']", {"x": "25.4", "rot": "R90"}),
+            ("NAME R1 r9", ".//instance[@part='R9']", {"x": "20.32"}),
+            ("ADD 'R-0603@parts' 'r7' R90 (1inch 1inch)", ".//instance[@part='R7']", {"x": "25.4", "rot": "R90"}),
             ("ADD 'R-0603@parts' (1 1)", "parts/part[@name='R3']", {"deviceset": "R", "device": "-0603"}),
             ("LABEL XREF (30mm 50.8mm) (31mm 52mm)", ".//net[@name='MID']//label", {"x": "31", "xref": "yes"}),
             ("BUS 'D[0..3]' (0 0) (1 0)", "sheets/sheet/busses/bus/segment/wire", {"x2": "25.4", "layer": "92"}),
@@ -57,8 +57,27 @@ class SchematicEditor(FusionTest):
                     self.assertNotIn("Nothing", self.run_line("UNDO;"))
 
     def test_wires_join_what_they_meet(self):
-        self.run_line("NET 'OUT' (15.24mm 50.8mm) (15.24mm 40mm)")
-        self.assertEqual(self.nets()["OUT"], ["R1.1"])
+        for name, net, pins in [("Out", "OUT", ["R1.1"]), ("mid", "MID", ["R1.1", "R1.2", "R2.1"])]:
+            self.run_line(f"NET '{name}' (15.24mm 50.8mm) (15.24mm 40mm)")
+            self.assertEqual(self.nets()[net], pins)
+            self.run_line("UNDO")
+        self.assertEqual(self.desk.asked, [])
+
+    def test_a_pin_leaves_its_net_with_the_wire_end_that_is_dragged_away(self):
+        """A guess."""
+        self.run_line("MOVE (25.4mm 50.8mm) (25.4mm 60mm)")
+        self.assertEqual(self.nets()["MID"], ["R2.1"])
+
+    def test_parts_and_nets_inside_modules_have_names_of_their_own(self):
+        inside = """<modules><module name="M">
+<parts><part name="R1" library="parts" deviceset="R" device="-0603"/></parts>
+<sheets><sheet><instances><instance part="R1" gate="G$1" x="0" y="0"/></instances>
+<nets><net name="MID" class="0"/></nets></sheet></sheets></module></modules><parts>"""
+        self.open("modules.sch", SCHEMATIC_FILE.replace("<parts>", inside))
+        self.run_line("NAME R1 R9; NAME MID OUT; NAME N$1 MID")
+        module = self.copy().content.find("modules/module")
+        self.assertEqual((module.find(".//instance").get("part"), module.find(".//net").get("name")), ("R1", "MID"))
+        self.assertEqual(self.nets(), {"OUT": ["R2.1", "R9.2"], "MID": ["R2.2"]})
         self.assertEqual(self.desk.asked, [])
 
     def test_two_nets_become_one_only_when_the_answer_is_yes(self):
@@ -126,6 +145,16 @@ class SchematicEditor(FusionTest):
         (self.home / "more.lbr").write_text(LIBRARY_FILE.replace('prefix="R"', 'prefix="RN"'))
         self.run_line(f"USE '{self.home}/more.lbr'; REPLACE R2 'R-0603@more'")
         self.assertEqual(self.nets()["MID"], ["R1.2", "RN1.1"], "the new device's prefix gives it a new name")
+
+    def test_a_test_says_what_else_replacing_keeps(self):
+        self.run_line("ATTRIBUTE R2 MPN 'RC1'")
+        for value, attributes in [(True, False), (False, True)]:
+            self.session.guesses.replace_keeps_value = value
+            self.session.guesses.replace_keeps_attributes = attributes
+            self.run_line("REPLACE R2 'R-0603@parts'")
+            part = self.copy().content.find("parts/part[@name='R2']")
+            self.assertEqual((part.get("value"), len(part)), ("22k" if value else None, int(attributes)))
+            self.run_line("UNDO")
 
     def test_what_the_electrical_rule_check_finds(self):
         def found():

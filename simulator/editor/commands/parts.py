@@ -3,9 +3,9 @@
 import re
 from xml.etree.ElementTree import SubElement
 
-from editor.command_line import CommandError
+from editor.command_line import CommandError, capitals
 from editor.commands.moving import connect_pins
-from editor.geometry import Turn, ends, put, same
+from editor.geometry import Turn, ends, put, same, set_or_remove
 from editor.libraries import copy_device, find_device
 from editor.picking import pick
 from editor.placement import Placement
@@ -23,8 +23,8 @@ def add(editor, words):
     device = _find(editor, reference)
     if "(" in reference or max(abs(point.x), abs(point.y)) > _FARTHEST:
         return  # Fusion takes such a command and does nothing.
-    taken = {part.get("name").upper() for part in editor.drawing.content.iterfind("parts/part")}
-    if name and name.upper() in taken and not _other_gate(editor, name, gate):
+    part = _find_part(editor, name) if name else None
+    if part is not None and not _other_gate(editor, part.get("name"), gate):
         raise CommandError(f"Part {name} already exists")
     gates = device.deviceset.findall("gates/gate")
     chosen = next((one for one in gates if one.get("name") == gate), None) if gate else gates[0]
@@ -32,10 +32,11 @@ def add(editor, words):
         raise CommandError(f"{reference} has no gate {gate}")
     editor.change()
     device = copy_device(device, editor.drawing.own_libraries())
-    if not name or name.upper() not in taken:
-        name = name or _free_name(taken, device.deviceset.get("prefix") or "U$")
-        _set_device(SubElement(editor.drawing.content.find("parts"), "part", name=name), device)
-    instance = SubElement(editor.sheet.find("instances"), "instance", part=name, gate=chosen.get("name"))
+    if part is None:
+        name = capitals(name) if name else _free_name(editor, device)
+        part = SubElement(editor.drawing.content.find("parts"), "part", name=name)
+        _set_device(part, device)
+    instance = SubElement(editor.sheet.find("instances"), "instance", part=part.get("name"), gate=chosen.get("name"))
     put(instance, point)
     if turn.upper() != "R0":
         instance.set("rot", str(Turn.read(turn.upper())))
@@ -44,7 +45,8 @@ def add(editor, words):
 
 def _other_gate(editor, name, gate):
     """True when the part is there but that gate of it isn't placed yet."""
-    placed = [i for i in editor.drawing.content.iter("instance") if i.get("part").upper() == name.upper()]
+    instances = editor.drawing.content.iterfind("sheets/sheet/instances/instance")
+    placed = [instance for instance in instances if instance.get("part") == name]
     return gate is not None and all(instance.get("gate") != gate for instance in placed)
 
 
@@ -52,14 +54,17 @@ def _set_device(part, device):
     part.set("library", device.library.get("name"))
     part.set("deviceset", device.deviceset.get("name"))
     part.set("device", device.device.get("name"))
-    for name, value in (("library_urn", device.library.get("urn")), ("technology", device.technology)):
-        part.attrib.pop(name, None)
-        if value:
-            part.set(name, value)
+    model = device.device.find("package3dinstances/package3dinstance")
+    set_or_remove(part, "library_urn", device.library.get("urn"))
+    set_or_remove(part, "technology", device.technology or None)
+    set_or_remove(part, "package3d_urn", None if model is None else model.get("package3d_urn"))
 
 
 def replace(editor, words):
-    """REPLACE 'R1' 'C-0603@parts': the part keeps its place; a pin keeps its wire when its pad has the same name."""
+    """REPLACE 'R1' 'C-0603@parts': the part keeps its place; a pin keeps its wire when its pad has the same name.
+
+    What else it keeps is for the test to say.
+    """
     if len(words) != 2:
         raise CommandError("REPLACE takes a part and a device")
     part = _part(editor, words[0])
@@ -74,11 +79,14 @@ def replace(editor, words):
     new_gates = [gate.get("name") for gate in device.deviceset.iter("gate")]
     gates = dict(zip(old_gates, new_gates))
     _set_device(part, device)
+    if not editor.guesses.replace_keeps_value:
+        set_or_remove(part, "value", None)
+    if not editor.guesses.replace_keeps_attributes:
+        for attribute in part.findall("attribute"):
+            part.remove(attribute)
     _rewire(editor, part, gates, before)
-    prefix = device.deviceset.get("prefix") or "U$"
-    if not re.fullmatch(re.escape(prefix) + r"\d+", part.get("name")):
-        taken = {one.get("name").upper() for one in editor.drawing.content.iterfind("parts/part")}
-        _rename_part(editor, part, _free_name(taken, prefix))
+    if not re.fullmatch(re.escape(_prefix(device)) + r"\d+", part.get("name")):
+        _rename_part(editor, part, _free_name(editor, device))
 
 
 def _pads(editor, part):
@@ -93,7 +101,7 @@ def _pads(editor, part):
 def _rewire(editor, part, gates, before):
     """The wires stay where they are: a pin keeps its net when the pin of the same pad stands in the same place."""
     name = part.get("name")
-    for instance in editor.drawing.content.iter("instance"):
+    for instance in editor.drawing.content.iterfind("sheets/sheet/instances/instance"):
         if instance.get("part") == name:
             instance.set("gate", gates.get(instance.get("gate"), instance.get("gate")))
     after = {pads: key for key, pads in _pads(editor, part).items()}
@@ -118,7 +126,8 @@ def name(editor, words):
     texts = [word for word in words if isinstance(word, str)]
     if not texts or not texts[-1]:
         raise CommandError("NAME takes a name")
-    renamed, new = _named(editor, texts[0]) if len(texts) == 2 else _clicked(editor, editor.point(words)), texts[-1]
+    renamed = _named(editor, texts[0]) if len(texts) == 2 else _clicked(editor, editor.point(words))
+    new = capitals(texts[-1])
     if renamed.tag == "part":
         if _find_part(editor, new) not in (None, renamed):
             raise CommandError(f"Part {new} already exists")
@@ -126,12 +135,13 @@ def name(editor, words):
         _rename_part(editor, renamed, new)
         return
     old, kind = renamed.get("name"), renamed.tag
-    known = any(line.get("name") == new for line in editor.drawing.content.iter(kind))
-    if known and new != old and not editor.yes(f"Connect {kind} {old} and {new}?"):
+    wiring = Wiring(editor.drawing.content, editor.sheet, editor.yes)
+    new = wiring.spelled(new, kind)
+    if new != old and new in wiring.names(kind) and not editor.yes(f"Connect {kind} {old} and {new}?"):
         return
     editor.change()
     sheets = editor.sheets() if len(texts) == 2 else [editor.sheet]  # a click means the net of that sheet
-    Wiring(editor.drawing.content, editor.sheet, editor.yes).rename(old, new, kind, sheets)
+    wiring.rename(old, new, kind, sheets)
 
 
 def _named(editor, name):
@@ -140,7 +150,7 @@ def _named(editor, name):
     if part is not None:
         return part
     for kind in ("net", "bus"):
-        for line in editor.drawing.content.iter(kind):
+        for line in editor.drawing.content.iterfind(f"sheets/sheet/*/{kind}"):
             if line.get("name").upper() == name.upper():
                 return line
     raise CommandError(f"Unknown name: {name}")
@@ -154,10 +164,12 @@ def _clicked(editor, point):
 
 
 def _rename_part(editor, part, new):
+    """Parts inside modules have names of their own."""
     old = part.get("name")
-    for element in editor.drawing.content.iter():
-        if element.tag in ("instance", "pinref") and element.get("part") == old:
-            element.set("part", new)
+    for sheet in editor.sheets():
+        for element in (*sheet.iter("instance"), *sheet.iter("pinref")):
+            if element.get("part") == old:
+                element.set("part", new)
     part.set("name", new)
 
 
@@ -217,8 +229,14 @@ def _part(editor, name):
     return part
 
 
-def _free_name(taken, prefix):
-    return next(name for name in (f"{prefix}{number}" for number in range(1, 1 << 20)) if name.upper() not in taken)
+def _prefix(device):
+    return device.deviceset.get("prefix") or "U$"
+
+
+def _free_name(editor, device):
+    taken = {part.get("name").upper() for part in editor.drawing.content.iterfind("parts/part")}
+    names = (f"{_prefix(device)}{number}" for number in range(1, 1 << 20))
+    return next(name for name in names if name.upper() not in taken)
 
 
 COMMANDS = {
