@@ -94,7 +94,8 @@ class SheetReads(SchematicTest):
             [{"id": "entry:27.94,22.86,30.48,20.32", "net": "D0", "at": [30.48, 20.32], "end": [27.94, 22.86]}],
         )
         self.assertEqual((items["labels"][0]["text"], items["labels"][0]["kind"]), ("OUT", "global"))
-        self.assertEqual(items["powerPorts"], [{"id": "power:GND1", "ref": "GND1", "net": "GND", "at": [88.9, 63.5]}])
+        ground = {"id": "power:GND1", "ref": "GND1", "net": "GND", "text": "GND", "at": [88.9, 63.5]}
+        self.assertEqual(items["powerPorts"], [ground])
         second = self.verb("sch_items", sheet=2, kinds=["labels", "sheets"])
         self.assertEqual(second["labels"][0]["id"], "port:PSU1:VIN")
         self.assertEqual(second["sheets"][0]["sizeMm"], [30.48, 20.32])
