@@ -29,6 +29,7 @@ class Guesses:
 
     replace_keeps_value: bool = True
     replace_keeps_attributes: bool = True
+    replace_keeps_wires_by: str = "pad"  # or "pin", its name, "place" or "none"
 
 
 class Editor:

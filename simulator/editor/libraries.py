@@ -59,6 +59,14 @@ def find_device(reference, held, in_use):
     return None
 
 
+def find_variant(library, part, name):
+    """Of the part's own component, in its technology where there is that; None when it has no such variant."""
+    wanted = part.get("deviceset"), name
+    variants = [one for one in _devices(library) if (one.deviceset.get("name"), one.device.get("name")) == wanted]
+    same = (device for device in variants if device.technology == part.get("technology", ""))
+    return next(same, next(iter(variants), None))
+
+
 def copy_device(device, libraries):
     """Puts what the device needs into a drawing's libraries, unless it is there; answers the copied device."""
     if device.library in list(libraries):

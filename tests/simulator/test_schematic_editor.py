@@ -1,5 +1,8 @@
 """The schematic editor: commands typed into Fusion change the drawing as Fusion's editor would."""
 
+import re
+from unittest import mock
+
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 
@@ -146,15 +149,38 @@ class SchematicEditor(FusionTest):
         self.run_line(f"USE '{self.home}/more.lbr'; REPLACE R2 'R-0603@more'")
         self.assertEqual(self.nets()["MID"], ["R1.2", "RN1.1"], "the new device's prefix gives it a new name")
 
-    def test_a_test_says_what_else_replacing_keeps(self):
-        self.run_line("ATTRIBUTE R2 MPN 'RC1'")
-        for value, attributes in [(True, False), (False, True)]:
-            self.session.guesses.replace_keeps_value = value
-            self.session.guesses.replace_keeps_attributes = attributes
-            self.run_line("REPLACE R2 'R-0603@parts'")
-            part = self.copy().content.find("parts/part[@name='R2']")
-            self.assertEqual((part.get("value"), len(part)), ("22k" if value else None, int(attributes)))
-            self.run_line("UNDO")
+    def test_a_test_says_what_replacing_keeps(self):
+        """The other resistor has the names of its pins exchanged, not their pads, and a value of its own."""
+        exchanged = re.sub('(<pin name|pad)="(.)"', lambda found: f'{found[1]}="{3 - int(found[2])}"', LIBRARY_FILE)
+        value = '<technology name=""><attribute name="VALUE" value="1M"/></technology>'
+        (self.home / "more.lbr").write_text(exchanged.replace('<technology name=""/>', value, 1))
+        self.run_line(f"USE '{self.home}/more.lbr'; ATTRIBUTE R2 MPN 'RC1'")
+        cases = [
+            ({"replace_keeps_value": False}, "1M", 1, ["R1.2", "R2.2"]),
+            ({"replace_keeps_attributes": False}, "22k", 0, ["R1.2", "R2.2"]),
+            ({"replace_keeps_wires_by": "place"}, "22k", 1, ["R1.2", "R2.2"]),
+            ({"replace_keeps_wires_by": "pad"}, "22k", 1, ["R1.2", "R2.2"]),
+            ({"replace_keeps_wires_by": "pin"}, "22k", 1, ["R1.2"]),
+            ({"replace_keeps_wires_by": "none"}, "22k", 1, ["R1.2"]),
+        ]
+        for guesses, value, attributes, pins in cases:
+            with self.subTest(guesses), mock.patch.multiple(self.session.guesses, **guesses):
+                self.run_line("REPLACE R2 'R-0603@more'")
+                part = self.copy().content.find("parts/part[@name='R2']")
+                self.assertEqual((part.get("value"), len(part)), (value, attributes))
+                self.assertEqual(self.nets()["MID"], pins)
+                self.run_line("UNDO")
+
+    def test_another_variant_of_the_same_component(self):
+        more = '<device name="-0603(1608)" package="0603"><technologies><technology name=""/></technologies></device>'
+        self.open("more.sch", SCHEMATIC_FILE.replace("</devices>", f"{more}</devices>", 1))
+        for line in ("CHANGE PACKAGE '-0603(1608)' R2", "CHANGE PACKAGE R1 -0603(1608)"):
+            self.run_line(line)
+        parts = self.copy().content.iterfind("parts/part")
+        self.assertEqual([part.get("device") for part in parts], ["-0603(1608)"] * 2)
+        self.assertEqual(self.nets()["MID"], ["R1.2", "R2.1"])
+        with self.assertRaisesRegex(RuntimeError, "no variant"):
+            self.run_line("CHANGE PACKAGE '-0805' R2")
 
     def test_what_the_electrical_rule_check_finds(self):
         def found():

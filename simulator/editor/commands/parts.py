@@ -1,11 +1,11 @@
-"""Placed parts: ADD, REPLACE, NAME, VALUE, ATTRIBUTE, VARIANT."""
+"""Placed parts: ADD, NAME, VALUE, ATTRIBUTE, VARIANT."""
 
 import re
 from xml.etree.ElementTree import SubElement
 
 from editor.command_line import CommandError, capitals
 from editor.commands.moving import connect_pins
-from editor.geometry import Turn, ends, put, same, set_or_remove
+from editor.geometry import Turn, put, set_or_remove
 from editor.libraries import copy_device, find_device
 from editor.picking import pick
 from editor.placement import Placement
@@ -20,7 +20,7 @@ def add(editor, words):
     turn = next((word for word in options if not word.quoted and re.fullmatch(r"S?M?R[\d.]+", word.upper())), "R0")
     name, gate = ([word for word in options if word is not turn] + [None, None])[:2]
     point = editor.point(words)
-    device = _find(editor, reference)
+    device = find(editor, reference)
     if "(" in reference or max(abs(point.x), abs(point.y)) > _FARTHEST:
         return  # Fusion takes such a command and does nothing.
     part = _find_part(editor, name) if name else None
@@ -33,9 +33,10 @@ def add(editor, words):
     editor.change()
     device = copy_device(device, editor.drawing.own_libraries())
     if part is None:
-        name = capitals(name) if name else _free_name(editor, device)
+        name = capitals(name) if name else free_name(editor, device)
         part = SubElement(editor.drawing.content.find("parts"), "part", name=name)
-        _set_device(part, device)
+        set_device(part, device)
+        set_own_value(editor, part)
     instance = SubElement(editor.sheet.find("instances"), "instance", part=part.get("name"), gate=chosen.get("name"))
     put(instance, point)
     if turn.upper() != "R0":
@@ -50,7 +51,7 @@ def _other_gate(editor, name, gate):
     return gate is not None and all(instance.get("gate") != gate for instance in placed)
 
 
-def _set_device(part, device):
+def set_device(part, device):
     part.set("library", device.library.get("name"))
     part.set("deviceset", device.deviceset.get("name"))
     part.set("device", device.device.get("name"))
@@ -60,65 +61,10 @@ def _set_device(part, device):
     set_or_remove(part, "package3d_urn", None if model is None else model.get("package3d_urn"))
 
 
-def replace(editor, words):
-    """REPLACE 'R1' 'C-0603@parts': the part keeps its place; a pin keeps its wire when its pad has the same name.
-
-    What else it keeps is for the test to say.
-    """
-    if len(words) != 2:
-        raise CommandError("REPLACE takes a part and a device")
-    part = _part(editor, words[0])
-    device = _find(editor, words[1])
-    if "(" in words[1]:
-        return
-    editor.change()
-    before = _pads(editor, part)
-    device = copy_device(device, editor.drawing.own_libraries())
-    part = _part(editor, words[0])
-    old_gates = [gate.get("name") for gate in Placement(editor.drawing.content).deviceset(part).iter("gate")]
-    new_gates = [gate.get("name") for gate in device.deviceset.iter("gate")]
-    gates = dict(zip(old_gates, new_gates))
-    _set_device(part, device)
-    if not editor.guesses.replace_keeps_value:
-        set_or_remove(part, "value", None)
-    if not editor.guesses.replace_keeps_attributes:
-        for attribute in part.findall("attribute"):
-            part.remove(attribute)
-    _rewire(editor, part, gates, before)
-    if not re.fullmatch(re.escape(_prefix(device)) + r"\d+", part.get("name")):
-        _rename_part(editor, part, _free_name(editor, device))
-
-
-def _pads(editor, part):
-    """{(gate, pin): its pads} of the part's device; a pin without a pad goes by its own name."""
-    placement = Placement(editor.drawing.content)
-    pads = {}
-    for connect in placement.device(part).iterfind("connects/connect"):
-        pads[connect.get("gate"), connect.get("pin")] = connect.get("pad")
-    return pads
-
-
-def _rewire(editor, part, gates, before):
-    """The wires stay where they are: a pin keeps its net when the pin of the same pad stands in the same place."""
-    name = part.get("name")
-    for instance in editor.drawing.content.iterfind("sheets/sheet/instances/instance"):
-        if instance.get("part") == name:
-            instance.set("gate", gates.get(instance.get("gate"), instance.get("gate")))
-    after = {pads: key for key, pads in _pads(editor, part).items()}
-    for sheet in editor.sheets():
-        wiring = Wiring(editor.drawing.content, sheet, editor.yes)
-        pins = wiring.pins()
-        for _, segment in wiring.lines():
-            for pinref in segment.findall("pinref"):
-                if pinref.get("part") != name:
-                    continue
-                gate, pin = after.get(before.get((pinref.get("gate"), pinref.get("pin"))), (None, None))
-                point = pins.get((name, gate, pin))
-                if point and any(any(same(end, point) for end in ends(wire)) for wire in segment.iterfind("wire")):
-                    pinref.set("gate", gate)
-                    pinref.set("pin", pin)
-                else:
-                    segment.remove(pinref)
+def set_own_value(editor, part):
+    """The one that its device has as an attribute: so in the schematics seen."""
+    set_or_remove(part, "value", None)
+    set_or_remove(part, "value", Placement(editor.drawing.content).attributes(part).get("VALUE"))
 
 
 def name(editor, words):
@@ -132,7 +78,7 @@ def name(editor, words):
         if _find_part(editor, new) not in (None, renamed):
             raise CommandError(f"Part {new} already exists")
         editor.change()
-        _rename_part(editor, renamed, new)
+        rename_part(editor, renamed, new)
         return
     old, kind = renamed.get("name"), renamed.tag
     wiring = Wiring(editor.drawing.content, editor.sheet, editor.yes)
@@ -159,11 +105,11 @@ def _named(editor, name):
 def _clicked(editor, point):
     item = pick(editor, point, ["label", "wire", "instance"])
     if item.kind == "instance":
-        return _part(editor, item.element.get("part"))
+        return part_named(editor, item.element.get("part"))
     return Wiring(editor.drawing.content, editor.sheet, editor.yes).line_of(item.owner)
 
 
-def _rename_part(editor, part, new):
+def rename_part(editor, part, new):
     """Parts inside modules have names of their own."""
     old = part.get("name")
     for sheet in editor.sheets():
@@ -177,7 +123,7 @@ def value(editor, words):
     """VALUE 'R1' '10k'. A device may have a value of its own, which changes only when the user wants it."""
     if len(words) != 2 or not isinstance(words[1], str):
         raise CommandError("VALUE takes a part and its value")
-    part = _part(editor, words[0])
+    part = part_named(editor, words[0])
     if Placement(editor.drawing.content).deviceset(part).get("uservalue") != "yes":
         if not editor.yes(f"{part.get('name')} has no user definable value. Do you want to change it anyway?"):
             return
@@ -193,7 +139,7 @@ def attribute(editor, words):
     if owner == "*" and not owner.quoted:
         holder = editor.drawing.content.find("attributes")
     else:
-        holder = _part(editor, owner)
+        holder = part_named(editor, owner)
     editor.change()
     known = next((one for one in holder.iterfind("attribute") if one.get("name") == name.upper()), None)
     if value.upper() == "DELETE" and not value.quoted:
@@ -209,7 +155,7 @@ def variant(editor, words):
     """Fusion takes the command, changes nothing and says nothing."""
 
 
-def _find(editor, reference):
+def find(editor, reference):
     held = editor.drawing.content.findall("libraries/library")
     device = find_device(reference, held, editor.libraries)
     if device is None:
@@ -222,20 +168,20 @@ def _find_part(editor, name):
     return next((part for part in parts if part.get("name").upper() == name.upper()), None)
 
 
-def _part(editor, name):
+def part_named(editor, name):
     part = _find_part(editor, name)
     if part is None:
         raise CommandError(f"Unknown part: {name}")
     return part
 
 
-def _prefix(device):
+def prefix_of(device):
     return device.deviceset.get("prefix") or "U$"
 
 
-def _free_name(editor, device):
+def free_name(editor, device):
     taken = {part.get("name").upper() for part in editor.drawing.content.iterfind("parts/part")}
-    names = (f"{_prefix(device)}{number}" for number in range(1, 1 << 20))
+    names = (f"{prefix_of(device)}{number}" for number in range(1, 1 << 20))
     return next(name for name in names if name.upper() not in taken)
 
 
@@ -243,7 +189,6 @@ COMMANDS = {
     "ADD": add,
     "ATTRIBUTE": attribute,
     "NAME": name,
-    "REPLACE": replace,
     "VALUE": value,
     "VARIANT": variant,
 }
