@@ -52,9 +52,13 @@ std::vector<std::string> lbr_footprints_of(const LbrElement& component) {
 }
 
 std::vector<LbrPinmapEntry> lbr_device_pinmap(const LbrElement& device) {
+  const LbrElement* connects = lbr_find_child(device.children, "connects");
+  return connects ? lbr_connects_pinmap(*connects) : std::vector<LbrPinmapEntry>();
+}
+
+std::vector<LbrPinmapEntry> lbr_connects_pinmap(const LbrElement& connects) {
   std::vector<LbrPinmapEntry> pinmap;
-  for (const LbrElement& connect : lbr_contents(device, "connects")) {
-    if (connect.tag != "connect") continue;
+  for (const LbrElement& connect : lbr_children(connects, "connect")) {
     for (const std::string& pad : split(lbr_attr_text(connect.attributes, "pad"), " "))
       if (!pad.empty())
         pinmap.push_back({pad, lbr_attr_text(connect.attributes, "gate"), lbr_attr_text(connect.attributes, "pin")});

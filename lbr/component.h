@@ -32,8 +32,10 @@ struct LbrPinmapEntry {
 
 /// Which pads a device joins to which pins.
 std::vector<LbrPinmapEntry> lbr_device_pinmap(const LbrElement& device);
+/// The same of its `connects` alone.
+std::vector<LbrPinmapEntry> lbr_connects_pinmap(const LbrElement& connects);
 /// Those of the first device that joins any, else from the pin map attribute. Other footprints may number their
-/// pins differently: `lbr_build_connects` knows what a further one gets.
+/// pins differently: `lbr_join_footprint` knows what a further one gets.
 std::vector<LbrPinmapEntry> lbr_existing_pinmap(const LbrElement& component);
 
 /// A pin map as callers and the attribute have it, such as "8:P.V+;1:G$1.OUTA": pad, gate and pin of each. What

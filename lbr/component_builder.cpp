@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "lbr/connects_builder.h"
 #include "lbr/error.h"
@@ -33,20 +34,19 @@ LbrElement& child_elem(LbrElement& parent, std::string_view tag) {
   return child ? *child : parent.children.emplace_back(lbr_element_new(tag));
 }
 
-LbrElement& first_component(LbrElement& library) {
+/// What a caller means who names none.
+LbrElement& only_component(LbrElement& library) {
+  std::vector<LbrElement*> components;
   for (LbrElement& component : lbr_children(lbr_container_elem(library, "devicesets"), "deviceset"))
-    if (lbr_attr(component.attributes, "name")) return component;
-  throw LbrError::refused("the library has no symbols");
-}
-
-LbrElement& join_to_package(const LbrElement& library, LbrElement& component, const LbrElement& package,
-                            const std::optional<std::string>& pinmap) {
-  LbrElement connects = lbr_build_connects(library, component, package, pinmap);
-  LbrElement& device = lbr_device_for_package(child_elem(component, "devices"), lbr_name(package));
-  lbr_element_set(device, "package", lbr_name(package));
-  std::erase_if(device.children, [](const LbrElement& child) { return child.tag == "connects"; });
-  device.children.push_front(std::move(connects));
-  return device;
+    if (lbr_attr(component.attributes, "name")) components.push_back(&component);
+  LbrElement** only = the_one(
+      "component", "", components,
+      [](const LbrElement* component) {
+        return Json::object({{"symbolName", lbr_name(*component)}});
+      },
+      "Pass symbolName.");
+  if (!only) throw LbrError::refused("the library has no symbols");
+  return **only;
 }
 
 /// Answers how many were set: none on a component without `devices`.
@@ -85,12 +85,33 @@ LbrElement& lbr_add_first_device(LbrElement& library, LbrElement& component,
   return device;
 }
 
+LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, const std::optional<std::string>& name) {
+  std::vector<LbrElement*> devices;
+  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
+    if (ascii_iequals(lbr_attr_text(device.attributes, "package"), footprint)) devices.push_back(&device);
+  if (name && !devices.empty()) {
+    std::erase_if(devices, [&](const LbrElement* device) { return !ascii_iequals(lbr_name(*device), *name); });
+    if (devices.empty())
+      throw LbrError::refused(fill("{} has no device '{}' on {}", {lbr_name(component), *name, footprint}));
+  }
+  LbrElement** device = the_one(
+      "device", fill("{} on {}", {lbr_name(component), footprint}), devices,
+      [&](const LbrElement* each) {
+        Json params = Json::array();
+        lbr_collect_params(lbr_technologies(component, *each), params);
+        return Json::object({{"device", lbr_name(*each)}, {"params", params}});
+      },
+      "Each is a product of its own. fusion_set_params {symbolName, footprint, device} changes the one that device "
+      "names.");
+  return device ? *device : nullptr;
+}
+
 std::size_t lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
                                      const std::vector<std::string>& footprints) {
   const LbrParameters params = read_params(request);
-  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
-    if (str_list_find_ci(footprints, lbr_attr_text(device.attributes, "package")))
-      lbr_set_parameters(library, device, params);
+  if (params.empty()) return 0;
+  for (const std::string& footprint : footprints)
+    if (LbrElement* device = lbr_device_on(component, footprint)) lbr_set_parameters(library, *device, params);
   return params.size();
 }
 
@@ -100,23 +121,29 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   const LbrElement* package = request.footprint ? lbr_find_named_ci(packages, "package", *request.footprint) : nullptr;
   if (request.footprint && !package)
     throw LbrError::refused(fill("no footprint {} in this library", {*request.footprint}));
+  if (!package && (request.pinmap || request.device))
+    throw LbrError::refused(fill("{} needs the footprint that it is for", {request.pinmap ? "pinmap" : "device"}));
 
-  if (request.pinmap && !package) throw LbrError::refused("pinmap needs the footprint that it is for");
-
-  LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : first_component(library);
-  const bool joins = package && !lbr_pad_names(*package).empty();
+  LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : only_component(library);
   const LbrParameters params = read_params(request);
-  std::size_t params_set = 0;
-  if (joins) {
-    // Another footprint has another part number.
-    lbr_set_parameters(library, join_to_package(library, component, *package, request.pinmap), params);
-    params_set = params.size();
-  } else if (!package) {
-    params_set = set_params(library, component, params);
+  Json made = Json::object({{"component", lbr_name(component)}, {"paramsSet", params.size()}, {"footprint", nullptr}});
+  if (!package) {
+    made.set("paramsSet", set_params(library, component, params));
+    return made;
   }
-  return Json::object({{"component", lbr_name(component)},
-                       {"paramsSet", params_set},
-                       {"footprint", joins ? Json(lbr_name(*package)) : Json()}});
+  made.set("footprint", lbr_name(*package));
+  LbrElement* device = lbr_device_on(component, lbr_name(*package), request.device);
+  if (!device || request.pinmap) {
+    if (lbr_pad_names(*package).empty())
+      throw LbrError::refused(
+          fill("footprint {} has no pads to join {}'s pins to", {lbr_name(*package), lbr_name(component)}));
+    LbrJoining joining = lbr_join_footprint(library, component, *package, request.pinmap);
+    if (!device) device = &lbr_device_for_package(child_elem(component, "devices"), lbr_name(*package));
+    made.set("joined", lbr_put_on_footprint(*device, *package, std::move(joining)));
+  }
+  // Another footprint has another part number.
+  lbr_set_parameters(library, *device, params);
+  return made;
 }
 
 }  // namespace lbr

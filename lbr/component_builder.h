@@ -17,18 +17,25 @@ struct LbrComponentRequest {
   Json params;                        // {"MPN": "LM358DR"} or "MPN=LM358DR; …"; anything else holds none
   std::optional<std::string> comment;
   std::optional<std::string> footprint;
-  std::optional<std::string> pinmap = {};  // as `lbr_build_connects` takes it
+  std::optional<std::string> pinmap = {};  // as `lbr_join_footprint` takes it
+  std::optional<std::string> device = {};  // one of the component's, where it has several on the footprint
 };
 
-/// Gives the component a device on the footprint, and the attributes to that device. Without a
-/// footprint, every device gets them. Answers {component, paramsSet, footprint}. Throws LbrError;
-/// the tree may then be half changed.
+/// Gives the attributes to the component's device on the footprint, which is made when there is none. Without a
+/// footprint, every device gets them. Answers {component, paramsSet, footprint}, and `joined` as
+/// `lbr_put_on_footprint` tells it when pins were joined. Throws LbrError and Ambiguous; the tree may then be half
+/// changed.
 Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request);
 
-/// Sets params and comment of the request on the devices with one of these footprints, in any letter
-/// case. Answers how many there are.
+/// Sets params and comment of the request on the component's devices on these footprints, in any letter case. Answers
+/// how many there are. Throws Ambiguous when one of them holds several products.
 std::size_t lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
                                      const std::vector<std::string>& footprints);
+
+/// The component's device on that footprint, null without one. `name` is the device's own, which may be empty. Several
+/// are products of their own, with other ratings and order numbers: Ambiguous lists them.
+LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint,
+                          const std::optional<std::string>& name = {});
 
 /// A device for that footprint as the last of `devices`: one that has none yet, else a new one.
 LbrElement& lbr_device_for_package(LbrElement& devices, const std::string& package);

@@ -14,16 +14,16 @@ namespace lbr {
 // Names are looked up as callers write them. A refusal is an LbrError; the tree may
 // then be half changed.
 
-/// Leaves the component one device, on that footprint, which is the old device on it or has the
-/// attributes that the old ones had in common. Answers {component, footprint, removed}.
+/// Leaves the component that footprint alone. All products on it stay; without one there is a new device, with the
+/// attributes that the old ones had in common. Answers {component, footprint, removed, joined?}.
 Json lbr_set_model(LbrElement& root, std::string_view component, std::string_view footprint,
-                   const std::optional<std::string>& pinmap = {});  // as `lbr_build_connects` takes it
+                   const std::optional<std::string>& pinmap = {});  // as `lbr_join_footprint` takes it
 
 struct LbrModel {
   std::string name;                         // the footprint
-  std::optional<std::string> library_text;  // where to copy it from when the library lacks it
-  std::optional<std::string> pinmap = {};   // as `lbr_build_connects` takes it
-  std::string library_problem = {};         // why that library can't be read, though it is there
+  std::optional<std::string> library_text;  // the other library that it comes from
+  std::optional<std::string> pinmap = {};   // as `lbr_join_footprint` takes it
+  std::string library_problem = {};         // why that library can't be read
 };
 
 struct LbrModelExtras {
@@ -32,8 +32,9 @@ struct LbrModelExtras {
   std::string description;  // the component's; an empty one leaves the old
 };
 
-/// Adds a device for each footprint that the component doesn't have yet. Answers
-/// {libref, models, added, alreadyAttached, params}.
+/// Adds a device for each footprint that the component doesn't have yet. One that comes from another library is copied,
+/// and refused when this library has another copper under its name. Answers {libref, models, added, alreadyAttached,
+/// params, joined}.
 Json lbr_add_models(LbrElement& root, std::string_view component, const std::vector<LbrModel>& models,
                     const LbrModelExtras& extras);
 

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <tuple>
 
+#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "lbr/component.h"
 #include "lbr/error.h"
 #include "lbr/pin_pads.h"
-#include "lbr/upkeep.h"
 
 namespace lbr {
 
@@ -19,113 +20,156 @@ constexpr double kSamePlace = 0.01;  // mm
 
 const std::string& package_of(const LbrElement& device) { return lbr_attr_text(device.attributes, "package"); }
 
-/// Where pads lie. Of those with a hole, the hole counts.
-std::map<std::string, LbrSmdLand> pad_places(const LbrElement& package) {
-  std::map<std::string, LbrSmdLand> places;
-  for (LbrSmdLand& land : lbr_smd_geometry(package.children)) places.emplace(land.name, std::move(land));
-  for (const LbrElement& pad : lbr_children(package, "pad")) {
-    const auto number = [&](std::string_view key) { return lbr_attr_f64(pad.attributes, key); };
-    places.emplace(lbr_name(pad),
-                   LbrSmdLand{lbr_name(pad), number("x"), number("y"), number("drill") / 2, number("drill") / 2});
-  }
-  return places;
+/// The library's own; null when it lacks it.
+const LbrElement* footprint_of(const LbrElement& library, const LbrElement& device) {
+  return lbr_find_named(lbr_contents(library, "packages"), "package", package_of(device));
 }
 
-LbrLikeness likeness(const LbrElement& one, const LbrElement& other) {
-  const auto places = pad_places(one), others = pad_places(other);
-  if (places.size() != others.size()) return LbrLikeness::none;
-  LbrLikeness found = LbrLikeness::copy;
-  for (const auto& [name, place] : places) {
-    const auto twin = others.find(name);
-    if (twin == others.end()) return LbrLikeness::none;
-    if (std::hypot(place.x - twin->second.x, place.y - twin->second.y) <= kSamePlace) continue;
-    if (!place.contains(twin->second.x, twin->second.y)) return LbrLikeness::none;
-    found = LbrLikeness::variant;
-  }
-  return found;
+std::set<std::string> pad_set(const LbrElement& package) {
+  const std::vector<std::string> names = lbr_pad_names(package);
+  return {names.begin(), names.end()};
 }
 
-using PinOfPad = std::map<std::string, std::pair<std::string, std::string>>;  // gate and pin
-
-PinOfPad pins_by_pad(const LbrElement& device) {
-  PinOfPad pins;
-  for (const LbrPinmapEntry& entry : lbr_device_pinmap(device)) pins[entry.pad] = {entry.gate, entry.pin};
-  return pins;
+/// Those with pads of the same names, wherever they lie.
+std::vector<const LbrElement*> devices_with_the_same_pads(const LbrElement& library, const LbrElement& component,
+                                                          const LbrElement& package) {
+  std::vector<const LbrElement*> devices;
+  const std::set<std::string> pads = pad_set(package);
+  for (const LbrElement& device : lbr_contents(component, "devices"))
+    if (const LbrElement* own = footprint_of(library, device); own && pad_set(*own) == pads) devices.push_back(&device);
+  return devices;
 }
 
-LbrError unknown_pads(const LbrElement& component, const LbrElement& package, const LbrElement& one,
-                      const LbrElement& other) {
-  const auto describe = [&](const LbrElement& device) {
-    return fill("{}{} on {} has {}", {lbr_name(component), lbr_name(device), package_of(device),
-                                      lbr_pinmap_text(lbr_device_pinmap(device))});
+bool is_copy(const LbrElement& one, const LbrElement& other) {
+  const auto places = [](const LbrElement& package) {
+    std::map<std::string, std::pair<double, double>> found;
+    for (const char* tag : {"smd", "pad"})
+      for (const LbrElement& pad : lbr_children(package, tag))
+        found.emplace(lbr_name(pad), std::pair(lbr_attr_f64(pad.attributes, "x"), lbr_attr_f64(pad.attributes, "y")));
+    return found;
   };
-  return LbrError::refused(
-      fill("which pins {}'s pads belong to can't be told, since footprints of {} differ: {}, but {}. Pass pinmap, the "
-           "right pad:gate.pin of each pin in that form",
-           {lbr_name(package), lbr_name(component), describe(one), describe(other)}));
+  return std::ranges::equal(places(one), places(other), [](const auto& a, const auto& b) {
+    return a.first == b.first &&
+           std::hypot(a.second.first - b.second.first, a.second.second - b.second.second) <= kSamePlace;
+  });
 }
 
-/// What all devices join, by number. They contradict each other when a pad that two footprints have is on different
-/// pins, or on one of them on none. A pad that none of them has could be any pin's: the thermal pad is often ground.
-std::vector<LbrPinmapEntry> common_pinmap(const LbrElement& library, const LbrElement& component,
-                                          const LbrElement& package) {
-  std::map<std::string, std::pair<PinOfPad::mapped_type, const LbrElement*>> known;  // the pin, and who says so
-  std::vector<LbrPinmapEntry> pinmap;
-  for (const LbrElement& device : lbr_contents(component, "devices")) {
-    PinOfPad pins = pins_by_pad(device);
-    const LbrElement* own = lbr_find_named(lbr_contents(library, "packages"), "package", package_of(device));
-    if (pins.empty() || !own) continue;
-    for (const std::string& pad : lbr_pad_names(*own)) pins.try_emplace(pad);
-    for (const auto& [pad, pin] : pins) {
-      const auto [place, is_new] = known.try_emplace(pad, pin, &device);
-      if (!is_new && place->second.first != pin) throw unknown_pads(component, package, *place->second.second, device);
-      if (is_new && !pin.second.empty()) pinmap.push_back({pad, pin.first, pin.second});
-    }
-  }
-  if (pinmap.empty()) return lbr_existing_pinmap(component);
-  for (const std::string& pad : lbr_pad_names(package))
-    if (std::ranges::none_of(known, [&](const auto& each) { return lbr_pad_base(each.first) == lbr_pad_base(pad); }))
-      throw LbrError::refused(fill(
-          "{} has a pad {}, which no footprint of {} has: pass pinmap, the right pad:gate.pin of each pin, such as {}",
-          {lbr_name(package), pad, lbr_name(component), lbr_pinmap_text(pinmap)}));
+std::vector<LbrPinmapEntry> sorted(std::vector<LbrPinmapEntry> pinmap) {
+  std::ranges::sort(pinmap, {}, [](const LbrPinmapEntry& each) { return std::tie(each.pad, each.gate, each.pin); });
   return pinmap;
+}
+
+/// A device that tells which pins the pads belong to.
+struct Witness {
+  std::string name;     // "BSS138-SOT on SOT23"
+  LbrElement connects;  // with the gates and pins of the component that asks
+
+  std::vector<LbrPinmapEntry> pinmap() const { return sorted(lbr_connects_pinmap(connects)); }
+};
+
+std::string device_text(const LbrElement& component, const LbrElement& device) {
+  return fill("{}{} on {}", {lbr_name(component), lbr_name(device), package_of(device)});
+}
+
+Witness own_witness(const LbrElement& component, const LbrElement& device) {
+  const LbrElement* connects = lbr_find_child(device.children, "connects");
+  return {device_text(component, device), connects ? *connects : lbr_element_new("connects")};
+}
+
+using Pin = std::pair<std::string, std::string>;  // gate and name
+
+/// By their names alone, unless two gates have a pin of the same name.
+std::map<std::string, Pin> pins_by_name(const LbrElement& library, const LbrElement& component) {
+  const std::vector<Pin> pins = lbr_component_pins(library, component);
+  std::map<std::string, Pin> named;
+  for (const Pin& pin : pins) named.emplace(pin.second, pin);
+  if (named.size() == pins.size()) return named;
+  named.clear();
+  for (const Pin& pin : pins) named.emplace(pin.first + "." + pin.second, pin);
+  return named;
+}
+
+/// How other components with the same pins use the footprint.
+std::vector<Witness> other_users(const LbrElement& library, const LbrElement& component, const LbrElement& package) {
+  std::vector<Witness> witnesses;
+  const std::map<std::string, Pin> own = pins_by_name(library, component);
+  for (const LbrElement& other : lbr_contents(library, "devicesets"))
+    for (const LbrElement& device : lbr_contents(other, "devices")) {
+      if (&other == &component || package_of(device) != lbr_name(package)) continue;
+      const std::map<std::string, Pin> theirs = pins_by_name(library, other);
+      if (!std::ranges::equal(own, theirs, {}, &std::pair<const std::string, Pin>::first,
+                              &std::pair<const std::string, Pin>::first))
+        break;
+      std::map<Pin, Pin> translated;
+      for (const auto& [name, pin] : theirs) translated[pin] = own.at(name);
+      Witness witness = own_witness(other, device);
+      for (LbrElement& connect : witness.connects.children) {
+        const auto& [gate, pin] =
+            translated[{lbr_attr_text(connect.attributes, "gate"), lbr_attr_text(connect.attributes, "pin")}];
+        lbr_element_set(connect, "gate", gate);
+        lbr_element_set(connect, "pin", pin);
+      }
+      witnesses.push_back(std::move(witness));
+    }
+  return witnesses;
+}
+
+/// The one answer that all give. Throws Ambiguous when they differ.
+const Witness& agreed(const LbrElement& component, const LbrElement& package, const std::vector<Witness>& witnesses) {
+  std::vector<const Witness*> different;
+  for (const Witness& witness : witnesses)
+    if (std::ranges::none_of(different, [&](const Witness* other) { return other->pinmap() == witness.pinmap(); }))
+      different.push_back(&witness);
+  return **the_one(
+      "pinmap", fill("{} on {}", {lbr_name(component), lbr_name(package)}), different,
+      [](const Witness* each) {
+        return Json::object({{"pinmap", lbr_pinmap_text(each->pinmap())}, {"as", each->name}});
+      },
+      "Pass pinmap, the right one of these or another, from the datasheet.");
+}
+
+/// With the maps that equal numbers would give: the caller, who has the datasheet, may find one right.
+LbrError unknown_joining(const LbrElement& component, const LbrElement& package) {
+  const std::set<std::string> pads = pad_set(package);
+  std::map<std::string, std::string> maps;  // and whose they are
+  for (const LbrElement& device : lbr_contents(component, "devices")) {
+    const std::vector<LbrPinmapEntry> pinmap = sorted(lbr_device_pinmap(device));
+    if (!pinmap.empty() && std::ranges::all_of(pinmap, [&](const auto& entry) { return pads.contains(entry.pad); }))
+      maps.emplace(lbr_pinmap_text(pinmap), device_text(component, device));
+  }
+  std::vector<std::string> proposals;
+  for (const auto& [map, name] : maps) proposals.push_back(fill("{} (as {})", {map, name}));
+  return LbrError::refused(
+      fill("which pins {}'s pads belong to isn't known: they don't lie like those of {}'s other footprints, so equal "
+           "numbers prove nothing. Pass pinmap, the right pad:gate.pin of each pin{}",
+           {lbr_name(package), lbr_name(component),
+            proposals.empty() ? "" : "; with the same numbers it would be " + join(proposals, " or ")}));
 }
 
 LbrElement join_by_number(const LbrElement& component, const LbrElement& package,
                           const std::vector<LbrPinmapEntry>& pinmap) {
   std::vector<LbrPinPads> pins = lbr_join_pads(pinmap, package);
-  if (pins.empty())
-    throw LbrError::refused(
-        fill("{} has no pin numbers to join to {}'s pads", {lbr_name(component), lbr_name(package)}));
   std::ranges::sort(pins, {}, [](const LbrPinPads& each) { return std::tie(each.gate, each.pin); });
 
   std::vector<std::string> missing;
   for (const LbrPinPads& each : pins)
     if (each.pads.empty()) missing.insert(missing.end(), each.numbers.begin(), each.numbers.end());
-  if (!missing.empty()) throw LbrError::refused(fill("{} has no pad {}", {lbr_name(package), join(missing, ", ")}));
+  if (!missing.empty())
+    throw LbrError::refused(
+        fill("{} has no pad {} for {}", {lbr_name(package), join(missing, ", "), lbr_name(component)}));
   return lbr_connects(pins);
-}
-
-/// The device's own, while the footprint has all of its pads: pads left free on purpose stay so.
-LbrElement join_alike(const LbrElement& component, const LbrElement& package, const LbrElement& device) {
-  const std::vector<std::string> pads = lbr_pad_names(package);
-  const std::vector<LbrPinmapEntry> pinmap = lbr_device_pinmap(device);
-  const bool has_all = std::ranges::all_of(
-      pinmap, [&](const LbrPinmapEntry& entry) { return std::ranges::find(pads, entry.pad) != pads.end(); });
-  return has_all && !pinmap.empty() ? *lbr_find_child(device.children, "connects")
-                                    : join_by_number(component, package, pinmap);
 }
 
 /// The caller's map, which has to name every pin of the component and pads that there are.
 std::vector<LbrPinmapEntry> read_given(const LbrElement& library, const LbrElement& component,
                                        const LbrElement& package, const std::string& text) {
   const std::vector<LbrPinmapEntry> pinmap = lbr_read_pinmap(text);
-  const auto pins = lbr_component_pins(library, component);
-  const std::vector<std::string> pads = lbr_pad_names(package);
+  const std::vector<Pin> pins = lbr_component_pins(library, component);
+  const std::set<std::string> pads = pad_set(package);
   for (const LbrPinmapEntry& entry : pinmap) {
-    if (std::ranges::find(pins, std::pair(entry.gate, entry.pin)) == pins.end())
+    if (std::ranges::find(pins, Pin(entry.gate, entry.pin)) == pins.end())
       throw LbrError::refused(fill("pinmap: {} has no pin {}.{}", {lbr_name(component), entry.gate, entry.pin}));
-    if (std::ranges::find(pads, entry.pad) == pads.end())
+    if (!pads.contains(entry.pad))
       throw LbrError::refused(fill("pinmap: {} has no pad {}", {lbr_name(package), entry.pad}));
   }
   for (const auto& [gate, pin] : pins)
@@ -137,30 +181,46 @@ std::vector<LbrPinmapEntry> read_given(const LbrElement& library, const LbrEleme
 
 }  // namespace
 
-std::vector<const LbrElement*> lbr_devices_like(const LbrElement& library, const LbrElement& component,
-                                                const LbrElement& package, LbrLikeness least) {
-  std::vector<const LbrElement*> alike;
-  LbrLikeness most = least;
-  for (const LbrElement& device : lbr_contents(component, "devices")) {
-    const bool is_on_it = package_of(device) == lbr_name(package);
-    const LbrElement* own = lbr_find_named(lbr_contents(library, "packages"), "package", package_of(device));
-    const LbrLikeness found = is_on_it ? LbrLikeness::itself : own ? likeness(*own, package) : LbrLikeness::none;
-    if (found > most) alike.clear();
-    most = std::max(most, found);
-    if (found == most) alike.push_back(&device);
-  }
-  return alike;
+std::vector<const LbrElement*> lbr_devices_on_copies(const LbrElement& library, const LbrElement& component,
+                                                     const LbrElement& package) {
+  std::vector<const LbrElement*> devices;
+  for (const LbrElement& device : lbr_contents(component, "devices"))
+    if (const LbrElement* own = footprint_of(library, device); own && is_copy(*own, package))
+      devices.push_back(&device);
+  return devices;
 }
 
-LbrElement lbr_build_connects(const LbrElement& library, const LbrElement& component, const LbrElement& package,
+LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& component, const LbrElement& package,
                               const std::optional<std::string>& pinmap) {
-  if (pinmap) return join_by_number(component, package, read_given(library, component, package, *pinmap));
-  const std::vector<const LbrElement*> alike = lbr_devices_like(library, component, package);
-  if (alike.empty()) return join_by_number(component, package, common_pinmap(library, component, package));
-  for (const LbrElement* device : alike)
-    if (pins_by_pad(*device) != pins_by_pad(*alike.front()))
-      throw unknown_pads(component, package, *alike.front(), *device);
-  return join_alike(component, package, *alike.front());
+  if (pinmap) return {join_by_number(component, package, read_given(library, component, package, *pinmap)), "pinmap"};
+  const bool has_joined_device = lbr_find_deep(component, "connect") != nullptr;
+  if (const std::vector<LbrPinmapEntry> numbers = lbr_existing_pinmap(component);
+      !has_joined_device && !numbers.empty())
+    return {join_by_number(component, package, numbers), "the pin numbers"};
+
+  std::vector<Witness> witnesses = other_users(library, component, package);
+  const bool is_used_alike = !witnesses.empty();
+  for (const LbrElement* device : lbr_devices_on_copies(library, component, package))
+    witnesses.push_back(own_witness(component, *device));
+  if (witnesses.empty()) {
+    if (has_joined_device) throw unknown_joining(component, package);
+    throw LbrError::refused(
+        fill("{} has no pin numbers to join to {}'s pads", {lbr_name(component), lbr_name(package)}));
+  }
+  // A component whose footprints number their pins differently may do so on a copy, too.
+  if (!is_used_alike)
+    for (const LbrElement* device : devices_with_the_same_pads(library, component, package))
+      witnesses.push_back(own_witness(component, *device));
+  const Witness& witness = agreed(component, package, witnesses);
+  return {witness.connects, witness.name};
+}
+
+Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoining joining) {
+  const std::string pinmap = lbr_pinmap_text(lbr_connects_pinmap(joining.connects));
+  lbr_element_set(device, "package", lbr_name(package));
+  device.children.remove_if([](const LbrElement& child) { return child.tag == "connects"; });
+  device.children.push_front(std::move(joining.connects));
+  return Json::object({{"footprint", lbr_name(package)}, {"pinmap", pinmap}, {"as", joining.as}});
 }
 
 }  // namespace lbr

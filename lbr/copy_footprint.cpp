@@ -1,7 +1,11 @@
 #include "lbr/copy_footprint.h"
 
 #include <algorithm>
+#include <iterator>
+#include <optional>
+#include <vector>
 
+#include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
@@ -9,12 +13,6 @@
 namespace lbr {
 
 namespace {
-
-const LbrElement& find_footprint(const LbrElement& root, std::string_view name) {
-  const LbrElements& packages = lbr_contents(lbr_library_elem(root), "packages");
-  if (const LbrElement* package = lbr_find_named_ci(packages, "package", name)) return *package;
-  throw LbrError::refused(fill("no footprint {}", {name}));
-}
 
 const LbrElement* find_layer(const LbrElement& layers, const std::string& number) {
   for (const LbrElement& layer : lbr_children(layers, "layer"))
@@ -34,6 +32,40 @@ void bring_layers(const LbrElement& footprint, const LbrElement& source, LbrElem
   });
 }
 
+bool is_copper_layer(const LbrElement& element) {
+  const double layer = lbr_attr_f64(element.attributes, "layer");
+  return (layer >= 1 && layer <= 16) || lbr_is_extended_layer(layer);
+}
+
+/// What an element says when this attribute is missing; masks and paste are no copper.
+bool says_nothing(const std::string& key, const std::string& value) {
+  constexpr std::string_view kNoCopper[] = {"stop",       "cream",       "thermals",       "first",
+                                            "solderMask", "solderPaste", "use_placeholder"};
+  return value == "0" || (key == "rot" && value == "R0") || (key == "shape" && value == "round") ||
+         std::ranges::find(kNoCopper, key) != std::end(kNoCopper);
+}
+
+/// The element as a text that is the same however its file writes it.
+std::string copper_text(const LbrElement& element) {
+  std::vector<std::string> parts;
+  for (const auto& [key, value] : element.attributes) {
+    const std::optional<double> number = key == "name" ? std::nullopt : parse_number(value);
+    const std::string text = number ? lbr_fmt_num(*number) : value;
+    if (!says_nothing(key, text)) parts.push_back(fill("{}={}", {key, text}));
+  }
+  std::ranges::sort(parts);
+  for (const LbrElement& child : element.children) parts.push_back(copper_text(child));
+  return fill("{}({})", {element.tag, join(parts, " ")});
+}
+
+std::vector<std::string> copper_of(const LbrElement& package) {
+  std::vector<std::string> copper;
+  for (const LbrElement& child : package.children)
+    if (child.tag == "pad" || child.tag == "hole" || is_copper_layer(child)) copper.push_back(copper_text(child));
+  std::ranges::sort(copper);
+  return copper;
+}
+
 bool lbr_skip_cloud_attr(std::string_view key) { return key == "urn" || key == "library_version"; }
 
 }  // namespace
@@ -45,8 +77,20 @@ LbrElement lbr_local_copy(const LbrElement& original, std::string_view name) {
   return copy;
 }
 
+const LbrElement& lbr_find_footprint(const LbrElement& root, std::string_view name) {
+  const LbrElements& packages = lbr_contents(lbr_library_elem(root), "packages");
+  if (const LbrElement* package = lbr_find_named_ci(packages, "package", name)) return *package;
+  throw LbrError::refused(fill("no footprint {}", {name}));
+}
+
+bool lbr_has_same_copper(const LbrElement& root, const LbrElement& package, const LbrElement& other_root,
+                         const LbrElement& other) {
+  const LbrElement neutral = lbr_element_new("eagle");  // both in the older form, with the bottom on 16
+  return copper_of(lbr_package_for(neutral, package, root)) == copper_of(lbr_package_for(neutral, other, other_root));
+}
+
 Json lbr_copy_footprint(LbrElement& destination, const LbrElement& source, std::string_view from, std::string_view to) {
-  const LbrElement& original = find_footprint(source, from);
+  const LbrElement& original = lbr_find_footprint(source, from);
   LbrElement& packages = lbr_container_elem(lbr_library_elem(destination), "packages");
   if (to.empty()) throw LbrError::refused("to is required (the name of the copy)");
   if (lbr_find_named_ci(packages.children, "package", to))

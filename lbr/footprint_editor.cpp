@@ -49,6 +49,11 @@ class PadTrail {
     for (Pad& pad : pads_)
       if (pad.element == deleted) pad.element = nullptr;
   }
+  /// A new pad takes the pin of the deleted one whose number it has.
+  void replace(const LbrElement* added) {
+    for (Pad& pad : pads_)
+      if (!pad.element && pad.old_number == number_of(*added)) pad.element = added;
+  }
   std::vector<std::string> deleted() const {
     std::vector<std::string> numbers;
     for (const Pad& pad : pads_)
@@ -174,7 +179,7 @@ class PadEditor {
       LbrElements& children = package_.children;
       const auto last = std::find_if(children.rbegin(), children.rend(),
                                      [](const LbrElement& child) { return lbr_is_pad_tag(child.tag); });
-      children.insert(last == children.rend() ? children.end() : last.base(), std::move(element));
+      trail_.replace(&*children.insert(last == children.rend() ? children.end() : last.base(), std::move(element)));
       changes_.push_back(Json::object({{"pad", *number}, {"what", "added"}}));
     });
   }
@@ -271,28 +276,23 @@ LbrElement& find_package(LbrElement& root, std::string_view name) {
 
 void follow_in_connects(LbrElement& connects, const LbrRenames& renames, const std::vector<std::string>& deleted,
                         Json& dropped) {
-  const auto pads_of_connect = [](const LbrElement& connect) {
-    return split(lbr_attr_text(connect.attributes, "pad"), " ");
-  };
-  connects.children.remove_if([&](const LbrElement& connect) {
-    const bool drop = lbr_attr(connect.attributes, "pad") &&
-                      std::ranges::any_of(pads_of_connect(connect), [&](const std::string& pad) {
-                        return std::ranges::find(deleted, pad) != deleted.end();
-                      });
-    if (drop)
-      dropped.push_back(Json::object(
-          {{"pin", lbr_attr_json(connect.attributes, "pin")}, {"pad", lbr_attr_json(connect.attributes, "pad")}}));
-    return drop;
-  });
-  for (LbrElement& connect : connects.children) {
-    if (!lbr_attr(connect.attributes, "pad")) continue;
-    std::vector<std::string> pads = pads_of_connect(connect);
+  connects.children.remove_if([&](LbrElement& connect) {
+    if (!lbr_attr(connect.attributes, "pad")) return false;
+    std::vector<std::string> pads = split_words(lbr_attr_text(connect.attributes, "pad")), lost;
+    std::erase_if(pads, [&](const std::string& pad) {
+      const bool is_deleted = std::ranges::find(deleted, pad) != deleted.end();
+      if (is_deleted) lost.push_back(pad);
+      return is_deleted;
+    });
+    if (!lost.empty())
+      dropped.push_back(Json::object({{"pin", lbr_attr_json(connect.attributes, "pin")}, {"pad", join(lost, " ")}}));
     for (std::string& pad : pads) {
       const auto rename = std::ranges::find(renames, pad, &LbrRenames::value_type::first);
       if (rename != renames.end()) pad = rename->second;
     }
     lbr_element_set(connect, "pad", join(pads, " "));
-  }
+    return pads.empty() && !lost.empty();
+  });
 }
 
 }  // namespace

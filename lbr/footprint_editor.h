@@ -19,8 +19,8 @@ namespace lbr {
 Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& request);
 
 using LbrRenames = std::vector<std::pair<std::string, std::string>>;
-/// In every device that uses `footprint`: drops the connects that name a deleted pad,
-/// appending {"pin", "pad"} to `dropped`, and renames the pads in the others.
+/// In every device that uses `footprint`: takes the deleted pads off their pins, appending {"pin", "pad"} to `dropped`,
+/// and renames the others. A pin that is left without a pad loses its connect.
 void lbr_follow_pad_renames(LbrElement& root, std::string_view footprint, const LbrRenames& renames,
                             const std::vector<std::string>& deleted, Json& dropped);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -25,51 +26,60 @@ namespace {
 
 constexpr std::string_view kGate = "G$1";
 constexpr LbrNameTexts kNameTexts = {1.27, 3.81, 1.778, "95", "96"};
+constexpr std::size_t kListedUsers = 5;
 
-/// Answers the pad names of the footprint that was replaced, if there was one.
-std::set<std::string> import_footprint(LbrElement& root, const std::string& spec_text, Json& report) {
-  const LbrFootprintSpec spec = parse_footprint_spec(spec_text);
-  LbrElement& library = lbr_library_elem(root);
-  LbrElement& packages = lbr_container_elem(library, "packages");
-  std::set<std::string> old_pads;
-  for (const LbrElement& package : lbr_children(packages, "package")) {
-    if (!ascii_iequals(lbr_name(package), spec.name)) continue;
-    for (const std::string& pad : lbr_pad_names(package)) old_pads.insert(pad);
-    // Devices keep their footprint, whose name may now be spelled in another letter case.
-    lbr_rename_package_refs(library, lbr_name(package), spec.name);
-  }
-  const bool replaced = lbr_remove_named(packages, "package", spec.name);
-  const Json made = lbr_create_footprint(root, spec.name, spec.description, spec.layout);
-  report.set("footprint", spec.name);
-  report.member("steps").push_back(Json::object({{"build_footprint", spec.name},
-                                                 {"pads", made["pads"]},
-                                                 {"padAliases", made["padAliases"]},
-                                                 {"replaced", replaced}}));
-  return old_pads;
-}
-
-/// The first of `pads` that the device joins to a pin; empty when there is none.
-std::string joined_pad(const LbrElement& device, const std::set<std::string>& pads) {
-  for (const LbrElement& connect : lbr_contents(device, "connects"))
-    for (const std::string& pad : split(lbr_attr_text(connect.attributes, "pad"), " "))
-      if (pads.contains(pad)) return pad;
-  return "";
-}
-
-/// Refuses a footprint that lacks pads of the one it replaced which devices join to their pins.
-void check_lost_pads(const LbrElement& library, const std::string& footprint, std::set<std::string> old_pads) {
-  const LbrElement* package = lbr_find_named(lbr_contents(library, "packages"), "package", footprint);
-  if (!package) return;
-  for (const std::string& pad : lbr_pad_names(*package)) old_pads.erase(pad);
+/// The components that use the footprint, but for `own`.
+std::vector<std::string> other_users(const LbrElement& library, const std::string& footprint, std::string_view own) {
+  std::vector<std::string> users;
   for (const LbrElement& component : lbr_contents(library, "devicesets")) {
-    for (const LbrElement& device : lbr_contents(component, "devices")) {
-      if (lbr_attr_text(device.attributes, "package") != footprint) continue;
-      const std::string pad = joined_pad(device, old_pads);
-      if (!pad.empty())
-        throw LbrError::refused(fill("component {} needs pad {} of the old footprint {}: import under another name",
-                                     {lbr_name(component), pad, footprint}));
-    }
+    const std::vector<std::string> footprints = lbr_footprints_of(component);
+    if (std::ranges::find(footprints, footprint) != footprints.end() && !ascii_iequals(lbr_name(component), own))
+      users.push_back(lbr_name(component));
   }
+  return users;
+}
+
+std::string first_names(std::vector<std::string> names) {
+  const std::size_t more = names.size() - std::min(names.size(), kListedUsers);
+  names.resize(names.size() - more);
+  return join(names, ", ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
+}
+
+/// The footprint that other components use stays as it is, and serves the imported one when its copper is the same.
+/// Answers the pad names of the one that was replaced, if there was one.
+std::set<std::string> import_footprint(LbrElement& root, const LbrFootprintSpec& spec, std::string_view component,
+                                       Json& report) {
+  LbrElement& library = lbr_library_elem(root);
+  LbrElements& packages = lbr_container_elem(library, "packages").children;
+  LbrElement* old = lbr_find_named_ci(packages, "package", spec.name);
+  const std::string old_name = old ? lbr_name(*old) : "";
+  const std::vector<std::string> users = old ? other_users(library, old_name, component) : std::vector<std::string>();
+  if (old) lbr_element_set(*old, "name", "");  // for as long as both are there
+  const Json made = lbr_create_footprint(root, spec.name, spec.description, spec.layout);
+
+  std::set<std::string> old_pads;
+  if (users.empty() && old) {
+    for (const std::string& pad : lbr_pad_names(*old)) old_pads.insert(pad);
+    packages.remove_if([old](const LbrElement& each) { return &each == old; });
+    // Devices keep their footprint, whose name may now be spelled in another letter case.
+    lbr_rename_package_refs(library, old_name, spec.name);
+  } else if (old) {
+    if (!lbr_has_same_copper(root, *old, root, packages.back()))
+      throw LbrError::refused(
+          fill("footprint {} is there with other copper, used by {}: import under another name, or pass footprint to "
+               "join the one that is there",
+               {old_name, first_names(users)}));
+    packages.pop_back();
+    lbr_element_set(*old, "name", old_name);
+  }
+  report.set("footprint", users.empty() ? spec.name : old_name);
+  Json step = Json::object({{"build_footprint", report["footprint"]},
+                            {"pads", made["pads"]},
+                            {"padAliases", made["padAliases"]},
+                            {"replaced", old && users.empty()}});
+  if (!users.empty()) step.set("keptFor", users);
+  report.member("steps").push_back(std::move(step));
+  return old_pads;
 }
 
 bool is_drawn(const LbrElement& library, std::string_view symbol) {
@@ -79,14 +89,20 @@ bool is_drawn(const LbrElement& library, std::string_view symbol) {
   return false;
 }
 
+/// Removes the child that a caller means by `name`; answers whether there was one.
+bool remove_named(LbrElement& container, std::string_view tag, std::string_view name) {
+  const LbrElement* named = lbr_find_named_ci(container.children, tag, name);
+  return container.children.remove_if([named](const LbrElement& child) { return &child == named; }) > 0;
+}
+
 /// Answers whether there was a component of that name.
 bool remove_component(LbrElement& library, const std::string& name) {
-  const bool removed = lbr_remove_named(lbr_container_elem(library, "devicesets"), "deviceset", name);
+  const bool removed = remove_named(lbr_container_elem(library, "devicesets"), "deviceset", name);
   LbrElement& symbols = lbr_container_elem(library, "symbols");
   if (!removed && !lbr_find_named_ci(symbols.children, "symbol", name)) return false;
   if (is_drawn(library, name))
     throw LbrError::refused(fill("symbol {} is used by another component: import under another name", {name}));
-  lbr_remove_named(symbols, "symbol", name);
+  remove_named(symbols, "symbol", name);
   return removed;
 }
 
@@ -170,10 +186,8 @@ void set_params(LbrElement& root, const std::string& component, const Json& args
   report.member("steps").push_back(Json::object({{"params", params_set}}));
 }
 
-void import_symbol(LbrElement& root, const std::string& spec_text, const std::set<std::string>& old_pads,
-                   const Json& args, Json& report) {
-  const std::string mode = read_mode(args["mode"]);
-  LbrSymbolSpec spec = parse_symbol_spec(spec_text, mode);
+void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::string>& old_pads, const Json& args,
+                   Json& report) {
   if (!text_arg(args, "description").empty()) spec.description = text_arg(args, "description");
 
   LbrElement& library = lbr_library_elem(root);
@@ -190,7 +204,7 @@ void import_symbol(LbrElement& root, const std::string& spec_text, const std::se
   report.set("symbol", spec.name);
   report.member("steps").push_back(Json::object({{"build_symbol", spec.name},
                                                  {"pins", spec.pins.size()},
-                                                 {"mode", mode},
+                                                 {"mode", read_mode(args["mode"])},
                                                  {"modesInSpec", std::max<std::size_t>(spec.modes, 1)},
                                                  {"replaced", replaced}}));
   report.member("steps").push_back(
@@ -200,22 +214,16 @@ void import_symbol(LbrElement& root, const std::string& spec_text, const std::se
 
 }  // namespace
 
-bool lbr_remove_named(LbrElement& container, std::string_view tag, std::string_view name) {
-  return std::erase_if(container.children, [&](const LbrElement& child) {
-           const std::string* own = child.tag == tag ? lbr_attr(child.attributes, "name") : nullptr;
-           return own && ascii_iequals(*own, name);
-         }) > 0;
-}
-
 Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& args) {
   if (!source.footprint_spec && !source.symbol_spec && !args["params"].is_object())
     throw LbrError::refused("nothing to import: footprintSpec and/or symbolSpec (optionally params)");
   Json report = Json::object({{"footprint", source.footprint}, {"symbol", nullptr}, {"steps", Json::array()}});
+  std::optional<LbrSymbolSpec> symbol;
+  if (source.symbol_spec) symbol = parse_symbol_spec(*source.symbol_spec, read_mode(args["mode"]));
   std::set<std::string> old_pads;
-  if (source.footprint_spec) old_pads = import_footprint(root, *source.footprint_spec, report);
-  if (source.symbol_spec) import_symbol(root, *source.symbol_spec, old_pads, args, report);
-  // Only now: the component that used the old footprint may have been replaced as well.
-  if (!old_pads.empty()) check_lost_pads(lbr_library_elem(root), report["footprint"].as_text(), std::move(old_pads));
+  if (source.footprint_spec)
+    old_pads = import_footprint(root, parse_footprint_spec(*source.footprint_spec), symbol ? symbol->name : "", report);
+  if (symbol) import_symbol(root, std::move(*symbol), old_pads, args, report);
   return report;
 }
 

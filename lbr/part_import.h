@@ -17,12 +17,9 @@ struct LbrPartSource {
   std::optional<std::string> footprint;  // an existing one for the symbol, without a footprint spec
 };
 
-/// Adds the part to the library, and replaces what has its names. `args` may hold
-/// `params`, `comment`, `description` and the `mode` of the symbol spec to draw.
-/// Answers {footprint, symbol, steps}. Throws LbrError; the tree may then be half changed.
+/// Adds the part to the library, and replaces what has its names, but no footprint that other components use. `args`
+/// may hold `params`, `comment`, `description` and the `mode` of the symbol spec to draw. Answers {footprint, symbol,
+/// steps}. Throws LbrError; the tree may then be half changed.
 Json lbr_import_part(LbrElement& root, const LbrPartSource& source, const Json& args);
-
-/// Removes the children with that tag and that name in any ASCII case; answers whether there were any.
-bool lbr_remove_named(LbrElement& container, std::string_view tag, std::string_view name);
 
 }  // namespace lbr

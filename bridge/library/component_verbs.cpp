@@ -66,8 +66,8 @@ lbr::LbrModel read_model(const std::string& name, const Json& model, const std::
   FileText file = read_text_file(path);
   if (file)
     read.library_text = std::move(file.text);
-  else if (file.status == ReadStatus::unreadable)
-    read.library_problem = fill("{}: {}", {path, file.problem});
+  else
+    read.library_problem = fill("{}: {}", {path, read_problem(file)});
   return read;
 }
 
@@ -84,7 +84,7 @@ Json add_models(LibraryDraft& library, const Json& args) {
 Json set_params(LibraryDraft& library, const Json& args) {
   return lbr::lbr_create_component(library.root,
                                    {arg_str(args, {"symbolName", "name"}), args["params"], arg_str(args, "comment"),
-                                    arg_str(args, "footprint"), arg_str(args, "pinmap")});
+                                    arg_str(args, "footprint"), arg_str(args, "pinmap"), arg_str(args, "device")});
 }
 
 }  // namespace

@@ -64,22 +64,14 @@ TEST(lbr_create_component, GivesTheWaitingDeviceItsFootprint) {
       "name='ZURN_PINMAP' value='3:G.C;2:G.B;1:G.A'/></technology></technologies></device><device name='Y' "
       "package='P'><technologies><technology name='T'/></technologies></device></devices></deviceset></devicesets>");
   const Json made = lbr_create_component(root, {{}, {}, {}, "sot-23"});
-  EXPECT_EQ(json_text(made), R"({"component":"N","paramsSet":0,"footprint":"SOT-23"})");
+  EXPECT_EQ(json_text(made), R"({"component":"N","paramsSet":0,"footprint":"SOT-23","joined":{"footprint":"SOT-23",)"
+                             R"("pinmap":"1:G.A;2:G.B;3:G.C;3@2:G.C","as":"the pin numbers"}})");
   EXPECT_EQ(devices(root, "N"),
             R"(<device name="Y" package="P"><technologies><technology name="T" /></technologies></device>)"
             R"(<device name="X" package="SOT-23"><connects><connect gate="G" pin="A" pad="1" />)"
             R"(<connect gate="G" pin="B" pad="2" /><connect gate="G" pin="C" pad="3 3@2" /></connects>)"
             R"(<technologies><technology name=""><attribute name="ZURN_PINMAP" value="3:G.C;2:G.B;1:G.A" />)"
             R"(</technology></technologies></device>)");
-}
-
-TEST(lbr_create_component, AddsDevicesWithNamesOfTheirOwn) {
-  LbrElement root = library();
-  for (int i = 0; i < 2; ++i) lbr_create_component(root, {"q", {}, {}, "SOT-23"});
-  std::vector<std::string> names;
-  for (const LbrElement& device : lbr_contents(component(root, "Q"), "devices"))
-    names.push_back(lbr_attr_text(device.attributes, "name"));
-  EXPECT_EQ(names, (std::vector<std::string>{"A", "-SOT-23", "-SOT-23_2"}));
 }
 
 struct ParamsCase {
@@ -108,14 +100,46 @@ TEST(lbr_create_component, ReadsParamsAsTextOrObject) {
   }
 }
 
-TEST(lbr_create_component, GivesParamsToTheNewFootprintAlone) {
-  LbrElement root = library();
-  lbr_create_component(root, {"Q", "MPN=OLD", {}, {}});
-  lbr_create_component(root, {"Q", "MPN=NEW", "small", "SOT-23"});
-  std::vector<std::string> values;
-  for (const LbrElement* attribute : lbr_find_all_deep(component(root, "Q"), "attribute"))
-    values.push_back(lbr_attr_text(attribute->attributes, "value"));
-  EXPECT_EQ(join(values, ","), "OLD,NEW,small");
+/// "device=MPN" of all devices on SOT-23 and OLD.
+std::string part_numbers(const LbrElement& root) {
+  std::vector<std::string> numbers;
+  for (const LbrElement& device : lbr_contents(component(root, "Q"), "devices"))
+    for (const LbrElement* attribute : lbr_find_all_deep(device, "attribute"))
+      numbers.push_back(lbr_name(device) + "=" + lbr_attr_text(attribute->attributes, "value"));
+  return join(numbers, " ");
+}
+
+TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
+  const std::string pinmap = "3:G$1.C;1:G$1.B";
+  const auto device = [](const char* name, const char* package) {
+    return fill(
+        "<device name='{}' package='{}'><technologies><technology name=''><attribute name='MPN' value='old'/>"
+        "</technology></technologies></device>",
+        {name, package});
+  };
+  const std::string one = device("A", "OLD"), two = one + device("B", "SOT-23"), three = two + device("C", "SOT-23");
+  const struct {
+    const char* name;
+    std::string devices;
+    LbrComponentRequest request;
+    const char* numbers;  // or why it is refused
+  } cases[] = {
+      {"a new footprint", one, {"Q", "MPN=new", {}, "SOT-23", pinmap}, "A=old -SOT-23=new"},
+      {"one that is there", two, {"Q", "MPN=new", {}, "SOT-23"}, "A=old B=new"},
+      {"several products on it", three, {"Q", "MPN=new", {}, "SOT-23"}, "'Q on SOT-23' fits 2 devices."},
+      {"the one that is named", three, {"Q", "MPN=new", {}, "SOT-23", {}, "C"}, "A=old B=old C=new"},
+      {"a name that none has", three, {"Q", "MPN=new", {}, "SOT-23", {}, "A"}, "Q has no device 'A' on SOT-23"},
+      {"no footprint: all", two, {"Q", "MPN=new", {}, {}}, "A=new B=new"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    LbrElement root = library(
+        fill("<symbols><symbol name='T'><pin name='B'/><pin name='C'/></symbol></symbols><devicesets><deviceset "
+             "name='Q'><gates><gate name='G$1' symbol='T'/></gates><devices>{}</devices></deviceset></devicesets>",
+             {c.devices}));
+    const std::string refused = refusal([&] { lbr_create_component(root, c.request); });
+    EXPECT_EQ(refused.empty() ? part_numbers(root) : refused, c.numbers);
+  }
 }
 
 TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {
@@ -133,13 +157,6 @@ TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {
             R"(</technology></technologies></device>)");
 }
 
-TEST(lbr_create_component, WritesNothingWithoutDevicesOrPads) {
-  LbrElement root = library();
-  EXPECT_EQ(json_text(lbr_create_component(root, {"BARE", "A=1", {}, "HOLES"})),
-            R"({"component":"BARE","paramsSet":0,"footprint":null})");
-  EXPECT_TRUE(component(root, "BARE").children.empty());
-}
-
 struct RefusalCase {
   LbrComponentRequest request;
   const char* error;
@@ -150,7 +167,9 @@ TEST(lbr_create_component, Refuses) {
       {{"Q", {}, {}, "SOT23"}, "no footprint SOT23 in this library"},
       {{"R", {}, {}, "SOT-23"}, "no symbol R"},
       {{"BARE", {}, {}, "sot-23"}, "BARE has no pin numbers to join to SOT-23's pads"},
-      {{"NEW", {}, {}, "SOT-23"}, "SOT-23 has no pad 10"},
+      {{"NEW", {}, {}, "SOT-23"}, "SOT-23 has no pad 10 for NEW"},
+      {{"BARE", {}, {}, "HOLES"}, "footprint HOLES has no pads to join BARE's pins to"},
+      {{{}, "MPN=X", {}, {}}, "'' fits 3 components."},
   };
   for (const RefusalCase& c : cases) EXPECT_EQ(refused(library(), c.request), c.error);
   EXPECT_EQ(refused(library(""), {}), "the library has no symbols");

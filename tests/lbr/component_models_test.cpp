@@ -13,8 +13,8 @@ namespace {
 constexpr std::string_view kLibrary =
     "<library><packages><package name='SOIC-8'><smd name='1'/><smd name='2'/></package>"
     "<package name='DIP-8'><pad name='1'/><pad name='2'/></package><package name='HOLE'><hole/></package></packages>"
-    "<devicesets><deviceset name='lm358'/>"
-    "<deviceset name='LM358'><gates/><description>old</description><devices>"
+    "<symbols><symbol name='S'><pin name='A'/><pin name='B'/></symbol></symbols><devicesets><deviceset name='lm358'/>"
+    "<deviceset name='LM358'><gates><gate name='G' symbol='S'/></gates><description>old</description><devices>"
     "<device name='D' package='DIP-8'><connects><connect gate='G' pin='A' pad='1'/><connect gate='G' pin='B' pad='2'/>"
     "</connects><technologies><technology name='T'/></technologies></device>"
     "<device name='E' package=''/></devices></deviceset></devicesets></library>";
@@ -28,30 +28,32 @@ std::string component_text(const LbrElement& root) {
   return text;
 }
 
-TEST(lbr_set_model, LeavesOneDevice) {
+const char* const kNumbers = "1:G.A;2:G.B";
+
+TEST(lbr_set_model, LeavesOneFootprint) {
   LbrElement root = lbr_parse(kLibrary);
-  EXPECT_EQ(json_text(lbr_set_model(root, "LM358", "soic-8")),
-            R"({"component":"LM358","footprint":"SOIC-8","removed":1})");
-  EXPECT_EQ(component_text(root),
-            R"(<deviceset name="LM358"><gates /><description>old</description><devices>)"
-            R"(<device name="" package="SOIC-8"><connects><connect gate="G" pin="A" pad="1" />)"
-            R"(<connect gate="G" pin="B" pad="2" /></connects><technologies><technology name="T" /></technologies>)"
-            R"(</device></devices></deviceset>)");
+  EXPECT_EQ(json_text(lbr_set_model(root, "LM358", "soic-8", kNumbers)),
+            R"({"component":"LM358","footprint":"SOIC-8","removed":1,)"
+            R"("joined":{"footprint":"SOIC-8","pinmap":"1:G.A;2:G.B","as":"pinmap"}})");
+  EXPECT_EQ(
+      component_text(root),
+      R"(<deviceset name="LM358"><gates><gate name="G" symbol="S" /></gates><description>old</description><devices>)"
+      R"(<device name="" package="SOIC-8"><connects><connect gate="G" pin="A" pad="1" />)"
+      R"(<connect gate="G" pin="B" pad="2" /></connects><technologies><technology name="T" /></technologies>)"
+      R"(</device></devices></deviceset>)");
 }
 
-TEST(lbr_set_model, KeepsThePinoutOfItsFootprint) {
-  LbrElement root = lbr_parse(
-      "<library><packages><package name='TO92'/><package name='SOT23'><smd name='1'/><smd name='2'/><smd name='2@2'/>"
-      "</package></packages><devicesets><deviceset name='Q'><devices>"
-      "<device package='TO92'><connects><connect gate='G' pin='B' pad='1'/><connect gate='G' pin='C' "
-      "pad='2'/></connects>"
-      "</device><device package='SOT23'><connects><connect gate='G' pin='B' pad='2' route='any'/>"
-      "<connect gate='G' pin='C' pad='1'/>"
-      "</connects></device></devices></deviceset></devicesets></library>");
-  lbr_set_model(root, "Q", "SOT23");
-  // Pad 2@2 was left free.
-  EXPECT_TRUE(contains(component_text(root),
-                       R"(<connect gate="G" pin="B" pad="2" route="any" /><connect gate="G" pin="C" pad="1" />)"));
+TEST(lbr_set_model, KeepsAllProductsOnTheFootprintAsTheyAre) {
+  const std::string product =
+      R"(<device name="{}" package="SOT23"><connects><connect gate="G" pin="B" pad="{}" route="any" /></connects>)"
+      R"(<technologies><technology name=""><attribute name="MPN" value="{}" /></technology></technologies></device>)";
+  const std::string kept = fill(product, {"-A", "2", "BC847A"}) + fill(product, {"-B", "1", "BC847B"});
+  LbrElement root = lbr_parse(fill(
+      "<library><packages><package name='SOT23'><smd name='1'/><smd name='2'/></package></packages><devicesets>"
+      "<deviceset name='Q'><devices><device name='' package='TO92'/>{}</devices></deviceset></devicesets></library>",
+      {kept}));
+  EXPECT_EQ(json_text(lbr_set_model(root, "Q", "SOT23")), R"({"component":"Q","footprint":"SOT23","removed":1})");
+  EXPECT_EQ(component_text(root), fill(R"(<deviceset name="Q"><devices>{}</devices></deviceset>)", {kept}));
 }
 
 /// The MPN of each device, by its footprint.
@@ -68,9 +70,9 @@ std::string part_numbers(const LbrElement& root) {
 TEST(lbr_add_models, GivesPartNumbersToTheFootprintsThatItNames) {
   LbrElement root = lbr_parse(kLibrary);
   lbr_add_models(root, "LM358", {{"DIP-8", {}}}, {"MPN=LM358P", {}, ""});
-  lbr_add_models(root, "LM358", {{"SOIC-8", {}}}, {"MPN=LM358DR", {}, ""});
+  lbr_add_models(root, "LM358", {{"SOIC-8", {}, kNumbers}}, {"MPN=LM358DR", {}, ""});
   EXPECT_EQ(part_numbers(root), "DIP-8=LM358P,SOIC-8=LM358DR");
-  lbr_add_models(root, "LM358", {{"MSOP-8", kOtherLibrary}}, {});
+  lbr_add_models(root, "LM358", {{"MSOP-8", kOtherLibrary, kNumbers}}, {});
   EXPECT_EQ(part_numbers(root), "DIP-8=LM358P,SOIC-8=LM358DR");
 }
 
@@ -85,13 +87,14 @@ TEST(lbr_set_model, KeepsAPartNumberOnACopyOnly) {
         {name, name, name});
   };
   const std::string library = fill(
-      "<library><packages>{}{}{}{}</packages><devicesets><deviceset name='Q'><devices>{}{}</devices></deviceset>"
+      "<library><packages>{}{}{}{}</packages><symbols><symbol name='S'><pin name='A'/></symbol></symbols><devicesets>"
+      "<deviceset name='Q'><gates><gate name='G' symbol='S'/></gates><devices>{}{}</devices></deviceset>"
       "</devicesets></library>",
       {package("DPAK", "5"), package("SOT23", "1"), package("COPY", "1"), package("SOT323", "0.7"), device("DPAK"),
        device("SOT23")});
   for (const auto& [footprint, numbers] : {std::pair("COPY", "COPY=for SOT23"), std::pair("SOT323", "")}) {
     LbrElement root = lbr_parse(library);
-    lbr_set_model(root, "Q", footprint);
+    lbr_set_model(root, "Q", footprint, "1:G.A");
     EXPECT_EQ(part_numbers(root), numbers);
   }
 }
@@ -104,14 +107,34 @@ TEST(lbr_set_model, LooksForTheFootprintFirst) {
 
 TEST(lbr_add_models, CopiesMissingFootprintsAndSkipsAttachedOnes) {
   LbrElement root = lbr_parse(kLibrary);
-  const std::vector<LbrModel> models = {{"dip-8", {}}, {"MSOP-8", kOtherLibrary}, {"SOIC-8", "not read"}};
+  const std::vector<LbrModel> models = {{"dip-8", {}}, {"MSOP-8", kOtherLibrary, kNumbers}};
   EXPECT_EQ(json_text(lbr_add_models(root, "LM358", models, {"MPN=X", "c", "new"})),
-            R"({"libref":"LM358","models":3,"added":["MSOP-8","SOIC-8"],"alreadyAttached":["dip-8"],"params":2})");
+            R"({"libref":"LM358","models":2,"added":["MSOP-8"],"alreadyAttached":["dip-8"],"params":2,)"
+            R"("joined":[{"footprint":"MSOP-8","pinmap":"1:G.A;2:G.B","as":"pinmap"}]})");
   EXPECT_EQ(lbr_attr(lbr_find_named(lbr_contents(root, "packages"), "package", "MSOP-8")->attributes, "urn"), nullptr);
-  EXPECT_TRUE(component_text(root).starts_with(R"(<deviceset name="LM358"><description>new</description><gates />)"));
+  EXPECT_TRUE(component_text(root).starts_with(R"(<deviceset name="LM358"><description>new</description><gates>)"));
 
-  EXPECT_EQ(json_text(lbr_add_models(root, "LM358", models, {})),
-            R"({"libref":"LM358","models":3,"added":[],"alreadyAttached":["dip-8","MSOP-8","SOIC-8"],"params":0})");
+  const Json again = lbr_add_models(root, "LM358", {{"dip-8", {}}, {"MSOP-8", kOtherLibrary}}, {});
+  EXPECT_EQ(json_text(again["alreadyAttached"]), R"(["dip-8","MSOP-8"])");
+  EXPECT_EQ(again["models"], Json(2));
+}
+
+TEST(lbr_add_models, TakesNoNamesakeForTheFootprintOfAnotherLibrary) {
+  const std::string own = "<library><packages><package name='F'>{}</package></packages></library>";
+  const std::string pad = "<smd name='1' x='1.0' y='0' dx='1' dy='2' layer='1'/>";
+  const std::pair<std::string, bool> cases[] = {
+      {"<smd name='1' x='1' y='0' dx='1' dy='2' layer='1' roundness='0' cream='no'/><wire layer='21'/>", true},
+      {replace_all(pad, "dx='1'", "dx='1.1'"), false},
+      {replace_all(pad, "name='1'", "name='2'"), false},
+      {pad + "<hole x='3' y='0' drill='1'/>", false},
+      {pad + "<rectangle x1='0' y1='0' x2='1' y2='1' layer='1'/>", false},
+  };
+  for (const auto& [other, is_same] : cases) {
+    const std::string refused = refusal(fill(own, {pad}), [&](LbrElement& root) {
+      lbr_add_models(root, "Q", {{"F", fill(own, {other})}}, {});
+    });
+    EXPECT_EQ(refused.starts_with("footprint F of this library has other copper"), !is_same) << other << refused;
+  }
 }
 
 TEST(lbr_add_models, Refuses) {

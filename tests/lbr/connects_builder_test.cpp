@@ -33,19 +33,20 @@ std::string device(std::string_view name, std::string_view package, std::string_
       {name, package, drain, gate, source});
 }
 
-/// A MOSFET whose source is pad 3 on the first footprint and pad 2 on the second.
-LbrElement mosfet(std::string_view devices) {
+/// A MOSFET, and perhaps other components.
+LbrElement mosfet(std::string_view devices, std::string_view others = "") {
   const std::string packages =
       fill("<package name='DPAK'>{}{}{}</package>", {smd("1", "-2", "-3"), smd("3", "2", "-3"), smd("4", "0", "3")}) +
       small("SOT23", "0.95") + small("COPY", "0.95") + small("NARROW", "0.7") + small("TO220", "2.54") +
       small("COPY_WITH_MORE", "0.95", smd("4", "0", "0")) +
       fill("<package name='RENUMBERED'>{}{}{}</package>",
            {smd("2", "-0.95", "-1"), smd("1", "0.95", "-1"), smd("3", "0", "1")});
-  return lbr_parse(
-      fill("<eagle><library><packages>{}</packages><symbols><symbol name='Q'><pin name='G'/><pin name='D'/><pin "
-           "name='S'/></symbol></symbols><devicesets><deviceset name='FET'><gates><gate name='A' symbol='Q'/></gates>"
-           "<devices>{}</devices></deviceset></devicesets></library></eagle>",
-           {packages, devices}));
+  return lbr_parse(fill(
+      "<eagle><library><packages>{}</packages><symbols><symbol name='Q'><pin name='G'/><pin name='D'/><pin "
+      "name='S'/></symbol><symbol name='T'><pin name='G'/><pin name='D'/><pin name='E'/></symbol></symbols>"
+      "<devicesets><deviceset name='FET'><gates><gate name='A' symbol='Q'/></gates><devices>{}</devices></deviceset>"
+      "{}</devicesets></library></eagle>",
+      {packages, devices, others}));
 }
 
 const std::string kDpak = device("-DPAK", "DPAK", "1", "4", "3");
@@ -61,26 +62,36 @@ std::string pins(const LbrElement& root, std::string_view footprint) {
   return join(found, " ");
 }
 
+/// Another component on the TO220, with its pads for gate, drain and source.
+std::string other(std::string_view name, std::string_view symbol, std::string_view gate, std::string_view drain,
+                  std::string_view source) {
+  return fill("<deviceset name='{}'><gates><gate name='B' symbol='{}'/></gates><devices>{}</devices></deviceset>",
+              {name, symbol, replace_all(device("", "TO220", gate, drain, source), "gate='A'", "gate='B'")});
+}
+
 struct JoinCase {
   const char* name;
-  std::string devices;
+  std::string devices, others;
   const char* footprint;
   const char* pins;  // empty when it is refused
 };
 
 const JoinCase kJoins[] = {
-    {"a copy", kDpak + kSot, "COPY", "1G 2S 3D"},
-    {"a variant whose pads lie on those of the original", kDpak + kSot, "NARROW", "1G 2S 3D"},
-    {"another package, which could be numbered like either", kDpak + kSot, "TO220", ""},
-    {"the same places with other names", kDpak + kSot, "RENUMBERED", ""},
-    {"one more pad", kDpak + kSot, "COPY_WITH_MORE", ""},
-    {"another package, when nothing contradicts the numbers", kSot, "TO220", "1G 2S 3D"},
-    {"a pad that no footprint has, such as a thermal one", kSot, "COPY_WITH_MORE", ""},
-    {"footprints that agree", kSot + device("-N", "NARROW", "1", "3", "2"), "TO220", "1G 2S 3D"},
-    {"two variants on the copied footprint", kSot + device("-R", "SOT23", "2", "3", "1"), "COPY", ""},
+    {"a copy", kDpak + kSot, "", "COPY", "1G 2S 3D"},
+    {"the same pads elsewhere", kSot, "", "NARROW", ""},
+    {"another package with equal numbers", kSot, "", "TO220", ""},
+    {"the same places with other names", kSot, "", "RENUMBERED", ""},
+    {"one more pad", kSot, "", "COPY_WITH_MORE", ""},
+    {"two variants on the copied footprint", kSot + device("-R", "SOT23", "2", "3", "1"), "", "COPY", ""},
+    {"a copy, when equal pads elsewhere are other pins", kSot + device("-T", "TO220", "1", "2", "3"), "", "COPY", ""},
+    {"a component with the same pins on that footprint", kSot, other("IRF540", "Q", "1", "2", "3"), "TO220",
+     "1G 2D 3S"},
+    {"one with other pins there", kSot, other("IGBT", "T", "1", "2", "3"), "TO220", ""},
+    {"two that differ there", kSot, other("IRF540", "Q", "1", "2", "3") + other("ODD", "Q", "2", "1", "3"), "TO220",
+     ""},
 };
 
-TEST(lbr_build_connects, TakesThePinsOfAFootprintWithTheSamePadsOrRefuses) {
+TEST(lbr_join_footprint, TakesWhatIsKnownOfTheFootprintOrRefuses) {
   using Add = void (*)(LbrElement&, const std::string&);
   const std::pair<const char*, Add> ways[] = {
       {"add_models",
@@ -96,30 +107,31 @@ TEST(lbr_build_connects, TakesThePinsOfAFootprintWithTheSamePadsOrRefuses) {
   for (const JoinCase& c : kJoins)
     for (const auto& [way, add] : ways) {
       SCOPED_TRACE(fill("{}: {}", {way, c.name}));
-      LbrElement root = mosfet(c.devices);
+      LbrElement root = mosfet(c.devices, c.others);
       const std::string refused = refusal([&] { add(root, c.footprint); });
-      EXPECT_EQ(refused.empty() ? pins(root, c.footprint) : "", c.pins) << refused;
+      EXPECT_EQ(refused.empty() ? pins(lbr_contents(lbr_library_elem(root), "devicesets").front(), c.footprint) : "",
+                c.pins)
+          << refused;
     }
 }
 
-TEST(lbr_build_connects, ListsBothMapsAndTakesTheRightOne) {
+TEST(lbr_join_footprint, ProposesMapsAndTakesTheRightOne) {
   const LbrElement root = mosfet(kDpak + kSot);
   const auto join = [&](const char* pinmap) {
     LbrElement copy = root;
     const std::string refused = refusal([&] { lbr_add_models(copy, "FET", {{"TO220", {}, std::string(pinmap)}}, {}); });
     return refused.empty() ? pins(copy, "TO220") : refused;
   };
-  const std::string both = refusal(lbr_to_xml(root), [](LbrElement& each) { lbr_set_model(each, "FET", "TO220"); });
-  for (const char* part :
-       {"FET-DPAK on DPAK has 4:A.D;1:A.G;3:A.S", "FET-SOT on SOT23 has 3:A.D;1:A.G;2:A.S", "pinmap"})
-    EXPECT_TRUE(contains(both, part)) << both;
+  const std::string unknown = refusal(lbr_to_xml(root), [](LbrElement& each) { lbr_set_model(each, "FET", "TO220"); });
+  EXPECT_TRUE(unknown.ends_with("with the same numbers it would be 1:A.G;2:A.S;3:A.D (as FET-SOT on SOT23)"))
+      << unknown;
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.S"), "1G 2D 3S");
   EXPECT_EQ(join("2:A.D;1:A.G"), "pinmap: no pad for A.S (pad:gate.pin;...)");
   EXPECT_EQ(join("2:A.D;1:A.G;7:A.S"), "pinmap: TO220 has no pad 7");
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.X"), "pinmap: FET has no pin A.X");
 }
 
-TEST(lbr_build_connects, LeavesFreePadsFreeOnACopy) {
+TEST(lbr_join_footprint, LeavesFreePadsFreeOnACopy) {
   const std::string jack = "<smd name='P' x='0' y='0' dx='1' dy='1'/><pad name='P@1' x='3' y='0' drill='1'/>";
   LbrElement root = lbr_parse(
       fill("<library><packages><package name='J'>{}</package><package name='J2'>{}</package></packages><devicesets>"

@@ -126,7 +126,15 @@ struct FollowCase {
 
 const FollowCase kFollowCases[] = {
     {"a new number", R"({"pads":[{"number":1,"set":{"newNumber":"A1"}}]})", "A1 2 3", "A=A1,B=2 A1,C=3,A=1", "1>A1"},
-    {"a deleted pad takes whole connects along", R"({"pads":[{"number":2,"delete":true}]})", "1 3", "A=1,C=3,A=1", ""},
+    {"a deleted pad leaves the others on their pin", R"({"pads":[{"number":2,"delete":true}]})", "1 3",
+     "A=1,B=1,C=3,A=1", ""},
+    {"a pad that is replaced keeps its pin",
+     R"({"pads":[{"number":3,"delete":true}],"addPads":[{"number":3,"at":[9,9],"sizeMm":[1,1]}]})", "1 2 3",
+     "A=1,B=2 1,C=3,A=1", ""},
+    {"also when all are renumbered then",
+     R"({"pads":[{"number":1,"delete":true}],"addPads":[{"number":1,"at":[9,9],"sizeMm":[1,1]}],)"
+     R"("renumber":{"map":{"1":"7"}}})",
+     "2 3 7", "A=7,B=2 7,C=3,A=1", "1>7"},
     {"swapped", R"({"renumber":{"map":{"1":"2","2":1}}})", "2 1 3", "A=2,B=1 2,C=3,A=1", "1>2 2>1"},
     {"sequential from 0", R"({"renumber":{"sequential":true,"start":0}})", "0 1 2", "A=0,B=1 0,C=2,A=1", "1>0 2>1 3>2"},
     {"the map goes before sequential", R"({"renumber":{"map":{"1":"1"},"sequential":true}})", "1 2 3",
@@ -155,7 +163,7 @@ TEST(lbr_edit_footprint, TakesTheDevicesAlong) {
     EXPECT_EQ(join(renamed, " "), c.renamed);
   }
   EXPECT_EQ(json_text(edit(R"({"pads":[{"number":2,"delete":true}]})").summary["connectsDropped"]),
-            R"([{"pin":"B","pad":"2 1"}])");
+            R"([{"pin":"B","pad":"2"}])");
   EXPECT_EQ(edit(R"({"renumber":{"map":{"1":"1"}}})").changes(), "renumbered 1 pads");
 }
 

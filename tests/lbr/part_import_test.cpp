@@ -73,12 +73,43 @@ TEST(lbr_import_part, JoinsSymbolAndFootprintInANewLibrary) {
                     R"(<pin name="2" x="10.16" y="-2.54" length="short" direction="out" rot="R180" /></symbol>)");
 }
 
-TEST(lbr_import_part, LetsDevicesFollowAReplacedFootprint) {
-  const Imported part = import({kFootprintSpec, {}, {}});
-  EXPECT_TRUE(part.report["steps"][0]["replaced"].is_true());
-  const LbrElement& library = lbr_library_elem(part.root);
-  EXPECT_EQ(lbr_find_all_named(lbr_contents(library, "packages"), "package"), (std::vector<std::string>{"SOIC8"}));
-  EXPECT_EQ(lbr_attr_text(lbr_find_deep(library, "device")->attributes, "package"), "SOIC8");
+TEST(lbr_import_part, LeavesTheFootprintsOfOthersAlone) {
+  const std::string drawn = "<package name='soic8'><wire layer='21'/>{}</package>";
+  const std::string pads =
+      "<smd name='1' x='-1' y='0' dx='{}' dy='1' layer='1'/><smd name='2' x='1' y='0' dx='1' dy='1' "
+      "layer='1'/><smd name='1@2' x='0' y='1' dx='1' dy='1' layer='1'/>";
+  const std::string same = fill(drawn, {fill(pads, {"1"})}), other = fill(drawn, {fill(pads, {"1.5"})});
+  const std::string refused =
+      "footprint soic8 is there with other copper, used by OLD: import under another name, or pass footprint to join "
+      "the one that is there";
+  const struct {
+    const char* name;
+    const std::string& there;
+    const char* user;  // the component on it
+    LbrPartSource source;
+    const std::string& error;
+    bool is_replaced;
+  } cases[] = {
+      {"the same copper serves both", same, "OLD", {kFootprintSpec, kSymbolSpec, {}}, "", false},
+      {"other copper", other, "OLD", {kFootprintSpec, kSymbolSpec, {}}, refused, false},
+      {"other copper, the footprint alone", other, "OLD", {kFootprintSpec, {}, {}}, refused, false},
+      {"the component's own, corrected", other, "LM358", {kFootprintSpec, kSymbolSpec, {}}, "", true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const Imported part = import(
+        c.source, "{}",
+        lbr_parse(fill("<library><packages>{}</packages><devicesets><deviceset name='{}'><devices><device name='' "
+                       "package='soic8'/></devices></deviceset></devicesets></library>",
+                       {c.there, c.user})));
+    EXPECT_EQ(part.error, c.error);
+    if (!part.error.empty()) continue;
+    EXPECT_EQ(part.report["steps"][0]["replaced"], Json(c.is_replaced));
+    const LbrElements& packages = lbr_contents(part.root, "packages");
+    EXPECT_EQ(packages.size(), 1u);
+    EXPECT_EQ(lbr_name(packages.front()), c.is_replaced ? "SOIC8" : "soic8");
+    EXPECT_EQ(lbr_attr_text(lbr_find_deep(part.root, "device")->attributes, "package"), lbr_name(packages.front()));
+  }
 }
 
 TEST(lbr_import_part, StoresAFootprintAsTheLibrarySpellsIt) {
@@ -210,7 +241,8 @@ TEST(lbr_import_part, KeepsTheOtherFootprintsWithTheirPartNumbers) {
 }
 
 TEST(lbr_import_part, KeepsPartNumbersWhenAPinIsCorrected) {
-  const Imported first = import({kFootprintSpec, kSymbolSpec, {}}, R"({"params": {"MPN": "LM358DR"}})");
+  const Imported first =
+      import({kFootprintSpec, kSymbolSpec, {}}, R"({"params": {"MPN": "LM358DR"}})", lbr_parse("<library/>"));
   const Imported second = import({kFootprintSpec, replace_all(kSymbolSpec, "A B", "IN"), {}}, "{}", first.root);
   EXPECT_EQ(footprints(second), "SOIC8 1:IN;1@2:IN;2:2 LM358DR") << second.error;
 }
@@ -254,8 +286,6 @@ TEST(lbr_import_part, Refuses) {
       {{{}, "META|X\nPIN|0|1|A|0|0|left|0\nPIN|0|1|B|0|0|left|0", "SOIC8"},
        "pad 1 would be on two pins, G$1.A and G$1.B: give each pin a pad of its own"},
       {{"META|X", {}, {}}, "footprint spec X: no PAD lines"},
-      {{"META|SOIC8\nPAD|2|0|0|1|1|rect|0|top", {}, {}},
-       "component OLD needs pad 1 of the old footprint SOIC8: import under another name"},
   };
   for (const auto& c : cases) EXPECT_EQ(import(c.source).error, c.error);
 }

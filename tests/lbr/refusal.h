@@ -1,10 +1,10 @@
 // What the library model refuses.
 #pragma once
 
+#include <stdexcept>
 #include <string>
 #include <string_view>
 
-#include "lbr/error.h"
 #include "lbr/xml.h"
 
 /// The sentence with which `call` is refused; empty when it isn't.
@@ -12,7 +12,7 @@ template <typename Call>
 std::string refusal(const Call& call) {
   try {
     call();
-  } catch (const lbr::LbrError& error) {
+  } catch (const std::runtime_error& error) {
     return error.what();
   }
   return "";

@@ -32,11 +32,12 @@ TEST_F(ComponentVerbsTest, MakeAPartFromNothing) {
   EXPECT_EQ(data("fusion_create_symbol", R"({"name": "D1", "pins": "1,A,left,100;2,K,right,100"})"),
             R"({"symbols":[{"symbol":"D1","pins":2,"parts":1,"symbols":1}],"libraryState":"opened"})");
   EXPECT_EQ(data("fusion_add_models", R"({"symbolName": "d1", "models": [{"name": "SOT23"}], "comment": "c"})"),
-            R"({"libref":"D1","models":1,"added":["SOT23"],"alreadyAttached":[],"params":1})");
+            R"({"libref":"D1","models":1,"added":["SOT23"],"alreadyAttached":[],"params":1,)"
+            R"("joined":[{"footprint":"SOT23","pinmap":"1:G$1.A;2:G$1.K","as":"the pin numbers"}]})");
   EXPECT_EQ(data("fusion_set_params", R"({"params": {"mpn": "BAT54"}})"),
             R"({"component":"D1","paramsSet":1,"footprint":null})");
   EXPECT_EQ(data("fusion_set_models", R"({"symbolName": "D1", "footprint": "sot23"})"),
-            R"({"component":"D1","footprint":"SOT23","removed":1})");
+            R"({"component":"D1","footprint":"SOT23","removed":0})");
   EXPECT_EQ(data("fusion_clone_symbol", R"({"from": "D1", "to": "D2"})"),
             R"({"from":"D1","to":"D2","primitives":8,"displayModeCount":1})");
   EXPECT_EQ(data("fusion_rename_symbol", R"({"from": "D1", "to": "D3"})"), R"({"renamed":"D3","from":"D1"})");
@@ -59,8 +60,8 @@ TEST_F(ComponentVerbsTest, CopyAModelFromAnotherLibrary) {
   const auto add = [&](const std::string& from) {
     return run("add_models", fill(R"({"symbolName": "D1", "models": [{"name": "F", "pcblib": "{}"}]})", {from}));
   };
-  for (const std::string& from : {path, other + "x"})
-    EXPECT_EQ(add(from)["error"], Json("no footprint F in this library (give the model's library)"));
+  EXPECT_EQ(add(path)["error"], Json("no footprint F in this library (give the model's library)"));
+  EXPECT_EQ(add(other + "x")["error"], Json(fill("cannot read {}x: No such file or directory", {other})));
   EXPECT_EQ(add(other)["data"]["models"], Json(1));
 }
 
