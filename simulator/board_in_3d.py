@@ -18,9 +18,9 @@ def build(name, board, find_file):
     place = root.place(solids.Component("Board")).component
     place.bodies.append(solids.Body("Board", *_outline(board.content)))
     packages = root.place(solids.Component("Packages")).component
-    libraries = {library.get("name"): library for library in board.content.iterfind("libraries/library")}
+    libraries = {(one.get("name"), one.get("urn")): one for one in board.content.iterfind("libraries/library")}
     for element in board.content.iterfind("elements/element"):
-        library = libraries.get(element.get("library"))
+        library = libraries.get((element.get("library"), element.get("library_urn")))
         component = solids.Component(element.get("package"))
         model = None if library is None else _model(element, library, find_file)
         if model:

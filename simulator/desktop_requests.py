@@ -94,6 +94,11 @@ class DesktopRequests:
     def _do_text_command(self, command):
         return {"output": self._on_main_thread(lambda: textcommands.run(self._session, command))}
 
+    def _do_guess(self, **ways):
+        """What Fusion does where nobody has seen it, such as {"replace_keeps_value": false}; see `Guesses`."""
+        for name, way in ways.items():
+            setattr(self._session.guesses, name, way)
+
     def _do_sign_in(self, **user):
         self._session.sign_in(UserInfo(**user))
 

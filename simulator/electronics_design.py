@@ -7,7 +7,7 @@ in a way that its files don't show.
 
 import board_in_3d
 from documents import EXTENSIONS, OpenDocument
-from editor.board_from_schematic import EMPTY_BOARD, EMPTY_SCHEMATIC, part_names, update_board
+from editor.board_from_schematic import EMPTY_BOARD, EMPTY_SCHEMATIC, board_parts, update_board
 from editor.drawing import Drawing
 
 _PARTS = ("SchematicProductType", "BoardProductType", "EcadDesignProductType")
@@ -87,7 +87,7 @@ def _make(session, document, product_type):
     empty = {"SchematicProductType": EMPTY_SCHEMATIC, "BoardProductType": EMPTY_BOARD}[product_type]
     made = OpenDocument(document.name, product_type, Drawing(empty.encode()))
     if schematic and product_type == "BoardProductType":
-        update_board(made.drawing, schematic.drawing, set())
+        update_board(made.drawing, schematic.drawing, {})
     made.modified = True
     made.opened_from = document.opened_from
     return made
@@ -99,7 +99,7 @@ def schematic_changed(session, schematic):
     if board:
         update_board(board.drawing, schematic.drawing, schematic.parts_before)
         session.mark_modified(board)
-    schematic.parts_before = part_names(schematic.drawing)
+    schematic.parts_before = board_parts(schematic.drawing)
 
 
 def partner(session, document):

@@ -17,9 +17,9 @@ from app_log import AppLog
 from cloud import cloud_from_env
 from documents import OpenDocument
 from editor import render
-from editor.board_from_schematic import part_names
+from editor.board_from_schematic import board_parts
 from editor.drawing import UnreadableDrawing
-from editor.editor import Editor
+from editor.editor import Editor, Guesses
 from editor.libraries import LibrariesInUse
 from fusion_faults import carry_out
 from history import Transactions
@@ -74,6 +74,7 @@ class Session:
         self.options = Options(UserInfo.user_id)
         self.app_log = AppLog(user and user.user_id)
         self.libraries = LibrariesInUse()
+        self.guesses = Guesses()
         self.palettes = {}
         self.transactions = Transactions(self)
         self.visual_style = scene.SHADED_WITH_EDGES
@@ -224,10 +225,10 @@ class Session:
         def ask(text, title, buttons):
             return self.windows.ask(title, text, buttons)
 
-        document.editor = Editor(document.name, document.drawing, self.libraries, ask, changed)
+        document.editor = Editor(document.name, document.drawing, self.libraries, ask, changed, self.guesses)
         document.editor.partner = lambda: electronics_design.partner(self, document)
         if document.product_type == "SchematicProductType":
-            document.parts_before = part_names(document.drawing)
+            document.parts_before = board_parts(document.drawing)
 
     def activate(self, document):
         self.active = document

@@ -75,8 +75,7 @@ void add_body(const Json& bound, Json& steps, Json& reply) {
 constexpr const char* kImportedHint =
     "Written and preflighted. Importing again replaces the symbol of this name, and the footprint while no other "
     "component uses it; a corrected pin is also corrected on the component's other footprints that are numbered alike. "
-    "Place it with "
-    "fusion_sch_place_part from a design holding the library, or see it with fusion_show_symbol / "
+    "Place it with fusion_sch_place_part from a design holding the library, or see it with fusion_show_symbol / "
     "fusion_show_footprint.";
 
 Json handle_import_part(const Json& args, HandlerContext& context) {

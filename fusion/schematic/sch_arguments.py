@@ -1,7 +1,8 @@
 """Reads the arguments of the schematic's verbs; what doesn't fit is refused."""
 
 from argument_values import number_in
-from sch_reading import sfail
+from open_design import Refused
+from sch_reading import SchError, sfail
 
 
 def require(args, *names):
@@ -46,8 +47,45 @@ def names_of(value):
     return [str(name) for name in value] if isinstance(value, (list, tuple)) else [str(value)]
 
 
-def rows_of(value, expected):
-    """A list of objects with something in it."""
+def rows_of(value, expected, members=None):
+    """A list of objects with something in it, which have no other members than these; `expected` shows one."""
     if not isinstance(value, list) or not value or not all(isinstance(row, dict) for row in value):
         sfail("bad_args", expected)
+    for row in value if members else []:
+        refuse_unknown(row, expected, members)
     return value
+
+
+def refuse_unknown(row, expected, members):
+    """A misspelt member would be left out without a word."""
+    unknown = [name for name in row if name not in members]
+    if unknown:
+        sfail("bad_args", f"{', '.join(unknown)} isn't known here: {expected}")
+
+
+def all_of(rows, plan):
+    """What `plan` makes of each row. Where one can't be done, none is: the refusal lists those, with their reasons."""
+    planned, failed = [], []
+    for row in rows:
+        try:
+            planned.append(plan(row))
+        except Refused as refused:
+            failed.append((row, {key: value for key, value in refused.answer.items() if key != "success"}))
+    if failed:
+        refuse_all(failed, len(rows))
+    return planned
+
+
+def refuse_all(failed, count):
+    """`failed` has (row, {errorCode, error, ...}), of a list of so many rows."""
+    first = failed[0][1]
+    codes = {why["errorCode"] for _, why in failed}
+    error = "; ".join(dict.fromkeys(why["error"].rstrip(".") for _, why in failed))
+    if count > 1:
+        error += f". So none of the {count} was done"
+    raise SchError(
+        first["errorCode"] if len(codes) == 1 else "nothing_done",
+        error,
+        **{key: value for key, value in first.items() if len(failed) == 1 and key not in ("errorCode", "error")},
+        failed=[{**row, **why} for row, why in failed],
+    )

@@ -3,19 +3,18 @@
   sch_bus             points [[x, y], ...], label? (the bus's name) -> ids, label
   sch_bus_entry       entries [{at, direction?, sizeMm?, member?}] -> added [{id, at, end, onBus, member}]
   sch_connect_to_bus  pins [U1.1, ...], bus? (identifier or name), members? (else prefix? and start?), entry?, busLabel?
-                      -> connected [{pin, member, wireId, entryId}], failed, busLabel
+                      -> connected [{pin, pad, member, wireId, entryId}], busLabel
 """
 
 import re
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
-from open_design import Refused
-from sch_arguments import names_of, number_of, point_of, require, rows_of
+from sch_arguments import all_of, names_of, number_of, point_of, require, rows_of
 from sch_compare import covers
 from sch_geometry import middle, nearest_on_line, rounded, shifted
 from sch_reading import sfail
 from sch_routes import corners, find_pin, first_leg, moved_pins, points_of, same_net
-from sch_sheet import Wire, pin_key, wire_id
+from sch_sheet import Wire, pin_key, pin_name, wire_id
 from sch_sheet_reads import bus_entries
 
 _DIRECTIONS = {"down-right": (1, -1), "up-right": (1, 1), "down-left": (-1, -1), "up-left": (-1, 1)}
@@ -70,8 +69,9 @@ def sch_bus(edit, args):
 
 
 def sch_bus_entry(edit, args):
-    expected = "entries is [{at: [x, y], direction?: down-right, member?}]"
-    rows = [_plan_entry(edit.sheet, entry) for entry in rows_of(args.get("entries"), expected)]
+    expected = "entries is [{at: [x, y], direction?: down-right, sizeMm?, member?}]"
+    entries = rows_of(args.get("entries"), expected, ("at", "direction", "sizeMm", "member"))
+    rows = all_of(entries, lambda entry: _plan_entry(edit.sheet, entry))
     edit.commands = [_member_line(row["member"], [row["end"], row["at"]]) for row in rows]
     if edit.dry_run:
         return edit.plan(added=rows)
@@ -136,20 +136,13 @@ def sch_connect_to_bus(edit, args):
     pins = names_of(args.get("pins"))
     if not pins:
         sfail("bad_args", "pins is [pin references], such as U1.3")
-    connected, failed = [], []
-    for name, member in zip(pins, _members_for(pins, args)):
-        try:
-            connected.append(_plan_connection(edit, buses, name, member, args.get("entry")))
-        except Refused as refused:
-            failed.append({"pin": name, "error": str(refused)})
-    if not connected:
-        sfail("nothing_to_do", f"No pin could be wired: {'; '.join(row['error'] for row in failed)}")
+    rows = [{"pin": name, "member": member} for name, member in zip(pins, _members_for(pins, args))]
+    connected = all_of(rows, lambda row: _plan_connection(edit, buses, **row, entry_side=args.get("entry")))
     if args.get("busLabel"):
         start = buses[0].start
         edit.commands.append(f"LABEL {at_point(start)} {at_point(shifted(start, _LABEL_ABOVE))};")
     answer = {
         "connected": [row for _, row in connected],
-        "failed": failed,
         "busLabel": buses[0].net if args.get("busLabel") else None,
     }
     if edit.dry_run:
@@ -181,14 +174,14 @@ def _members_for(pins, args):
     return members
 
 
-def _plan_connection(edit, buses, name, member, entry_side):
+def _plan_connection(edit, buses, pin, member, entry_side):
     """Adds the commands; answers the pin and what is reported of it."""
-    pin = find_pin(edit.sheet, name)
+    pin = find_pin(edit.sheet, pin)
     if not _is_member(member, buses[0].net):
         sfail("not_a_member", f"{member} is not a member of bus {buses[0].net}")
     if pin["net"] and not same_net(pin["net"], member):
         # Anything but an open pin would join two nets.
-        sfail("pin_on_other_net", f"already on net {pin['net']}: wiring it to {member} would join the two")
+        sfail("pin_on_other_net", f"{pin_name(pin)} is already on net {pin['net']}: {member} would join it")
     bus = min(buses, key=lambda wire: wire.distance(pin["at"]))
     entry, end = _entry_points(bus, pin["at"], entry_side)
     if not bus.passes(entry):
@@ -201,7 +194,8 @@ def _plan_connection(edit, buses, name, member, entry_side):
     label = at_point(edit.sheet.point_on(Wire(member, False, *last_leg, None, None)) if last_leg else end)
     edit.commands += [_member_line(member, [entry, *reversed(way)]), f"LABEL {label} {label};"]
     return pin, {
-        "pin": name,
+        "pin": pin_name(pin),
+        "pad": pin["number"],
         "member": member,
         "wireId": wire_id("wire", *last_leg) if last_leg else None,
         "entryId": wire_id("entry", entry, end),

@@ -1,19 +1,18 @@
 """Edits that connect pins.
 
-  sch_connect_pins  pairs [{from, to: U1.1, first? h or v, via? [[x, y]]}] -> wired, routes, junctionsAdded, failed
+  sch_connect_pins  pairs [{from, to: U1.1, first? h or v, via? [[x, y]]}] -> wired, routes, junctionsAdded
   sch_connect       connections [{designator, pin, net, kind? label, power, port or wire, stubMil?}] -> connected,
-                    results, failed
+                    results
 """
 
 from typing import NamedTuple
 
 from editor_lines import at_point, at_points, confirmed, quoted
-from open_design import Refused
-from sch_arguments import number_of, rows_of
+from sch_arguments import all_of, number_of, rows_of, text_of
 from sch_compare import junction_rows
 from sch_geometry import MIL, rounded, same, shifted
 from sch_reading import sfail
-from sch_routes import OUTWARD, corners, find_pin, first_leg, moved_pins, pin_of, points_of, same_net
+from sch_routes import OUTWARD, corners, find_pin, first_leg, moved_pins, points_of, same_net
 from sch_sheet import Wire, pin_key, pin_name
 from sch_shorts import Groups
 from sch_wires import junction_command
@@ -33,22 +32,17 @@ class Route(NamedTuple):
 
     def row(self, net, merged):
         ends = {"from": pin_name(self.start), "to": pin_name(self.end)}
+        ends |= {"fromPad": self.start["number"], "toPad": self.end["number"]}
         return {**ends, "points": [list(point) for point in self.points], "net": net, "merged": merged}
 
 
 def sch_connect_pins(edit, args):
-    pairs = rows_of(args.get("pairs"), 'pairs is [{from: "U1.1", to: "R5.2", first?: h|v, via?: [[x, y]]}]')
-    routes, failed = [], []
-    for pair in pairs:
-        try:
-            routes.append(_route_pair(edit.sheet, pair))
-        except Refused as refused:
-            failed.append({"from": pair.get("from"), "to": pair.get("to"), "error": str(refused)})
-    if not routes:
-        sfail("nothing_to_do", f"No pair could be routed: {_listed(failed)}")
+    expected = 'pairs is [{from: "U1.1", to: "R5.2", first?: h|v, via?: [[x, y]]}]'
+    pairs = rows_of(args.get("pairs"), expected, ("from", "to", "first", "via"))
+    routes = all_of(pairs, lambda pair: _route_pair(edit.sheet, pair))
     edit.commands = [confirmed("YES", f"NET {at_points(route.points)}") for route in routes]
     if edit.dry_run:
-        return edit.plan(routes=[route.row(None, []) for route in routes], failed=failed)
+        return edit.plan(routes=[route.row(None, []) for route in routes])
     edit.run()
     _check_routes(edit, routes)
     edit.refuse_shorts(_joined_by(edit.sheet, routes))
@@ -57,7 +51,7 @@ def sch_connect_pins(edit, args):
     for route in routes:
         net = edit.now.net_of(route.start)
         rows.append(route.row(net, sorted({route.start["net"], route.end["net"]} - {net, None})))
-    return edit.reply(wired=len(routes), routes=rows, junctionsAdded=junctions, failed=failed)
+    return edit.reply(wired=len(routes), routes=rows, junctionsAdded=junctions)
 
 
 def _route_pair(sheet, pair):
@@ -118,24 +112,16 @@ def _join_tees(edit, routes):
 
 def sch_connect(edit, args):
     expected = "connections is [{designator, pin, net, kind?: label|power|port|wire, stubMil?}]"
-    planned, failed = [], []
-    for connection in rows_of(args.get("connections"), expected):
-        try:
-            planned.append(_plan_stub(edit, connection))
-        except Refused as refused:
-            names = {key: connection.get(key) for key in ("designator", "pin", "net", "kind")}
-            failed.append({**names, "error": str(refused), "code": refused.answer["errorCode"]})
-    if not planned:
-        sfail("nothing_to_do", f"No connection could be made: {_listed(failed)}")
+    connections = rows_of(args.get("connections"), expected, ("designator", "pin", "net", "kind", "stubMil"))
+    planned = all_of(connections, lambda connection: _plan_stub(edit, connection))
     rows = [row for _, row in planned]
     if edit.dry_run:
-        return edit.plan(results=rows, failed=failed)
+        return edit.plan(results=rows)
     edit.run()
     _check_stubs(edit, planned)
     return edit.reply(
         connected=len(rows),
         results=[{**row, "result": "ok"} for row in rows],
-        failed=failed,
         _hint="Nets with the same name connect across the sheets; check with fusion_run_erc. A pin that already had a "
         "wire got a second stub only when it was on the same net.",
     )
@@ -154,7 +140,7 @@ def _plan_stub(edit, connection):
     net = str(connection.get("net") or "").strip()
     if not net:
         sfail("bad_args", "net is required")
-    pin = pin_of(edit.sheet, str(connection.get("designator") or ""), connection.get("pin"))
+    pin = edit.sheet.pin_called(str(connection.get("designator") or ""), text_of(connection.get("pin")))
     if pin["net"] and not same_net(pin["net"], net):
         sfail(
             "pin_on_other_net",
@@ -174,7 +160,8 @@ def _plan_stub(edit, connection):
     note = "a label: Fusion power symbols are library parts, and the net joins every other copy of its name"
     return pin, {
         "designator": pin["ref"],
-        "pin": connection.get("pin"),
+        "pin": pin["name"],
+        "pad": pin["number"],
         "net": net,
         "kind": kind,
         "endMm": rounded(end),
@@ -201,10 +188,6 @@ def _check_stubs(edit, planned):
     for pin, row in planned:
         meant.join(row["net"], pin_key(pin))
     edit.refuse_shorts(meant)
-
-
-def _listed(failed):
-    return "; ".join(row["error"] for row in failed)
 
 
 CONNECTION_EDITS = {"sch_connect": sch_connect, "sch_connect_pins": sch_connect_pins}

@@ -1,7 +1,7 @@
 """Edits of the schematic as a whole, and of what its parts are called in a bill of materials.
 
   doc_params     set? {name: value} -> params [{name, value}], set
-  sheet_params   designators, params {name: value} (or NAME=value;...) -> updated, notFound, sheets
+  sheet_params   designators, params {name: value} (or NAME=value;...) -> updated, sheets
   sch_create     adds the next sheet -> page, created
   variants       -> variants [{name, current, notFitted, alternates}]
 """
@@ -65,33 +65,32 @@ def sheet_params(edit, args):
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
     names = list(dict.fromkeys(names_of(designators)))
-    found = [name for name in names if name in edit.before.lib.parts]
     missing = [name for name in names if name not in edit.before.lib.parts]
+    if missing:
+        sfail("designator_not_found", f"{', '.join(missing)} isn't in the schematic: no part was changed")
     edit.commands = [
-        _attribute_command(quoted(part), name, value) for part in found for name, value in wanted.items()
+        _attribute_command(quoted(part), name, value) for part in names for name, value in wanted.items()
     ]
     if edit.dry_run:
-        return edit.plan(updated=found, notFound=missing)
-    if not found:
-        sfail("designator_not_found", f"None of {', '.join(missing)} is in the schematic")
+        return edit.plan(updated=names)
     edit.run()
     lib = edit.after.lib
     wrong = [
         f"{part}.{name}"
-        for part in found
+        for part in names
         for name, value in wanted.items()
         if lib.attributes(lib.parts[part]).get(name) != value
     ]
     if wrong:
         edit.undo(f"attributes {', '.join(wrong[:5])} did not read back")
     by_sheet = {}
-    for part in found:
+    for part in names:
         by_sheet.setdefault(next(iter(sheets_with(edit.before, part)), None), []).append(part)
     done = [
         {"sheet": number, "designators": parts, "paramsSet": len(parts) * len(wanted)}
         for number, parts in by_sheet.items()
     ]
-    return edit.reply(updated=found, notFound=missing, sheets=done)
+    return edit.reply(updated=names, sheets=done)
 
 
 # Sheets

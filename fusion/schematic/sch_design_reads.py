@@ -150,7 +150,7 @@ def _gate_pins(lib, part, gate):
     symbol = lib.symbol(part, gate)
     return [
         {
-            "number": " ".join(lib.pads(part, gate, pin.get("name"))),
+            "number": lib.pins(part)[gate, pin.get("name")]["number"] or "",
             "name": pin.get("name").split("@")[0],  # several pins of one name are told apart by what follows an "@"
             "pin": pin.get("name"),
             "gate": gate,

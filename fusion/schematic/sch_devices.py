@@ -9,7 +9,7 @@ from editor_lines import quoted
 from lbr_use import use_library
 from open_design import in_front
 from sch_device_diff import BoardFacts
-from sch_library import named
+from sch_library import device_pins
 from sch_reading import sfail
 
 
@@ -149,19 +149,6 @@ class Device:
 
     def pins(self):
         return device_pins(self.source.element, self.deviceset, self.variant)
-
-
-def device_pins(library, deviceset, variant):
-    """The pins of all gates, each with its pads."""
-    rows = []
-    connects = variant.findall("connects/connect")
-    for gate in deviceset.findall("gates/gate"):
-        symbol = named(library, "symbols/symbol", gate.get("symbol"))
-        for pin in [] if symbol is None else symbol.findall("pin"):
-            key = gate.get("name"), pin.get("name")
-            pads = [one.get("pad") for one in connects if (one.get("gate"), one.get("pin")) == key]
-            rows.append({"gate": key[0], "pin": key[1], "number": " ".join(pads) or None})
-    return rows
 
 
 def refuse_other_version(edit, name, device):

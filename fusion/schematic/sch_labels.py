@@ -1,14 +1,15 @@
-"""Edits of net labels.
+"""Edits of net labels, and new names for nets, also for those without a label.
 
   sch_edit_label   edits [{net, id or at; moveTo or by; rotation?; rename?}] ->
-                   edited [{id, net, to, rotation, rename}], failed, netsJoined (the names that other nets had)
+                   edited [{id, net, to, rotation, rename}], netsJoined (the names that other nets had)
 """
 
 from collections import Counter
 from typing import NamedTuple
 
 from editor_lines import at_point, confirmed, quoted
-from sch_arguments import number_of, point_of, rows_of
+from refusals import several_fit
+from sch_arguments import all_of, number_of, point_of, rows_of
 from sch_compare import same_cover
 from sch_editor import show_sheet
 from sch_geometry import rounded, same, shifted
@@ -22,10 +23,8 @@ class _Change(NamedTuple):
     label: Label
     to: tuple
     rotation: str
-    rename: str  # empty: the net keeps its name
 
-    @property
-    def row(self):
+    def row(self, names):
         """What is reported of it."""
         to = rounded(self.to)
         return {
@@ -33,48 +32,83 @@ class _Change(NamedTuple):
             "net": self.label.net,
             "to": to,
             "rotation": float(self.rotation.lstrip("SMR")),
-            "rename": self.rename or None,
+            "rename": names.get(self.label.net),
         }
 
 
 def sch_edit_label(edit, args):
-    changes, failed = [], []
-    rest = list(edit.sheet.labels)
     expected = "edits is [{net, id or at; moveTo or by; rotation?; rename?}]"
-    for row in rows_of(args.get("edits"), expected):
-        hits = _named_labels(rest, row)
-        if not hits:
-            failed.append({"edit": row, "error": "no label matches"})
-        for label in hits:
-            rest.remove(label)
-            change = _planned(label, row)
-            edit.commands += _commands(change)
-            if change.rename and not any(other.rename and other.label.net == label.net for other in changes):
-                edit.commands += _renames_elsewhere(edit, change)
-            changes.append(change)
+    edits = rows_of(args.get("edits"), expected, ("net", "id", "at", "moveTo", "by", "rotation", "rename"))
+    rest, names = list(edit.sheet.labels), {}
+    changes = [change for changes in all_of(edits, lambda row: _planned(edit, rest, names, row)) for change in changes]
+    renamed = {net for (net, _), new in names.items() if net != new}
+    if both := renamed & set(names.values()):
+        sfail("bad_args", f"{', '.join(both)} gets another name and gives its own away: post them one after the other")
+    edit.commands = [command for change in changes for command in _commands(change)]
+    for (net, bus), new in names.items():
+        edit.commands += _rename_commands(edit, net, bus, new)
     if not edit.commands:
-        problems = "; ".join(row["error"] for row in failed) or "each label is as asked"
-        sfail("nothing_to_do", f"No label edit applies: {problems}")
-    edited = [change.row for change in changes]
+        sfail("nothing_to_do", "Each label is as asked")
+    new_names = {net: new for (net, _), new in names.items()}
+    changes += [_Change(label, label.at, label.rotation) for label in rest if label.net in new_names]
+    edited = [change.row(new_names) for change in changes]
+    labelled = {change.label.net for change in changes}
+    edited += [
+        {"id": None, "net": net, "to": None, "rotation": None, "rename": new}
+        for net, new in new_names.items()
+        if net not in labelled
+    ]
     if edit.dry_run:
-        return edit.plan(edited=edited, failed=failed)
+        return edit.plan(edited=edited)
     edit.run()
-    _check(edit, changes)
+    _check(edit, changes, new_names)
     there = {net.get("name").upper() for net in edit.before.schematic.findall("sheets/sheet/nets/net")}
-    joined = {change.rename.upper() for change in changes if not same_net(change.rename, change.label.net)} & there
-    return edit.reply(edited=edited, failed=failed, **({"netsJoined": sorted(joined)} if joined else {}))
+    joined = {new.upper() for net, new in new_names.items() if not same_net(new, net)} & there
+    return edit.reply(edited=edited, **({"netsJoined": sorted(joined)} if joined else {}))
+
+
+def _planned(edit, rest, names, row):
+    """How the labels that the row names move, which leave `rest`; `names` gets {(net, bus): new name}."""
+    labels = _named_labels(rest, row)
+    new = str(row.get("rename") or "").strip()
+    stays = all(row.get(key) is None for key in ("moveTo", "by", "rotation"))
+    lines = {(label.net, label.bus) for label in labels}
+    if not labels and new and stays and row.get("net"):  # a net can be renamed that has no label here
+        lines = {(one.net, one.bus) for one in edit.sheet.segments if same_net(one.net, str(row["net"]))}
+    if not labels and not lines:
+        sfail("label_not_found", "no label matches")
+    for net, bus in lines if new else ():
+        if names.setdefault((net, bus), new) != new:
+            sfail("bad_args", f"{net} can't be called both {names[net, bus]} and {new}")
+        _refuse_stale_symbols(edit.before, net, new)
+    if stays:
+        return []
+    for label in labels:
+        rest.remove(label)
+    return [_moved(label, row) for label in labels]
 
 
 def _named_labels(labels, row):
+    """Those that fit all that the row says of them. Only a net alone can mean several, and not to one spot."""
+    if all(row.get(key) in (None, "") for key in ("net", "id", "at")):
+        sfail("bad_args", "Name the label: net, id or at ([x, y] in mm)")
+    found = labels
     if row.get("net"):
-        return [label for label in labels if same_net(label.net, str(row["net"]))]
+        found = [label for label in found if same_net(label.net, str(row["net"]))]
     if row.get("id"):
-        return [label for label in labels if label.id == row["id"]]
-    point = point_of(row.get("at"), "Name the label: net, id or at ([x, y] in mm)")
-    return [label for label in labels if same(label.at, point)]
+        found = [label for label in found if label.id == row["id"]]
+    if row.get("at") is not None:
+        point = point_of(row["at"], "at is [x, y] in mm")
+        found = [label for label in found if same(label.at, point)]
+    places = {(label.net, label.id): label for label in found}
+    if len(places) > 1 and (row.get("id") or row.get("at") is not None or row.get("moveTo") is not None):
+        asked = row.get("id") or row.get("at") or row["net"]
+        candidates = [{"net": label.net, "id": label.id, "at": rounded(label.at)} for label in places.values()]
+        raise several_fit("label", asked, candidates, "Pass net and id as one of the candidates has them.")
+    return found
 
 
-def _planned(label, row):
+def _moved(label, row):
     to = label.at
     if row.get("moveTo") is not None:
         to = point_of(row["moveTo"], "moveTo is [x, y] in mm")
@@ -83,7 +117,7 @@ def _planned(label, row):
     rotation = label.rotation
     if row.get("rotation") is not None:
         rotation = f"R{number_of(row, 'rotation', 'rotation is in degrees') % 360:g}"
-    return _Change(label, to, rotation, str(row.get("rename") or ""))
+    return _Change(label, to, rotation)
 
 
 def _commands(change):
@@ -92,47 +126,63 @@ def _commands(change):
         commands.append(confirmed("NO", f"MOVE {at_point(change.label.at)} {at_point(change.to)}"))
     if change.rotation != change.label.rotation:
         commands.append(f"ROTATE ={change.rotation} {at_point(change.to)};")
-    if change.rename:
-        # A label shows its net's name. Where the new name is there already, the two nets become one.
-        commands.append(_name_command(change, change.to))
     return commands
 
 
-def _renames_elsewhere(edit, change):
+def _refuse_stale_symbols(snapshot, net, new):
+    """A supply symbol goes on showing its own name, and puts the next pin that is wired to it on that net."""
+    symbols = [
+        pin["ref"]
+        for number, element in enumerate(snapshot.sheets, 1)
+        for pin in Sheet(snapshot, number, element).pins
+        if pin["electrical"] == "supply" and same_net(pin["net"], net) and not same_net(pin["pin"], new)
+    ]
+    if symbols:
+        sfail(
+            "named_by_symbols",
+            f"{net} has its name from supply symbols, which would go on showing it: {', '.join(symbols[:12])}. Replace "
+            f"them by symbols of {new} (fusion_sch_swap_part) or delete them first",
+        )
+
+
+def _rename_commands(edit, net, bus, new):
     """A click names the net on its own sheet only, which would cut it off from the other sheets."""
-    commands = []
+    commands, shown = [], edit.sheet.number
     for number, element in enumerate(edit.before.sheets, 1):
         sheet = Sheet(edit.before, number, element)
-        wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == (change.label.net, change.label.bus)]
-        if wires and number != edit.sheet.number:
-            commands += [show_sheet(number), _name_command(change, sheet.point_on(wires[0]))]
-    return commands and [*commands, show_sheet(edit.sheet.number)]
+        if not any((segment.net, segment.bus) == (net, bus) for segment in sheet.segments):
+            continue
+        wires = [wire for wire in sheet.all_wires if (wire.net, wire.bus) == (net, bus)]
+        if not wires:
+            sfail("no_wire", f"{net} has no wire on sheet {number} that could be named: its pins touch each other")
+        commands += [show_sheet(number)] * (number != shown)
+        # Where the new name is there already, the two nets become one.
+        commands.append(confirmed("YES", f"NAME {quoted(new)} {at_point(sheet.point_on(wires[0]))}"))
+        shown = number
+    return commands + [show_sheet(edit.sheet.number)] * (shown != edit.sheet.number)
 
 
-def _name_command(change, point):
-    return confirmed("YES", f"NAME {quoted(change.rename)} {at_point(point)}")
-
-
-def _check(edit, changes):
-    renamed = [change for change in changes if change.rename]
-    names = {change.label.net: change.rename for change in renamed}  # which other labels of the net show too
+def _check(edit, changes, names):
     found = Counter(_row(label.at, label.rotation, label.net) for label in edit.now.labels)
     found.subtract(
-        _row(change.to, change.rotation, change.rename or names.get(change.label.net, change.label.net))
-        for change in changes
+        _row(change.to, change.rotation, names.get(change.label.net, change.label.net)) for change in changes
     )
     wrong = [row for row, count in found.items() if count < 0]
     if wrong:
         edit.undo(f"Labels {', '.join(point_id('label', row[:2]) for row in wrong)} did not read back as asked")
-    same_wires = same_cover(edit.sheet.wires, edit.now.wires, by_net=not renamed)
+    same_wires = same_cover(edit.sheet.wires, edit.now.wires, by_net=not names)
     same_labels = _places(edit.sheet, [change.label.at for change in changes]) == _places(
         edit.now, [change.to for change in changes]
     )
-    if not same_wires or not same_labels or edit.changed("wires", "labels", "buses", *["junctions"] * bool(renamed)):
+    if not same_wires or not same_labels or edit.changed("wires", "labels", "buses", *["junctions"] * bool(names)):
         edit.undo("Wires or parts changed while editing labels")
+    there = {segment.net.upper() for segment in edit.now.segments}
+    lost = [net for net, new in names.items() if new.upper() not in there]
+    if lost:
+        edit.undo(f"{', '.join(lost)} did not get the new name")
     meant = Groups()
-    for change in renamed:
-        meant.join(change.label.net, change.rename)
+    for net, new in names.items():
+        meant.join(net, new)
     edit.refuse_shorts(meant)
 
 

@@ -4,6 +4,7 @@ from functools import cached_property
 
 from board_geometry import Placement, turned
 from sch_geometry import rounded
+from sch_pin_names import with_names
 
 _DIRECTIONS = {
     "in": "input",
@@ -24,6 +25,7 @@ class Lib:
     def __init__(self, schematic):
         self._schematic = schematic
         self.parts = {part.get("name"): part for part in schematic.findall("parts/part")}
+        self._pins = {}  # by what is placed
 
     @cached_property
     def _libraries(self):
@@ -66,16 +68,20 @@ class Lib:
         part = self.parts.get(instance.get("part"))
         return None if part is None else self.symbol(part, instance.get("gate"))
 
-    def pads(self, part, gate, pin):
-        """The pads that the pin is joined to; one pin can have several."""
-        device = self.device(part)
-        connects = [] if device is None else device.findall("connects/connect")
-        return [
-            pad
-            for connect in connects
-            if (connect.get("gate"), connect.get("pin")) == (gate, pin)
-            for pad in connect.get("pad", "").split()
-        ]
+    def pins(self, part):
+        """{(gate, pin): its row of `device_pins`}, also of gates that aren't placed."""
+        key = tuple(part.get(name) for name in ("library", "library_urn", "deviceset", "device"))
+        if key not in self._pins:
+            deviceset = self.deviceset(part)
+            library = None if deviceset is None else self.library(part).element
+            rows = [] if deviceset is None else device_pins(library, deviceset, self.device(part))
+            self._pins[key] = {(row["gate"], row["pin"]): row for row in rows}
+        return self._pins[key]
+
+    def pin_name(self, ref, gate, pin):
+        """Such as Q2.G$2.B; also of a module's port, which has no gate."""
+        pins = self.pins(self.parts[ref]) if ref in self.parts else {}
+        return f"{ref}.{pins[gate, pin]['name'] if (gate, pin) in pins else pin}"
 
     def gates(self, part):
         deviceset = self.deviceset(part)
@@ -122,6 +128,20 @@ def named(element, path, name):
     return next((one for one in found if one.get("name", "") == name), None)
 
 
+def device_pins(library, deviceset, variant):
+    """The pins of all gates, each with `gate`, `pin`, the `name` that means it alone, and as `number` its pads."""
+    pads = {}
+    for connect in [] if variant is None else variant.findall("connects/connect"):
+        pads.setdefault((connect.get("gate"), connect.get("pin")), []).extend(connect.get("pad", "").split())
+    rows = []
+    for gate in deviceset.findall("gates/gate"):
+        symbol = named(library, "symbols/symbol", gate.get("symbol"))
+        for pin in [] if symbol is None else symbol.findall("pin"):
+            key = gate.get("name"), pin.get("name")
+            rows.append({"gate": key[0], "pin": key[1], "number": " ".join(pads.get(key, [])) or None})
+    return with_names(rows)
+
+
 def _full_device(part):
     """74*4052 with the device D and the technology HC is 74HC4052D."""
     name, device, technology = (part.get(key) or "" for key in ("deviceset", "device", "technology"))
@@ -164,22 +184,20 @@ def pin_side(instance, pin):
     return "bottom" if y < 0 else "top"
 
 
-def sheet_pins(lib, sheet, refs=None):
-    """One row for each pin of the parts on the sheet, or of the named ones."""
+def sheet_pins(lib, sheet):
+    """One row for each pin of the parts on the sheet."""
     rows = []
     for instance in sheet.findall("instances/instance"):
         ref, gate = instance.get("part"), instance.get("gate")
         symbol = lib.symbol_of(instance)
-        if symbol is None or refs is not None and ref not in refs:
+        if symbol is None:
             continue
         for pin in symbol.findall("pin"):
             direction = pin.get("direction", "io")
             rows.append(
                 {
                     "ref": ref,
-                    "gate": gate,
-                    "pin": pin.get("name"),
-                    "number": " ".join(lib.pads(lib.parts[ref], gate, pin.get("name"))) or None,
+                    **lib.pins(lib.parts[ref])[gate, pin.get("name")],
                     "at": rounded(transform(instance, (float(pin.get("x")), float(pin.get("y"))))),
                     "side": pin_side(instance, pin),
                     "electrical": _DIRECTIONS.get(direction, direction),

@@ -1,7 +1,7 @@
 """Edits of placed parts.
 
   sch_edit           edits [{designator, action: move (x, y mil), moveBy (dx, dy mil), rotate (degrees),
-                     designator (to), comment (text) or delete}] -> applied, failed, results, pinsOnOtherNets
+                     designator (to), comment (text) or delete}] -> applied, results, pinsOnOtherNets
   annotate           numbers the designators that end in "?" -> planned or renamed, skippedMultiPart
   sch_reset_fields   references? or all, fields? -> reset, untouched
 """
@@ -12,8 +12,8 @@ from dataclasses import dataclass
 
 from board_geometry import Placement
 from editor_lines import at_point, confirmed, quoted
-from open_design import Refused
-from sch_arguments import names_of, number_of, rows_of, text_of
+from refusals import the_one
+from sch_arguments import all_of, names_of, number_of, refuse_unknown, rows_of, text_of
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
 from sch_placing import check_designator, value_command
@@ -22,130 +22,177 @@ from sch_sheet import pin_name
 
 # Parts
 
+_MEMBERS = {  # of an edit, by its action
+    "move": ("x", "y"),
+    "moveBy": ("dx", "dy"),
+    "rotate": ("degrees",),
+    "designator": ("to",),
+    "comment": ("text",),
+    "delete": (),
+}
+
 
 @dataclass
-class _Part:
-    """What a part on the sheet is to be like after the edits."""
-
-    old_name: str
+class _Gate:
     name: str
     at: tuple
     angle: float
     mirrored: bool
+
+
+@dataclass
+class _Part:
+    """What a part on the sheet is to be like after the edits. The commands call it by its old name."""
+
+    old_name: str
+    name: str
     value: str
-    gate: str = ""  # that stands for it when several are on the sheet
+    gates: list  # those on the sheet
     deleted: bool = False
 
-    @property
-    def placed_name(self):
+    def placed_name(self, gate):
         """What MOVE and ROTATE take."""
-        return quoted(self.name + self.gate)
+        return quoted(self.old_name + (gate.name if len(self.gates) > 1 else ""))
 
 
 def sch_edit(edit, args):
-    expected = "edits is [{designator, action, ...}]"
     parts = _parts_of(edit.before, edit.sheet)
-    taken = {name.upper() for name in edit.before.lib.parts}
-    planned, failed = [], []
-    for row in rows_of(args.get("edits"), expected):
-        try:
-            part = _part_named(parts, row.get("designator"), edit.sheet)
-            edit.commands.append(_command(part, row, taken))
-            planned.append((part, {"designator": row["designator"], "check": row["action"]}))
-        except Refused as refused:
-            failed.append({"edit": row, "error": str(refused)})
+
+    def plan(row):
+        part, gates = _meant(parts, str(row.get("designator") or ""), edit.sheet)
+        edit.commands += _commands(part, gates, row)
+        return part, {"designator": row["designator"], "check": row["action"]}
+
+    planned = all_of(rows_of(args.get("edits"), "edits is [{designator, action, ...}]"), plan)
+    renamed = {part.old_name: part.name for part in parts if part.name != part.old_name and not part.deleted}
+    deleted = {part.old_name for part in parts if part.deleted}
+    edit.commands += _rename_commands(renamed, [name for name in edit.before.lib.parts if name not in deleted])
     if edit.dry_run:
-        return edit.plan(planned=[row for _, row in planned], failed=failed)
-    if not planned:
-        sfail("nothing_to_do", f"No edit applies: {'; '.join(row['error'] for row in failed)}")
+        return edit.plan(planned=[row for _, row in planned])
     edit.run()
-    now = {part.name: part for part in _parts_of(edit.after, edit.now)}
-    results = [{**row, "result": "ok" if _is_as_planned(part, now) else "mismatch"} for part, row in planned]
+    now = {part.name.upper(): part for part in _parts_of(edit.after, edit.now)}
+    gone = {name.upper() for name in deleted - set(renamed.values())}
+    results = [{**row, "result": "ok" if _is_as_planned(part, now, gone) else "mismatch"} for part, row in planned]
     wrong = [row for row in results if row["result"] != "ok"]
     if wrong:
         placed = {row["check"] for row in wrong} & {"move", "moveBy", "rotate"}
         why = " (Fusion leaves a part alone whose pin or wire would land on another net)" if placed else ""
         edit.undo(f"parts {', '.join(row['designator'] for row in wrong)} did not read back as asked{why}")
-    answer = {"applied": len(planned), "failed": failed, "results": results}
+    answer = {"applied": len(planned), "results": results}
     joined = _joined_pins(edit, parts)
     # A pin that comes to lie on a wire is connected with it, without a question.
     return edit.reply(**answer, **({"pinsOnOtherNets": joined} if joined else {}))
 
 
 def _parts_of(snapshot, sheet):
-    """One row for each part; that of several gates is where its first one stands."""
-    rows, gates = {}, Counter(instance.get("part") for instance in sheet.instances)
+    parts = {}
     for instance in sheet.instances:
-        name = instance.get("part")
-        placement = Placement.of(instance)
-        value = snapshot.lib.parts[name].get("value", "")
-        gate = instance.get("gate") if gates[name] > 1 else ""
-        rows.setdefault(name, _Part(name, name, at(instance), placement.degrees, placement.mirrored, value, gate))
-    return list(rows.values())
+        name, placement = instance.get("part"), Placement.of(instance)
+        part = parts.setdefault(name, _Part(name, name, snapshot.lib.parts[name].get("value", ""), []))
+        part.gates.append(_Gate(instance.get("gate"), at(instance), placement.degrees, placement.mirrored))
+    return list(parts.values())
 
 
-def _part_named(parts, name, sheet):
-    """By the name that it has by now, else by the one that it had before these edits."""
+def _meant(parts, name, sheet):
+    """The part of that name with its gates on the sheet, or with the one gate that is meant, as U1.P.
+
+    The names are those from before these edits, so that two parts can change places. What nobody was called then, can
+    be a part's new name.
+    """
     left = [part for part in parts if not part.deleted]
-    named_so = [part for part in left if part.name == name] + [part for part in left if part.old_name == name]
-    if not named_so:
-        sfail("designator_not_found", f"no part {name} on this sheet{sheet.elsewhere(name)}")
-    return named_so[0]
+    called = [part for part in left if part.old_name == name] or [part for part in left if part.name == name]
+    if called:
+        return called[0], called[0].gates
+    for part in left:
+        for gate in part.gates:
+            if name == f"{part.old_name}.{gate.name}":
+                return part, [gate]
+    sfail("designator_not_found", f"no part {name} on this sheet{sheet.elsewhere(name)}")
 
 
-def _command(part, row, taken):
-    """The command for one edit; `part` becomes what it asks for."""
+def _commands(part, gates, row):
+    """The commands for one edit, but for new names; `part` becomes what it asks for."""
     action = row.get("action")
+    if action not in _MEMBERS:
+        sfail("bad_args", f"action is one of {', '.join(_MEMBERS)}")
+    members = _MEMBERS[action]
+    refuse_unknown(row, f"{action} takes {' and '.join(members) or 'nothing more'}", ("designator", "action", *members))
     if action == "move":
-        part.at = tuple(number_of(row, axis, "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
-        return confirmed("NO", f"MOVE {part.placed_name} {at_point(part.at)}")
+        x, y = (number_of(row, axis, "x and y are numbers, in mil") * MIL for axis in ("x", "y"))
+        return _move(part, gates, (x - gates[0].at[0], y - gates[0].at[1]))
     if action == "moveBy":
-        by = [number_of(row, axis, "dx and dy are numbers, in mil", 0) * MIL for axis in ("dx", "dy")]
-        part.at = shifted(part.at, by)
-        return confirmed("NO", f"MOVE {part.placed_name} {at_point(part.at)}")
+        by = [number_of(row, axis, "dx and dy are numbers, in mil", 0) * MIL for axis in members]
+        return _move(part, gates, by)
     if action == "rotate":
-        part.angle = number_of(row, "degrees", "degrees is a number") % 360
-        return confirmed("NO", f"ROTATE ={'M' * part.mirrored}R{part.angle:g} {part.placed_name}")
+        hint = "Gates turn one at a time: pass designator as a candidate has it."
+        gate = the_one("gate", row["designator"], gates, lambda gate: _told(part, gate), hint)
+        gate.angle = number_of(row, "degrees", "degrees is a number") % 360
+        return [confirmed("NO", f"ROTATE ={'M' * gate.mirrored}R{gate.angle:g} {part.placed_name(gate)}")]
+    if len(gates) < len(part.gates):
+        sfail("bad_args", f"{action} is for the whole part: name it {part.name}")
     if action == "designator":
-        return _rename_command(part, str(row.get("to") or ""), taken)
+        part.name = str(row.get("to") or "")
+        check_designator(part.name)
+        return []
     if action == "comment":
-        return _comment_command(part, row.get("text"))
-    if action == "delete":
-        part.deleted = True
-        return confirmed("YES", f"DELETE {quoted(part.name)}")
-    sfail("bad_args", "action is move, moveBy, rotate, designator, comment or delete")
+        if row.get("text") is None:
+            sfail("bad_args", 'text is the new value ("" for none)')
+        part.value = text_of(row["text"])
+        return [value_command(part.old_name, part.value)]
+    part.deleted = True
+    return [confirmed("YES", f"DELETE {quoted(part.old_name)}")]
 
 
-def _comment_command(part, text):
-    if text is None:
-        sfail("bad_args", 'text is the new value ("" for none)')
-    command = value_command(part.name, text_of(text))
-    part.value = text_of(text)
-    return command
+def _told(part, gate):
+    return {"designator": f"{part.old_name}.{gate.name}", "at": rounded(gate.at), "degrees": gate.angle}
 
 
-def _rename_command(part, new, taken):
-    check_designator(new)
-    if new.upper() in taken:
-        sfail("designator_taken", f"{new} is taken")
-    taken.add(new.upper())
-    old, part.name = part.name, new
-    return name_command(old, new)
+def _move(part, gates, by):
+    """What is ahead goes first, and makes room."""
+    gates = sorted(gates, key=lambda gate: gate.at[0] * by[0] + gate.at[1] * by[1], reverse=True)
+    for gate in gates:
+        gate.at = shifted(gate.at, by)
+    return [confirmed("NO", f"MOVE {part.placed_name(gate)} {at_point(gate.at)}") for gate in gates]
+
+
+def _rename_commands(renamed, names):
+    """For {old: new}, of all these names. Where parts change places, one goes by another name meanwhile."""
+    after = Counter(renamed.get(name, name).upper() for name in names)
+    if doubled := [new for new in renamed.values() if after[new.upper()] > 1]:
+        sfail("designator_taken", f"{', '.join(dict.fromkeys(doubled))} is taken")
+    renamed, taken, commands = dict(renamed), {name.upper() for name in names}, []
+    while renamed:
+        old = next((old for old, new in renamed.items() if new.upper() not in taken - {old.upper()}), None)
+        new = renamed.pop(old) if old else None
+        if old is None:
+            old, last = renamed.popitem()
+            new = next(name for number in range(1, len(taken) + 2) if (name := f"{old}_{number}").upper() not in taken)
+            renamed[new] = last
+        taken = taken - {old.upper()} | {new.upper()}
+        commands.append(name_command(old, new))
+    return commands
 
 
 def name_command(old, new):
     return confirmed("YES", f"NAME {quoted(old)} {quoted(new)}")
 
 
-def _is_as_planned(part, now):
-    found = now.get(part.name) or now.get(part.name.upper())
-    if part.deleted or found is None:
-        return part.deleted and found is None
-    turn = abs(found.angle - part.angle) % 360
+def _is_as_planned(part, now, gone):
+    if part.deleted:
+        return gone.isdisjoint(now)
+    found = now.get(part.name.upper())
+    gates = {gate.name: gate for gate in found.gates} if found else {}
+    return gates.keys() == {gate.name for gate in part.gates} and found.value == part.value and all(
+        _stands_as(gates[gate.name], gate) for gate in part.gates
+    )
+
+
+def _stands_as(gate, planned):
+    turn = abs(gate.angle - planned.angle) % 360
     return (
-        max(abs(a - b) for a, b in zip(found.at, part.at)) <= 0.01
+        max(abs(a - b) for a, b in zip(gate.at, planned.at)) <= 0.01
         and min(turn, 360 - turn) <= 0.01
-        and (found.mirrored, found.value) == (part.mirrored, part.value)
+        and gate.mirrored == planned.mirrored
     )
 
 

@@ -9,33 +9,14 @@ OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}
 
 
 def find_pin(sheet, name):
-    """The row of a pin written as U1.3: a pad's number or the pin's own name follows the part's."""
+    """The row of a pin written with its part, as U1.VIN."""
     name = str(name or "")
     if "." not in name:
         sfail("bad_args", f"A pin is Ref.Pin, for example U1.3 (got {name})")
-    refs = {pin["ref"] for pin in sheet.pins}
     # A pin's name can hold dots as well, such as 3.3V.
     dots = [at for at in range(len(name) - 1, 0, -1) if name[at] == "."] or [0]
-    dot = next((at for at in dots if name[:at] in refs), dots[0])
-    return pin_of(sheet, name[:dot], name[dot + 1:])
-
-
-def pin_of(sheet, ref, pin):
-    rows = [row for row in sheet.pins if row["ref"] == ref]
-    if not rows:
-        sfail("designator_not_found", f"No part {ref} on this sheet{sheet.elsewhere(ref)}")
-    pin = str(pin)
-    tests = (
-        lambda row: pin in (row["number"] or "").split(),
-        lambda row: row["pin"] == pin,
-        lambda row: row["pin"].lower() == pin.lower(),
-    )
-    for fits in tests:
-        for row in rows:
-            if fits(row):
-                return row
-    known = ", ".join(sorted({row["number"] or row["pin"] for row in rows}))[:300]
-    sfail("pin_not_found", f"{ref} has no pin {pin} (pins: {known})")
+    dot = next((at for at in dots if name[:at] in sheet.lib.parts), dots[-1])
+    return sheet.pin_called(name[:dot], name[dot + 1:])
 
 
 def corners(start, end, first="h", via=()):

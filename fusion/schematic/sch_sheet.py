@@ -11,6 +11,8 @@ from xml.etree.ElementTree import Element
 from board_geometry import Placement
 from sch_geometry import at, distance_to_line, ends, middle, same
 from sch_library import sheet_pins
+from sch_pin_names import pin_called
+from sch_reading import sfail
 
 
 class Segment(NamedTuple):
@@ -66,12 +68,15 @@ class Text(NamedTuple):
         return point_id("text", self.at)
 
 
-def sheets_with(snapshot, part):
-    """The numbers of the sheets that show the part, or a gate of it."""
+def sheets_with(snapshot, part, gate=None):
+    """The numbers of the sheets that show that gate of the part; without one, any."""
     return [
         number
         for number, sheet in enumerate(snapshot.sheets, 1)
-        if any(instance.get("part") == part for instance in sheet.findall("instances/instance"))
+        if any(
+            instance.get("part") == part and gate in (None, instance.get("gate"))
+            for instance in sheet.findall("instances/instance")
+        )
     ]
 
 
@@ -87,6 +92,23 @@ class Sheet:
         self.element = element
         self.lib = snapshot.lib
         self._snapshot = snapshot
+
+    def pin_called(self, part, name):
+        """The row of the one pin of that part that the caller means."""
+        if not any(instance.get("part") == part for instance in self.instances):
+            sfail("designator_not_found", f"No part {part} on this sheet{self.elsewhere(part)}")
+        pins = self.lib.pins(self.lib.parts[part]).values()
+        meant = pin_called(part, pins, name)
+        if meant is None:
+            known = ", ".join(f"{pin['name']} (pad {pin['number']})" if pin["number"] else pin["name"] for pin in pins)
+            sfail("pin_not_found", f"{part} has no pin {name} (pins: {known[:300]})")
+        key = part, meant["gate"], meant["pin"]
+        found = next((pin for pin in self.pins if pin_key(pin) == key), None)
+        if found is None:
+            sheets = " and ".join(map(str, sheets_with(self._snapshot, part, meant["gate"])))
+            where = f"is on sheet {sheets}: pass that sheet" if sheets else "is on no sheet yet: place it first"
+            sfail("pin_not_found", f"{part}.{meant['name']}: gate {meant['gate']} of {part} {where}")
+        return found
 
     def elsewhere(self, *parts):
         """What to add when parts are missing here: the sheets that they are on."""
@@ -184,7 +206,7 @@ def pin_key(pin):
 
 
 def pin_name(pin):
-    return f"{pin['ref']}.{pin['pin']}"
+    return f"{pin['ref']}.{pin['name']}"
 
 
 def wire_id(kind, start, end):

@@ -105,9 +105,9 @@ def _power_ports(design, sheet):
         if part is None or not design.lib.is_supply(part):
             continue
         ref = part.get("name")
-        pins = [pin["at"] for pin in sheet.pins if (pin["ref"], pin["gate"]) == (ref, instance.get("gate"))]
-        where = pins[0] if pins else rounded(at(instance))
-        rows.append({"id": f"power:{ref}", "ref": ref, "net": design.lib.label(part), "at": where})
+        pins = [pin for pin in sheet.pins if (pin["ref"], pin["gate"]) == (ref, instance.get("gate"))]
+        where, net = (pins[0]["at"], pins[0]["net"]) if pins else (rounded(at(instance)), None)
+        rows.append({"id": f"power:{ref}", "ref": ref, "net": net, "text": design.lib.label(part), "at": where})
     return rows
 
 
@@ -174,10 +174,12 @@ def sch_pins(design, sheet, args):
     if args.get("connections") is not False:
         for row in rows:
             row.update(_connections(sheet, row))
+    missing = [name for name in wanted if not any(row["ref"] == name for row in rows)]
     return {
         "pins": rows,
         "count": len(rows),
-        "_hint": "pin is the symbol pin name and number the pad(s) it maps to; at is the connection point (mm, y up); "
+        **({"notOnThisSheet": missing} if missing else {}),
+        "_hint": "name is what the edits take as pin, number its pad(s); at is the connection point (mm, y up); "
         "side is where it leaves the body. connectedPins are the pins on the same wire segment.",
     }
 
@@ -191,7 +193,7 @@ def _connections(sheet, row):
             return {
                 "wires": [wire.id for wire in wires],
                 "labels": [segment.net] if segment.element.find("label") is not None else [],
-                "connectedPins": [f"{part}.{pin}" for part, gate, pin in refs if (part, gate, pin) != key],
+                "connectedPins": [sheet.lib.pin_name(*ref) for ref in refs if ref != key],
             }
     return {"wires": [], "labels": [], "connectedPins": []}
 

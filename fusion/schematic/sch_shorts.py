@@ -50,7 +50,8 @@ def shorts(before, after, meant):
         if is_given_name(net):  # a made-up name that became free can be given out again
             groups.add(meant.of(net))
         if len(groups) > 1:
-            found.append(" and ".join(sorted(one if isinstance(one, str) else f"{one[0]}.{one[2]}" for one in groups)))
+            names = [one if isinstance(one, str) else after.lib.pin_name(*one) for one in groups]
+            found.append(" and ".join(sorted(names)))
     return found
 
 

@@ -1,8 +1,11 @@
 """Keeps a board in step with its schematic: every part that has a package, and every net between their pads."""
 
 import copy
+from typing import NamedTuple
 from xml.etree.ElementTree import Element, SubElement
 
+from editor.geometry import set_or_remove
+from editor.libraries import find_library
 from editor.placement import Placement
 
 _LAYERS = [
@@ -57,31 +60,58 @@ EMPTY_BOARD = _EMPTY.format(
 )
 
 
-def part_names(schematic):
-    """`schematic` is a drawing, as everywhere here."""
-    return {part.get("name") for part in schematic.content.iterfind("parts/part")}
+class BoardPart(NamedTuple):
+    """What a board takes over of a part: so of every part in the pairs of files that Fusion and EAGLE wrote."""
+
+    properties: dict  # of the board's element; None where it has no such property
+    attributes: dict
 
 
-def update_board(board, schematic, names_before):
-    """Brings the board up to date; `names_before` are the schematic's parts as the board knows them.
+def board_parts(schematic):
+    """{name: BoardPart} for all parts of the schematic, a drawing as everywhere here."""
+    placement = Placement(schematic.content)
+    return {name: _board_part(placement, part) for name, part in placement.parts.items()}
 
-    One part gone and one new at the same time is a part that got another name. Parts that the board alone has stay.
+
+def _board_part(placement, part):
+    library = placement.library(part)
+    properties = {
+        "library": library.get("name"),
+        "library_urn": library.get("urn"),
+        "package": placement.device(part).get("package"),
+        "package3d_urn": part.get("package3d_urn"),
+        "value": placement.value(part),
+    }
+    attributes = placement.attributes(part)
+    attributes.pop("VALUE", None)
+    return BoardPart(properties, attributes)
+
+
+def update_board(board, schematic, before):
+    """Brings the board up to date; `before` are the schematic's parts as the board knows them, from `board_parts`.
+
+    One part gone and one new at the same time is a part that got another name. Parts that the board alone has stay, and
+    so does what differed already.
     """
     placement = Placement(schematic.content)
-    gone = names_before - set(placement.parts)
-    new = set(placement.parts) - names_before
+    parts = board_parts(schematic)
+    gone, new = before.keys() - parts.keys(), parts.keys() - before.keys()
     if len(gone) == len(new) == 1:
         _rename(board.content, *gone, *new)
+        before = before | {name: before[old] for old, name in zip(gone, new)}
         gone = set()
     elements = board.content.find("elements")
     for element in list(elements):
         if element.get("name") in gone:
             elements.remove(element)
-    for part in placement.parts.values():
-        device = placement.device(part)
-        if device.get("package"):
-            _update_element(board.content, placement, part, device.get("package"))
-    _update_signals(board.content, _contacts(schematic, placement), set(placement.parts) | gone)
+    known = {element.get("name"): element for element in elements}
+    for name, part in parts.items():
+        package = part.properties["package"]
+        if package and (name not in known or part != before.get(name)):
+            element = known[name] if name in known else _new_element(elements, name)
+            _update_element(element, part, before.get(name))
+            _copy_package(board.content.find("libraries"), placement.library(placement.parts[name]), package)
+    _update_signals(board.content, _contacts(schematic, placement), parts.keys() | gone)
 
 
 def _rename(board, old, new):
@@ -93,30 +123,32 @@ def _rename(board, old, new):
             contact.set("element", new)
 
 
-def _update_element(board, placement, part, package):
+def _new_element(elements, name):
     """A new part stands beside the outline, to the left: a guess, from EAGLE."""
-    elements = board.find("elements")
-    element = next((one for one in elements if one.get("name") == part.get("name")), None)
-    if element is None:
-        outside = sum(float(one.get("x")) < 0 for one in elements)
-        element = SubElement(elements, "element", name=part.get("name"), x=str(-10 - 10 * (outside // 8)))
-        element.set("y", str(10 * (outside % 8)))
-    element.set("library", part.get("library"))
-    element.set("package", package)
-    element.set("value", placement.value(part))
-    for attribute in part.iterfind("attribute"):
-        known = next((one for one in element if one.get("name") == attribute.get("name")), None)
-        if known is None:
-            known = SubElement(element, "attribute", name=attribute.get("name"), x=element.get("x"), y=element.get("y"))
-            known.attrib.update({"size": "1.778", "layer": "27", "display": "off"})
-        known.set("value", attribute.get("value"))
-    _copy_package(board.find("libraries"), placement.library(part), package)
+    outside = sum(float(one.get("x")) < 0 for one in elements)
+    return SubElement(elements, "element", name=name, x=str(-10 - 10 * (outside // 8)), y=str(10 * (outside % 8)))
+
+
+def _update_element(element, part, before):
+    """`before` is None for a part that the board doesn't know yet."""
+    for key, value in part.properties.items():
+        set_or_remove(element, key, value)
+    known = {attribute.get("name"): attribute for attribute in element.iterfind("attribute")}
+    for name in (before.attributes.keys() if before else set()) - part.attributes.keys():
+        if name in known:
+            element.remove(known[name])
+    for name, value in part.attributes.items():
+        attribute = known.get(name)
+        if attribute is None:
+            attribute = SubElement(element, "attribute", name=name, x=element.get("x"), y=element.get("y"))
+            attribute.attrib.update({"size": "1.778", "layer": "27", "display": "off"})
+        attribute.set("value", value)
 
 
 def _copy_package(libraries, source, package):
-    library = next((one for one in libraries if one.get("name") == source.get("name")), None)
+    library = find_library(libraries, source)
     if library is None:
-        library = SubElement(libraries, "library", name=source.get("name"))
+        library = SubElement(libraries, "library", source.attrib)
         SubElement(library, "packages")
     packages = library.find("packages")
     if all(known.get("name") != package for known in packages):

@@ -56,6 +56,14 @@ def read_points(words, unit):
     return [_read_point(word, unit) if word.startswith("(") and not word.quoted else word for word in words]
 
 
+def capitals(name):
+    """A part's or a net's name as Fusion keeps it: no file seen has one with a small letter.
+
+    That letters beyond ASCII stay as they are is a guess.
+    """
+    return "".join(letter.upper() if letter.isascii() else letter for letter in name)
+
+
 def length(word, unit):
     """A length such as 1.778mm, in mm."""
     match = _LENGTH.fullmatch(word)

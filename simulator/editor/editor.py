@@ -1,5 +1,7 @@
 """The editor of one open drawing: runs command lines, asks the user, and keeps what the commands share."""
 
+from dataclasses import dataclass
+
 from editor import commands
 from editor.command_line import MM_PER_UNIT, CommandError, length, read_points, split_commands
 from editor.fusion_form import plain_of
@@ -21,13 +23,23 @@ _STYLE = {
 }
 
 
+@dataclass(slots=True)
+class Guesses:
+    """What Fusion does where nobody has seen it: a test tries both ways."""
+
+    replace_keeps_value: bool = True
+    replace_keeps_attributes: bool = True
+    replace_keeps_wires_by: str = "pad"  # or "pin", its name, "place" or "none"
+
+
 class Editor:
     """`ask(text, title, buttons)` shows a dialog and answers the pressed button; `changed()` hears of every change."""
 
-    def __init__(self, name, drawing, libraries, ask, changed=lambda: None):
+    def __init__(self, name, drawing, libraries, ask, changed, guesses):
         self.name = name
         self.drawing = drawing
         self.libraries = libraries
+        self.guesses = guesses
         self._ask = ask
         self._changed = changed
         self._changing = self._computed = False  # what the command that runs has done so far

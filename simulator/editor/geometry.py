@@ -71,6 +71,13 @@ def set_property(element, name, value):
         element.set(name, value)
 
 
+def set_or_remove(element, name, value):
+    """None removes it."""
+    element.attrib.pop(name, None)
+    if value is not None:
+        element.set(name, value)
+
+
 def ends(wire):
     return at(wire, "x1", "y1"), at(wire, "x2", "y2")
 

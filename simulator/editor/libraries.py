@@ -59,13 +59,21 @@ def find_device(reference, held, in_use):
     return None
 
 
+def find_variant(library, part, name):
+    """Of the part's own component, in its technology where there is that; None when it has no such variant."""
+    wanted = part.get("deviceset"), name
+    variants = [one for one in _devices(library) if (one.deviceset.get("name"), one.device.get("name")) == wanted]
+    same = (device for device in variants if device.technology == part.get("technology", ""))
+    return next(same, next(iter(variants), None))
+
+
 def copy_device(device, libraries):
     """Puts what the device needs into a drawing's libraries, unless it is there; answers the copied device."""
     if device.library in list(libraries):
         return device
-    library = _find(libraries, device.library.get("name"))
+    library = find_library(libraries, device.library)
     if library is None:
-        library = SubElement(libraries, "library", name=device.library.get("name"))
+        library = SubElement(libraries, "library", device.library.attrib)
     symbols = {gate.get("symbol") for gate in device.deviceset.iter("gate")}
     packages = {variant.get("package") for variant in device.deviceset.iter("device")}
     models = {instance.get("package3d_urn") for instance in device.deviceset.iter("package3dinstance")}
@@ -79,6 +87,12 @@ def copy_device(device, libraries):
     if held is None:
         raise CommandError(f"{deviceset.get('name')} in the drawing has no such variant: update the library first")
     return held
+
+
+def find_library(libraries, library):
+    """The same one among a drawing's libraries, of which several may have one name: they differ in their urn."""
+    same = (one for one in libraries if all(one.get(key) == library.get(key) for key in ("name", "urn")))
+    return next(same, None)
 
 
 def _devices(library):

@@ -30,6 +30,15 @@ class Placement:
             return part.get("value", "")
         return full_name(deviceset.get("name"), part.get("device") or "", part.get("technology") or "")
 
+    def attributes(self, part):
+        """{name: value}: the component's, over them the device's and those of its technology, then the part's own."""
+        deviceset, device = self.deviceset(part), self.device(part)
+        sets = device.iterfind("att_sets/att_set")
+        chosen = (one for one in sets if one.get("name", "") == part.get("technology", ""))
+        holders = [(deviceset, "att_values/att_value"), (device, "att_values/att_value")]
+        holders += [(one, "att_value") for one in chosen] + [(part, "attribute")]
+        return {one.get("name"): one.get("value") for holder, path in holders for one in holder.iterfind(path)}
+
     def symbol(self, instance):
         part = self.parts[instance.get("part")]
         gate = _named(self.deviceset(part).iterfind("gates/gate"), instance.get("gate"))

@@ -119,8 +119,7 @@ def _of_sheet(schematic, sheet):
     placement = Placement(schematic)
     for instance in sheet.iterfind("instances/instance"):
         part = placement.parts[instance.get("part")]
-        texts = {attribute.get("name"): attribute.get("value") for attribute in part.iterfind("attribute")}
-        texts |= {"NAME": part.get("name"), "VALUE": placement.value(part)}
+        texts = placement.attributes(part) | {"NAME": part.get("name"), "VALUE": placement.value(part)}
         frame = Frame(at(instance), Turn.read(instance.get("rot")), _without_smashed(instance, texts))
         found += _of_elements(placement.symbol(instance), frame) + _smashed(instance, texts)
     for kind in ("nets/net", "busses/bus"):

@@ -3,6 +3,7 @@
 import re
 from xml.etree.ElementTree import Element, SubElement
 
+from editor.command_line import capitals
 from editor.geometry import NEAR, at, distance_to_line, ends, on_wire, put, same
 from editor.placement import Placement
 
@@ -32,6 +33,15 @@ class Wiring:
     def line_of(self, segment):
         return next(line for kind in ("net", "bus") for line, own in self.lines(kind) if own is segment)
 
+    def names(self, kind="net"):
+        """On all sheets. Nets inside modules have names of their own."""
+        return {line.get("name") for line in self.schematic.iterfind(f"sheets/sheet/*/{kind}")}
+
+    def spelled(self, name, kind="net"):
+        """As the net or bus of that name is called already, in whichever case; a new one gets capitals."""
+        known = (one for one in self.names(kind) if one.upper() == name.upper())
+        return next(known, capitals(name))
+
     def pins(self):
         """{(part, gate, pin): its point} for the whole sheet."""
         points = {}
@@ -60,7 +70,7 @@ class Wiring:
     def add_segment(self, name, kind="net"):
         """An empty segment of the net or bus of that name; without a name, of a new one."""
         section = self.sheet.find({"net": "nets", "bus": "busses"}[kind])
-        name = name or self._free_name(kind)
+        name = self.spelled(name, kind) if name else self._free_name(kind)
         line = next((line for line in section if line.get("name") == name), None)
         if line is None:
             line = SubElement(section, kind, name=name)
@@ -162,12 +172,13 @@ class Wiring:
 
     def _free_name(self, kind):
         letter = {"net": "N", "bus": "B"}[kind]
-        taken = {line.get("name") for line in self.schematic.iter(kind)}
+        taken = self.names(kind)
         return next(name for name in (f"{letter}${number}" for number in range(1, 1 << 20)) if name not in taken)
 
     def _net_class(self, name):
         """A net has the same class on every sheet."""
-        return next((net.get("class") for net in self.schematic.iter("net") if net.get("name") == name), None) or "0"
+        nets = self.schematic.iterfind("sheets/sheet/nets/net")
+        return next((net.get("class") for net in nets if net.get("name") == name), None) or "0"
 
 
 def _pin_key(pinref):

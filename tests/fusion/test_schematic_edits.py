@@ -98,6 +98,47 @@ class OneEdit(EditTest):
         self.type("VALUE 'R1' '1k';")
         self.assertEqual(self.refusal("sch_text", text="a", at=[1, 1], expectedRevision=self.start), "stale_schematic")
 
+    def test_a_list_is_done_whole_or_not_at_all(self):
+        """Each list has something that can't be done, and something that can."""
+        wire, stub = "wire:25.4,50.8,35.56,50.8", {"designator": "R1", "pin": 1, "net": "X"}
+        cases = [
+            ("designator_not_found", "sch_connect", {"connections": [stub, {**stub, "designator": "R9"}]}),
+            ("pin_on_other_net", "sch_connect", {"connections": [stub, {**stub, "pin": 2}]}),
+            ("not_supported", "sch_connect", {"connections": [{**stub, "kind": "noErc"}, stub]}),
+            ("pin_not_found", "sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "U1.3"}, {"from": "R1.7"}]}),
+            ("pin_on_other_net", "sch_connect_to_bus", {"pins": ["R1.1", "R2.1"]}),
+            ("label_not_found", "sch_edit_label", {"edits": [{"net": "OUT", "by": [1, 1]}, {"at": [1, 1]}]}),
+            ("not_found", "sch_delete_wire", {"ids": [wire, "wire:1,1,2,2"]}),
+            ("no_junction", "sch_junction", {"points": [[30, 50.8], [5, 5]], "force": True}),
+            ("no_junction", "sch_junction", {"points": [[30, 50.8]], "force": True, "remove": [[1, 1]]}),
+            ("designator_not_found", "sheet_params", {"designators": ["R1", "R9"], "params": {"MPN": "A"}}),
+            (
+                "designator_not_found",
+                "sch_edit",
+                {"edits": [{"designator": ref, "action": "comment", "text": "22k"} for ref in ("R1", "R2", "R3")]},
+            ),
+        ]
+        for code, action, args in cases:
+            with self.subTest(action, code=code):
+                self.assertEqual((self.refusal(action, **args), self.typed), (code, []))
+                ops = [{"op": "sch_text", "text": "a", "at": [1, 1]}, {"op": action, **args}]
+                self.assertEqual((self.refusal("sch_batch", ops=ops), self.revision()), ("batch_failed", self.start))
+                self.typed.clear()
+
+    def test_a_misspelt_member_is_refused(self):
+        stub = {"designator": "R1", "pin": 1, "net": "X"}
+        cases = [
+            ("sch_connect", {"connections": [{**stub, "stub": 100}]}),
+            ("sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "U1.3", "vias": [[1, 1]]}]}),
+            ("sch_edit_label", {"edits": [{"net": "OUT", "by": [1, 1], "renameTo": "X"}]}),
+            ("sch_edit", {"edits": [{"designator": "R1", "action": "moveBy", "dX": 100}]}),
+            ("sch_text", {"texts": [{"text": "a", "at": [1, 1], "size": 3}]}),
+            ("sch_bus_entry", {"entries": [{"at": [43.18, 22.86], "member": "D2", "size": 2.54}]}),
+        ]
+        for action, args in cases:
+            with self.subTest(action):
+                self.assertEqual((self.refusal(action, **args), self.typed), ("bad_args", []))
+
     def test_a_file_is_not_edited_nor_the_open_design_in_its_place(self):
         file, library = str(self.home / "amp.sch"), self.home / "more.lbr"
         library.write_text(LIBRARY_FILE, "utf-8")

@@ -45,53 +45,72 @@ class Buses(WiringTest):
         self.assertIn("passes 0.36 mm beside it. An entry at [50.8, 22.86] ends on the bus", beside)
 
     def test_pins_are_fanned_onto_a_bus(self):
-        answer = self.verb("sch_connect_to_bus", pins=["R1.1", "U1.IN", "R2.1"], start=1, entry="left")
+        answer = self.verb("sch_connect_to_bus", pins=["R1.1", "U1.IN"], start=1, entry="left")
         self.assertEqual([row["member"] for row in answer["connected"]], ["D1", "D2"])
-        self.assertIn("already on net MID", answer["failed"][0]["error"])
         self.assertEqual((self.net("R1.1"), self.net("U1.IN")), ("D1", "D2"))
         self.assertTrue({row["entryId"] for row in answer["connected"]} <= set(self.items("busEntries")))
         self.type("MOVE 'R1' (104.14mm 50.8mm);")  # its left pin stands near the end of the bus
         self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"], members=["D3", "D1"]), "bad_args")
         self.type("MOVE 'R2' (95.25mm 50.8mm);")
-        self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"]), "nothing_to_do")
+        self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"]), "entry_off_bus")
+        self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.1"]), "pin_on_other_net")
 
 
 class Labels(WiringTest):
+    def labels(self):
+        """{net: the points of its labels}"""
+        found = {}
+        for label in self.verb("sch_items", kinds=["labels"])["labels"]:
+            found.setdefault(label["text"], []).append(label["at"])
+        return found
+
     def test_moving_turning_and_renaming(self):
-        answer = self.verb("sch_edit_label", edits=[{"net": "out", "by": [0, 2.54], "rotation": 450}, {"at": [1, 1]}])
+        answer = self.verb("sch_edit_label", edits=[{"net": "out", "by": [0, 2.54], "rotation": 450}])
         self.assertEqual((answer["edited"][0]["to"], answer["edited"][0]["rotation"]), ([78.74, 78.74], 90.0))
-        self.assertEqual(answer["failed"][0]["error"], "no label matches")
         answer = self.verb("sch_edit_label", edits=[{"id": "label:78.74,78.74", "rename": "MID"}])
         self.assertEqual(answer["netsJoined"], ["MID"])
         self.assertEqual((self.net("U1.OUT"), self.net("R1.2"), self.desk.asked), ("MID", "MID", []))
         self.assertEqual(self.refusal("sch_edit_label", edits=[{"net": "MID", "rotation": 90}]), "nothing_to_do")
 
-    def test_renaming_a_net_with_two_labels(self):
+    def test_what_is_named_is_what_moves(self):
         self.type("LABEL (73.66mm 76.2mm) (73.66mm 76.2mm);")
-        answer = self.verb("sch_edit_label", edits=[{"net": "OUT", "rename": "AUDIO"}])
-        self.assertEqual((len(answer["edited"]), self.net("U1.OUT")), (2, "AUDIO"))
-        # A click on the second label could take another wire that passes there.
-        self.tamper = lambda line: line.replace("(73.6600mm 76.2000mm)", "(30mm 50.8mm)")
-        error = self.run_verb("sch_edit_label", edits=[{"net": "AUDIO", "rename": "LINE"}])["error"]
-        self.assertIn("would short AUDIO and MID; every command was undone", error)
+        ends, middle = [78.74, 76.2], [73.66, 76.2]
+        refused = self.run_verb("sch_edit_label", edits=[{"net": "OUT", "moveTo": [75, 80]}])
+        self.assertEqual([one["at"] for one in refused["candidates"]], [ends, middle])
+        other = {"net": "MID", "at": ends, "by": [1, 1]}
+        self.assertEqual(self.refusal("sch_edit_label", edits=[other]), "label_not_found")
+        self.verb("sch_edit_label", edits=[{"net": "OUT", "at": middle, "moveTo": [75, 80]}])
+        self.assertEqual(self.labels()["OUT"], [ends, [75, 80]])
 
-    def test_a_net_is_renamed_on_all_its_sheets(self):
-        self.type("LABEL (88.9mm 66mm) (91mm 66mm);")
-        rename = {"edits": [{"net": "GND", "rename": "AGND"}]}
+    def test_a_net_is_renamed_on_all_its_sheets_with_or_without_labels(self):
+        self.type("NET 'SIG' (15.24mm 50.8mm) (15.24mm 60mm); LABEL (15.24mm 55mm) (15.24mm 55mm);")
+        self.type("LABEL (15.24mm 55mm) (15.24mm 58mm);")
+        self.type("EDIT .s2; NET 'SIG' (50.8mm 55.88mm) (50.8mm 63.5mm); EDIT .s1;")
+        rename = {"edits": [{"net": "SIG", "rename": "AUDIO"}, {"at": [15.24, 58], "by": [2.54, 0]}]}
         self.tamper = lambda line: None if "EDIT .s2" in line else line
-        self.assertIn("Pins of GND would no longer be on one net", self.run_verb("sch_edit_label", **rename)["error"])
+        self.assertIn("Pins of SIG would no longer be on one net", self.run_verb("sch_edit_label", **rename)["error"])
+        self.tamper = lambda line: line.replace("NAME 'AUDIO' (15.2400mm", "NAME 'AUDIO' (88.9mm")
+        self.assertIn("every command was undone", self.run_verb("sch_edit_label", **rename)["error"])
         self.tamper = lambda line: line
         self.assertNotIn("netsJoined", self.verb("sch_edit_label", **rename))
+        self.assertEqual(self.labels()["AUDIO"], [[15.24, 55], [17.78, 58]])
+        edited = self.verb("sch_edit_label", edits=[{"net": "MID", "rename": "HALF"}])["edited"]
+        self.assertEqual([(row["net"], row["id"], row["rename"]) for row in edited], [("MID", None, "HALF")])
         pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
-        self.assertEqual((self.net("U1.GND@1"), pins[0]["net"]), ("AGND", "AGND"))
+        self.assertEqual((self.net("R1.1"), self.net("R1.2"), pins[1]["net"]), ("AUDIO", "HALF", "AUDIO"))
 
-    def test_one_label_is_moved_while_another_renames_the_net_on_all_sheets(self):
-        self.type("LABEL (88.9mm 66mm) (91mm 66mm);")
-        self.type("LABEL (88.9mm 66mm) (95mm 66mm);")
-        edits = [{"at": [91, 66], "by": [0, 2.54]}, {"at": [95, 66], "rename": "AGND"}]
-        self.verb("sch_edit_label", edits=edits)
-        pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
-        self.assertEqual((self.net("U1.GND@1"), pins[0]["net"]), ("AGND", "AGND"))
+    def test_names_that_can_not_be_given(self):
+        self.type("NET 'A' (10mm 90mm) (20mm 90mm); NET 'B' (10mm 95mm) (20mm 95mm);")
+        start = self.revision()
+        cases = [
+            ("named_by_symbols", [{"net": "GND", "rename": "AGND"}]),  # GND1 would go on saying GND
+            ("bad_args", [{"net": "A", "rename": "B"}, {"net": "B", "rename": "A"}]),  # that would join them
+            ("bad_args", [{"net": "A", "rename": "X"}, {"net": "A", "rename": "Y"}]),
+            ("label_not_found", [{"net": "NONE", "rename": "X"}]),
+        ]
+        for code, edits in cases:
+            with self.subTest(edits):
+                self.assertEqual((self.refusal("sch_edit_label", edits=edits), self.revision()), (code, start))
 
 
 class Regions(WiringTest):

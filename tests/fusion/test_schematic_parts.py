@@ -210,19 +210,13 @@ class Parts(PartsTest):
         """The second gate of U1 is mirrored, and stays so."""
         edits = [
             {"designator": "R1", "action": "move", "x": 1000, "y": 500},
-            {"designator": "R2", "action": "designator", "to": "r1"},
             {"designator": "R2", "action": "designator", "to": "R9"},
             {"designator": "R2", "action": "comment", "text": "it's 4k7"},
             {"designator": "R9", "action": "rotate", "degrees": -90},
             {"designator": "GND1", "action": "delete"},
-            {"designator": "GND1", "action": "move", "x": 1, "y": 1},
-            {"designator": "R3", "action": "delete"},  # on the second sheet
         ]
         answer = self.verb("sch_edit", edits=edits)
         self.assertEqual((answer["applied"], {row["result"] for row in answer["results"]}), (5, {"ok"}))
-        errors = [row["error"] for row in answer["failed"]]
-        other_sheet = "no part R3 on this sheet (R3 is on sheet 2: pass that sheet)"
-        self.assertEqual(errors, ["r1 is taken", "no part GND1 on this sheet", other_sheet])
         moved, renamed = self.part("R1"), self.part("R9")
         self.assertEqual((moved["xMm"], moved["yMm"]), (25.4, 12.7))
         self.assertEqual((renamed["rotation"], renamed["comment"]), (270.0, "it's 4k7"))
@@ -230,8 +224,8 @@ class Parts(PartsTest):
         self.assertNotIn("pinsOnOtherNets", answer)
 
     def test_a_value_is_only_taken_away_on_request(self):
-        edits = [{"designator": "R1", "action": "comment", "text": 0}, {"designator": "R2", "action": "comment"}]
-        self.assertEqual(len(self.verb("sch_edit", edits=edits)["failed"]), 1)
+        self.assertEqual(self.refusal("sch_edit", edits=[{"designator": "R2", "action": "comment"}]), "bad_args")
+        self.verb("sch_edit", edits=[{"designator": "R1", "action": "comment", "text": 0}])
         self.verb("sch_place_part", library="parts", symbol="R", designator="R7", comment=0)
         self.assertEqual([self.part(name)["comment"] for name in ("R1", "R2", "R7")], ["0", "22k", "0"])
 
@@ -241,12 +235,40 @@ class Parts(PartsTest):
         gate = self.part("R1")["gates"][0]
         self.assertEqual((gate["rotation"], gate["mirrored"]), (90.0, True))
 
-    def test_of_several_gates_the_first_moves_and_turns(self):
-        name, turn = {"action": "designator", "to": "U9"}, {"action": "rotate", "degrees": 180}
-        edits = [{"designator": "U1", **edit} for edit in ({"action": "moveBy", "dy": 1000}, name, turn)]
-        self.verb("sch_edit", edits=edits)
-        gates = [(gate["at"], gate["rotation"]) for gate in self.part("U9")["gates"]]
-        self.assertEqual(gates, [([63.5, 101.6], 180.0), ([88.9, 76.2], 0.0)])
+    def test_a_part_moves_whole_and_a_gate_alone(self):
+        """Each row: the edit, and where the gates A and P of U1 are after it."""
+        cases = [
+            ({"designator": "U1", "action": "moveBy", "dx": 100, "dy": 1000}, [66.04, 101.6], [91.44, 101.6]),
+            ({"designator": "U1", "action": "move", "x": 2500, "y": 3000}, [63.5, 76.2], [88.9, 76.2]),
+            ({"designator": "U1.A", "action": "moveBy", "dy": 1000}, [63.5, 101.6], [88.9, 76.2]),
+            ({"designator": "U1.A", "action": "rotate", "degrees": 180}, [63.5, 101.6], [88.9, 76.2]),
+        ]
+        for edit, *places in cases:
+            with self.subTest(edit):
+                self.verb("sch_edit", edits=[edit])
+                self.assertEqual([gate["at"] for gate in self.part("U1")["gates"]], places)
+        self.assertEqual([gate["rotation"] for gate in self.part("U1")["gates"]], [180.0, 0.0])
+        refused = self.run_verb("sch_edit", edits=[{"designator": "U1", "action": "rotate", "degrees": 90}])
+        self.assertEqual([one["designator"] for one in refused["candidates"]], ["U1.A", "U1.P"])
+
+    def test_designators_change_places(self):
+        """Each row: new names, and the values of R1, R2 and R3 after them."""
+        cases = [
+            ({"R1": "R2", "R2": "R1"}, ["22k", "10k", "1k"]),
+            ({"R1": "R9", "R2": "R1", "R9": "R2"}, ["10k", "22k", "1k"]),  # the long way
+            ({"R1": "R3"}, None),
+            ({"R1": "r2"}, None),
+            ({"R1": "R7", "R2": "R1"}, ["22k", None, "1k"]),
+        ]
+        for names, values in cases:
+            with self.subTest(names):
+                edits = [{"designator": old, "action": "designator", "to": new} for old, new in names.items()]
+                if values is None:
+                    self.assertEqual(self.refusal("sch_edit", edits=edits), "designator_taken")
+                    continue
+                self.verb("sch_edit", edits=edits)
+                parts = {row["designator"]: row["comment"] for row in self.verb("schematic_data")["components"]}
+                self.assertEqual([parts.get(name) for name in ("R1", "R2", "R3")], values)
 
     def test_a_turn_that_would_join_nets_asks_nobody(self):
         self.type("NET 'X' (15.24mm 55.88mm) (25.4mm 55.88mm);")
@@ -297,11 +319,10 @@ class Design(PartsTest):
         self.assertEqual(self.refusal("doc_params", set={"REV": ["B"]}), "bad_args")
 
     def test_parameters_of_parts(self):
-        answer = self.verb("sheet_params", designators="R1, R3, X9", params="mpn=ABC;LCSC=C123")
+        answer = self.verb("sheet_params", designators="R1, R3", params="mpn=ABC;LCSC=C123")
         rows = [{"sheet": sheet, "designators": [part], "paramsSet": 2} for sheet, part in [(1, "R1"), (2, "R3")]]
-        self.assertEqual((answer["notFound"], answer["sheets"]), (["X9"], rows))
+        self.assertEqual(answer["sheets"], rows)
         self.assertEqual(self.part("R3")["params"], {"MPN": "ABC", "LCSC": "C123"})
-        self.assertEqual(self.refusal("sheet_params", designators=["X9"], params={"A": 1}), "designator_not_found")
 
     def test_a_new_sheet(self):
         self.assertEqual(self.refusal("sch_create", sheet=5), "bad_args")

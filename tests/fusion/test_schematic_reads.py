@@ -94,7 +94,8 @@ class SheetReads(SchematicTest):
             [{"id": "entry:27.94,22.86,30.48,20.32", "net": "D0", "at": [30.48, 20.32], "end": [27.94, 22.86]}],
         )
         self.assertEqual((items["labels"][0]["text"], items["labels"][0]["kind"]), ("OUT", "global"))
-        self.assertEqual(items["powerPorts"], [{"id": "power:GND1", "ref": "GND1", "net": "GND", "at": [88.9, 63.5]}])
+        ground = {"id": "power:GND1", "ref": "GND1", "net": "GND", "text": "GND", "at": [88.9, 63.5]}
+        self.assertEqual(items["powerPorts"], [ground])
         second = self.verb("sch_items", sheet=2, kinds=["labels", "sheets"])
         self.assertEqual(second["labels"][0]["id"], "port:PSU1:VIN")
         self.assertEqual(second["sheets"][0]["sizeMm"], [30.48, 20.32])
@@ -120,7 +121,7 @@ class SheetReads(SchematicTest):
         self.type("SET CONFIRM NO; NET 'A''s' (30mm 60mm) (30mm 40mm); SET CONFIRM OFF;")
         crossing = self.verb("sch_trace_point", at=[30, 50.8])
         self.assertTrue(crossing["crossingWithoutJunction"])
-        self.assertEqual([(net["name"], net["sheets"]) for net in crossing["nets"]], [("A's", [1]), ("MID", [1])])
+        self.assertEqual([(net["name"], net["sheets"]) for net in crossing["nets"]], [("A'S", [1]), ("MID", [1])])
         pin = self.verb("sch_trace_point", at={"x": 88.9, "y": 63.5})
         self.assertEqual([item["kind"] for item in pin["items"]], ["wire", "pin"])
         self.assertEqual((pin["nets"][0]["pins"], pin["nets"][0]["sheets"]), (["U1.GND@1", "GND1.GND"], [1, 2]))

@@ -46,6 +46,28 @@ class ElectronicsDesign(FusionTest):
                 self.on_schematic(line)
                 self.assertEqual(self.board(), (parts, signals))
 
+    def test_the_board_takes_over_a_part_of_a_cloud_library(self):
+        """Its pads are found only by the library's name and urn together."""
+        in_cloud = SCHEMATIC_FILE.replace('<library name="parts"', '<library name="parts" urn="urn:lib"')
+        in_cloud = in_cloud.replace('library="parts"', 'library="parts" library_urn="urn:lib"')
+        number = '<technology name=""><attribute name="MPN" value="RC1"/></technology>'
+        self.open("cloud.sch", in_cloud.replace('<technology name=""/>', number, 1))
+        self.switch("SwitchPcbDocCmd")
+        steps = [
+            ("ADD 'R-0603@parts' R3 (1 1); VALUE R3 1k", "1k", {"MPN": "RC1"}),
+            ("ATTRIBUTE R3 MPN 'RC2'; ATTRIBUTE R3 LCSC C1", "1k", {"MPN": "RC2", "LCSC": "C1"}),
+            ("ATTRIBUTE R3 MPN DELETE; ATTRIBUTE R3 LCSC DELETE", "1k", {"MPN": "RC1"}),
+        ]
+        for line, value, attributes in steps:
+            with self.subTest(line):
+                self.app.executeTextCommand("UI.SwitchToTab 2")
+                self.app.executeTextCommand("Electron.run " + line)
+                self.app.executeTextCommand("UI.SwitchToTab 3")
+                part = self.copy().content.find("elements/element[@name='R3']")
+                self.assertEqual((part.get("library_urn"), part.get("value")), ("urn:lib", value))
+                self.assertEqual({one.get("name"): one.get("value") for one in part}, attributes)
+        self.assertEqual([one.get("urn") for one in self.copy().content.iterfind("libraries/library")], ["urn:lib"])
+
     def test_net_classes_are_shared(self):
         self.switch("SwitchPcbDocCmd")
         self.on_schematic("CLASS 2 'Power' 0.5mm 0.2mm 0.3mm; CHANGE CLASS 2 (30mm 50.8mm)")

@@ -1,5 +1,8 @@
 """The schematic editor: commands typed into Fusion change the drawing as Fusion's editor would."""
 
+import re
+from unittest import mock
+
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 
@@ -40,8 +43,8 @@ class SchematicEditor(FusionTest):
             ("MOVE 'R1' (10mm 20mm)", ".//instance[@part='R1']", {"x": "10", "y": "20"}),
             ("ROTATE =R90 'R1'", ".//instance[@part='R1']", {"rot": "R90"}),
             ("ROTATE R90 R1; ROTATE R90 R1", ".//instance[@part='R1']", {"rot": "R180"}),
-            ("NAME R1 R9", ".//instance[@part='R9']", {"x": "20.32"}),
-            ("ADD 'R-0603@parts' 'R7' R90 (1inch 1inch)", ".//instance[@part='R7']", {"x": "25.4", "rot": "R90"}),
+            ("NAME R1 r9", ".//instance[@part='R9']", {"x": "20.32"}),
+            ("ADD 'R-0603@parts' 'r7' R90 (1inch 1inch)", ".//instance[@part='R7']", {"x": "25.4", "rot": "R90"}),
             ("ADD 'R-0603@parts' (1 1)", "parts/part[@name='R3']", {"deviceset": "R", "device": "-0603"}),
             ("LABEL XREF (30mm 50.8mm) (31mm 52mm)", ".//net[@name='MID']//label", {"x": "31", "xref": "yes"}),
             ("BUS 'D[0..3]' (0 0) (1 0)", "sheets/sheet/busses/bus/segment/wire", {"x2": "25.4", "layer": "92"}),
@@ -57,8 +60,27 @@ class SchematicEditor(FusionTest):
                     self.assertNotIn("Nothing", self.run_line("UNDO;"))
 
     def test_wires_join_what_they_meet(self):
-        self.run_line("NET 'OUT' (15.24mm 50.8mm) (15.24mm 40mm)")
-        self.assertEqual(self.nets()["OUT"], ["R1.1"])
+        for name, net, pins in [("Out", "OUT", ["R1.1"]), ("mid", "MID", ["R1.1", "R1.2", "R2.1"])]:
+            self.run_line(f"NET '{name}' (15.24mm 50.8mm) (15.24mm 40mm)")
+            self.assertEqual(self.nets()[net], pins)
+            self.run_line("UNDO")
+        self.assertEqual(self.desk.asked, [])
+
+    def test_a_pin_leaves_its_net_with_the_wire_end_that_is_dragged_away(self):
+        """A guess."""
+        self.run_line("MOVE (25.4mm 50.8mm) (25.4mm 60mm)")
+        self.assertEqual(self.nets()["MID"], ["R2.1"])
+
+    def test_parts_and_nets_inside_modules_have_names_of_their_own(self):
+        inside = """<modules><module name="M">
+<parts><part name="R1" library="parts" deviceset="R" device="-0603"/></parts>
+<sheets><sheet><instances><instance part="R1" gate="G$1" x="0" y="0"/></instances>
+<nets><net name="MID" class="0"/></nets></sheet></sheets></module></modules><parts>"""
+        self.open("modules.sch", SCHEMATIC_FILE.replace("<parts>", inside))
+        self.run_line("NAME R1 R9; NAME MID OUT; NAME N$1 MID")
+        module = self.copy().content.find("modules/module")
+        self.assertEqual((module.find(".//instance").get("part"), module.find(".//net").get("name")), ("R1", "MID"))
+        self.assertEqual(self.nets(), {"OUT": ["R2.1", "R9.2"], "MID": ["R2.2"]})
         self.assertEqual(self.desk.asked, [])
 
     def test_two_nets_become_one_only_when_the_answer_is_yes(self):
@@ -126,6 +148,39 @@ class SchematicEditor(FusionTest):
         (self.home / "more.lbr").write_text(LIBRARY_FILE.replace('prefix="R"', 'prefix="RN"'))
         self.run_line(f"USE '{self.home}/more.lbr'; REPLACE R2 'R-0603@more'")
         self.assertEqual(self.nets()["MID"], ["R1.2", "RN1.1"], "the new device's prefix gives it a new name")
+
+    def test_a_test_says_what_replacing_keeps(self):
+        """The other resistor has the names of its pins exchanged, not their pads, and a value of its own."""
+        exchanged = re.sub('(<pin name|pad)="(.)"', lambda found: f'{found[1]}="{3 - int(found[2])}"', LIBRARY_FILE)
+        value = '<technology name=""><attribute name="VALUE" value="1M"/></technology>'
+        (self.home / "more.lbr").write_text(exchanged.replace('<technology name=""/>', value, 1))
+        self.run_line(f"USE '{self.home}/more.lbr'; ATTRIBUTE R2 MPN 'RC1'")
+        cases = [
+            ({"replace_keeps_value": False}, "1M", 1, ["R1.2", "R2.2"]),
+            ({"replace_keeps_attributes": False}, "22k", 0, ["R1.2", "R2.2"]),
+            ({"replace_keeps_wires_by": "place"}, "22k", 1, ["R1.2", "R2.2"]),
+            ({"replace_keeps_wires_by": "pad"}, "22k", 1, ["R1.2", "R2.2"]),
+            ({"replace_keeps_wires_by": "pin"}, "22k", 1, ["R1.2"]),
+            ({"replace_keeps_wires_by": "none"}, "22k", 1, ["R1.2"]),
+        ]
+        for guesses, value, attributes, pins in cases:
+            with self.subTest(guesses), mock.patch.multiple(self.session.guesses, **guesses):
+                self.run_line("REPLACE R2 'R-0603@more'")
+                part = self.copy().content.find("parts/part[@name='R2']")
+                self.assertEqual((part.get("value"), len(part)), (value, attributes))
+                self.assertEqual(self.nets()["MID"], pins)
+                self.run_line("UNDO")
+
+    def test_another_variant_of_the_same_component(self):
+        more = '<device name="-0603(1608)" package="0603"><technologies><technology name=""/></technologies></device>'
+        self.open("more.sch", SCHEMATIC_FILE.replace("</devices>", f"{more}</devices>", 1))
+        for line in ("CHANGE PACKAGE '-0603(1608)' R2", "CHANGE PACKAGE R1 -0603(1608)"):
+            self.run_line(line)
+        parts = self.copy().content.iterfind("parts/part")
+        self.assertEqual([part.get("device") for part in parts], ["-0603(1608)"] * 2)
+        self.assertEqual(self.nets()["MID"], ["R1.2", "R2.1"])
+        with self.assertRaisesRegex(RuntimeError, "no variant"):
+            self.run_line("CHANGE PACKAGE '-0805' R2")
 
     def test_what_the_electrical_rule_check_finds(self):
         def found():

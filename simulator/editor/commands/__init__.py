@@ -18,6 +18,7 @@ from editor.commands import (
     moving,
     parts,
     placing,
+    replacing,
     view,
     wires,
 )
@@ -25,7 +26,7 @@ from editor.commands import (
 _EVERYWHERE = drawing.COMMANDS | exporting.COMMANDS | view.COMMANDS
 _DESIGN = _EVERYWHERE | changing.COMMANDS | classes.COMMANDS
 _BY_KIND = {
-    "sch": _DESIGN | moving.COMMANDS | parts.COMMANDS | wires.COMMANDS,
+    "sch": _DESIGN | moving.COMMANDS | parts.COMMANDS | replacing.COMMANDS | wires.COMMANDS,
     "brd": _DESIGN | board.COMMANDS | copper.COMMANDS | placing.COMMANDS,
     "lbr": _EVERYWHERE | library.COMMANDS,
 }

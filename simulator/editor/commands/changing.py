@@ -4,6 +4,7 @@ from xml.etree.ElementTree import SubElement
 
 from editor.command_line import CommandError
 from editor.commands.classes import change_class
+from editor.commands.replacing import change_package
 from editor.geometry import Turn, number, put, set_property, set_turn
 from editor.picking import pick
 
@@ -73,6 +74,9 @@ def change(editor, words):
     name = name.lower()
     if name == "class":
         change_class(editor, value, [word for word in words if isinstance(word, tuple)])
+        return
+    if name == "package" and editor.drawing.kind == "sch":
+        change_package(editor, words[1:])
         return
     if name not in _PROPERTIES or not isinstance(value, str):
         raise CommandError(f"Can't change {name}")

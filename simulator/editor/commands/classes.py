@@ -54,7 +54,7 @@ def change_class(editor, value, points):
 
 
 def _set_class(drawing, name, value):
-    for net in drawing.content.iter("signal" if drawing.kind == "brd" else "net"):
+    for net in drawing.content.iterfind("signals/signal" if drawing.kind == "brd" else "sheets/sheet/nets/net"):
         if net.get("name") == name:
             net.set("class", value)
 

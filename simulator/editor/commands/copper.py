@@ -4,7 +4,7 @@ import re
 from xml.etree.ElementTree import SubElement
 
 from editor import autorouter, layers, pours
-from editor.command_line import CommandError
+from editor.command_line import CommandError, capitals
 from editor.copper import copper, open_connections, spot
 from editor.design_rules import Rules
 from editor.fusion_form import convert_polygon
@@ -182,7 +182,7 @@ def _signal(editor, words):
     if name is None:
         name = next(name for name in (f"S${number}" for number in range(1, 1 << 20)) if name not in known)
     found = known.get(name.upper())
-    return SubElement(signals, "signal", name=name) if found is None else found
+    return SubElement(signals, "signal", name=capitals(name)) if found is None else found
 
 
 def _points(words, count):

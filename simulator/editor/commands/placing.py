@@ -1,7 +1,6 @@
 """What stands on a board: MOVE, ROTATE, MIRROR, DELETE, SMASH. Track ends follow the pads of a part."""
 
 from editor import polygons
-from editor.board_from_schematic import part_names
 from editor.board_parts import place, smash
 from editor.command_line import CommandError, turn_and_target
 from editor.commands.copper import remove_if_empty
@@ -91,7 +90,7 @@ def delete(editor, words):
         else:
             _, element, item_owner, _ = pick(editor, target, ["text", "drawing", "polygon", "element"])
         schematic = editor.partner()
-        if element.tag == "element" and schematic and element.get("name") in part_names(schematic.drawing):
+        if element.tag == "element" and schematic and _has_part(schematic, element.get("name")):
             raise CommandError(f"Can't delete {element.get('name')}: delete it in the schematic")
         editor.change()
         corners = polygons.vertices(element)
@@ -104,6 +103,10 @@ def delete(editor, words):
             _forget_contacts(editor, element.get("name"))
         elif item_owner.tag == "signal":
             remove_if_empty(editor, item_owner)
+
+
+def _has_part(schematic, name):
+    return any(part.get("name") == name for part in schematic.drawing.content.iterfind("parts/part"))
 
 
 def _forget_contacts(editor, name):
