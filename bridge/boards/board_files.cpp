@@ -15,6 +15,10 @@ namespace {
 
 constexpr int kPolls = 12;
 
+constexpr std::string_view kEarlierCopies =
+    "{} What was opened from this file before has changes that the file lacks, so it stays open, as {}; this board is "
+    "documentId {}.";
+
 /// The board is on disk all the same, and `backup` has the one before it.
 [[noreturn]] void refuse_opening(std::string_view code, const Json& error, const std::string& board_path,
                                  const Json& backup, const std::string& document = {}) {
@@ -74,10 +78,7 @@ std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view en
 }
 
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup) {
-  const LocalDesign design = open_local_design(context, board_path, kPolls);
-  if (design.has_changes)
-    refuse_opening("open_document_has_changes", "The board was written. " + design.error, board_path, backup,
-                   design.name);
+  const LocalDesign design = open_remade_design(context, board_path, kPolls);
   if (design.id.is_null())
     refuse_opening(
         "open_failed",
@@ -86,7 +87,17 @@ OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board
   fit_window(context, design.id);
   Json state = live_module_call(context, "routing_state", Json::object({{"expectDocument", design.id}}));
   if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, backup, design.name);
-  return {design.name, std::move(state)};
+  return {design.name, design.id, std::move(state), design.earlier_copies};
+}
+
+void OpenedBoard::tell(Json& reply) const {
+  reply.set("documentName", document);
+  reply.set("documentId", id);
+  if (earlier_copies.empty()) return;
+  std::vector<std::string> names;
+  for (const Json& copy : earlier_copies.items()) names.push_back(copy["name"].as_text());
+  reply.set("earlierCopies", earlier_copies);
+  reply.set("_hint", fill(kEarlierCopies, {reply["_hint"].as_text(), join(names, ", "), id.as_text()}));
 }
 
 PartOnBoard part_on_board(const OpenedBoard& board, std::string_view name) {

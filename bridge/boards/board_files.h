@@ -37,9 +37,15 @@ std::optional<std::pair<std::string, std::string>> pad_entry(std::string_view en
 
 struct OpenedBoard {
   std::string document;  // its name in Fusion
+  Json id;               // its documentId
   Json state;            // what routing_state says of it
+  Json earlier_copies;   // [{documentId, name}]: what was opened from that file before, and has changes
+
+  /// Into an answer with its `_hint`: which document it is, and which earlier copies are still there.
+  void tell(Json& reply) const;
 };
-/// Opens a written board in Fusion as a new local design and reads it back. A refusal tells of the `backup` too.
+/// Opens a written board in Fusion as a new local design, in place of an earlier one from that file, and reads it back.
+/// A refusal tells of the `backup` too.
 OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board_path, const Json& backup);
 
 struct PartOnBoard {

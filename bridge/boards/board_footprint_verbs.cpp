@@ -86,13 +86,13 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   if (args["open"].is_false()) return reply;
   const OpenedBoard board = open_and_read_back(context, path, backup);
   const PartOnBoard part = part_on_board(board, report.designator);
-  reply.set("documentName", board.document);
   reply.set("data",
             Json::object(
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
   reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. Pads not in assigns have no net. "
                           "fusion_show_3d_board to see it.",
                           {report.designator, footprint, board.document}));
+  board.tell(reply);
   return reply;
 }
 

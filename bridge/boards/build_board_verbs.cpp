@@ -124,7 +124,6 @@ void add_read_back(const OpenedBoard& opened, const std::vector<PlacedPart>& par
                    Json& reply) {
   const Json& board = opened.state;
   const Json missing = missing_parts(board, parts);
-  reply.set("documentName", opened.document);
   reply.set("revision", board["revision"]);
   reply.set("counts", board["counts"]);
   reply.set("placed", parts.size() - missing.size());
@@ -140,6 +139,7 @@ void add_read_back(const OpenedBoard& opened, const std::vector<PlacedPart>& par
                        {json_text(board["unconnected"])})
                 : "Read back differs: wrongPins lists each pad with the net asked for and the one the board has; a "
                   "footprint's pad names must match the netlist's pin numbers (R1.1 = pad 1 of R1).");
+  opened.tell(reply);
 }
 
 Json handle_build_board(const Json& args, HandlerContext& context) {

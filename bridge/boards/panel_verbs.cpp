@@ -3,6 +3,7 @@
 
 #include "bridge/boards/board_files.h"
 #include "bridge/checks/native_checks.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
@@ -48,10 +49,9 @@ Json read_open_board(const Json& args, const Json& plan, HandlerContext& context
 
 std::string panel_path(const Json& args, const Json& board, const Json& plan, HandlerContext& context) {
   if (const auto path = arg_path(args, "outputPath")) return *path;
-  std::string document = text_member(board, "documentName", text_arg(args, "expectDocument", "board"));
-  const std::string file =
-      fill("{}-panel-{}x{}.brd", {file_word(document), json_text(plan["rows"]), json_text(plan["cols"])});
-  return path_text(context.host().temp_dir() / "zurn-panels" / file);
+  const std::string name = file_word(text_member(board, "documentName", "board"));
+  const std::string folder = DesignFiles(context, board).folder(Json::object(), "zurn-panels/" + not_a_device(name));
+  return fill("{}/{}-panel-{}x{}.brd", {folder, name, json_text(plan["rows"]), json_text(plan["cols"])});
 }
 
 struct Panel {
@@ -107,12 +107,12 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
   }
   const OpenedBoard opened = open_panel(path, backup, plan, context);
   const Json& components = opened.state["components"];
-  reply.set("documentName", opened.document);
   reply.set("readBack", Json::object({{"components", components.is_array() ? Json(components.size()) : Json()},
                                       {"expected", built.parts},
                                       {"unconnected", opened.state["unconnected"]},
                                       {"outlineClosed", opened.state["outlineClosed"]}}));
   reply.set("_hint", fill(kOpenedHint, {opened.document}));
+  opened.tell(reply);
   return reply;
 }
 

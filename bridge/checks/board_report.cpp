@@ -1,12 +1,14 @@
 // The board report: what it needs beyond the other checks, and its page as a file.
 
 #include "bridge/checks/check_run.h"
-#include "bridge/common/output_files.h"
+#include "bridge/common/design_files.h"
+#include "bridge/common/refusal.h"
 #include "bridge/packages3d/bodies.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
+#include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
 
@@ -36,9 +38,15 @@ Json write_report(CheckRun& run, Json result) {
   if (!result["text"].is_text()) return result;
   const std::string page = result["text"].as_text();
   result.erase("text");
-  const std::string path = export_output_dir(run.context, run.args, kFolder) + "/" +
-                           safe_file_stem(text_member(run.live, "documentName", "board")) + "-report.html";
-  if (const std::string problem = write_file(path, page); !problem.empty()) return write_failed(path, problem);
+  const std::string stem = safe_file_stem(text_member(run.live, "documentName", "board"));
+  DesignFiles files(run.context, run.live);
+  const std::string path = fill("{}/{}-report.html", {files.folder(run.args, fill("{}/{}", {kFolder, stem})), stem});
+  try {
+    files.write(path, page);
+  } catch (Refusal& refusal) {
+    return std::move(refusal.reply);
+  }
+  files.tell(result);
   result.set("path", path);
   result.set("sizeBytes", page.size());
   result.set("drcStoredInBoard", run.input.contains("drc"));

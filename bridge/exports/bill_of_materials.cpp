@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "bridge/common/output_files.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/schematic/bom_rows.h"
 #include "bridge/schematic/design_bill.h"
@@ -30,16 +30,16 @@ void warn_if_unread(const Json& reading, Json& bill) {
 }
 
 /// Writes the engine's files and puts their paths in place of their texts.
-void write_order_files(const std::string& folder, Json& bill) {
+void write_order_files(DesignFiles& files, const std::string& folder, Json& bill) {
   Json paths = Json::array();
   for (const Json& file : bill["files"].items()) {
     const std::string path = folder + "/" + text_member(file, "name", "bom.csv");
-    if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
-      throw Refusal{write_failed(path, problem)};
+    files.write(path, file["text"].as_text());
     paths.push_back(path);
   }
   bill.set("files", paths);
   bill.set("outputDir", folder);
+  files.tell(bill);
 }
 
 Json bom(const Json& args, HandlerContext& context) {
@@ -54,7 +54,8 @@ Json bom(const Json& args, HandlerContext& context) {
   if (!args["write"].is_false()) {
     const std::string document =
         text_member(parts.schematic, "documentName", text_member(inputs, "documentName", "board"));
-    write_order_files(export_output_dir(context, args, "zurn-bom/" + not_a_device(file_word(document))), bill);
+    DesignFiles files(context, inputs);
+    write_order_files(files, files.folder(args, "zurn-bom/" + not_a_device(file_word(document))), bill);
   }
   bill.set("variants", names_of(parts.variants["variants"]));
   warn_if_unread(parts.variants, bill);

@@ -9,7 +9,9 @@
 
 #include "bridge/checks/native_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/output_files.h"
+#include "bridge/common/refusal.h"
 #include "bridge/exports/bill_of_materials.h"
 #include "bridge/exports/board_faults.h"
 #include "bridge/exports/placement_files.h"
@@ -56,19 +58,15 @@ constexpr SetFile kSetFiles[] = {
     {"ipc2581", ".xml"},
 };
 
-/// Takes away what an earlier set left. In a folder of the caller's everything else stays.
-void clean(const fs::path& folder, bool callers_own) {
+/// Takes away what an earlier set of the design left. Everything else stays.
+void clean(const fs::path& folder, DesignFiles& files) {
   std::error_code ignored;
-  if (!callers_own) {
-    remove_tree(folder);
-    return;
-  }
   std::vector<fs::path> old;
   for (const SetFile& file : kSetFiles)
     for (const fs::directory_entry& entry : fs::directory_iterator(folder / file.folder, ignored))
       if (entry.is_regular_file(ignored) && path_text(entry.path().filename()).ends_with(file.ending))
         old.push_back(entry.path());
-  for (const fs::path& path : old) remove_entry(path);
+  files.clear(old);
 }
 
 Json files_below(const fs::path& folder) {
@@ -86,8 +84,8 @@ Json files_below(const fs::path& folder) {
 /// One set of files. Every step runs, whatever became of the one before.
 class ManufacturingSet {
  public:
-  ManufacturingSet(HandlerContext& context, const Json& expect_document, std::string folder)
-      : context_(context), document_(expect_document), folder_(std::move(folder)) {}
+  ManufacturingSet(HandlerContext& context, const Json& expect_document, std::string folder, const DesignFiles& files)
+      : context_(context), document_(expect_document), folder_(std::move(folder)), files_(files) {}
 
   void tidy_silkscreen() {
     const Json answer = handle_silkscreen_prep(Json::object({{"expectDocument", document_}}), context_);
@@ -113,6 +111,7 @@ class ManufacturingSet {
     if (data["zipPath"].is_null())
       add_issue("export_gerbers", text_member(data, "error", text_member(answer, "error", "the CAM job wrote no zip")),
                 answer["_hint"]);
+    files_.note(data["zipPath"]);
     steps.set("gerbers", Json::object({{"zip", data["zipPath"]}, {"files", data["fileCount"]}}));
   }
 
@@ -135,6 +134,7 @@ class ManufacturingSet {
   void write_format(const std::string& format) {
     const Json answer = export_format(format);
     if (answer["success"].is_false()) add_issue("export_" + format, answer["error"], answer["_hint"]);
+    files_.note(answer["path"]);
     Json& record = steps.set(format, Json::object({{"path", answer["path"]}}));
     if (answer.contains("warning")) record.set("warning", answer["warning"]);
   }
@@ -162,23 +162,24 @@ class ManufacturingSet {
   HandlerContext& context_;
   const Json document_;
   const std::string folder_;
+  const DesignFiles& files_;
 };
 
-Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
+Json export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
-  const std::string& board =
-      text_arg(args, "expectDocument");  // without a name, all boards' sets would be cleaned away
-  const std::string folder = export_output_dir(
-      context, args, "zurn-manufacturing/" + (board.empty() ? "board" : not_a_device(file_word(board))));
+  const Json board =
+      live_module_call(context, "layer_stack", Json::object({{"expectDocument", args["expectDocument"]}}));
+  const bool has_board = board["success"].is_true();
+  DesignFiles design_files(context, board);
+  const std::string name = text_member(board, "documentName", text_arg(args, "expectDocument", "board"));
+  const std::string folder = design_files.folder(args, "zurn-manufacturing/" + not_a_device(file_word(name)));
   // An earlier set goes only when there is a board to make the new one of.
-  const Json named = Json::object({{"expectDocument", args["expectDocument"]}});
-  const bool has_board = live_module_call(context, "layer_stack", named)["success"].is_true();
-  if (has_board && !args["clean"].is_false()) clean(folder, arg_path(args, "outputDir").has_value());
+  if (has_board && !args["clean"].is_false()) clean(folder, design_files);
   std::error_code error;
   fs::create_directories(folder, error);
   if (error) return write_failed(folder, error.message());
 
-  ManufacturingSet set(context, args["expectDocument"], folder);
+  ManufacturingSet set(context, args["expectDocument"], folder, design_files);
   if (!args["silkPrep"].is_false()) set.tidy_silkscreen();
   if (has_board) set.check_board();
   set.write_gerbers();
@@ -187,22 +188,24 @@ Json handle_export_manufacturing(const Json& args, HandlerContext& context) {
   for (const std::string& format : arg_str_list(args, "formats")) set.write_format(format);
 
   const bool complete = set.issues.empty();
-  return Json::object({{"success", complete},
-                       {"mutated", set.changed_board},
-                       {"outputDir", folder},
-                       {"files", files_below(folder)},
-                       {"steps", set.steps},
-                       {"issues", set.issues},
-                       {"dialogs", Json::array()},
-                       {"elapsedSec", round_to(now_secs() - start, 1)},
-                       {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},
-                       {"_hint", has_board ? kHint : kNoBoardHint}});
+  Json reply = Json::object({{"success", complete},
+                             {"mutated", set.changed_board},
+                             {"outputDir", folder},
+                             {"files", files_below(folder)},
+                             {"steps", set.steps},
+                             {"issues", set.issues},
+                             {"dialogs", Json::array()},
+                             {"elapsedSec", round_to(now_secs() - start, 1)},
+                             {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},
+                             {"_hint", has_board ? kHint : kNoBoardHint}});
+  design_files.tell(reply);
+  return reply;
 }
 
 }  // namespace
 
 VerbTable manufacturing_verbs() {
   return {{.name = "bom", .handler = handle_bom, .turn = Turn::reads},
-          {.name = "export_manufacturing", .handler = handle_export_manufacturing, .turn = Turn::keeps},
+          {.name = "export_manufacturing", .handler = refuses<export_manufacturing>, .turn = Turn::keeps},
           {.name = "export_pos", .handler = handle_export_pos, .turn = Turn::reads}};
 }

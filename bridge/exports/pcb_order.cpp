@@ -9,7 +9,9 @@
 #include <vector>
 
 #include "bridge/checks/native_checks.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/output_files.h"
+#include "bridge/common/refusal.h"
 #include "bridge/exports/board_faults.h"
 #include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
@@ -51,27 +53,24 @@ bool of_an_earlier_order(const fs::directory_entry& entry) {
          (name == "bom.csv" || name == "bom-jlcpcb.csv" || name == "cpl-jlcpcb.csv" || name.ends_with("-gerbers.zip"));
 }
 
-/// Makes the folder, without what an earlier order left there. Other files in a folder of the caller's are never
-/// touched.
-std::optional<Json> make_order_folder(const std::string& folder, bool callers_own) {
+/// Makes the folder, without what an earlier order left there. All that is in it goes to the fab, so nothing else may
+/// be, but for copies of what the user wrote into an earlier order's files.
+void make_order_folder(const std::string& folder, DesignFiles& files) {
+  std::vector<fs::path> old;
   try {
-    if (const std::error_code error = callers_own ? std::error_code() : remove_tree(folder))
-      return write_failed(folder, problem_text(error));
     fs::create_directories(folder);
-    std::vector<fs::path> old;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+      if (entry.path().extension() == ".bak") continue;
       if (!of_an_earlier_order(entry))
-        return failure("folder_not_empty",
-                       fill("{} holds {}, which is no file of an order.", {folder, path_text(entry.path().filename())}),
-                       "The order folder is emptied first: give outputDir a folder of its own.");
+        refuse("folder_not_empty",
+               fill("{} holds {}, which is no file of an order.", {folder, path_text(entry.path().filename())}),
+               "An order has a folder of its own: name an empty one as outputDir.");
       old.push_back(entry.path());
     }
-    for (const fs::path& path : old)
-      if (const std::error_code error = remove_entry(path)) return write_failed(path_text(path), problem_text(error));
   } catch (const fs::filesystem_error& error) {
-    return write_failed(folder, error.code().message());
+    throw Refusal{write_failed(folder, error.code().message())};
   }
-  return {};
+  files.clear(old);
 }
 
 // What is wrong
@@ -199,14 +198,13 @@ Json order_form(const Json& board, const Json& stack, const Json& measured) {
        {"_note", "minTrackSpaceMm is the narrowest track and the board's copper clearance rule"}});
 }
 
-}  // namespace
-
-Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
+Json order(const Json& args, HandlerContext& context) {
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
   const std::string document = text_member(board, "documentName", "board");
-  const std::string folder = export_output_dir(context, args, "JLCPCB order " + folder_stem(document));
-  if (auto failure = make_order_folder(folder, arg_path(args, "outputDir").has_value())) return *failure;
+  DesignFiles design_files(context, board);
+  const std::string folder = design_files.folder(args, "JLCPCB order " + folder_stem(document));
+  make_order_folder(folder, design_files);
 
   Issues issues;
   issues.add_all(board_faults(context, args["expectDocument"]));  // first, since it pours what the next ones measure
@@ -214,13 +212,15 @@ Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
   issues.add_all(faults_at_edge(fab["measured"]));
   const Json gerbers = write_gerbers(context, args, folder, issues);
   const Json files = write_assembly_files(context, args, folder, issues);
+  design_files.note(gerbers["path"]);
+  for (const Json& file : files.items()) design_files.note(file);
   const Json assembly = check_assembly(context, args, issues);
   const Json stack = live_module_call(context, "layer_stack", args);
   if (stack["success"].is_true() && !stack["totalUm"].is_number()) issues.add("layer_stack", kUnknownStack);
 
   const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
   const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && issues.list.empty();
-  return success(
+  Json reply = success(
       {{"mutated", false},
        {"documentName", document},
        {"folder", folder},
@@ -233,4 +233,10 @@ Json handle_jlcpcb_order(const Json& args, HandlerContext& context) {
        {"fab", Json::object({{"ok", fits}, {"record", fab["fab"]["name"]}, {"engine", fab["engine"]}})},
        {"assembly", Json::object({{"economic", assembly["economic"]["ok"]}, {"standard", assembly["standard"]["ok"]}})},
        {"_hint", kHint}});
+  design_files.tell(reply);
+  return reply;
 }
+
+}  // namespace
+
+Json handle_jlcpcb_order(const Json& args, HandlerContext& context) { return refuses<order>(args, context); }

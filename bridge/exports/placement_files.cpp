@@ -5,7 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "bridge/common/output_files.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -129,11 +129,6 @@ std::string jlcpcb_list(const std::vector<Placement>& rows) {
   return text;
 }
 
-void write(const std::string& path, const std::string& text, Json& files) {
-  if (const std::string problem = write_file(path, text); !problem.empty()) throw Refusal{write_failed(path, problem)};
-  files.push_back(path);
-}
-
 Json export_pos(const Json& args, HandlerContext& context) {
   const Layout layout = layout_arg(args);
   const Json board = live_module_call(context, "routing_state", args);
@@ -147,24 +142,31 @@ Json export_pos(const Json& args, HandlerContext& context) {
   }
   if (args["smdOnly"].is_true()) std::erase_if(rows, [](const Placement& row) { return !row.has_surface_pad; });
 
-  const std::string stem =
-      export_output_dir(context, args, "zurn-pos") + "/" + file_word(text_member(board, "documentName", "board"));
+  const std::string name = file_word(text_member(board, "documentName", "board"));
+  DesignFiles design_files(context, board);
+  const std::string stem = design_files.folder(args, "zurn-pos/" + not_a_device(name)) + "/" + name;
   const bool inches = word_arg(args, "units", {"mm", "in"}) == "in";
   Json files = Json::array(), parts = Json::object();
+  const auto write = [&](const std::string& path, const std::string& text) {
+    design_files.write(path, text);
+    files.push_back(path);
+  };
   for (const Side& side : sides_arg(args)) {
     const SideFile file{side, inches};
     const bool csv = layout == Layout::csv;
-    write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), csv ? file.csv(rows) : file.ascii(rows), files);
+    write(fill("{}-pos-{}.{}", {stem, side.name, csv ? "csv" : "txt"}), csv ? file.csv(rows) : file.ascii(rows));
     parts.set(side.name, std::ranges::count(rows, side.at_bottom, &Placement::at_bottom));
   }
-  if (ascii_iequals(text_arg(args, "fab"), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows), files);
-  return success({{"mutated", false},
-                  {"files", files},
-                  {"parts", parts},
-                  {"units", inches ? "in" : "mm"},
-                  {"format", layout == Layout::csv ? "csv" : "ascii"},
-                  {"dnpLeftOut", left_out},
-                  {"_hint", kHint}});
+  if (ascii_iequals(text_arg(args, "fab"), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows));
+  Json reply = success({{"mutated", false},
+                        {"files", files},
+                        {"parts", parts},
+                        {"units", inches ? "in" : "mm"},
+                        {"format", layout == Layout::csv ? "csv" : "ascii"},
+                        {"dnpLeftOut", left_out},
+                        {"_hint", kHint}});
+  design_files.tell(reply);
+  return reply;
 }
 
 }  // namespace

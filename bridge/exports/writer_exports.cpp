@@ -4,7 +4,8 @@
 #include <string>
 #include <utility>
 
-#include "bridge/common/output_files.h"
+#include "bridge/common/design_files.h"
+#include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -45,13 +46,14 @@ struct WrittenText {
   Json reply;
 };
 
-WrittenText write_text(HandlerContext& context, const Json& args, const std::string& document, const OutputFile& file,
+WrittenText write_text(HandlerContext& context, const Json& args, const Json& board, const OutputFile& file,
                        Json result) {
   if (!result["text"].is_text()) return {{}, std::move(result)};
-  const std::string path = export_output_dir(context, args, file.default_folder) + "/" + safe_file_stem(document) +
-                           std::string(file.extension);
-  if (const std::string problem = write_file(path, result["text"].as_text()); !problem.empty())
-    return {{}, write_failed(path, problem)};
+  const std::string stem = safe_file_stem(document_name(board));
+  DesignFiles files(context, board);
+  const std::string path =
+      fill("{}/{}{}", {files.folder(args, fill("{}/{}", {file.default_folder, stem})), stem, file.extension});
+  files.write(path, result["text"].as_text());
   return {path, std::move(result)};
 }
 
@@ -72,7 +74,7 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
   for (const std::string_view reading : {"stack", "pours"})
     if (input[reading]["success"].is_false()) return input[reading];
   const auto [path, result] =
-      write_text(context, args, document, {"zurn-ipc2581", ".xml"}, run_engine("export_ipc2581", input));
+      write_text(context, args, board, {"zurn-ipc2581", ".xml"}, run_engine("export_ipc2581", input));
   if (path.empty()) return result;
   Json reply = success({{"mutated", false}, {"documentName", document}, {"path", path}});
   for (const std::string_view key : {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"})
@@ -89,7 +91,7 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
 
 Json export_gencad(HandlerContext& context, const Json& args, const Json& board) {
   const std::string document = document_name(board);
-  const auto [path, result] = write_text(context, args, document, {"zurn-gencad", ".cad"},
+  const auto [path, result] = write_text(context, args, board, {"zurn-gencad", ".cad"},
                                          run_engine("export_gencad", Json::object({{"board", board}, {"args", args}})));
   if (path.empty()) return result;
   const Json& counts = result["counts"];
@@ -118,23 +120,23 @@ struct DxfLayers {
   }
 };
 
-/// Writes the engine's files into `folder`; an answer when that fails.
-std::optional<Json> write_dxf_files(const std::string& folder, const std::string& document, const Json& result,
-                                    Json& files) {
+/// Writes the engine's files into `folder`.
+void write_dxf_files(DesignFiles& design_files, const std::string& folder, const std::string& document,
+                     const Json& result, Json& files) {
   for (const Json& file : result["files"].items()) {
     const std::string path = folder + "/" + safe_file_stem(document + "-" + text_member(file, "name", "layer.dxf"));
-    if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
-      return write_failed(path, problem);
+    design_files.write(path, file["text"].as_text());
     files.push_back(Json::object(
         {{"layer", file["layer"]}, {"path", path}, {"entities", file["entities"]}, {"writer", "zurn-eda-checks"}}));
   }
-  return {};
 }
 
 Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   if (arg_str_list(args, "layers").empty())
     throw BadArgument("layers", "is required: names of board layers, such as Edge.Cuts, F.Cu and F.SilkS");
-  const std::string document = document_name(board), folder = export_output_dir(context, args, "zurn-board-dxf");
+  const std::string document = document_name(board);
+  DesignFiles design_files(context, board);
+  const std::string folder = design_files.folder(args, "zurn-board-dxf/" + safe_file_stem(document));
   const DxfLayers layers(args);
   Json files = Json::array(), notes = Json::array(), engine_result;
   if (!layers.engine.empty()) {
@@ -144,7 +146,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
         "export_dxf",
         Json::object({{"board", board}, {"pours", pours}, {"args", args_with(args, {{"layers", layers.engine}})}}));
     if (engine_result["errorCode"].is_text()) return engine_result;  // layers that it doesn't know are a note only
-    if (auto failure = write_dxf_files(folder, document, engine_result, files)) return *failure;
+    write_dxf_files(design_files, folder, document, engine_result, files);
     if (!engine_result["unknownLayers"].empty())
       notes.push_back(Json::object({{"unknownLayers", engine_result["unknownLayers"]}}));
   }
@@ -152,7 +154,10 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
     const Json answer =
         live_module_call(context, "board_dxf", args_with(args, {{"layers", layers.module}, {"outputDir", folder}}));
     if (answer["success"].is_false()) return answer;
-    for (const Json& file : answer["files"].items()) files.push_back(args_with(file, {{"writer", "velquin"}}));
+    for (const Json& file : answer["files"].items()) {
+      design_files.note(file["path"]);
+      files.push_back(args_with(file, {{"writer", "velquin"}}));
+    }
     for (const Json& note : answer["notes"].items()) notes.push_back(note);
   }
   Json reply = Json::object({{"success", true},
@@ -170,9 +175,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   return reply;
 }
 
-}  // namespace
-
-Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
+Json writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
   Json reply = verb == "export_ipc2581"  ? export_ipc2581(context, args, board)
@@ -184,4 +187,14 @@ Json handle_board_writer_export(std::string_view verb, const Json& args, Handler
     reply.set("warning", reply["warning"].is_text() ? reply["warning"].as_text() + " " + open : open);
   }
   return reply;
+}
+
+}  // namespace
+
+Json handle_board_writer_export(std::string_view verb, const Json& args, HandlerContext& context) {
+  try {
+    return writer_export(verb, args, context);
+  } catch (Refusal& refusal) {
+    return std::move(refusal.reply);
+  }
 }

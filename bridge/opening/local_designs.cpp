@@ -26,17 +26,21 @@ Json find_late(HandlerContext& context, const Json::Array& before, std::string_v
   return late.size() == 1 ? late.front() : Json();
 }
 
-}  // namespace
-
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls, Whose whose) {
+/// The path under which Fusion opens the file.
+std::string path_for_fusion(HandlerContext& context, const std::string& path) {
   const StagedPath staged = stage_for_fusion(context.settings_dir(), path);
-  const std::string file = staged ? staged.path : path;
+  return staged ? staged.path : path;
+}
+
+LocalDesign open_file(HandlerContext& context, const std::string& file, int polls, Whose whose, bool replaces) {
   const char* kind = lower(file).ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
   const std::optional<Json::Array> before = list_open_documents(context.addin_call());
-  const Json answer = context.addin(
-      "execute_text_command",
-      Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", opens(kind, whose, file)}}));
-  LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text()};
+  Json note = opens(kind, whose, file);
+  if (replaces) note.set("replaces", true);
+  const Json answer =
+      context.addin("execute_text_command",
+                    Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
+  LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text(), .earlier_copies = {}};
   design.has_changes = answer["errorCode"] == Json("open_document_has_changes");
   if (design.has_changes) {
     design.name = answer["documentName"].as_text();
@@ -52,6 +56,21 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
   }
   design.id = opened["documentId"];
   design.name = opened["name"].as_text();
+  return design;
+}
+
+}  // namespace
+
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls, Whose whose) {
+  return open_file(context, path_for_fusion(context, path), polls, whose, false);
+}
+
+LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls) {
+  const std::string file = path_for_fusion(context, path);
+  LocalDesign design = open_file(context, file, polls, Whose::scratch, true);
+  if (design.id.is_null()) return design;
+  const Json answer = context.addin("replace_earlier", Json::object({{"documentId", design.id}, {"file", file}}));
+  design.earlier_copies = answer["data"]["earlierCopies"];
   return design;
 }
 

@@ -14,11 +14,16 @@ struct LocalDesign {
   std::string name;          // as Fusion has it
   bool has_changes = false;  // a document of that file has changes that it lacks: that one is in front instead
   std::string error;         // what the add-in said when it refused the command
+  Json earlier_copies;       // of a file that was written anew: [{documentId, name}], what somebody has changed there
 };
 
 /// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once.
 LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls,
                               Whose whose = Whose::scratch);
+
+/// The same for a file that the program has written anew. What was opened from it before closes, unless somebody has
+/// changed it: then it stays as one of the `earlier_copies`, under another name where Fusion allows that.
+LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls);
 
 /// Shows the whole of that document.
 void fit_window(HandlerContext& context, const Json& document_id);

@@ -4,7 +4,7 @@
 #include <set>
 #include <string>
 
-#include "bridge/common/output_files.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "bridge/schematic/bom_rows.h"
@@ -97,14 +97,13 @@ Json left_out(const Json& checks) {
 }
 
 /// {name: path}
-Json write_files(const Json& files, const std::string& folder) {
+Json write_files(const Json& files, DesignFiles& design_files, const std::string& folder) {
   Json paths = Json::object();
   for (const Json& file : files.items()) {
     const std::string& name = file["name"].as_text();
     if (name != "bom.csv" && name != "bom-jlcpcb.csv") continue;
     const std::string path = folder + "/" + name;
-    if (const std::string problem = write_file(path, file["text"].as_text()); !problem.empty())
-      throw Refusal{write_failed(path, problem)};
+    design_files.write(path, file["text"].as_text());
     paths.set(name, path);
   }
   return paths;
@@ -126,8 +125,11 @@ Json board_bom(const Json& args, HandlerContext& context) {
   if (parts.schematic["success"].is_false() && parts.schematic["errorCode"] != Json("no_schematic"))
     reply.set("warning", "Parts without a value are called by their footprints, the schematic can't be read: " +
                              parts.schematic["error"].as_text());
-  if (arg_path(args, "outputDir"))
-    reply.set("files", write_files(bill["files"], export_output_dir(context, args, "zurn-bom")));
+  if (arg_path(args, "outputDir")) {
+    DesignFiles files(context, parts.board);
+    reply.set("files", write_files(bill["files"], files, files.folder(args, "zurn-bom")));
+    files.tell(reply);
+  }
   return reply;
 }
 

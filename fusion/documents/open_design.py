@@ -14,6 +14,7 @@ from open_documents import (
     identity,
     in_front,
     open_tabs,
+    opened_from,
     plain_name,
     product_type,
     wait_until,
@@ -30,6 +31,12 @@ KINDS = {
 def kind_of(document):
     """"project", "schematic", "board", "model", or None for anything else."""
     return KINDS.get(product_type(document))
+
+
+def design_key(document):
+    """Tells its design from all others, also after Fusion has started anew: by the file that it comes from."""
+    file = file_of(document)
+    return file.id if file else opened_from(document) or f"unsaved:{document.name}:{identity(document)}"
 
 
 def document_kind(document):

@@ -29,11 +29,11 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
   // The user has opened the board, and may have routed it.
   const std::string original = read_file(board).text;
   const Json beside = program.run("swap_footprint", args);
-  EXPECT_EQ(beside["errorCode"], Json("open_document_has_changes")) << beside;
-  EXPECT_EQ(beside["saved"], Json(true));
+  EXPECT_TRUE(beside["documentId"].is_text()) << beside;
   EXPECT_EQ(beside["backup"], Json(board + ".bak"));
-  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "amp", "amp"})) << "schematic and board";
-  program.run("close_document", *parse_json(R"({"save": false})"));
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "amp", "amp", "amp"}))
+      << "his schematic and board, and the new one";
+  program.run("close_document", Json::object({{"documentId", beside["documentId"]}}));
   EXPECT_EQ(write_file(board, original), "");
 
   const Json swapped = program.run("swap_footprint", args);

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/system/files.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -75,6 +77,36 @@ TEST(build_board, ReadsTheBoardBackPinByPin) {
       << wrong;
   EXPECT_EQ(wrong["conflicts"].size(), 1u);
   EXPECT_EQ(wrong["unknownPins"].size(), 1u);
+}
+
+TEST(build_board, TakesThePlaceOfWhatItMadeBefore) {
+  const LibraryOnDisk library;
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto build = [&](const char* ref) {
+    const std::string parts = fill(R"({"parts": [{"ref": "{}", "footprint": "R0603", "x": 5, "y": 5}]})", {ref});
+    return program.run("build_board", library.args(parts));
+  };
+  const auto parts_of = [&](const char* document) {
+    Json refs = Json::array();
+    const Json board = program.run("routing_state", Json::object({{"expectDocument", document}}));
+    for (const Json& part : board["components"].items()) refs.push_back(part["ref"]);
+    return json_text(refs);
+  };
+  build("R1");
+  EXPECT_FALSE(build("R2").contains("earlierCopies"));
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "Buck"})) << "nobody has changed the first";
+
+  program.run("electron_run", *parse_json(R"({"command": "MOVE 'R2' (9 9);"})"));
+  const Json third = build("R3");
+  EXPECT_EQ(third["earlierCopies"][0]["name"], Json("Buck (earlier)")) << third;
+  EXPECT_EQ(parts_of("Buck"), R"(["R3"])");
+  EXPECT_EQ(parts_of("Buck (earlier)"), R"(["R2"])");
+
+  program.run("save_to_cloud", *parse_json(R"({"documentName": "Buck", "name": "Buck"})"));
+  const Json fourth = build("R4");
+  EXPECT_EQ(fourth["earlierCopies"][1]["name"], Json("Buck v1")) << fourth;
+  EXPECT_EQ(parts_of(fourth["documentId"].as_text().c_str()), R"(["R4"])");
 }
 
 TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {

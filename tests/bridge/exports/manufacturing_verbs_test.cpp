@@ -25,8 +25,7 @@ class Manufacturing : public OpenDesign {
 }  // namespace
 
 TEST_F(Manufacturing, PutsASetIntoOneFolder) {
-  ASSERT_EQ(write_file(folder / "bom/bom.csv", "an earlier set"), "");
-  ASSERT_EQ(write_file(folder / "assembly/old-pos-back.csv", "an earlier set"), "");
+  into_folder("export_manufacturing", R"({"silkPrep": false, "formats": ["odb"]})");
   ASSERT_EQ(write_file(folder / "bom/costs.txt", "the caller's"), "");
   const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581"]})");
   EXPECT_TRUE(set["success"].is_true()) << set;

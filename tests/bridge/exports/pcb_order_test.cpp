@@ -40,13 +40,49 @@ TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
   EXPECT_EQ(ready["orderForm"]["outerCopperOz"], Json(1.0));
   EXPECT_EQ(ready["orderForm"]["minHoleMm"], Json(1.0));
 
-  ASSERT_EQ(write_file(folder / "bom.csv", "an earlier order"), "");
-  EXPECT_TRUE(order()["success"].is_true());
-  EXPECT_NE(read_file(folder / "bom.csv").text, "an earlier order");
+  EXPECT_FALSE(order().contains("keptCopies"));
+  EXPECT_EQ(files(), complete);
 
   ASSERT_EQ(write_file(folder / "thesis.txt", "mine"), "");
   EXPECT_EQ(order()["errorCode"], Json("folder_not_empty"));
   EXPECT_EQ(files().size(), complete.size() + 1);
+}
+
+TEST_F(PcbOrder, KeepsWhatTheUserWroteIntoItsFiles) {
+  order();
+  ASSERT_EQ(write_file(folder / "bom-jlcpcb.csv", "with his numbers"), "");
+  const Json again = order();
+  EXPECT_EQ(again["keptCopies"], Json::array({path_text(folder / "bom-jlcpcb.csv.bak")})) << again;
+  EXPECT_EQ(read_file(folder / "bom-jlcpcb.csv.bak").text, "with his numbers");
+  EXPECT_NE(read_file(folder / "bom-jlcpcb.csv").text, "with his numbers");
+  EXPECT_TRUE(order()["success"].is_true()) << "beside that copy";
+}
+
+TEST_F(PcbOrder, LeavesTheFilesOfANamesakeAlone) {
+  const auto in_front = [&] {
+    return Json::object({{"expectDocument", program.context().addin("get_app_state")["data"]["documentId"]}});
+  };
+  const std::string path = path_text(fusion.home() / "second/amp.brd");
+  ASSERT_EQ(write_file(path, replace_all(routed_board(), "U1", "U9")), "");
+  const Json first = in_front();
+  fusion.control("open_document", Json::object({{"path", path}}));
+  Json second = in_front();
+  for (const char* verb : {"jlcpcb_order", "export_manufacturing", "export_pos", "export_ipc2581", "panelize"}) {
+    SCOPED_TRACE(verb);
+    const auto paths = [&](const Json& design) {
+      const Json answer = program.run(verb, design);
+      std::string text;
+      for (const char* key : {"folder", "outputDir", "path", "files", "pcbPath"}) text += json_text(answer[key]);
+      return text;
+    };
+    EXPECT_NE(paths(first), paths(second));
+  }
+  Json named = first;
+  named.set("outputDir", path_text(folder));
+  program.run("jlcpcb_order", named);
+  second.set("outputDir", path_text(folder));
+  EXPECT_EQ(program.run("jlcpcb_order", second)["errorCode"], Json("file_of_another_design"));
+  EXPECT_EQ(files(), complete);
 }
 
 TEST_F(PcbOrder, ListsWhatIsWrongAndGoesOn) {
@@ -114,8 +150,11 @@ TEST_F(PcbOrder, IsNotReadyWhileTheBoardHasFaults) {
     if (const std::size_t at = board.find(fault.here); !fault.here.empty())
       board.replace(at, fault.here.size(), fault.instead);
     if (contains(fault.instead, "</plain>")) board.erase(board.rfind("</plain>"), 8);
-    open("amp.brd", board);
-    const Json answer = order(R"({"limits": {"minEdgeClearance": 0.2}, "lcscMissing": []})");
+    const std::string name = "amp" + std::to_string(&fault - faults);
+    open(name + ".brd", board);
+    const Json answer = program.run("jlcpcb_order", Json::object({{"expectDocument", name},
+                                                                  {"limits", Json::object({{"minEdgeClearance", 0.2}})},
+                                                                  {"lcscMissing", Json::array()}}));
     EXPECT_EQ(answer["ready"].is_true(), fault.issue.empty()) << answer;
     EXPECT_TRUE(contains(json_text(answer["issues"]), fault.issue)) << answer;
   }

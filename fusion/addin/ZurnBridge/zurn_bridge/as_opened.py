@@ -12,6 +12,7 @@ somebody else opened one at the same time, and blankId, the same of an empty des
                   it the document stays open
     file          from which it is opened. No drawing is opened while a document of that file has changes that it
                   lacks; verbs change libraries as files, and open them beside a copy in which somebody works
+    replaces      true: the file was just written anew, and opens all the same (see commands/earlier_copies.py)
 """
 
 import contextlib
@@ -43,7 +44,7 @@ def opening(app, opens):
         yield told
         return
     kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
-    if file and kind not in documents.LIBRARIES:
+    if file and kind not in documents.LIBRARIES and opens.get("replaces") is not True:
         refuse_to_hide_changes(app, kind, file)
     before = documents.open_tabs(app)
 
@@ -96,13 +97,17 @@ def _lacks(app, document, file):
     """What the file lacks of the document; None when that is nothing, or the document isn't the file's."""
     path = open_documents.opened_from(document)
     if path:
-        content = _opened_contents.get(documents.identity(document))
-        changed = path == open_documents.full_path(file) and _content(app, document) != content
+        changed = path == open_documents.full_path(file) and differs_from_file(app, document)
         return "has changes that the file lacks" if changed else None
     # The user has opened it, and Fusion doesn't tell from where.
     name = os.path.splitext(os.path.basename(file))[0]
     is_namesake = document.name.casefold() == name.casefold() and not document.isSaved and document.isModified
     return "bears its name, and may have changes that the file lacks" if is_namesake else None
+
+
+def differs_from_file(app, document):
+    """Whether a document that the program opened from a file has changed since."""
+    return _content(app, document) != _opened_contents.get(documents.identity(document))
 
 
 def of_kind(app, kind):

@@ -1,0 +1,49 @@
+// The files that the program writes about a design, and whose they are. Designs share names, and people write into the
+// files that they get: so each file is noted with its design and its content, in "design-files.json" among the
+// settings.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+class DesignFiles {
+ public:
+  /// `answer` is the board module's, which says of which design it is.
+  DesignFiles(HandlerContext& context, const Json& answer);
+
+  /// The caller's `outputDir`; else `folder` below the system's temporary one, with a number behind it where another
+  /// design's files are in there. Absolute, with "/" between folders.
+  std::string folder(const Json& args, const std::string& folder) const;
+
+  /// Clears what an earlier run has written. What the user has changed since, or has written himself, goes to a copy
+  /// beside it, "NAME.bak". Nothing is touched when a file of another design is in the way: then this throws Refusal.
+  void clear(const std::vector<std::filesystem::path>& earlier);
+
+  /// Writes the file after clearing its place. Throws Refusal when it doesn't reach the disk.
+  void write(const std::string& path, std::string_view text);
+  /// Notes a file that somebody else has written for this verb, such as Fusion. Nothing for what is no path.
+  void note(const Json& path) const;
+
+  /// Where those copies are.
+  const std::vector<std::string>& copies() const { return copies_; }
+  /// The same as `keptCopies` of an answer, when there are any.
+  void tell(Json& reply) const;
+
+ private:
+  /// Whose a noted file is.
+  enum class Owner { this_design, another, nobody };
+  Owner owner(const Json& note) const;
+  bool is_in_the_way(const std::filesystem::path& path, const Json& note) const;
+  void change_notes(const std::function<void(Json&)>& change) const;
+
+  HandlerContext& context_;
+  const std::string design_, name_;
+  std::vector<std::string> copies_;
+};
