@@ -99,7 +99,8 @@ def _failed(app, start, index, name, output, results):
     taken = _undo_all(app, start)
     answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False, "results": results}
     why = f"op {index} ({name}) failed: {output.get('error')}"
-    op_error = {"errorCode": output.get("errorCode"), "error": output.get("error")}
+    op_error = {key: output.get(key) for key in ("errorCode", "error")}
+    op_error |= {key: output[key] for key in ("candidates", "_hint") if key in output}
     if taken.complete:
         return {
             **answer,

@@ -10,6 +10,7 @@ from editor_lines import confirmed, quoted
 from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
+from sch_products import attribute_command
 from sch_reading import sfail
 from sch_sheet import Sheet, sheets_with
 from sch_sheet_reads import PAGE_KEYS
@@ -21,7 +22,7 @@ def doc_params(edit, args):
     wanted = _parameters(args.get("set"), "set is {name: value}")
     if not wanted:
         return edit.unchanged(params=_rows(edit.before), set=0)
-    edit.commands = [_attribute_command("*", name, value) for name, value in wanted.items()]
+    edit.commands = [attribute_command("*", name, value) for name, value in wanted.items()]
     if edit.dry_run:
         return edit.plan(set=len(wanted))
     edit.run()
@@ -35,10 +36,6 @@ def doc_params(edit, args):
 def _rows(snapshot):
     attributes = snapshot.schematic.findall("attributes/attribute")
     return [{"name": one.get("name"), "value": one.get("value", "")} for one in attributes]
-
-
-def _attribute_command(owner, name, value):
-    return confirmed("YES", f"ATTRIBUTE {owner} {quoted(name)} {quoted(value)}")
 
 
 def _parameters(given, expected):
@@ -69,7 +66,7 @@ def sheet_params(edit, args):
     if missing:
         sfail("designator_not_found", f"{', '.join(missing)} isn't in the schematic: no part was changed")
     edit.commands = [
-        _attribute_command(quoted(part), name, value) for part in names for name, value in wanted.items()
+        attribute_command(quoted(part), name, value) for part in names for name, value in wanted.items()
     ]
     if edit.dry_run:
         return edit.plan(updated=names)

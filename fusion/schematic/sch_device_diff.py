@@ -3,7 +3,7 @@
 from xml.etree.ElementTree import Element
 
 from eagle_form import TOP, number
-from sch_library import PINMAP_ATTRIBUTE, named
+from sch_library import attributes_of, named
 
 
 class BoardFacts:
@@ -48,10 +48,8 @@ def _changes(old, now):
 
 def _attributes(technology):
     """Those with a value: Fusion also lists the names of empty ones."""
-    found = [] if technology is None else technology.findall("attribute")
-    values = {one.get("name"): one.get("value") for one in found if one.get("value")}
-    values.pop(PINMAP_ATTRIBUTE, None)
-    return values
+    found = {} if technology is None else attributes_of(technology)
+    return {name: value for name, value in found.items() if value}
 
 
 def _drilled_or_copper(package):

@@ -5,12 +5,16 @@ import re
 from xml.etree import ElementTree
 
 from eagle_form import parse
-from editor_lines import quoted
+from editor_lines import confirmed, quoted
 from lbr_use import use_library
 from open_design import in_front
+from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
+from sch_products import is_product, products_of, the_product
 from sch_reading import sfail
+
+_BRACKETS = re.compile(r"[()]")
 
 
 class Source:
@@ -26,16 +30,17 @@ class Source:
         return self.element.findall("devicesets/deviceset")
 
     def deviceset(self, name):
-        """In any letter case; None when there is none."""
-        return {one.get("name").lower(): one for one in self.devicesets}.get(name.lower())
+        """In any letter case, but for two that differ in nothing else; None when there is none."""
+        exact = [one for one in self.devicesets if one.get("name") == name]
+        found = exact or [one for one in self.devicesets if one.get("name").lower() == name.lower()]
+        return the_one("component", name, found, lambda one: {"symbol": one.get("name")}, "Write it as one of these.")
 
 
 def library_source(lib, args):
     """What `library`, else `libraryPath`, names."""
     wanted = str(args.get("library") or args.get("libraryPath") or "")
-    # A design can hold several libraries of one name, each with some of its parts.
     if held := [Source(element, wanted) for element in lib.named_libraries(wanted)]:
-        return next((one for one in held if one.deviceset(str(args.get("symbol") or "")) is not None), held[0])
+        return _with_component(held, str(args.get("symbol") or ""))
     if wanted.lower().endswith(".lbr") and os.path.isfile(wanted):
         return Source(library_file(wanted), library_name(wanted), wanted)
     sfail(
@@ -43,6 +48,27 @@ def library_source(lib, args):
         f"library is a library this design already holds ({', '.join(lib.library_names)[:300]}) or a .lbr on the "
         f"Fusion machine: {wanted or 'none given'}",
     )
+
+
+def _with_component(held, symbol):
+    """A design can hold several libraries of one name, each with some of its parts."""
+    first, *others = [source for source in held if source.deviceset(symbol) is not None] or held[:1]
+    return the_one(
+        "library",
+        f"{first.name} with {symbol}",
+        [first, *(other for other in others if _facts(other, symbol) != _facts(first, symbol))],
+        lambda source: {"library": source.name, "urn": source.element.get("urn")},
+        "Fusion's commands know a library by its name alone, and these differ in the component: place it in Fusion.",
+    )
+
+
+def _facts(source, symbol):
+    """{product: what of it reaches the board}"""
+    deviceset = source.deviceset(symbol)
+    facts = {}
+    for product in products_of(deviceset):
+        facts[product.full_name] = vars(BoardFacts(source.element, deviceset, product.variant, product.rating))
+    return facts
 
 
 def library_name(path):
@@ -86,32 +112,34 @@ def not_loaded(source):
 
 
 class Device:
-    """A variant of a deviceset: the one with the package `footprint`, else the first."""
+    """A product of a component in a library, to be placed. `value` and `part` help to tell which (the_product)."""
 
-    def __init__(self, source, args):
+    def __init__(self, source, args, value="", part=None):
         self.source = source
-        symbol, footprint = str(args.get("symbol") or ""), str(args.get("footprint") or "")
+        symbol = str(args.get("symbol") or "")
         self.deviceset = source.deviceset(symbol)
         if self.deviceset is None:
             names = ", ".join(sorted(one.get("name") for one in source.devicesets))[:300]
             sfail("unknown_device", f"No deviceset {symbol} in {source.name} (devicesets: {names})")
-        self.variants = self.deviceset.findall("devices/device")
-        fitting = [one for one in self.variants if not footprint or one.get("package", "").lower() == footprint.lower()]
-        if not fitting:
-            packages = ", ".join(self.footprints)
-            sfail("unknown_footprint", f"{symbol} has no variant with package {footprint} (packages: {packages})")
-        self.variant = fitting[0]
-        self._refuse_parentheses()
+        if part is not None and not self._is_component_of(part):
+            part = None
+        self.product = the_product(self.deviceset, args, value, part)
+        self._typed = self._typed_product()
 
-    def _refuse_parentheses(self):
-        if not re.search(r"[()]", self.reference):
-            return
-        plain = [quoted(one.get("name", "")) for one in self.variants if not re.search(r"[()]", self._full_name(one))]
+    def _typed_product(self):
+        """What ADD and REPLACE are given: they do nothing for a name with parentheses, which CHANGE PACKAGE takes."""
+        if not _BRACKETS.search(self.product.full_name):
+            return self.product
+        plain = [one for one in products_of(self.deviceset) if not _BRACKETS.search(one.full_name)]
+        for product in plain:
+            if product.rating == self.product.rating:
+                return product
         sfail(
             "not_supported",
-            f"Fusion's ADD/REPLACE text command cannot take the variant {quoted(self.variant.get('name', ''))} of "
-            f"{self.name} (parentheses in the name); variants it can take: {', '.join(plain) or 'none'}. Place that "
-            "one from Fusion's library panel, or use a library whose variants have plain names",
+            f"Fusion's ADD and REPLACE take no names with parentheses, such as {self.product.full_name}, and "
+            f"{self.name} has no variant without them that could be made this one (plain ones: "
+            f"{', '.join(repr(one.device) for one in plain) or 'none'}). Place it from Fusion's library panel, or use "
+            "a library whose variants have plain names",
         )
 
     @property
@@ -120,35 +148,39 @@ class Device:
 
     @property
     def footprints(self):
-        return [one.get("package") or "-" for one in self.variants]
+        return [one.get("package") or "-" for one in self.deviceset.findall("devices/device")]
 
     @property
     def gates(self):
         return self.deviceset.findall("gates/gate")
 
     @property
-    def full_name(self):
-        """Deviceset and variant in one word, as the editor writes it."""
-        return self._full_name(self.variant)
-
-    def _full_name(self, variant):
-        technology = variant.find("technologies/technology")
-        name = self.name
-        # "*" stands for the technology and "?" for the variant; without the sign it comes at the end.
-        for sign, value in (
-            ("*", "" if technology is None else technology.get("name", "")),
-            ("?", variant.get("name", "")),
-        ):
-            name = name.replace(sign, value) if sign in name else name + value
-        return name
-
-    @property
     def reference(self):
         """What ADD and REPLACE take."""
-        return f"{self.full_name}@{self.source.name}"
+        return f"{self._typed.full_name}@{self.source.name}"
+
+    @property
+    def is_generic(self):
+        """A resistor of any value, say: what it is called says what it is to do, not what to buy."""
+        takes_values = self.deviceset.get("uservalue") == "yes"
+        return takes_values and not self.product.value and not self.product.numbers()
+
+    def commands_after(self, name):
+        """What makes the part that ADD or REPLACE gave this very variant."""
+        if self._typed is self.product:
+            return []
+        return [confirmed("YES", f"CHANGE PACKAGE {quoted(self.product.device)} {name}")]
+
+    def is_of(self, part):
+        """Whether a part of the schematic is this product, of that library."""
+        return self._is_component_of(part) and is_product(part, self.product)
+
+    def _is_component_of(self, part):
+        has = part.get("deviceset", "").lower(), part.get("library", "").lower()
+        return has == (self.name.lower(), self.source.name.lower())
 
     def pins(self):
-        return device_pins(self.source.element, self.deviceset, self.variant)
+        return device_pins(self.source.element, self.deviceset, self.product.variant)
 
 
 def refuse_other_version(edit, name, device):
@@ -158,7 +190,7 @@ def refuse_other_version(edit, name, device):
     library, deviceset, variant = lib.library(part).element, lib.deviceset(part), lib.device(part)
     technology = part.get("technology", "")
     differences = BoardFacts(library, deviceset, variant, technology).differences(
-        BoardFacts(source.element, device.deviceset, device.variant, technology)
+        BoardFacts(source.element, device.deviceset, device.product.variant, technology)
     )
     others = [words for fact, words in _FACTS.items() if fact in differences]
     if _pin_names(device_pins(library, deviceset, variant)) != _pin_names(device.pins()):

@@ -98,7 +98,10 @@ class Lib:
 
     def label(self, part):
         """The part's value; without one, component and device, as Fusion calls it on the board and in its bill."""
-        return part.get("value") or _full_device(part)
+        return part.get("value") or self.product_name(part)
+
+    def product_name(self, part):
+        return full_device_name(*(part.get(key) or "" for key in ("deviceset", "device", "technology")))
 
     @cached_property
     def module_parts(self):
@@ -109,10 +112,12 @@ class Lib:
 
     def attributes(self, part):
         """{name: value}: those of the library, and over them the part's own."""
+        return self.product_attributes(part) | attributes_of(part)
+
+    def product_attributes(self, part):
+        """{name: value} as the library has them."""
         technology = named(self.device(part), "technologies/technology", part.get("technology") or "")
-        found = {} if technology is None else _attributes(technology)
-        found.pop(PINMAP_ATTRIBUTE, None)
-        return found | _attributes(part)
+        return {} if technology is None else attributes_of(technology)
 
 
 class _Library:
@@ -142,11 +147,11 @@ def device_pins(library, deviceset, variant):
     return with_names(rows)
 
 
-def _full_device(part):
-    """74*4052 with the device D and the technology HC is 74HC4052D."""
-    name, device, technology = (part.get(key) or "" for key in ("deviceset", "device", "technology"))
-    name = name.replace("?", device) if "?" in name else name + device
-    return name.replace("*", technology) if "*" in name else name + technology
+def full_device_name(component, device, technology):
+    """74*4052 with the device D and the technology HC is 74HC4052D. Without the signs, both come at the end."""
+    for sign, value in (("*", technology), ("?", device)):
+        component = component.replace(sign, value) if sign in component else component + value
+    return component
 
 
 def _parts_in_modules(schematic, owner, within):
@@ -162,8 +167,10 @@ def _parts_in_modules(schematic, owner, within):
     return names
 
 
-def _attributes(element):
-    return {one.get("name"): one.get("value", "") for one in element.findall("attribute")}
+def attributes_of(element):
+    """{name: value} of a part, or of a technology."""
+    found = element.findall("attribute")
+    return {one.get("name"): one.get("value", "") for one in found if one.get("name") != PINMAP_ATTRIBUTE}
 
 
 def transform(instance, point):

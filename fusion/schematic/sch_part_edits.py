@@ -16,7 +16,8 @@ from refusals import the_one
 from sch_arguments import all_of, names_of, number_of, refuse_unknown, rows_of, text_of
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
-from sch_placing import check_designator, value_command
+from sch_placing import check_designator
+from sch_products import attribute_commands, dropped, numbers_after, order_numbers, value_command
 from sch_reading import sfail
 from sch_sheet import pin_name
 
@@ -64,11 +65,12 @@ def sch_edit(edit, args):
         return part, {"designator": row["designator"], "check": row["action"]}
 
     planned = all_of(rows_of(args.get("edits"), "edits is [{designator, action, ...}]"), plan)
+    lost = _drop_numbers(edit, parts)
     renamed = {part.old_name: part.name for part in parts if part.name != part.old_name and not part.deleted}
     deleted = {part.old_name for part in parts if part.deleted}
     edit.commands += _rename_commands(renamed, [name for name in edit.before.lib.parts if name not in deleted])
     if edit.dry_run:
-        return edit.plan(planned=[row for _, row in planned])
+        return edit.plan(planned=[row for _, row in planned], **lost)
     edit.run()
     now = {part.name.upper(): part for part in _parts_of(edit.after, edit.now)}
     gone = {name.upper() for name in deleted - set(renamed.values())}
@@ -78,7 +80,7 @@ def sch_edit(edit, args):
         placed = {row["check"] for row in wrong} & {"move", "moveBy", "rotate"}
         why = " (Fusion leaves a part alone whose pin or wire would land on another net)" if placed else ""
         edit.undo(f"parts {', '.join(row['designator'] for row in wrong)} did not read back as asked{why}")
-    answer = {"applied": len(planned), "results": results}
+    answer = {"applied": len(planned), "results": results, **lost}
     joined = _joined_pins(edit, parts)
     # A pin that comes to lie on a wire is connected with it, without a question.
     return edit.reply(**answer, **({"pinsOnOtherNets": joined} if joined else {}))
@@ -145,6 +147,26 @@ def _commands(part, gates, row):
 
 def _told(part, gate):
     return {"designator": f"{part.old_name}.{gate.name}", "at": rounded(gate.at), "degrees": gate.angle}
+
+
+def _drop_numbers(edit, parts):
+    """A part with a new value isn't ordered by the number of its old one."""
+    lib, lost = edit.before.lib, []
+    for part in parts:
+        old = lib.parts[part.old_name]
+        if part.deleted or part.value == old.get("value", ""):
+            continue
+        has, due = order_numbers(lib.attributes(old)), numbers_after(lib, old, part.value)
+        edit.commands += attribute_commands(part.old_name, has, due)
+        if has != due:
+            lost.append({"designator": part.name, **dropped(has, due), "numbers": due})
+    if not lost:
+        return {}
+    return {
+        "orderedAnew": lost,
+        "_hint": "orderedAnew: numbersDropped were given for the old value. Set those of the new one with "
+        "fusion_sheet_params, or take another product with fusion_sch_swap_part.",
+    }
 
 
 def _move(part, gates, by):

@@ -22,6 +22,7 @@ from sch_part_edits import PART_EDITS
 from sch_placing import PLACING_EDITS
 from sch_reading import pick_sheet, sch_doc, sch_snapshot, sfail
 from sch_regions import REGION_EDITS
+from sch_replacing import REPLACING_EDITS
 from sch_sheet import Sheet
 from sch_sheet_reads import SHEET_READS
 from sch_spice import export_spice
@@ -36,6 +37,7 @@ EDITS = {
     **PART_EDITS,
     **PLACING_EDITS,
     **REGION_EDITS,
+    **REPLACING_EDITS,
     **WIRE_EDITS,
 }
 VIEWS = {**BOARD_LINKS, "export_spice": export_spice, "sch_render": sch_render, "sch_zoom": sch_zoom}

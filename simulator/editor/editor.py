@@ -29,7 +29,7 @@ class Guesses:
 
     replace_keeps_value: bool = True
     replace_keeps_attributes: bool = True
-    replace_keeps_wires_by: str = "pad"  # or "pin", its name, "place" or "none"
+    replace_keeps_wires_by: str = "place"  # or "pad", "pin", which is its name, or "none"
 
 
 class Editor:

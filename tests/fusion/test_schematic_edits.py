@@ -73,7 +73,7 @@ class OneEdit(EditTest):
     def test_a_refusal_after_the_first_pass_undoes_it(self):
         """No command can give the part its old value back."""
         self.open("odd.sch", SCHEMATIC.replace('value="10k"', 'value="10k&#10;1%"'))
-        self.tamper = lambda line: line + "MOVE 'R1' (1mm 1mm);" if "REPLACE" in line else line
+        self.tamper = lambda line: line + "VALUE 'R1' '1k';" if "REPLACE" in line else line
         start = self.revision()
         error = self.failure("sch_swap_part", designator="R1", library="parts", symbol="R", keepComment=True)[1]
         self.assertRegex(error, "line break.*every command was undone")

@@ -3,13 +3,10 @@
 import unittest
 
 from schematic_support import SCHEMATIC
-from support import LIBRARY, LIBRARY_FILE
+from support import LIBRARY_FILE
 from test_schematic_wiring import WiringTest
 
 
-PACKAGE = '<package name="0402"><smd name="1" x="-0.5" y="0" dx="0.5" dy="0.5" layer="1"/></package>'
-SMALLER = """<device name="-0402" package="0402"><connects><connect gate="G$1" pin="1" pad="1"/>
-<connect gate="G$1" pin="2" pad="2"/></connects><technologies><technology name=""/></technologies></device>"""
 # What is corrected in a library, and how the plan of an update tells it.
 CORRECTIONS = {
     "pads on its pins": (
@@ -129,68 +126,7 @@ class Placing(PartsTest):
                 self.assertEqual([row["diff"] for row in rows if row["designator"] == "R4"], [diff])
 
 
-class Replacing(PartsTest):
-    def test_name_value_and_connections_are_kept(self):
-        """The new resistor's pins stand closer together, and its prefix is another."""
-        path = self.library("short.lbr", ('"5.08"', '"2.54"'), ('"-5.08"', '"-2.54"'), ('prefix="R"', 'prefix="RN"'))
-        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2", keepComment=True)
-        self.assertEqual((self.part("R2")["library"], self.part("R2")["comment"]), ("short", "22k"))
-        joined = [{"pin": "1", "from": [35.56, 50.8], "to": [38.1, 50.8], "net": "MID"}]
-        self.assertEqual((answer["pinsJoined"], answer["lostConnections"]), (joined, []))
-        self.assertEqual(self.net("R2.1"), "MID")
-
-    def test_another_variant_of_the_same_component(self):
-        both = LIBRARY.replace("</devices>", f"{SMALLER}</devices>", 1)
-        both = both.replace("</packages>", f"{PACKAGE}</packages>", 1)
-        self.open("variants.sch", SCHEMATIC.replace(LIBRARY, both))
-        swap = {"library": "parts", "symbol": "R", "designator": "R2", "footprint": "0402"}
-        self.tamper = lambda line: None if "REPLACE" in line else line
-        error = self.run_verb("sch_swap_part", **swap)["error"]
-        self.assertIn("R2 did not read back as R-0402; Fusion made no change", error)
-        self.tamper = lambda line: line
-        self.verb("sch_swap_part", **swap)
-        self.assertEqual(self.part("R2")["device"], "-0402")
-
-    def test_a_long_value_is_kept(self):
-        long = "100 nF, X7R, 50 V, 10 %, for the supply of the analogue part"
-        self.verb("sch_edit", edits=[{"designator": "R2", "action": "comment", "text": long}])
-        self.verb("sch_swap_part", library=self.library("new.lbr"), symbol="R", designator="R2", keepComment=True)
-        self.assertEqual(self.part("R2")["comment"], long)
-
-    def test_a_pad_on_another_net_is_reported_and_not_shorted(self):
-        """The new resistor has its pads the other way round."""
-        self.type("NET 'X' (45.72mm 50.8mm) (45.72mm 60mm);")
-        path = self.library("turned.lbr", ('pad="1"', 'pad="7"'), ('pad="2"', 'pad="1"'), ('pad="7"', 'pad="2"'))
-        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2")
-        self.assertEqual(answer["lostConnections"], [{"pin": "1", "net": "MID"}, {"pin": "2", "net": "X"}])
-        nets = {wire["net"] for wire in self.verb("sch_items", kinds=["wires"])["wires"]}
-        self.assertTrue({"MID", "X"} <= nets)
-
-    def test_no_pad_gains_a_net(self):
-        """The new part has a third pin, where the wire of the first one ends."""
-        third = ('<pin name="2"', '<pin name="3" x="-5.08" y="0"/><pin name="2"')
-        its_pad = ("</connects>", '<connect gate="G$1" pin="3" pad="3"/></connects>')
-        path = self.library("long.lbr", ('name="1" x="-5.08" y="0"', 'name="1" x="-5.08" y="2.54"'), third, its_pad)
-        start = self.revision()
-        self.tamper = lambda line: line + "MOVE 'R2' (40.64mm 50.8mm);" if "REPLACE" in line else line  # joins by touch
-        refused = self.run_verb("sch_swap_part", library=path, symbol="R", designator="R2")
-        self.assertIn("nets that they were not on: 3 (MID)", refused["error"])
-        self.assertEqual(self.revision(), start)
-        self.tamper = lambda line: line
-        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2")
-        self.assertEqual((answer["lostConnections"], self.net("R2.3")), ([{"pin": "1", "net": "MID"}], None))
-
-    def test_what_is_refused(self):
-        cases = [
-            ("designator_not_found", {"designator": "R77"}),
-            ("designator_not_found", {"designator": "R3"}),  # on the second sheet
-            ("not_supported", {"designator": "U1"}),
-            ("not_supported", {"library": "chips", "symbol": "LMV321"}),
-        ]
-        for code, change in cases:
-            args = {"library": "parts", "symbol": "R", "designator": "R1", **change}
-            self.assertEqual(self.refusal("sch_swap_part", **args), code)
-
+class Comparing(PartsTest):
     def test_a_plan_of_what_differs_from_the_libraries(self):
         path = self.library("new.lbr", ('x="5.08"', 'x="7.62"'), ('<pin name="GND"', '<pin name="VSS"'))
         rows = {row["designator"]: row for row in self.verb("sch_update_from_library", library=path)["parts"]}

@@ -1,0 +1,175 @@
+"""Which product of a component is meant, and what it is bought as.
+
+The variants of a component differ in footprint and pads, its technologies in ratings. Several can share a footprint,
+as regulators for 3.3 V and for 5 V do.
+"""
+
+import re
+from typing import NamedTuple
+from xml.etree.ElementTree import Element
+
+from editor_lines import confirmed, quoted
+from refusals import the_one
+from sch_library import attributes_of, full_device_name
+from sch_reading import sfail
+
+# An attribute with one of these words in its name is what a part is ordered by, or who makes or sells it.
+_ORDERING = set(
+    "ARROW DIGI DIGIKEY DIST FARNELL JLC JLCPCB LCSC MANU MANUFACTURER MF MFG MFR MOUSER MP MPN NEWARK PART PARTNUMBER "
+    "PN PROD SF SKU STORE STOREFRONT".split()
+)
+
+
+class Product(NamedTuple):
+    """A variant of a component in one technology."""
+
+    component: str
+    variant: Element
+    technology: Element  # None in a damaged file
+
+    @property
+    def device(self):
+        return self.variant.get("name", "")
+
+    @property
+    def rating(self):
+        return "" if self.technology is None else self.technology.get("name", "")
+
+    @property
+    def footprint(self):
+        return self.variant.get("package") or ""
+
+    @property
+    def full_name(self):
+        """In one word, as the editor writes it."""
+        return full_device_name(self.component, self.device, self.rating)
+
+    @property
+    def attributes(self):
+        return {} if self.technology is None else attributes_of(self.technology)
+
+    @property
+    def value(self):
+        """What Fusion gives a part of it as its value."""
+        return self.attributes.get("VALUE", "")
+
+    def numbers(self, value=""):
+        """What a part of it with that value is ordered by."""
+        return numbers_with(self.attributes, value)
+
+    def told(self, value="", numbers=None):
+        """As answers name it; `value` and `numbers` are those of a part that has others than the product."""
+        return {
+            "device": self.device,
+            "footprint": self.footprint or "-",
+            "value": value or self.value,
+            "numbers": self.numbers() if numbers is None else numbers,
+        }
+
+
+def products_of(deviceset):
+    return [
+        Product(deviceset.get("name"), variant, technology)
+        for variant in deviceset.findall("devices/device")
+        for technology in variant.findall("technologies/technology") or [None]
+    ]
+
+
+def the_product(deviceset, args, value="", part=None):
+    """The one that `device`, `footprint` and the value name, else that of `part`, which is placed already."""
+    products = products_of(deviceset)
+    name, footprint, device = deviceset.get("name"), str(args.get("footprint") or ""), args.get("device")
+    fitting = [one for one in products if footprint.lower() in ("", one.footprint.lower())]
+    if not fitting:
+        packages = ", ".join(dict.fromkeys(one.footprint or "-" for one in products))
+        sfail("unknown_footprint", f"{name} has no variant with package {footprint} (packages: {packages})")
+    if device is not None:
+        known = ", ".join(repr(one.device) for one in fitting)
+        fitting = [one for one in fitting if str(device).lower() in (one.device.lower(), one.full_name.lower())]
+        if not fitting:
+            sfail("unknown_device", f"{name} has no device {device!r}{' on ' * bool(footprint)}{footprint} ({known})")
+    if value and device is None:
+        fitting = [one for one in fitting if one.value.lower() == value.lower()] or fitting
+    if part is not None:
+        fitting = [one for one in fitting if is_product(part, one)] or fitting
+    names = [one.device for one in products]
+
+    def told(product):
+        alone = names.count(product.device) == 1
+        return {**product.told(), "device": product.device if alone else product.full_name}
+
+    hint = "Pass `device` as one of these has it; `footprint` alone does where only one is left."
+    return the_one("part", f"{name} {footprint}".strip(), fitting, told, hint)
+
+
+def is_product(part, product):
+    """Whether a part of that component is this variant of it, in this technology."""
+    has = part.get("device") or "", part.get("technology") or ""
+    return [one.lower() for one in has] == [product.device.lower(), product.rating.lower()]
+
+
+# Order numbers
+
+
+def order_numbers(attributes):
+    """Those of {name: value} that say what to buy."""
+    return {name: value for name, value in attributes.items() if value and is_order_number(name)}
+
+
+def is_order_number(name):
+    return not _ORDERING.isdisjoint(re.split(r"[^A-Z0-9]+", name.upper()))
+
+
+def numbers_with(attributes, value):
+    """The order numbers of a product, for a part with this value: none when they are those of another value."""
+    own = attributes.get("VALUE", "")
+    return order_numbers(attributes) if not own or not value or says(value, own) else {}
+
+
+def numbers_after(lib, part, value):
+    """The order numbers of a part that gets a new value; those that were given for the old one go."""
+    old = part.get("value", "")
+    if not old or says(value, old):
+        return order_numbers(lib.attributes(part))
+    product = lib.product_attributes(part)
+    return numbers_with(product, value) if product.get("VALUE") or not value else {}
+
+
+def dropped(has, due):
+    """What an answer says of order numbers that a part loses."""
+    lost = {name: number for name, number in has.items() if name not in due}
+    return {"numbersDropped": lost} if lost else {}
+
+
+def says(text, value):
+    """Whether the text holds the value, as "10k 1%" holds 10k and "1.10k" doesn't."""
+    return re.search(rf"(?<!\w)(?<!\d[.,]){re.escape(value.strip())}(?!\w|[.,]\d)", text) is not None
+
+
+# Changing
+
+
+def give_value(edit, part, value):
+    """Fusion gives a part its product's value when it is added; whether it does when it is replaced isn't known."""
+    now = edit.after.lib.parts[part]
+    if value != now.get("value", "") and (value or now.get("value") != edit.after.lib.product_name(now)):
+        edit.again([value_command(part, value)])
+
+
+def value_command(name, value):
+    return confirmed("YES", f"VALUE {quoted(name)} {quoted(value)}")
+
+
+def attribute_command(owner, name, value):
+    """`owner` is a part's quoted name, or * for the whole schematic."""
+    return confirmed("YES", f"ATTRIBUTE {owner} {quoted(name)} {quoted(value)}")
+
+
+def attribute_commands(part, has, due):
+    """What makes the attributes {name: value} of a part those that it is to have; an empty one hides the library's."""
+    names = sorted(has.keys() | due.keys())
+    return [
+        attribute_command(quoted(part), name, due.get(name, ""))
+        for name in names
+        if has.get(name, "") != due.get(name, "")
+    ]

@@ -1,0 +1,161 @@
+"""The edit that puts another product in a part's stead.
+
+  sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, keepComment?, keepParams? [names]
+                   -> now, was, kept, numbersDropped, joinedBy, pins [{pin, number, was, net}], lostConnections,
+                   oldPinsNotOnNew, newPinsNotOnOld, pinsJoined
+"""
+
+from editor_lines import confirmed, quoted
+from sch_arguments import names_of, require
+from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
+from sch_geometry import same
+from sch_heirs import heirs
+from sch_library import attributes_of
+from sch_placing import new_parts
+from sch_products import attribute_commands, dropped, give_value, is_order_number, order_numbers
+from sch_reading import sfail
+from sch_rewiring import bring_nets, moved_nets
+from sch_routes import same_net
+from sch_sheet import sheets_with
+
+
+def sch_swap_part(edit, args):
+    require(args, "designator", "symbol")
+    name, part = _part_on_sheet(edit, args.get("designator"))
+    lib = edit.before.lib
+    value = part.get("value", "") if args.get("keepComment") is True else ""
+    device = Device(library_source(lib, args), args, value)
+    if device.is_generic and part.get("value") != lib.product_attributes(part).get("VALUE"):
+        value = part.get("value", "")  # somebody gave it to the part, and the new one has none of its own
+    if len(device.gates) > 1 or len(lib.gates(part)) > 1:
+        sfail(
+            "not_supported",
+            "a multi-gate device: replace it gate by gate in Fusion, or place the new part and delete the old",
+        )
+    old = [pin for pin in edit.sheet.pins if pin["ref"] == name]
+    found = heirs(old, device.pins())
+    if found.without and lib.is_supply(part):
+        sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
+    due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
+    replace = confirmed("YES", f"REPLACE {quoted(name)} {quoted(device.reference)}")
+    edit.commands = [replace, *device.commands_after(name)]
+    answer = {
+        "designator": name,
+        "now": {"libReference": device.reference, **device.product.told(value, order_numbers(due))},
+        "was": {**{key: part.get(key, "") for key in _PART_KEYS}, "numbers": order_numbers(lib.attributes(part))},
+        "kept": kept | ({"value": value} if value else {}),
+        **dropped(device.product.numbers(), due),
+        "joinedBy": found.by,
+    }
+    if edit.dry_run:
+        return edit.plan(**answer, pins=_pin_rows(found, device.pins(), found.nets))
+    load(edit.app, edit.before.document, device.source)
+    edit.run()
+    if name not in edit.after.lib.parts and len(new_parts(edit)) == 1:
+        # Fusion names the part afresh when the new device has another prefix.
+        edit.again([confirmed("YES", f"NAME {quoted(new_parts(edit)[0])} {quoted(name)}")])
+    now = edit.after.lib.parts.get(name)
+    replaced = now is not None and device.is_of(now)
+    if device.source.path and not replaced and edit.after.state == edit.before.state:
+        not_loaded(device.source)
+    if not replaced or edit.changed("parts", "wires", "junctions", "labels"):
+        edit.undo(f"{name} did not read back as {device.product.full_name}")
+    refuse_other_version(edit, name, device)
+    _give(edit, name, value or device.product.value, due)
+    bring_nets(edit, name, found)
+    pins = [pin for pin in edit.now.pins if pin["ref"] == name]
+    wrong = [pin for pin in pins if pin["net"] and not same_net(pin["net"], found.nets[pin["pin"]])]
+    if wrong:
+        told = ", ".join(f"{pin['pin']} ({pin['net']})" for pin in wrong[:8])
+        edit.undo(f"Pins of {name} would be on nets that aren't theirs: {told}")
+    if strays := moved_nets(edit, name):
+        edit.undo(f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])})")
+    return edit.reply(**answer, **_connections(name, old, found, pins), _hint=_HINT)
+
+
+_PART_KEYS = ("deviceset", "device", "library", "value")
+_HINT = (
+    "Fusion updates the board footprint with the part. The part has its new product's value and order numbers, but for "
+    "what is under kept. pins tells who is where now. lostConnections: rows with a pin can be posted to "
+    "fusion_sch_connect as they are; an oldPin has no counterpart on the new part: choose one of pins for its net."
+)
+
+
+def _part_on_sheet(edit, wanted):
+    name = str(wanted or "")
+    part = edit.before.lib.parts.get(name)
+    if part is None:
+        sfail("designator_not_found", f"No part {name} on the schematic")
+    if edit.sheet.number not in sheets_with(edit.before, name):  # its connections could not be checked from here
+        where = edit.sheet.elsewhere(name)
+        sfail("designator_not_found", f"No part {name} on sheet {edit.sheet.number}{where}")
+    return name, part
+
+
+def _attributes_due(lib, part, product, value, wanted):
+    """What the part is to have, and what of it the caller keeps.
+
+    Order numbers are the new product's; what else somebody noted on the part stays, as that it isn't fitted.
+    """
+    before = lib.attributes(part)
+    missing = [name for name in wanted if not before.get(name.upper())]
+    if missing:
+        known = ", ".join(sorted(before)) or "none"
+        sfail("bad_args", f"{part.get('name')} has no {', '.join(missing)} to keep (its attributes: {known})")
+    kept = {name.upper(): before[name.upper()] for name in wanted}
+    own = {name: text for name, text in attributes_of(part).items() if not is_order_number(name)}
+    plain = {name: text for name, text in product.attributes.items() if not is_order_number(name)}
+    return plain | product.numbers(value) | own | kept, kept
+
+
+def _give(edit, name, value, due):
+    """What Fusion keeps of the old part isn't known: so what the part has is read, and made what it is to be."""
+    give_value(edit, name, value)
+    lib = edit.after.lib
+    commands = attribute_commands(name, lib.attributes(lib.parts[name]), due)
+    if commands:
+        edit.again(commands)
+    lib, now = edit.after.lib, edit.after.lib.parts[name]
+    if value not in ("", now.get("value")) or attribute_commands(name, lib.attributes(now), due):
+        edit.undo(f"{name} did not read back with its value and attributes")
+
+
+# Telling
+
+
+def _pin_rows(found, pins, nets):
+    """Who is where: the pins of the new part, the old ones that each stands for, and its net."""
+    return [
+        {
+            "pin": pin["pin"],
+            "number": pin["number"],
+            "was": " ".join(old["pin"] for old in found.was[pin["pin"]]) or None,
+            "net": nets[pin["pin"]],
+        }
+        for pin in pins
+    ]
+
+
+def _connections(name, old, found, pins):
+    """`pins` are those of the new part as they are now."""
+    nets = {pin["pin"]: pin["net"] for pin in pins}
+    unwired = {pin: net for pin, net in found.nets.items() if net and not nets[pin]}
+    known = [pin for was in found.was.values() for pin in was]
+    return {
+        "pins": _pin_rows(found, pins, nets),
+        "lostConnections": [
+            *({"designator": name, "pin": pin, "net": net} for pin, net in unwired.items()),
+            *({"oldPin": pin["pin"], "net": pin["net"]} for pin in found.without),
+        ],
+        "oldPinsNotOnNew": [pin["pin"] for pin in old if pin not in known],
+        "newPinsNotOnOld": [pin for pin, was in found.was.items() if not was],
+        "pinsJoined": [
+            {"pin": pin["pin"], "from": was["at"], "to": pin["at"], "net": pin["net"]}
+            for pin in pins
+            for was in found.was[pin["pin"]]
+            if pin["net"] and was["net"] and not same(was["at"], pin["at"])
+        ],
+    }
+
+
+REPLACING_EDITS = {"sch_swap_part": sch_swap_part}

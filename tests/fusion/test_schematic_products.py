@@ -1,0 +1,137 @@
+"""Which product of a component is placed, and what a part is ordered by, in a simulated Fusion."""
+
+import re
+import unittest
+
+import surroundings
+from bundle import bundle
+from schematic_support import SCHEMATIC
+from test_schematic_parts import PartsTest
+
+
+def _device(name, package, *technologies):
+    sets = "".join(
+        f'<technology name="{rating}">'
+        + "".join(f'<attribute name="{key}" value="{value}" constant="no"/>' for key, value in attributes.items())
+        + "</technology>"
+        for rating, attributes in technologies
+    )
+    pins = "".join(f'<connect gate="G$1" pin="{pin}" pad="{pad}"/>' for pad, pin in enumerate(("IN", "GND", "OUT"), 1))
+    return (
+        f'<device name="{name}" package="{package}"><connects>{pins}</connects>'
+        f"<technologies>{sets}</technologies></device>"
+    )
+
+
+def _regulator(volts, number):
+    return "", {"VALUE": volts, "PROD_ID": number}
+
+
+SUPPLIES = f"""<library name="supplies">
+<packages>{"".join(f'<package name="{name}"/>' for name in ("SOT223", "DPAK", "SOT23"))}</packages>
+<symbols><symbol name="REG"><pin name="IN" x="-5.08" y="0"/><pin name="GND" x="0" y="-5.08" rot="R90"/>
+<pin name="OUT" x="5.08" y="0" rot="R180"/></symbol></symbols>
+<devicesets>
+<deviceset name="REG" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("-3.3", "SOT223", _regulator("3.3V", "IC-33"))}
+{_device("-5", "SOT223", _regulator("5V", "IC-50"))}
+{_device("-5DPAK", "DPAK", _regulator("5V", "IC-51"))}
+{_device("-1.8(SMALL)", "SOT23", _regulator("1.8V", "IC-18"))}
+</devices></deviceset>
+<deviceset name="78*05?" prefix="U"><gates><gate name="G$1" symbol="REG" x="0" y="0"/></gates><devices>
+{_device("D", "DPAK", ("L", {}), ("M", {"MPN": "78M05"}))}
+</devices></deviceset>
+</devicesets></library>"""
+
+
+class ProductsTest(PartsTest):
+    source = SCHEMATIC.replace("<libraries>", f"<libraries>{SUPPLIES}")
+
+    def bought_as(self, name):
+        """A part's value, and its order numbers that aren't empty."""
+        part = self.part(name)
+        return part["comment"], {key: value for key, value in part["params"].items() if value and key != "VALUE"}
+
+
+class Choosing(ProductsTest):
+    def test_what_fits_alone_is_placed_and_named(self):
+        ic_50 = ("-5", "5V", {"PROD_ID": "IC-50"})
+        cases = [
+            ({}, "ambiguous_part"),
+            ({"footprint": "SOT223"}, "ambiguous_part"),
+            ({"footprint": "dpak"}, ("-5DPAK", "5V", {"PROD_ID": "IC-51"})),
+            ({"device": "-5"}, ic_50),
+            ({"device": "REG-5", "footprint": "SOT223"}, ic_50),
+            ({"comment": "3.3V"}, ("-3.3", "3.3V", {"PROD_ID": "IC-33"})),
+            ({"comment": "5V"}, "ambiguous_part"),
+            ({"comment": "5V, 1 A", "device": "-5"}, ("-5", "5V, 1 A", {"PROD_ID": "IC-50"})),
+            ({"comment": "3.3V", "device": "-5"}, ("-5", "3.3V", {})),  # never ordered as one for 5 V
+            ({"device": "-12"}, "unknown_device"),
+            ({"device": "-5", "footprint": "DPAK"}, "unknown_device"),
+            ({"symbol": "78*05?"}, "ambiguous_part"),
+            ({"symbol": "78*05?", "device": "78M05D", "comment": "5V"}, ("D", "5V", {"MPN": "78M05"})),
+        ]
+        for row, (args, expected) in enumerate(cases):
+            with self.subTest(args):
+                args = {"library": "supplies", "symbol": "REG", "y": 4000, "x": 1000 * row, **args}
+                answer = self.run_verb("sch_place_part", **args)
+                if isinstance(expected, str):
+                    self.assertEqual(answer.get("errorCode"), expected)
+                    continue
+                self.assertEqual((answer["device"], answer["value"], answer["numbers"]), expected)
+                self.assertEqual(self.bought_as(answer["designator"]), expected[1:])
+
+    def test_each_one_listed_can_be_had_by_its_own_words(self):
+        for symbol, count in [("REG", 4), ("78*05?", 2)]:
+            candidates = self.run_verb("sch_place_part", library="supplies", symbol=symbol)["candidates"]
+            self.assertEqual(len(candidates), count)
+            for column, row in enumerate(candidates):
+                with self.subTest(row):
+                    at = {"x": 1000 * column, "y": 4000 if symbol == "REG" else 6000}
+                    answer = self.verb("sch_place_part", library="supplies", symbol=symbol, device=row["device"], **at)
+                    self.assertEqual((answer["footprint"], answer["numbers"]), (row["footprint"], row["numbers"]))
+
+    def test_a_part_gets_its_other_gate_without_being_named_again(self):
+        two = '<device name="" package="SO8"/>\n<device name="B" package="SOT23-5">'
+        chip = SCHEMATIC.replace('<device name="" package="SOT23-5">', two)
+        self.open("gates.sch", chip.replace('deviceset="LMV321" device=""', 'deviceset="LMV321" device="B"'))
+        amplifier = {"library": "chips", "symbol": "LMV321", "designator": "U7"}
+        self.assertEqual(self.refusal("sch_place_part", **amplifier), "ambiguous_part")
+        self.verb("sch_place_part", **amplifier, device="B", x=5000)
+        self.assertEqual(self.verb("sch_place_part", **amplifier, partId=2, x=6000)["device"], "B")
+
+
+class Ordering(ProductsTest):
+    def test_a_new_value_is_not_ordered_by_the_number_of_the_old_one(self):
+        regulator = {"library": "supplies", "symbol": "REG", "device": "-5", "designator": "U5", "y": 4000}
+        self.verb("sch_place_part", **regulator)
+        mpn = {"MPN": "RC0603"}
+        cases = [
+            ("R1", "10k", mpn, None),  # as it was
+            ("R1", "10k 1%", mpn, None),
+            ("R1", "100k", {}, mpn),
+            ("U5", "5V, 1 A", {"PROD_ID": "IC-50"}, None),
+            ("U5", "3.3V", {}, {"PROD_ID": "IC-50"}),
+            ("U5", "5V", {"PROD_ID": "IC-50"}, {}),  # the library's is right again
+        ]
+        for name, value, numbers, dropped in cases:
+            with self.subTest(name=name, value=value):
+                answer = self.verb("sch_edit", edits=[{"designator": name, "action": "comment", "text": value}])
+                self.assertEqual(self.bought_as(name), (value, numbers))
+                told = [row.get("numbersDropped", {}) for row in answer.get("orderedAnew", [])]
+                self.assertEqual(told, [] if dropped is None else [dropped])
+
+    def test_all_that_the_bill_orders_by_counts_as_a_number(self):
+        """The add-in goes by words in an attribute's name, the bill by whole names."""
+        module = {}
+        exec(bundle("schematic/sch_products.py"), module)
+        is_order_number = module["is_order_number"]
+        header = (surroundings.TOP / "eda-checks/fabrication/bom_records.h").read_text("utf-8")
+        lists = re.findall(r"k(?:Mpn|Manufacturer|Mouser|Digikey|Lcsc)Names\[\] = \{(.*?)\}", header, re.DOTALL)
+        names = [name for one in lists for name in re.findall(r'"(.*?)"', one)]
+        self.assertEqual((len(lists), [name for name in names if not is_order_number(name)]), (5, []))
+        self.assertFalse(any(map(is_order_number, ("DNP", "TOLERANCE", "VOLTAGE", "HEIGHT", "BOM"))))
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,130 @@
+"""A part that takes another's place: its nets, its value and its order numbers, in a simulated Fusion."""
+
+import itertools
+import unittest
+
+from schematic_support import SCHEMATIC
+from support import LIBRARY
+from test_schematic_parts import PartsTest
+from test_schematic_products import SUPPLIES, ProductsTest
+
+PACKAGE = '<package name="0402"><smd name="1" x="-0.5" y="0" dx="0.5" dy="0.5" layer="1"/></package>'
+SMALLER = """<device name="-0402" package="0402"><connects><connect gate="G$1" pin="1" pad="1"/>
+<connect gate="G$1" pin="2" pad="2"/></connects><technologies><technology name=""/></technologies></device>"""
+
+
+class Replacing(PartsTest):
+    def test_name_value_and_connections_are_kept(self):
+        """The new resistor's pins stand closer together, and its prefix is another."""
+        path = self.library("short.lbr", ('"5.08"', '"2.54"'), ('"-5.08"', '"-2.54"'), ('prefix="R"', 'prefix="RN"'))
+        answer = self.verb("sch_swap_part", library=path, symbol="R", designator="R2", keepComment=True)
+        self.assertEqual((self.part("R2")["library"], self.part("R2")["comment"]), ("short", "22k"))
+        joined = [{"pin": "1", "from": [35.56, 50.8], "to": [38.1, 50.8], "net": "MID"}]
+        self.assertEqual((answer["pinsJoined"], answer["lostConnections"]), (joined, []))
+        self.assertEqual(self.net("R2.1"), "MID")
+
+    def test_another_variant_of_the_same_component(self):
+        both = LIBRARY.replace("</devices>", f"{SMALLER}</devices>", 1)
+        both = both.replace("</packages>", f"{PACKAGE}</packages>", 1)
+        self.open("variants.sch", SCHEMATIC.replace(LIBRARY, both))
+        swap = {"library": "parts", "symbol": "R", "designator": "R2", "footprint": "0402"}
+        self.tamper = lambda line: None if "REPLACE" in line else line
+        error = self.run_verb("sch_swap_part", **swap)["error"]
+        self.assertIn("R2 did not read back as R-0402; Fusion made no change", error)
+        self.tamper = lambda line: line
+        self.verb("sch_swap_part", **swap)
+        self.assertEqual(self.part("R2")["device"], "-0402")
+
+    def test_a_long_value_is_kept(self):
+        long = "100 nF, X7R, 50 V, 10 %, for the supply of the analogue part"
+        self.verb("sch_edit", edits=[{"designator": "R2", "action": "comment", "text": long}])
+        self.verb("sch_swap_part", library=self.library("new.lbr"), symbol="R", designator="R2", keepComment=True)
+        self.assertEqual(self.part("R2")["comment"], long)
+
+    def test_what_is_refused(self):
+        cases = [
+            ("designator_not_found", {"designator": "R77"}),
+            ("designator_not_found", {"designator": "R3"}),  # on the second sheet
+            ("not_supported", {"designator": "U1"}),
+            ("not_supported", {"library": "chips", "symbol": "LMV321"}),
+        ]
+        for code, change in cases:
+            args = {"library": "parts", "symbol": "R", "designator": "R1", **change}
+            self.assertEqual(self.refusal("sch_swap_part", **args), code)
+
+
+class Regulators(ProductsTest):
+    """U9 is a regulator with IN on pad 1 and on the net VIN, GND on 2 and on GND, OUT on 3 and on V5."""
+
+    def regulator(self):
+        self.open("supply.sch", self.source)
+        self.verb("sch_place_part", library="supplies", symbol="REG", device="-5", designator="U9", x=4000, y=4000)
+        nets = {"IN": "VIN", "GND": "GND", "OUT": "V5"}
+        rows = [{"designator": "U9", "pin": pin, "net": net} for pin, net in nets.items()]
+        self.verb("sch_connect", connections=rows)
+
+    def others(self, *changes):
+        """A library file with the regulators, and what differs in it."""
+        text = SUPPLIES.replace(' name="supplies"', "")
+        for old, new in changes:
+            self.assertIn(old, text)
+            text = text.replace(old, new)
+        return self.library("others.lbr", (LIBRARY.replace(' name="parts"', ""), text))
+
+    def test_nets_follow_the_names_of_the_pins(self):
+        pads = [('pin="IN" pad="1"', 'pin="IN" pad="3"'), ('pin="OUT" pad="3"', 'pin="OUT" pad="1"')]
+        turned = [('"IN" x="-5.08" y="0"', '"IN" x="5.08" y="0" rot="R180"'), ('"OUT" x="5.08"', '"OUT" x="-5.08"')]
+        out = '<pin name="OUT" x="5.08" y='
+        sense = (f'{out}"0"', f'<pin name="SENSE" x="5.08" y="0" rot="R180"/>{out}"2.54"')
+        other_names = [('"IN"', '"VI"'), ('"OUT"', '"VO"')]
+        ground = [('pin="IN" pad="1"', 'pin="IN" pad="2"'), ('pin="GND" pad="2"', 'pin="GND" pad="1"')]
+        same = {"IN": "VIN", "GND": "GND", "OUT": "V5"}
+        cases = [
+            ("the same", [], "name", same),
+            ("pads in another order", pads, "name", same),
+            ("pins in each other's place", turned, "name", same),
+            ("another pin where a wire ends", [sense], "name", {**same, "SENSE": None}),
+            ("other names", other_names, "number", {"VI": "VIN", "GND": "GND", "VO": "V5"}),
+            ("and ground on another pad", ground + other_names, "name", {"VI": None, "GND": "GND", "VO": None}),
+        ]
+        # What stays of the wires isn't known of Fusion.
+        for wires, (name, changes, joined_by, nets) in itertools.product(("place", "none"), cases):
+            with self.subTest(name, kept_by=wires):
+                self.regulator()
+                self.session.guesses.replace_keeps_wires_by = wires
+                swap = {"designator": "U9", "library": self.others(*changes), "symbol": "REG", "device": "-5"}
+                plan, answer = self.verb("sch_swap_part", **swap, dryRun=True), self.verb("sch_swap_part", **swap)
+                now = {row["pin"]: row["net"] for row in self.verb("sch_pins", refs="U9")["pins"]}
+                self.assertEqual((answer["joinedBy"], now), (joined_by, nets))
+                self.assertEqual(plan["pins"], answer["pins"])
+                self.assertEqual({row["pin"]: row["net"] for row in answer["pins"]}, nets)
+                left = {"VIN", "GND", "V5"} - set(nets.values())
+                self.assertEqual({row["net"] for row in answer["lostConnections"]}, left)
+                # What is left can be wired as told.
+                rows = [{"designator": "U9", "pin": pin, "net": f"V{pin}"} for pin, net in nets.items() if not net]
+                if rows:
+                    self.verb("sch_connect", connections=rows)
+
+    def test_the_new_product_has_its_own_value_and_numbers(self):
+        attributes = {"LCSC": "C1", "DNP": "1"}
+        own = {"PROD_ID": "IC-33", "DNP": "1"}
+        cases = [
+            ({"device": "-3.3"}, "3.3V", own, {}),
+            ({"device": "-3.3", "keepParams": ["LCSC"]}, "3.3V", {**own, "LCSC": "C1"}, {"LCSC": "C1"}),
+            ({"device": "-3.3", "keepComment": True}, "5V", {"DNP": "1"}, {"value": "5V"}),
+            ({"library": "parts", "symbol": "R"}, "R-0603", {"DNP": "1"}, {}),
+        ]
+        for keeps, (args, value, bought_as, kept) in itertools.product((True, False), cases):
+            with self.subTest(args, keeps=keeps):
+                self.regulator()
+                self.session.guesses.replace_keeps_value = self.session.guesses.replace_keeps_attributes = keeps
+                self.verb("sheet_params", designators="U9", params=attributes)
+                args = {"library": "supplies", "symbol": "REG", "designator": "U9", **args}
+                answer = self.verb("sch_swap_part", **args)
+                self.assertEqual((self.bought_as("U9"), answer["kept"]), ((value, bought_as), kept))
+        generic = {"library": "parts", "symbol": "R", "designator": "R2"}
+        self.assertEqual(self.verb("sch_swap_part", **generic)["kept"], {"value": "22k"})
+
+
+if __name__ == "__main__":
+    unittest.main()
