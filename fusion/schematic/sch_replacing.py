@@ -21,10 +21,11 @@ from sch_sheet import sheets_with
 
 def sch_swap_part(edit, args):
     require(args, "designator", "symbol")
-    name, part = _part_on_sheet(edit, args.get("designator"))
     lib = edit.before.lib
+    source = library_source(lib, args)
+    name, part = _part_on_sheet(edit, args.get("designator"))
     value = part.get("value", "") if args.get("keepComment") is True else ""
-    device = Device(library_source(lib, args), args, value)
+    device = Device(source, args, value)
     if device.is_generic and part.get("value") != lib.product_attributes(part).get("VALUE"):
         value = part.get("value", "")  # somebody gave it to the part, and the new one has none of its own
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
