@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
+#include <ranges>
 
+#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
+#include "designs/footprint_diff.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 
@@ -32,12 +34,16 @@ const LbrElement& wanted_package(const FootprintSwap& swap) {
 
 LbrElement& find_part(LbrElement& board, const std::optional<std::string>& designator) {
   LbrElement* elements = lbr_find_child(board.children, "elements");
-  LbrElement* part = !elements    ? nullptr
-                     : designator ? lbr_find_named_ci(elements->children, "element", *designator)
-                                  : lbr_find_child(elements->children, "element");
-  if (part) return *part;
-  throw LbrError::refused(elements && designator ? fill("no part {} on the board", {*designator})
-                                                 : "the board has no parts");
+  if (!elements || !lbr_find_child(elements->children, "element")) throw LbrError::refused("the board has no parts");
+  if (designator) {
+    if (LbrElement* part = lbr_find_named_ci(elements->children, "element", *designator)) return *part;
+    throw LbrError::refused(fill("no part {} on the board", {*designator}));
+  }
+  const auto told = [](const LbrElement& part) {
+    return Json::object({{"designator", lbr_name(part)}, {"footprint", lbr_attr_text(part.attributes, "package")}});
+  };
+  auto parts = elements->children | std::views::filter([](const LbrElement& one) { return one.tag == "element"; });
+  return *the_one("part", "the board", parts, told, "Pass its designator.");
 }
 
 LbrElement& own_library(LbrElement& board, const std::string& name) {
@@ -54,14 +60,20 @@ void replace_named(LbrElement& container, const LbrElement& by) {
 }
 
 /// The body's address, with its 3D package copied into the board; nothing when the first
-/// 3D package for the footprint has none.
-std::string bring_body(const LbrElement& library, const LbrElement& package, LbrElement& into) {
+/// 3D package for the footprint has none. `name` is what the board calls the footprint.
+std::string bring_body(const LbrElement& library, const LbrElement& package, const std::string& name,
+                       LbrElement& into) {
   const LbrElement* packages3d = lbr_find_deep(library, "packages3d");
   if (!packages3d) return {};
   for (const LbrElement& package3d : lbr_children(*packages3d, "package3d")) {
     if (!is_body_of(package3d, lbr_name(package))) continue;
     const std::string& link = package3d_link(package3d);
-    if (!link.empty()) replace_named(lbr_container_elem(into, "packages3d"), package3d);
+    if (link.empty()) return {};
+    LbrElement body = package3d;
+    if (!is_body_of(body, name))
+      lbr_container_elem(body, "packageinstances")
+          .children.push_back(lbr_element_with_attrs("packageinstance", {{"name", name}}));
+    replace_named(lbr_container_elem(into, "packages3d"), body);
     return link;
   }
   return {};
@@ -71,22 +83,43 @@ bool has_pad(const LbrElement& package, const std::string& name) {
   return std::ranges::any_of(package_pads(package), [&](const PadPlace& pad) { return pad.name == name; });
 }
 
-/// Other parts with the same footprint get the library's too: none may lose a pad that is
-/// on a net, since no editor opens such a board.
-void check_other_parts(const LbrElement& board, const LbrElement& changed, const LbrElement& package) {
-  std::set<std::string> others;
-  for (const LbrElement& part : lbr_contents(board, "elements"))
-    if (&part != &changed && is_attribute(part, "library", lbr_attr_text(changed.attributes, "library")) &&
-        is_attribute(part, "package", lbr_name(package)))
-      others.insert(upper(lbr_name(part)));
-  for (const LbrElement& signal : lbr_contents(board, "signals"))
-    for (const LbrElement& contact : lbr_children(signal, "contactref")) {
-      const std::string& part = lbr_attr_text(contact.attributes, "element");
-      const std::string& pad = lbr_attr_text(contact.attributes, "pad");
-      if (others.contains(upper(part)) && !has_pad(package, pad))
-        throw LbrError::refused(fill("{} has the footprint {} as well, and would lose its pad {}, which is on {}",
-                                     {part, lbr_name(package), pad, lbr_name(signal)}));
-    }
+/// What the footprint can be called in the board's library: other parts with one of that name keep their copper.
+std::string name_on_board(const LbrElement& board, const LbrElement& changed, const LbrElement& library,
+                          const LbrElement& package) {
+  const std::string& name = lbr_name(package);
+  const LbrElements& packages = lbr_contents(library, "packages");
+  const LbrElement* known = lbr_find_named_ci(packages, "package", name);
+  const bool is_shared = std::ranges::any_of(lbr_contents(board, "elements"), [&](const LbrElement& part) {
+    return &part != &changed && is_attribute(part, "library", lbr_name(library)) && is_attribute(part, "package", name);
+  });
+  return known && is_shared && !footprint_diff(*known, package).is_null() ? lbr_free_name(packages, "package", name)
+                                                                          : name;
+}
+
+/// An attribute with one of these words in its name is what a part is ordered by, or who makes or sells it. For parts
+/// of a schematic, sch_products.py has the same list; a test holds the two against each other.
+bool is_order_number(std::string_view attribute) {
+  constexpr std::string_view kWords[] = {"ARROW", "DIGI", "DIGIKEY",      "DIST",      "FARNELL",    "JLC", "JLCPCB",
+                                         "LCSC",  "MANU", "MANUFACTURER", "MF",        "MFG",        "MFR", "MOUSER",
+                                         "MP",    "MPN",  "NEWARK",       "PART",      "PARTNUMBER", "PN",  "PROD",
+                                         "SF",    "SKU",  "STORE",        "STOREFRONT"};
+  std::string words = upper(attribute);
+  for (char& letter : words)
+    if ((letter < 'A' || letter > 'Z') && (letter < '0' || letter > '9')) letter = ' ';
+  return std::ranges::any_of(split_words(words),
+                             [&](const std::string& word) { return std::ranges::count(kWords, word) > 0; });
+}
+
+/// The numbers of a part with another footprint buy the old one.
+void drop_order_numbers(LbrElement& part, const std::vector<std::string>& kept, Json& dropped) {
+  part.children.remove_if([&](const LbrElement& attribute) {
+    const std::string& name = lbr_name(attribute);
+    if (attribute.tag != "attribute" || !is_order_number(name) ||
+        std::ranges::any_of(kept, [&](const std::string& one) { return ascii_iequals(one, name); }))
+      return false;
+    dropped.set(name, lbr_attr_text(attribute.attributes, "value"));
+    return true;
+  });
 }
 
 /// What Fusion notes on a part about its footprint: a body in place of the library's, rings of single pads.
@@ -96,10 +129,14 @@ void forget_old_footprint(LbrElement& part, const LbrElement& package) {
   part.children.remove_if([&](const LbrElement& pad) { return pad.tag == "pad" && !has_pad(package, lbr_name(pad)); });
 }
 
-void disconnect(LbrElement& signals, std::string_view part) {
+/// `left` gets the pads and the nets that they were on.
+void disconnect(LbrElement& signals, std::string_view part, Json& left) {
   for (LbrElement& signal : lbr_children(signals, "signal"))
-    signal.children.remove_if(
-        [&](const LbrElement& child) { return child.tag == "contactref" && is_attribute(child, "element", part); });
+    signal.children.remove_if([&](const LbrElement& child) {
+      if (child.tag != "contactref" || !is_attribute(child, "element", part)) return false;
+      left.push_back(Json::object({{"pad", lbr_attr_text(child.attributes, "pad")}, {"net", lbr_name(signal)}}));
+      return true;
+    });
 }
 
 LbrElement& signal_named(LbrElement& signals, const std::string& name) {
@@ -131,26 +168,29 @@ void connect(LbrElement& signals, const LbrElement& package, const FootprintSwap
 }  // namespace
 
 FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSwap& swap) {
-  const LbrElement package = lbr_package_for(board_document, wanted_package(swap), swap.library);
+  LbrElement package = lbr_package_for(board_document, wanted_package(swap), swap.library);
   LbrElement& board = board_element(board_document);
   LbrElement& part = find_part(board, swap.designator);
   LbrElement& library = own_library(board, swap.library_name);
+  const std::string name = name_on_board(board, part, library, package);
   FootprintSwapReport report{
-      .designator = lbr_name(part), .from = lbr_attr_text(part.attributes, "package"), .to = lbr_name(package)};
+      .designator = lbr_name(part), .from = lbr_attr_text(part.attributes, "package"), .to = name};
 
+  const std::string body = bring_body(swap.library, package, name, library);
+  report.has_3d = !body.empty();
+  lbr_element_set(package, "name", name);
+  replace_named(lbr_container_elem(library, "packages"), package);
   lbr_element_set(part, "library", lbr_name(library));
-  lbr_element_set(part, "package", report.to);
+  lbr_element_set(part, "package", name);
   // Libraries from the cloud go by their address as well.
   set_or_remove(part, "library_urn", lbr_attr_text(library.attributes, "urn"));
-  check_other_parts(board, part, package);
-  replace_named(lbr_container_elem(library, "packages"), package);
-  const std::string body = bring_body(swap.library, package, library);
   set_or_remove(part, "package3d_urn", body);
   forget_old_footprint(part, package);
-  report.has_3d = !body.empty();
+  if (!ascii_iequals(report.from, lbr_name(wanted_package(swap))))
+    drop_order_numbers(part, swap.kept_attributes, report.numbers_dropped);
 
   LbrElement& signals = board_section(board, "signals");
-  disconnect(signals, report.designator);
+  disconnect(signals, report.designator, report.left_nets);
   connect(signals, package, swap, report);
   return report;
 }

@@ -52,7 +52,8 @@ SwappedFile swap_in_file(const std::string& path, const LibraryFile& library, co
                                 .library_name = library_name_from_path(library.path),
                                 .footprint = text_arg(args, "footprintName"),
                                 .designator = arg_str(args, "designator"),
-                                .assigns = {}};
+                                .assigns = {},
+                                .kept_attributes = names_arg(args, "keepParams", ",")};
     for (const std::string& entry : names_arg(args, "assigns", ";"))
       if (auto pad_and_net = pad_entry(entry)) swap.assigns.push_back(std::move(*pad_and_net));
     auto result = designs::swap_footprint(board, swap);
@@ -68,7 +69,9 @@ Json swap_record(const designs::FootprintSwapReport& report) {
                               {"to", report.to},
                               {"padsWired", report.pads_wired},
                               {"unknownPads", report.unknown_pads},
+                              {"oldNets", report.left_nets},
                               {"has3d", report.has_3d}});
+  if (!report.numbers_dropped.empty()) record.set("numbersDropped", report.numbers_dropped);
   if (!report.conflicts.empty()) record.set("conflicts", report.conflicts);
   return record;
 }
@@ -89,9 +92,9 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   reply.set("data",
             Json::object(
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
-  reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. Pads not in assigns have no net. "
-                          "fusion_show_3d_board to see it.",
-                          {report.designator, footprint, board.document}));
+  reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. Pads not in assigns have no net: oldNets has "
+                          "those of the old footprint. fusion_show_3d_board to see it.",
+                          {report.designator, report.to, board.document}));
   board.tell(reply);
   return reply;
 }

@@ -60,17 +60,17 @@ def _compare(lib, part, files, wired):
     name = part.get("deviceset")
     row = {"designator": part.get("name"), "symbol": name}
     held = lib.deviceset(part)
-    # Two libraries can have a component of one name: the one that the part came from goes first.
-    files = sorted(files, key=lambda file: library_name(file[0]).lower() != part.get("library", "").lower())
-    path, library, new = next(
-        (
-            (path, library, deviceset)
-            for path, library in files
-            for deviceset in library.findall("devicesets/deviceset")
-            if deviceset.get("name").lower() == name.lower()
-        ),
-        (files[0][0], None, None),
-    )
+    found = [
+        (path, library, deviceset)
+        for path, library in files
+        for deviceset in library.findall("devicesets/deviceset")
+        if deviceset.get("name").lower() == name.lower()
+    ]
+    own = [one for one in found if library_name(one[0]).lower() == part.get("library", "").lower()]
+    if len(own or found) > 1:
+        why = f"several of the libraries have a component of that name: pass the one that {part.get('name')} is from"
+        return {**row, "library": [path for path, *_ in own or found], "status": "ambiguous", "why": why}
+    path, library, new = (own or found or [(files[0][0], None, None)])[0]
     if held is None or new is None:
         why = "the schematic holds no copy of it"
         if held is not None:

@@ -10,6 +10,7 @@ from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import Refused, callers_name, find_design, partner
+from refusals import the_one
 from sch_library import Lib
 from user_programs import ulp_output
 
@@ -133,9 +134,11 @@ def pick_sheet(sheets, args):
     if wanted is None:
         wanted = 1
     if isinstance(wanted, str):
-        described = [(sheet.findtext("description") or "").strip().lower() for sheet in sheets]
-        if whole_number_in(wanted) is None and wanted.strip() and wanted.strip().lower() in described:
-            wanted = described.index(wanted.strip().lower()) + 1
+        described = [(sheet.findtext("description") or "").strip() for sheet in sheets]
+        if whole_number_in(wanted) is None and wanted.strip():
+            found = [i + 1 for i, text in enumerate(described) if text.lower() == wanted.strip().lower()]
+            told = "Pass the number of the sheet."
+            wanted = the_one("sheet", wanted, found, lambda i: {"sheet": i, "description": described[i - 1]}, told)
     wanted = whole_number_in(wanted)
     if wanted is None:
         sfail("no_sheet", f"sheet is the sheet number (1 to {len(sheets)}) or its description")

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/choice.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
 
@@ -67,6 +68,7 @@ TEST(swap_footprint, KeepsThePartsPlaceAndTheCopper) {
       R"(<contactref element="R1" pad="2" /></signal><signal name="IN"><contactref element="R2" pad="1" /></signal>)"
       R"(<signal name="VDD"><contactref element="R1" pad="1@1" /><contactref element="R1" pad="1@2" /></signal></signals>)");
   EXPECT_EQ(done.report.from + " " + done.report.to, "0603 SOT23");
+  EXPECT_EQ(json_text(done.report.left_nets), R"([{"pad":"1","net":"GND"}])");
   EXPECT_EQ(done.report.pads_wired, 3);
   EXPECT_EQ(json_text(done.report.unknown_pads), R"([{"pad":"9","net":"IN"},{"pad":"2","net":""}])");
   EXPECT_EQ(json_text(done.report.conflicts), R"([{"pad":"2","want":"IN","already":"GND"}])");
@@ -80,6 +82,51 @@ TEST(swap_footprint, TakesTheLibrarysVersionOfAFootprint) {
   EXPECT_FALSE(done.report.has_3d);  // the first 3D package for it has no address
 }
 
+TEST(swap_footprint, LeavesOtherPartsTheirCopper) {
+  const Swapped done = swap("bare", "R1");
+  EXPECT_EQ(done.report.to, "BARE_2");
+  EXPECT_EQ(done.section("packages"), R"(<packages><package name="bare"><smd name="1" /><smd name="2" /></package>)"
+                                      R"(<package name="BARE_2"><smd name="2" /></package></packages>)");
+}
+
+TEST(swap_footprint, DropsWhatBoughtTheOldFootprint) {
+  struct Case {
+    const char* footprint;
+    std::vector<std::string> kept;
+    const char* attributes;
+    const char* dropped;
+  };
+  const Case cases[] = {
+      {"SOD323", {}, "DNP", R"({"LCSC":"C1","Mfr. Part #":"SS14"})"},
+      {"SOD323", {"lcsc"}, "LCSC DNP", R"({"Mfr. Part #":"SS14"})"},
+      {"sma", {}, "LCSC Mfr. Part # DNP", "{}"},  // a corrected one
+  };
+  const LbrElement library =
+      lbr_parse("<eagle><library><packages><package name='SOD323'/><package name='SMA'/></packages></library></eagle>");
+  for (const Case& c : cases) {
+    LbrElement board = lbr_parse(
+        "<eagle><board><libraries/><elements><element name='D1' library='p' package='SMA' value='SS14'>"
+        "<attribute name='LCSC' value='C1'/><attribute name='Mfr. Part #' value='SS14'/>"
+        "<attribute name='DNP' value='1'/></element></elements></board></eagle>");
+    const auto report = designs::swap_footprint(board, {library, "q", c.footprint, {}, {}, c.kept});
+    std::string left;
+    for (const LbrElement* attribute : lbr_find_all_deep(board, "attribute"))
+      left += (left.empty() ? "" : " ") + lbr_name(*attribute);
+    EXPECT_EQ(left, c.attributes);
+    EXPECT_EQ(json_text(report.numbers_dropped), c.dropped);
+  }
+}
+
+TEST(swap_footprint, AsksWhichPartIsMeant) {
+  try {
+    swap("SOT23", {});
+    ADD_FAILURE();
+  } catch (const Ambiguous& several) {
+    EXPECT_EQ(json_text(several.answer()["candidates"]),
+              R"([{"designator":"R1","footprint":"0603"},{"designator":"R2","footprint":"bare"}])");
+  }
+}
+
 TEST(swap_footprint, SaysWhyItCant) {
   struct Case {
     const char* footprint;
@@ -89,7 +136,6 @@ TEST(swap_footprint, SaysWhyItCant) {
   const Case cases[] = {
       {"DIP8", "R1", "footprint DIP8 is not in the library"},
       {"SOT23", "R9", "no part R9 on the board"},
-      {"BARE", "R1", "R2 has the footprint BARE as well, and would lose its pad 1, which is on IN"},
   };
   for (const Case& c : cases) try {
       swap(c.footprint, c.designator);

@@ -137,6 +137,8 @@ class Comparing(PartsTest):
         self.assertEqual(self.verb("sch_update_from_library", library=laid_out)["differs"], 0)
         own = self.library("parts.lbr")  # named like the library that the parts came from
         self.assertEqual(self.verb("sch_update_from_library", libraries=[path, own])["differs"], 0)
+        strangers = self.verb("sch_update_from_library", libraries=[path, laid_out], symbols=["R"])["parts"]
+        self.assertEqual({row["status"] for row in strangers}, {"ambiguous"})
         refused = self.run_verb("sch_update_from_library", library=path, symbols=["r"], apply=True)
         self.assertEqual((refused["errorCode"], refused["differs"]), ("not_supported", 3))
 

@@ -176,6 +176,12 @@ class DesignReads(SchematicTest):
         self.assertNotIn("pins", on_second[0])
         self.assertEqual(self.refusal("schematic_data", sheet=9), "no_sheet")
 
+    def test_a_description_that_two_sheets_have(self):
+        first, description = "<sheet><plain><text", "<description>power</description>"
+        self.open("twins.sch", SCHEMATIC.replace(first, first.replace("<plain>", f"{description}<plain>")))
+        answer = self.run_verb("sch_pins", sheet="Power")
+        self.assertEqual((answer["errorCode"], len(answer["candidates"])), ("ambiguous_sheet", 2))
+
     def test_a_part_without_a_value_is_called_as_fusion_does(self):
         path = self.home / "names.sch"
         chip = '<part name="U1" library="chips" deviceset="LMV321" device=""'

@@ -37,9 +37,9 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
   EXPECT_EQ(write_file(board, original), "");
 
   const Json swapped = program.run("swap_footprint", args);
-  EXPECT_EQ(
-      json_text(swapped["swap"]),
-      R"({"designator":"R1","from":"0603","to":"DIP2","padsWired":2,"unknownPads":[{"pad":"7","net":"GND"}],"has3d":false})")
+  EXPECT_EQ(json_text(swapped["swap"]),
+            R"({"designator":"R1","from":"0603","to":"DIP2","padsWired":2,"unknownPads":[{"pad":"7","net":"GND"}],)"
+            R"("oldNets":[{"pad":"1","net":"OUT"},{"pad":"2","net":"SIG"}],"has3d":false})")
       << swapped;
   EXPECT_EQ(json_text(swapped["data"]), R"({"placed":"R1","padsOnComp":2,"bodiesOnComp":0})");
   EXPECT_EQ(swapped["documentName"], Json("amp"));
