@@ -16,15 +16,16 @@ from installation import reserve_port
 _BACKLOG = 512
 
 
-def stand_before_addin(link):
+def stand_before_addin(link, company):
     """To be called before the add-ins start, since it changes the port that they are told."""
     public_port = int(os.environ.get("ZURN_ADDIN_PORT") or 8774)
     reserved = reserve_port()
     os.environ["ZURN_ADDIN_PORT"] = str(reserved.getsockname()[1])
-    threading.Thread(target=_serve, args=(link, public_port, reserved), name="addin-port", daemon=True).start()
+    served = link, company, public_port, reserved
+    threading.Thread(target=_serve, args=served, name="addin-port", daemon=True).start()
 
 
-def _serve(link, public_port, reserved):
+def _serve(link, company, public_port, reserved):
     """Nobody listens on the public port while the add-in doesn't."""
     inner_port = reserved.getsockname()[1]
     while True:
@@ -35,7 +36,8 @@ def _serve(link, public_port, reserved):
             while not gone.is_set():
                 if _readable([listener], 0.5):
                     caller, _ = listener.accept()
-                    threading.Thread(target=_pass_on, args=(link, caller, inner_port, gone), daemon=True).start()
+                    asked = link, company, caller, inner_port, gone
+                    threading.Thread(target=_pass_on, args=asked, daemon=True).start()
 
 
 def _connect(port, then_close=False):
@@ -49,22 +51,24 @@ def _connect(port, then_close=False):
     return connection
 
 
-def _pass_on(link, caller, inner_port, gone):
+def _pass_on(link, company, caller, inner_port, gone):
     with caller:
         try:
             request = _read_request(caller)
             if not request:
                 return
-            fault = link.asked("addin", *_read_command(request)) or {"kind": None}
+            command, args = _read_command(request)
+            fault = link.asked("addin", command, args) or {"kind": None}
             if _answer_without_addin(caller, fault):
                 return
+            company.before_step(command, args.get("turn"))
             addin = _connect(inner_port)
             if not addin:
                 gone.set()
                 return
             with addin:
                 addin.sendall(request)
-                _answer_from_addin(caller, addin, fault)
+                _answer_from_addin(caller, addin, fault, company)
         except OSError:
             pass  # Either side hung up, and `with` hangs up on the other.
 
@@ -84,9 +88,9 @@ def _answer_without_addin(caller, fault):
     return False
 
 
-def _answer_from_addin(caller, addin, fault):
+def _answer_from_addin(caller, addin, fault, company):
     if fault["kind"] is None:
-        _copy_answer(caller, addin)
+        _copy_answer(caller, addin, company)
         return
     answer = b"".join(iter(lambda: addin.recv(65536), b""))
     if fault["kind"] == "slow":
@@ -98,13 +102,14 @@ def _answer_from_addin(caller, addin, fault):
         caller.sendall(_response("{}", "500 Internal Server Error"))
 
 
-def _copy_answer(caller, addin):
+def _copy_answer(caller, addin, company):
     """Ends when either side does, so that the add-in learns that its caller gave up."""
     while True:
         if addin in _readable([caller, addin]):
             data = addin.recv(65536)
             if not data:
                 return
+            company.hear_answer(data)
             caller.sendall(data)
         elif not caller.recv(65536):
             return

@@ -39,7 +39,14 @@ class DesktopRequests:
         self._session.windows.input(window, kind, detail)
 
     def _on_main_thread(self, task):
-        return self._session.main_thread.call(task, _PATIENCE)
+        def run():
+            self._session.company.come_back()
+            return task()
+
+        return self._session.main_thread.call(run, _PATIENCE)
+
+    def _documents(self):
+        return [document for document in self._session.documents if not document.is_namesake]
 
     def _do_started(self):
         return {"started": self._session.started}
@@ -55,7 +62,7 @@ class DesktopRequests:
                 "active": document is session.active,
                 "visible": document.visible,
             }
-            for document in list(session.documents)
+            for document in self._documents()
         ]
         return {"documents": rows, "workspace": session.workspace and session.workspace.name}
 
@@ -84,7 +91,7 @@ class DesktopRequests:
         """The user rewrites the description of a library, schematic or board."""
 
         def edit():
-            document = next(document for document in self._session.documents if document.name == name)
+            document = next(document for document in self._documents() if document.name == name)
             text = Element("description")
             text.text = "by hand"
             document.editor.apply(lambda: document.drawing.content.insert(0, text))

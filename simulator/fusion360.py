@@ -58,7 +58,7 @@ def main():
         requests = DesktopRequests(session)
         link.on_request(requests.answer)
         link.on_input(requests.input)
-        stand_before_addin(link)
+        stand_before_addin(link, session.company)
     mcp = McpSwitch(session, link)
     mcp.follow(session.options.read())
     session.preferences = Preferences(windows, session.options, mcp.follow)

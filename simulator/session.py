@@ -15,6 +15,7 @@ import solids
 import step_files
 from app_log import AppLog
 from cloud import cloud_from_env
+from company import Company
 from documents import OpenDocument
 from editor import render
 from editor.board_from_schematic import board_parts
@@ -85,7 +86,8 @@ class Session:
         self.renders_fail = False
         self.active_command = fusion_commands.SELECT  # the id of the command that the user is in
         self.changed_under_command = False  # a design was changed while he was in another one
-        self.listeners = []  # told (event, document): "opened", "activated", "saved", "closed"
+        self.listeners = []  # told (event, document): "opened", "activated", "changed", "saved", "closed"
+        self.company = Company(self)
         self._cloud = cloud_from_env()
         self.active_project = self._cloud.first_project()
 
@@ -302,6 +304,7 @@ class Session:
         if not document.modified:
             document.modified = True
             self.show_title()
+        self.tell("changed", document)
 
     def show_title(self):
         self.windows.show_main(f"{self.active.title()} - Autodesk Fusion")

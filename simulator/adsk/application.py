@@ -132,4 +132,5 @@ class Application(Base):
             "saved": self.documentSaved,
             "closed": self.documentClosed,
         }
-        events[event].fire(DocumentEventArgs(document=Document(document)))
+        if event in events:
+            events[event].fire(DocumentEventArgs(document=Document(document)))

@@ -8,6 +8,7 @@ import threading
 import time
 import unittest
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from unittest import mock
 
 import import_paths  # noqa: F401
 from addin_port import stand_before_addin
@@ -61,7 +62,7 @@ class AddinPort(unittest.TestCase):
         port = free_port()
         os.environ["ZURN_ADDIN_PORT"] = str(port)
         link = Link()
-        stand_before_addin(link)
+        stand_before_addin(link, mock.Mock())
         self.assertEqual(self.ask(port), "ConnectionRefusedError", "nobody listens while no add-in does")
         addin = ThreadingHTTPServer(("127.0.0.1", int(os.environ["ZURN_ADDIN_PORT"])), Addin)
         self.addCleanup(addin.server_close)

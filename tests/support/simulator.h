@@ -24,6 +24,8 @@ class Simulator {
 
   /// With Fusion running, its add-in answers when the constructor is done. A busy machine gets less than `speed`.
   explicit Simulator(Fusion fusion = Fusion::running, double speed = 20);
+  /// In company (simulator/company.py) the test fails when somebody harmed a namesake of its designs.
+  ~Simulator();
 
   /// Asks the control route to do something (simulator/desktop/control.py lists
   /// what it can); fails the test when it refuses.

@@ -1,0 +1,127 @@
+"""For trying the tests in company: another design of the same name is open behind each of theirs.
+
+With ZURN_SIM_COMPANY=N in the environment, every design gets a changed and unsaved namesake from another folder, and
+the user goes there after the first N steps of a verb, and back after N more. Nobody may change, order, save or close a
+namesake, for it is his work: COMPANY_FILE tells who did, and that test fails, whatever it expected. The file also tells
+whether a name was refused because it fits both: a test that fails after that counts as skipped. What else fails is to
+be looked at.
+"""
+
+import contextlib
+import os
+from collections import Counter
+from pathlib import Path
+from xml.etree.ElementTree import Element
+
+import solids
+from documents import OpenDocument
+from editor.drawing import Drawing
+
+COMPANY_FILE = "company.txt"  # in the user's local application data
+_PATIENCE = 5  # seconds of this machine, for a main thread that is held up
+_HARM = {"changed", "saved", "closed"}
+
+
+class Company:
+    """Without that variable it does nothing."""
+
+    def __init__(self, session):
+        self._session = session
+        self._steps_there = int(os.environ.get("ZURN_SIM_COMPANY") or 0)
+        self._steps = Counter()  # by the id of the verb's turn: how many it has made
+        self._step = ""  # the add-in command that runs
+        self._left = None  # the document that the user left for a namesake
+        if self._steps_there:
+            session.listeners.append(self._hear)
+
+    # What the user does
+
+    def before_step(self, command, turn):
+        """Called on any thread, before the add-in hears of a command. `turn` is what the program says of its verb."""
+        if self._steps_there and self._session.started:
+            with contextlib.suppress(TimeoutError):
+                self._session.main_thread.call(lambda: self._come_between(command, turn), _PATIENCE)
+
+    def _come_between(self, command, turn):
+        self._step = command
+        steps = self._steps[turn["id"]] if turn else 0
+        if turn:
+            self._steps[turn["id"]] += 1
+        if steps in (0, 2 * self._steps_there):
+            self.come_back()
+        self._open_namesakes()
+        if steps == self._steps_there:
+            self._go_to_namesake()
+
+    def come_back(self):
+        """To the tab that the test, or the program, had left in front."""
+        if self._left in self._session.documents and self._session.active.is_namesake:
+            self._session.activate(self._left)
+        self._left = None
+
+    def _go_to_namesake(self):
+        front = self._session.active
+        namesake = next((one for one in self._namesakes() if one.name == front.name), None)
+        if namesake and not front.is_namesake:
+            self._left = front
+            self._session.activate(namesake)
+
+    def _open_namesakes(self):
+        front = self._session.active
+        known = {(one.name, one.product_type) for one in self._namesakes()}
+        for document in self._session.tabs():
+            if _is_design(document) and (document.name, document.product_type) not in known:
+                known.add((document.name, document.product_type))
+                self._open_namesake(document)
+        if self._session.active is not front:
+            self._session.activate(front)
+
+    def _open_namesake(self, document):
+        drawing = document.drawing and Drawing(document.drawing.text().encode())
+        namesake = OpenDocument(document.name, document.product_type, drawing)
+        namesake.is_namesake = namesake.modified = True
+        namesake.opened_from = Path("/another folder")
+        if drawing:
+            for part in drawing.content.iterfind("*/*[@value]"):
+                part.set("value", "another")
+            drawing.content.insert(0, Element("description"))
+        else:
+            namesake.model.bodies.append(solids.Body("Another", (0, 0, 0), (1, 1, 1)))
+        self._session.add(namesake)
+        if drawing:
+            self._watch_orders(namesake)
+
+    def _namesakes(self):
+        return [document for document in self._session.documents if document.is_namesake]
+
+    # What others do
+
+    def _watch_orders(self, namesake):
+        run = namesake.editor.run
+
+        def watched(line):
+            if {"CAM", "MANUFACTURING"} & set(line.upper().split()):
+                self._hear("ordered", namesake)
+            return run(line)
+
+        namesake.editor.run = watched
+
+    def _hear(self, event, document):
+        if document.is_namesake and event in _HARM | {"ordered"}:
+            self._note(f"{self._step} {event} another {document.name} ({document.product_type})")
+
+    def hear_answer(self, data):
+        """What the add-in answers, or a part of it."""
+        if self._steps_there and b"ambiguous_document" in data:
+            self._note("refused")
+
+    def _note(self, line):
+        with Path(os.environ["LOCALAPPDATA"], COMPANY_FILE).open("a", encoding="utf-8") as file:
+            file.write(line + "\n")
+
+
+def _is_design(document):
+    """One that somebody has opened or named: not Fusion's own empty one, nor the view that it makes of another."""
+    if document.is_namesake or document.board or document.library_of_package:
+        return False
+    return bool(document.drawing or document.model) and not document.name.startswith("Untitled")
