@@ -87,5 +87,5 @@ def refuse_all(failed, count):
         first["errorCode"] if len(codes) == 1 else "nothing_done",
         error,
         **{key: value for key, value in first.items() if len(failed) == 1 and key not in ("errorCode", "error")},
-        failed=[{**row, **why} for row, why in failed],
+        failed=[{**(row if isinstance(row, dict) else {}), **why} for row, why in failed],
     )

@@ -13,12 +13,14 @@ from sch_arguments import all_of, names_of, number_of, point_of, require, rows_o
 from sch_compare import covers
 from sch_geometry import middle, nearest_on_line, rounded, shifted
 from sch_reading import sfail
+from sch_room import Room, label_box
 from sch_routes import corners, find_pin, first_leg, moved_pins, points_of, same_net
 from sch_sheet import Wire, pin_key, pin_name, wire_id
 from sch_sheet_reads import bus_entries
 
 _DIRECTIONS = {"down-right": (1, -1), "up-right": (1, 1), "down-left": (-1, -1), "up-left": (-1, 1)}
 _ENTRY = 2.54  # mm, the run of an entry in x and in y
+_ASIDE = 12  # steps along the bus that an entry may lie from its pin
 _LABEL_ABOVE = (0, 1.27)
 _HIGHEST_INDEX = 511  # of a member
 
@@ -137,7 +139,8 @@ def sch_connect_to_bus(edit, args):
     if not pins:
         sfail("bad_args", "pins is [pin references], such as U1.3")
     rows = [{"pin": name, "member": member} for name, member in zip(pins, _members_for(pins, args))]
-    connected = all_of(rows, lambda row: _plan_connection(edit, buses, **row, entry_side=args.get("entry")))
+    room = Room(edit.sheet)
+    connected = all_of(rows, lambda row: _plan_connection(edit, room, buses, **row, entry_side=args.get("entry")))
     if args.get("busLabel"):
         start = buses[0].start
         edit.commands.append(f"LABEL {at_point(start)} {at_point(shifted(start, _LABEL_ABOVE))};")
@@ -174,7 +177,7 @@ def _members_for(pins, args):
     return members
 
 
-def _plan_connection(edit, buses, pin, member, entry_side):
+def _plan_connection(edit, room, buses, pin, member, entry_side):
     """Adds the commands; answers the pin and what is reported of it."""
     pin = find_pin(edit.sheet, pin)
     if not _is_member(member, buses[0].net):
@@ -182,29 +185,64 @@ def _plan_connection(edit, buses, pin, member, entry_side):
     if pin["net"] and not same_net(pin["net"], member):
         # Anything but an open pin would join two nets.
         sfail("pin_on_other_net", f"{pin_name(pin)} is already on net {pin['net']}: {member} would join it")
-    bus = min(buses, key=lambda wire: wire.distance(pin["at"]))
-    entry, end = _entry_points(bus, pin["at"], entry_side)
-    if not bus.passes(entry):
-        sfail(
-            "entry_off_bus",
-            f"entry_off_bus: the entry would end at {rounded(entry)}, past the bus: extend it with sch_bus first",
-        )
-    way = corners(tuple(pin["at"]), end, first_leg(pin))
-    last_leg = way[-2:] if len(way) > 1 else None
-    label = at_point(edit.sheet.point_on(Wire(member, False, *last_leg, None, None)) if last_leg else end)
-    edit.commands += [_member_line(member, [entry, *reversed(way)]), f"LABEL {label} {label};"]
-    return pin, {
+    room.nets.join(member, room.net_of(pin))
+    entry, way = _way_to_bus(room, min(buses, key=lambda wire: wire.distance(pin["at"])), pin, member, entry_side)
+    room.add_wire([entry, *reversed(way)], member)
+    leg = way[-2:] if len(way) > 1 else [way[0], entry]
+    label = _label_along(room, leg, member)
+    lies_on = room.covered(label_box(member, label))
+    room.add_label(member, label_box(member, label))
+    edit.commands += [
+        _member_line(member, [entry, *reversed(way)]),
+        f"LABEL {label['rot']} {at_point(room.clear_point(*leg))} {at_point((label['x'], label['y']))};",
+    ]
+    row = {
         "pin": pin_name(pin),
         "pad": pin["number"],
         "member": member,
-        "wireId": wire_id("wire", *last_leg) if last_leg else None,
-        "entryId": wire_id("entry", entry, end),
+        "wireId": wire_id("wire", *leg) if len(way) > 1 else None,
+        "entryId": wire_id("entry", entry, way[-1]),
     }
+    return pin, row | ({"liesOn": lies_on} if lies_on else {})
+
+
+def _way_to_bus(room, bus, pin, member, entry_side):
+    """(where the entry leaves the bus, the way from the pin to the entry): straight off the pin, or further along."""
+    start, entries = tuple(pin["at"]), []
+    for step in sorted(range(-_ASIDE, _ASIDE + 1), key=abs):
+        beside = shifted(start, (1, 0) if _is_level(bus) else (0, 1), step * _ENTRY)
+        entry, end = _entry_points(bus, beside, entry_side)
+        entries.append(entry)
+        for first in (first_leg(pin), "v", "h") if bus.passes(entry) else ():
+            way = corners(start, end, first)
+            others = {*room.touched(way, member), *room.touched([end, entry], member)} - {f"a wire of {bus.net}"}
+            if not others and not room.crossed(way):
+                return entry, way
+    if not bus.passes(entries[0]):
+        sfail("entry_off_bus", f"The entry would end at {rounded(entries[0])}, past the bus: extend it (sch_bus) first")
+    sfail("no_room", f"No way from {pin_name(pin)} to the bus is free: use its net's name (fusion_sch_connect)")
+
+
+def _label_along(room, leg, member):
+    """Where the label of a wire lies on least."""
+    upright = abs(leg[1][0] - leg[0][0]) < abs(leg[1][1] - leg[0][1])
+    labels = [
+        {"x": x, "y": y, "rot": turn}
+        for part in (0.5, 0.25, 0, 0.75, 1)
+        for x, y in [[a + (b - a) * part for a, b in zip(*leg)]]
+        for turn in (("R90", "R270") if upright else ("R0", "R180"))
+    ]
+    boxes = [label_box(member, label) for label in labels]
+    return min(zip(labels, boxes), key=lambda one: (len(room.covered(one[1])), room.crowding(one[1])))[0]
+
+
+def _is_level(bus):
+    return abs(bus.start[1] - bus.end[1]) <= 1e-6
 
 
 def _entry_points(bus, pin, side):
     """Where the entry leaves the bus, and where it ends, straight off the pin and on the pin's side of the bus."""
-    if abs(bus.start[1] - bus.end[1]) <= 1e-6:
+    if _is_level(bus):
         if side not in (None, "right", "left"):
             sfail("bad_args", "entry is right or left on a horizontal bus")
         y = bus.start[1]

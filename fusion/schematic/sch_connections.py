@@ -7,14 +7,16 @@
 
 from typing import NamedTuple
 
-from editor_lines import at_point, at_points, confirmed, quoted
+from editor_lines import at_points, confirmed
 from sch_arguments import all_of, number_of, rows_of, text_of
 from sch_compare import junction_rows
-from sch_geometry import MIL, rounded, same, shifted
+from sch_geometry import MIL, rounded, same
 from sch_reading import sfail
-from sch_routes import OUTWARD, corners, find_pin, first_leg, moved_pins, points_of, same_net
-from sch_sheet import Wire, pin_key, pin_name
-from sch_shorts import Groups
+from sch_room import Room
+from sch_routes import corners, find_pin, first_leg, free_way, moved_pins, points_of, same_net
+from sch_sheet import pin_key, pin_name
+from sch_shorts import Groups, net_at
+from sch_stubs import tidy_stub
 from sch_wires import junction_command
 
 # From pin to pin
@@ -25,22 +27,24 @@ class Route(NamedTuple):
     end: dict
     via: list
     points: list
+    lies_on: list  # what a way that the caller chose runs over
 
     def pins(self, sheet):
         """Its ends, and those that the caller means by their place."""
         return [self.start, self.end, *(pin for pin in sheet.pins if any(same(pin["at"], at) for at in self.via))]
 
     def row(self, net, merged):
-        ends = {"from": pin_name(self.start), "to": pin_name(self.end)}
-        ends |= {"fromPad": self.start["number"], "toPad": self.end["number"]}
-        return {**ends, "points": [list(point) for point in self.points], "net": net, "merged": merged}
+        ends = {"from": pin_name(self.start), "fromPad": self.start["number"]}
+        ends |= {"to": pin_name(self.end), "toPad": self.end["number"]}
+        drawn = {"points": [list(point) for point in self.points], "net": net, "merged": merged}
+        return {**ends, **drawn, **({"liesOn": self.lies_on} if self.lies_on else {})}
 
 
 def sch_connect_pins(edit, args):
     expected = 'pairs is [{from: "U1.1", to: "R5.2", first?: h|v, via?: [[x, y]]}]'
     pairs = rows_of(args.get("pairs"), expected, ("from", "to", "first", "via"))
-    routes = all_of(pairs, lambda pair: _route_pair(edit.sheet, pair))
-    edit.commands = [confirmed("YES", f"NET {at_points(route.points)}") for route in routes]
+    room = Room(edit.sheet)
+    routes = all_of(pairs, lambda pair: _route_pair(edit, room, pair))
     if edit.dry_run:
         return edit.plan(routes=[route.row(None, []) for route in routes])
     edit.run()
@@ -54,16 +58,33 @@ def sch_connect_pins(edit, args):
     return edit.reply(wired=len(routes), routes=rows, junctionsAdded=junctions)
 
 
-def _route_pair(sheet, pair):
-    start, end = find_pin(sheet, pair.get("from")), find_pin(sheet, pair.get("to"))
+def _route_pair(edit, room, pair):
+    """Adds the commands."""
+    start, end = find_pin(edit.sheet, pair.get("from")), find_pin(edit.sheet, pair.get("to"))
     if start is end:
         sfail("bad_args", "from and to are the same pin")
-    first = pair.get("first") or first_leg(start)
-    if first not in ("h", "v"):
+    first = pair.get("first")
+    if first not in ("h", "v", None):
         sfail("bad_args", "first is h or v")
     via = points_of(pair.get("via") or [], "via is [[x, y]] in mm")
-    points = [tuple(rounded(point)) for point in corners(tuple(start["at"]), tuple(end["at"]), first, via)]
-    return Route(start, end, via, points)
+    passed = [pin for pin in edit.sheet.pins if any(same(pin["at"], at) for at in via)]
+    room.nets.join(*map(room.net_of, (start, end, *passed)))
+    net, way, lies_on = room.net_of(start), None, []
+    if via or first:
+        way = corners(tuple(start["at"]), tuple(end["at"]), first or first_leg(start), via)
+        lies_on = room.touched(way, net) + room.crossed(way)
+    else:
+        way = free_way(room, start, end)
+    if not way:
+        sfail(
+            "no_room",
+            f"No simple way from {pin_name(start)} to {pin_name(end)} is free of symbols and other nets: pass via, or "
+            "give both the same net by name (fusion_sch_connect)",
+        )
+    points = [tuple(rounded(point)) for point in way]
+    room.add_wire(points, net)
+    edit.commands.append(confirmed("YES", f"NET {at_points(points)}"))
+    return Route(start, end, via, points, lies_on)
 
 
 def _check_routes(edit, routes):
@@ -113,12 +134,16 @@ def _join_tees(edit, routes):
 def sch_connect(edit, args):
     expected = "connections is [{designator, pin, net, kind?: label|power|port|wire, stubMil?}]"
     connections = rows_of(args.get("connections"), expected, ("designator", "pin", "net", "kind", "stubMil"))
-    planned = all_of(connections, lambda connection: _plan_stub(edit, connection))
+    room = Room(edit.sheet)
+    asked = all_of(connections, lambda connection: _read_connection(edit.sheet, connection))
+    for pin, net, _, _ in asked:  # pins that face each other can be meant for one net
+        room.nets.join(net, room.net_of(pin))
+    planned = all_of(asked, lambda connection: _plan_connection(edit, room, *connection))
     rows = [row for _, row in planned]
     if edit.dry_run:
         return edit.plan(results=rows)
     edit.run()
-    _check_stubs(edit, planned)
+    _check_stubs(edit, [stub for stub, _ in planned])
     return edit.reply(
         connected=len(rows),
         results=[{**row, "result": "ok"} for row in rows],
@@ -127,8 +152,8 @@ def sch_connect(edit, args):
     )
 
 
-def _plan_stub(edit, connection):
-    """Adds the commands for a short wire out of the pin, and its label; answers the pin and what is reported of it."""
+def _read_connection(sheet, connection):
+    """(pin, net, kind, length of the wire or None)"""
     kind = str(connection.get("kind") or "label").lower()
     if kind == "noerc":
         sfail(
@@ -140,25 +165,30 @@ def _plan_stub(edit, connection):
     net = str(connection.get("net") or "").strip()
     if not net:
         sfail("bad_args", "net is required")
-    pin = edit.sheet.pin_called(str(connection.get("designator") or ""), text_of(connection.get("pin")))
+    pin = sheet.pin_called(str(connection.get("designator") or ""), text_of(connection.get("pin")))
     if pin["net"] and not same_net(pin["net"], net):
         sfail(
             "pin_on_other_net",
             f"{pin_name(pin)} is already on {pin['net']}: disconnect it first (fusion_sch_delete_wire) or connect it "
             f"to {pin['net']}",
         )
-    length = number_of(connection, "stubMil", "stubMil is a number", 200) * MIL
-    if length <= 0:
-        sfail("bad_args", "stubMil is above 0")
-    start, end = pin["at"], shifted(pin["at"], OUTWARD[pin["side"]], length)
-    commands = [confirmed("YES", f"NET {quoted(net)} {at_point(start)} {at_point(end)}")]
-    if kind != "wire":
-        reference = "XREF " if kind == "port" else ""
-        on_stub = edit.sheet.point_on(Wire(net, False, start, end, None, None))
-        commands.append(f"LABEL {reference}{at_point(on_stub)} {at_point(end)};")
-    edit.commands += commands
+    if not same_net(net_at(pin) or net, net):
+        sfail("named_by_symbols", f"{pin['ref']} is the symbol of {pin['pin']}, and would go on showing it on {net}")
+    length = None
+    if connection.get("stubMil") is not None:
+        length = number_of(connection, "stubMil", "stubMil is a number") * MIL
+        if length <= 0:
+            sfail("bad_args", "stubMil is above 0")
+    return pin, net, kind, length
+
+
+def _plan_connection(edit, room, pin, net, kind, length):
+    """Adds the commands; answers the stub and what is reported of it."""
+    stub = tidy_stub(room, pin, net, kind, length)
+    edit.commands += stub.commands(room)
+    end = stub.way[-1]
     note = "a label: Fusion power symbols are library parts, and the net joins every other copy of its name"
-    return pin, {
+    row = {
         "designator": pin["ref"],
         "pin": pin["name"],
         "pad": pin["number"],
@@ -168,26 +198,34 @@ def _plan_stub(edit, connection):
         "endMil": [round(value / MIL, 1) for value in end],
         "note": note if kind == "power" else None,
     }
+    return stub, row | ({"liesOn": stub.lies_on} if stub.lies_on else {})
 
 
-def _check_stubs(edit, planned):
+def _check_stubs(edit, stubs):
     wrong = [
-        f"{row['designator']}.{row['pin']} is on {edit.now.net_of(pin)}, not {row['net']}"
-        for pin, row in planned
-        if not same_net(edit.now.net_of(pin), row["net"])
+        f"{pin_name(stub.pin)} is on {edit.now.net_of(stub.pin)}, not {stub.net}"
+        for stub in stubs
+        if not same_net(edit.now.net_of(stub.pin), stub.net)
     ]
-    asked = {pin_key(pin) for pin, _ in planned}
-    strays = moved_pins(edit.sheet, edit.now, asked, {row["net"] for _, row in planned})
+    asked = {pin_key(stub.pin) for stub in stubs}
+    strays = moved_pins(edit.sheet, edit.now, asked, {stub.net for stub in stubs})
     if strays:
         wrong.append(f"pins of other nets moved: {', '.join(strays[:8])}")
     if edit.changed("wires", "junctions", "labels"):
         wrong.append(edit.what_changed("wires", "junctions", "labels"))
+    wrong += _missing_labels(edit, stubs)
     if wrong:
         edit.undo(f"After the stubs, {'; '.join(wrong)}")
     meant = Groups()
-    for pin, row in planned:
-        meant.join(row["net"], pin_key(pin))
+    for stub in stubs:
+        meant.join(stub.net, pin_key(stub.pin))
     edit.refuse_shorts(meant)
+
+
+def _missing_labels(edit, stubs):
+    there = {(label.net.upper(), *rounded(label.at, 3), label.rotation) for label in edit.now.labels}
+    asked = {(stub.net.upper(), *rounded(stub.way[-1], 3), stub.label["rot"]) for stub in stubs if stub.label}
+    return [f"the label {net} at {x:g}, {y:g} did not read back" for net, x, y, _ in asked - there]
 
 
 CONNECTION_EDITS = {"sch_connect": sch_connect, "sch_connect_pins": sch_connect_pins}

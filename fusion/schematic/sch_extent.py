@@ -5,7 +5,7 @@ from sch_geometry import at, box_round, ends
 from sch_library import named, transform
 from sch_reading import sfail
 
-_TEXT_SIZE = 1.778
+TEXT_SIZE = 1.778
 _LETTER_WIDTH = 0.8  # of the text's size
 
 
@@ -14,7 +14,7 @@ def drawn_extent(sheet):
     points = [end for wire in sheet.all_wires for end in (wire.start, wire.end)]
     points += [label.at for label in sheet.labels]
     for text in sheet.texts:
-        points += _text_box(text.element, text.text)
+        points += text_corners(text.element, text.text)
     for instance in sheet.instances:
         points += _symbol_points(sheet.lib, instance)
     if not points:
@@ -22,29 +22,41 @@ def drawn_extent(sheet):
     return box_round(points)
 
 
-def _text_box(element, text):
-    """The corners of a text, which runs from its anchor."""
-    size = float(element.get("size", _TEXT_SIZE))
-    length = max(1, len(text)) * size * _LETTER_WIDTH
+def text_length(text, size):
+    return max(1, len(text)) * size * _LETTER_WIDTH
+
+
+def text_corners(element, text):
+    """Of a text, which runs from its anchor."""
+    size = float(element.get("size", TEXT_SIZE))
+    length = text_length(text, size)
     placement = Placement.of(element)
     return [placement.point(corner) for corner in ((0, 0), (length, 0), (length, size), (0, size))]
 
 
-def _symbol_points(lib, instance):
-    """The smashed texts of a placed gate, the other texts of its symbol, and the symbol's lines."""
+def part_texts(lib, instance):
+    """The corners of the smashed texts of a placed gate, and of the other texts of its symbol."""
     part, symbol = lib.parts.get(instance.get("part")), lib.symbol_of(instance)
-    if symbol is None:
-        return []
     words = {">NAME": part.get("name"), ">VALUE": lib.label(part)}
-    points = []
+    corners = []
     for attribute in instance.findall("attribute"):
         if attribute.get("x") is not None and attribute.get("display") != "off":
             text = words.get(f">{attribute.get('name')}") or attribute.get("value") or attribute.get("name")
-            points += _text_box(attribute, text)
-    inside = [at(pin) for pin in symbol.findall("pin")]
-    inside += [end for line in symbol.findall("wire") + symbol.findall("rectangle") for end in ends(line)]
+            corners.append(text_corners(attribute, text))
     for text in symbol.findall("text"):
         content = text.text or ""
         if named(instance, "attribute", content.lstrip(">")) is None:
-            inside += _text_box(text, words.get(content.upper(), content))
-    return points + [transform(instance, point) for point in inside]
+            inside = text_corners(text, words.get(content.upper(), content))
+            corners.append([transform(instance, point) for point in inside])
+    return corners
+
+
+def _symbol_points(lib, instance):
+    """The texts of a placed gate, and its symbol's pins and lines."""
+    symbol = lib.symbol_of(instance)
+    if symbol is None:
+        return []
+    inside = [at(pin) for pin in symbol.findall("pin")]
+    inside += [end for line in symbol.findall("wire") + symbol.findall("rectangle") for end in ends(line)]
+    texts = [point for corners in part_texts(lib, instance) for point in corners]
+    return texts + [transform(instance, point) for point in inside]

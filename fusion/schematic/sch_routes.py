@@ -1,10 +1,14 @@
 """Pins by name, and the way of a wire from one point to another."""
 
+import math
+
 from sch_arguments import point_of
-from sch_geometry import same
+from sch_geometry import box_round, same, shifted
 from sch_reading import sfail
+from sch_room import GRID
 from sch_sheet import pin_key, pin_name
 
+_ASIDE = 15  # grid steps that a wire may go out of its way
 OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}
 
 
@@ -27,6 +31,56 @@ def corners(start, end, first="h", via=()):
         points.append((end[0], y) if first == "h" else (x, end[1]))
     points.append(end)
     return [point for i, point in enumerate(points) if not i or not same(point, points[i - 1], 1e-6)]
+
+
+def free_way(room, start, end):
+    """From pin to pin, past all symbols and what is on other nets; None when there is no simple one."""
+    net = room.net_of(start)
+    x1, y1, x2, y2 = box_round([start["at"], end["at"]])
+    reach = (_ASIDE + 5) * GRID
+    near = room.within([x1 - reach, y1 - reach, x2 + reach, y2 + reach])
+    return next((way for way in _ways(start, end) if not near.touched(way, net) and not near.crossed(way)), None)
+
+
+def _ways(start, end):
+    """With one corner, then with more: the short ones first, and few corners before many."""
+    first, last = tuple(start["at"]), tuple(end["at"])
+    leg = first_leg(start)
+    yield corners(first, last, leg)
+    yield corners(first, last, "v" if leg == "h" else "h")
+    ways = []
+    for a in _exits(start):
+        for b in _exits(end):
+            ways += [[first, a, (x, a[1]), (x, b[1]), b, last] for x in _lines(a[0], b[0])]
+            ways += [[first, a, (a[0], y), (b[0], y), b, last] for y in _lines(a[1], b[1])]
+    ways = [way for way in map(_without_needless_corners, ways) if way]
+    yield from sorted(ways, key=lambda way: sum(map(math.dist, way, way[1:])) + 2 * GRID * len(way))
+
+
+def _exits(pin):
+    return [shifted(pin["at"], OUTWARD[pin["side"]], steps * GRID) for steps in range(4)]
+
+
+def _lines(a, b):
+    """Where a leg could run, from some way before the first to some way behind the last."""
+    low, high = min(a, b), max(a, b)
+    return [low + GRID * step for step in range(-_ASIDE, math.ceil((high - low) / GRID) + _ASIDE + 1)]
+
+
+def _without_needless_corners(way):
+    """None for a way that turns back on itself."""
+    kept = []
+    for point in way:
+        if kept and same(point, kept[-1], 1e-6):
+            continue
+        if len(kept) > 1:
+            (ax, ay), (bx, by) = ((b[0] - a[0], b[1] - a[1]) for a, b in ((kept[-2], kept[-1]), (kept[-1], point)))
+            if abs(ax * by - ay * bx) <= 1e-6:
+                if ax * bx + ay * by < 0:
+                    return None
+                kept.pop()
+        kept.append(point)
+    return kept
 
 
 def first_leg(pin):

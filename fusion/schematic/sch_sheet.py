@@ -9,7 +9,7 @@ from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
 from board_geometry import Placement
-from sch_geometry import at, distance_to_line, ends, middle, same
+from sch_geometry import at, distance_to_line, ends, same
 from sch_library import sheet_pins
 from sch_pin_names import pin_called
 from sch_reading import sfail
@@ -187,18 +187,20 @@ class Sheet:
         }
 
     def point_on(self, wire):
-        """Where a click takes this wire: its middle, or another place when something else passes there."""
+        """Where a click takes this wire."""
         others = [other for other in self.all_wires if other != wire]
-        for part in (0.5, 0.375, 0.625, 0.25, 0.75):
-            point = tuple(a + (b - a) * part for a, b in zip(wire.start, wire.end))
-            if not any(other.passes(point) for other in others):
-                return point
-        return middle(wire.start, wire.end)
+        return clear_point(wire.start, wire.end, lambda point: any(other.passes(point) for other in others))
 
     def ends_at(self, point):
         """How many pins and wire ends meet there; a wire that passes has two. From three on, a junction is needed."""
         wires = sum(1 if wire.ends_at(point) else 2 for wire in self.wires if wire.passes(point))
         return wires + sum(same(pin["at"], point) for pin in self.pins)
+
+
+def clear_point(start, end, is_taken):
+    """The middle of a line, or another place on it when something else passes there."""
+    points = [tuple(a + (b - a) * part for a, b in zip(start, end)) for part in (0.5, 0.375, 0.625, 0.25, 0.75)]
+    return next((point for point in points if not is_taken(point)), points[0])
 
 
 def pin_key(pin):

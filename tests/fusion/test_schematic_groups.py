@@ -51,7 +51,7 @@ class Buses(WiringTest):
         self.assertTrue({row["entryId"] for row in answer["connected"]} <= set(self.items("busEntries")))
         self.type("MOVE 'R1' (104.14mm 50.8mm);")  # its left pin stands near the end of the bus
         self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"], members=["D3", "D1"]), "bad_args")
-        self.type("MOVE 'R2' (95.25mm 50.8mm);")
+        self.type("MOVE 'R2' (160.02mm 50.8mm);")
         self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.2"]), "entry_off_bus")
         self.assertEqual(self.refusal("sch_connect_to_bus", pins=["R2.1"]), "pin_on_other_net")
 

@@ -8,6 +8,12 @@ import unittest
 from schematic_support import SchematicTest
 
 
+def _overlap(box, symbol):
+    """`symbol` has y pointing down. What only touches its edge doesn't count."""
+    x1, y1, x2, y2 = symbol
+    return box[0] < x2 - 0.1 and x1 + 0.1 < box[2] and box[1] < -y1 - 0.1 and -y2 + 0.1 < box[3]
+
+
 class WiringTest(SchematicTest):
     def net(self, pin):
         """The net of a pin such as R1.2."""
@@ -99,10 +105,10 @@ class Connections(WiringTest):
         self.verb("sch_fix_connectivity", dryRun=False)
         self.assertEqual((self.net("R2.2"), self.net("R1.1"), self.net("U1.GND@1")), ("GND", "GND", "GND"))
 
-    def test_a_route_over_a_strangers_pin_is_undone(self):
+    def test_a_chosen_route_over_a_strangers_pin_is_undone(self):
         self.type("MOVE 'R2' (10.16mm 76.2mm);")  # its right pin is where the corner comes
         before = self.revision()
-        answer = self.run_verb("sch_connect_pins", pairs=[{"from": "U1.3", "to": "R1.1"}])
+        answer = self.run_verb("sch_connect_pins", pairs=[{"from": "U1.3", "to": "R1.1", "first": "h"}])
         self.assertEqual(answer["errorCode"], "readback_mismatch")
         self.assertIn("A route also joined pins of other nets (R2.2)", answer["error"])
         self.assertEqual(self.revision(), before)
@@ -122,20 +128,70 @@ class Connections(WiringTest):
 
     def test_a_label_is_never_that_of_a_wire_which_crosses_the_stub(self):
         self.type("NET 'X' (48.26mm 45mm) (48.26mm 55mm);")
-        self.verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "VCC"}])
+        self.verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "VCC", "stubMil": 200}])
         labels = self.verb("sch_items", kinds=["labels"])["labels"]
         self.assertEqual([one["text"] for one in labels if one["at"] == [50.8, 50.8]], ["VCC"])
 
+    def test_labels_point_away_from_their_part(self):
+        """Each row: a pin, and the turn of its label, whose text begins at the wire's end."""
+        self.type("ROTATE =R90 'R2';")
+        cases = [("R1", "1", "R180"), ("U1", "IN", "R180"), ("U1", "V+", "R90"), ("R2", "2", "R90"), ("R3", "2", "R90")]
+        for ref, pin, turn in cases[:-1]:
+            with self.subTest(ref, pin=pin):
+                net = f"{ref}_{pin}"
+                self.verb("sch_connect", connections=[{"designator": ref, "pin": pin, "net": net}])
+                labels = {one["text"]: one["rotation"] for one in self.verb("sch_items", kinds=["labels"])["labels"]}
+                self.assertEqual(labels[net.upper()], float(turn[1:]))
+
+    def lies_on(self):
+        """What wires and labels lie on: the symbols, and the pins of other nets."""
+        pins, items = self.verb("sch_pins")["pins"], self.verb("sch_items")
+        boxes = self.verb("schematic_data", drawing=True)["sheetDrawing"][0]["symbols"]  # with y down
+        found = set()
+        for wire in items["wires"]:
+            (x1, x2), (y1, y2) = (sorted(ends) for ends in zip(wire["from"], wire["to"]))
+            found |= {
+                f"{pin['ref']}.{pin['pin']}"
+                for pin in pins
+                if pin["net"] != wire["net"] and x1 <= pin["at"][0] <= x2 and y1 <= pin["at"][1] <= y2
+            }
+            found |= {one["ref"] for one in boxes if _overlap([x1, y1, x2, y2], one["box"])}
+        for label in items["labels"]:
+            (x, y), run = label["at"], len(label["text"]) * 1.778 * 0.8
+            text = {0: [x, y, x + run, y + 1], 180: [x - run, y - 1, x, y], 90: [x - 1, y, x, y + run]}
+            text[270] = [x, y - run, x + 1, y]
+            found |= {one["ref"] for one in boxes if _overlap(text[label["rotation"]], one["box"])}
+        return found
+
+    def test_wires_and_labels_keep_clear_of_symbols_and_strangers(self):
+        """R1 and R2 stand in a row, with MID between them; R4 stands where the text of R1.1's label would be."""
+        self.type("ADD 'R-0603@parts' 'R4' (2.54mm 50.8mm);")
+        start = self.revision()
+        cases = [
+            ("sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "R2.2"}]}),
+            ("sch_connect_pins", {"pairs": [{"from": "U1.IN", "to": "U1.V+"}, {"from": "R4.1", "to": "U1.3"}]}),
+            ("sch_connect", {"connections": [{"designator": "R1", "pin": 1, "net": "A_NAME_OF_SOME_LENGTH"}]}),
+            ("sch_connect_to_bus", {"pins": ["R1.1", "R2.2", "U1.IN"]}),
+        ]
+        for action, args in cases:
+            with self.subTest(action):
+                self.assertNotIn("liesOn", str(self.verb(action, **args)))
+                self.assertEqual((self.lies_on(), self.net("R1.2"), self.net("R2.1")), (set(), "MID", "MID"))
+                while self.revision() != start:
+                    self.type("UNDO;")
+        chosen = self.verb("sch_connect_pins", pairs=[{"from": "R4.2", "to": "U1.OUT", "first": "v"}])["routes"][0]
+        self.assertEqual(chosen["liesOn"], ["pin U1.IN"])
+
     def test_a_stub_that_ends_on_another_pin_is_undone(self):
         self.type("MOVE 'R1' (55.88mm 50.8mm);")  # its left pin is 5.08 mm from the right one of R2
-        answer = self.run_verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "X"}])
+        answer = self.run_verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "X", "stubMil": 200}])
         self.assertRegex(answer["error"], "pins of other nets moved: R1.1, .*; every command was undone")
 
     def test_new_wiring_that_ends_or_bends_on_other_wiring_is_undone(self):
         """Each row: what the user drew, the edit, and what it would short. No other pin of sheet 1 changes its net."""
-        first = {"from": "U1.3", "to": "R1.1"}  # with a corner at (15.24, 76.2)
+        first = {"from": "U1.3", "to": "R1.1", "first": "h"}  # with a corner at (15.24, 76.2)
         second = {"from": "R2.2", "to": "U1.5", "via": [[45.72, 76.2], [45.72, 90]]}
-        stub = {"designator": "R2", "pin": 2, "net": "X"}  # to (50.8, 50.8)
+        stub = {"designator": "R2", "pin": 2, "net": "X", "stubMil": 200}  # to (50.8, 50.8)
         cases = [
             ("NET 'GND' (10mm 76.2mm) (15.24mm 76.2mm);", "sch_connect_pins", {"pairs": [first]}, "GND and U1.IN"),
             ("", "sch_connect_pins", {"pairs": [first, second]}, "R2.2 and U1.IN"),

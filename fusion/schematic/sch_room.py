@@ -1,0 +1,164 @@
+"""What room a sheet has: what a new wire, label or part would lie on."""
+
+import copy
+import math
+
+from board_geometry import Placement
+from sch_drawing import outline_points
+from sch_extent import TEXT_SIZE, part_texts, text_corners, text_length
+from sch_geometry import NEAR, box_round, distance_to_line, ends, same, shifted
+from sch_library import transform
+from sch_reading import sfail
+from sch_sheet import clear_point, pin_key
+from sch_shorts import Groups, net_at
+
+GRID = 2.54  # mm, on which pins and wires lie
+_REFERENCE = "/1.A4"  # what a label with a cross-reference shows behind the net's name
+_REACH = 40  # grid steps from the place that was asked for to the farthest one tried
+
+
+class Room:
+    """As the sheet is, and with what was planned since. `nets` tells what belongs together by now."""
+
+    def __init__(self, sheet):
+        self.nets = Groups()
+        self._pins = sheet.pins
+        self._wires = [(wire.start, wire.end, ("bus", wire.net) if wire.bus else wire.net) for wire in sheet.all_wires]
+        self._symbols, self._texts = [], []  # (what, box)
+        for instance in sheet.instances:
+            self._add_symbol(sheet.lib, instance)
+        for label in sheet.labels:
+            self._texts.append((f"label {label.net}", label_box(label.net, label.element)))
+        for text in sheet.texts:
+            self._texts.append(("a text", box_round(text_corners(text.element, text.text))))
+
+    def _add_symbol(self, lib, instance):
+        symbol = lib.symbol_of(instance)
+        points = [] if symbol is None else [transform(instance, point) for point in outline_points(symbol)]
+        if not points:
+            return
+        name, box = f"symbol {instance.get('part')}", box_round(points)
+        if symbol.find("pin") is None and any(_holds(box, pin["at"]) for pin in self._pins):
+            # A frame: what stands in it is free, but for its lines.
+            lines = [[transform(instance, end) for end in ends(line)] for line in symbol.findall("wire")]
+            self._texts += [("the frame", box_round(line)) for line in lines]
+        else:
+            self._symbols.append((name, box))
+        self._texts += [(f"a text of {instance.get('part')}", box_round(text)) for text in part_texts(lib, instance)]
+
+    def within(self, box):
+        """What reaches into the box, for many questions about few things. It hears of nothing that is added later."""
+        part = copy.copy(self)
+        part._pins = [pin for pin in self._pins if _holds(box, pin["at"])]
+        part._wires = [wire for wire in self._wires if _overlap(box, box_round(wire[:2]))]
+        part._symbols = [symbol for symbol in self._symbols if _overlap(box, symbol[1])]
+        part._texts = [text for text in self._texts if _overlap(box, text[1])]
+        return part
+
+    def net_of(self, pin):
+        return self.nets.of(net_at(pin) or pin_key(pin))
+
+    def add_wire(self, way, net):
+        self._wires += [(start, end, net) for start, end in zip(way, way[1:])]
+
+    def add_label(self, net, box):
+        self._texts.append((f"label {net}", box))
+
+    def clear_point(self, start, end):
+        """Where a click takes the line from start to end, which is in the room already."""
+        others = [wire for wire in self._wires if wire[:2] != (start, end)]
+        return clear_point(start, end, lambda point: any(_passes(other[:2], point) for other in others))
+
+    # Wires
+
+    def touched(self, way, net):
+        """The pins and wires of other nets that the wire would join, or would seem to join."""
+        net, legs = self.nets.of(net), list(zip(way, way[1:]))
+        found = [
+            f"pin {pin['ref']}.{pin['name']}"
+            for pin in self._pins
+            if any(_passes(leg, pin["at"]) for leg in legs) and self.net_of(pin) != net
+        ]
+        for start, end, other in self._wires:
+            meets = any(_passes(leg, point) for leg in legs for point in (start, end))
+            if (meets or any(_passes((start, end), corner) for corner in way)) and self.nets.of(other) != net:
+                found.append(f"a wire of {other[1]}" if isinstance(other, tuple) else f"a wire of {other}")
+        return list(dict.fromkeys(found))
+
+    def crossed(self, way):
+        """The symbols through which the wire would run. Those in which it begins or ends can't be helped."""
+        legs = list(zip(way, way[1:]))
+        return [
+            name
+            for name, box in self._symbols
+            if any(_runs_through(box, *leg) for leg in legs) and not _holds(box, way[0]) and not _holds(box, way[-1])
+        ]
+
+    def crossings(self, way):
+        """How many texts and wires the wire would cross, without being joined to them."""
+        legs = (box_round(leg) for leg in zip(way, way[1:]))
+        thin = (-2 * NEAR, -2 * NEAR), (2 * NEAR, 2 * NEAR)
+        return sum(self.crowding([*shifted(leg[:2], thin[0]), *shifted(leg[2:], thin[1])]) for leg in legs)
+
+    # Texts and parts
+
+    def covered(self, box):
+        """The symbols that lie under the box."""
+        return [name for name, other in self._symbols if _overlap(box, other)]
+
+    def crowding(self, box):
+        """How many texts, labels and wires lie under the box."""
+        texts = sum(_overlap(box, other) for _, other in self._texts)
+        return texts + sum(_runs_through(box, start, end) for start, end, _ in self._wires)
+
+    def free_spot(self, box, near, frame=None):
+        """Where a symbol can stand with that box round its own origin: the nearest place that touches nothing."""
+        inside = frame or (0, 0, math.inf, math.inf)
+        steps = [2 * GRID * step for step in range(-_REACH, _REACH + 1)]
+        for by in sorted(((dx, dy) for dx in steps for dy in steps), key=lambda by: math.hypot(*by)):
+            spot = shifted(near, by)
+            low, high = (shifted(spot, corner) for corner in (box[:2], box[2:]))
+            place = [*shifted(low, (-GRID, -GRID)), *shifted(high, (GRID, GRID))]
+            if not all(inside[i] <= place[i] and place[i + 2] <= inside[i + 2] for i in (0, 1)):
+                continue
+            if not self.covered(place) and not self.crowding(place):
+                return spot
+        sfail("no_room", "No free place was found on the sheet: pass x and y, or another sheet")
+
+
+def label_box(net, label):
+    """The box round a label; `label` tells its `x`, `y`, `rot`, `size` and `xref`, as its element does."""
+    size, xref = float(label.get("size", TEXT_SIZE)), label.get("xref") == "yes"
+    length = text_length(net + _REFERENCE * xref, size)
+    low, high = (-0.75 * size, 0.75 * size) if xref else (0, size)  # one with a cross-reference is a flag on its wire
+    placement = Placement.of(label)
+    return box_round([placement.point(corner) for corner in ((0, low), (length, high))])
+
+
+def _passes(leg, point):
+    (x1, y1), (x2, y2), (x, y) = *leg, point
+    if not (min(x1, x2) - NEAR <= x <= max(x1, x2) + NEAR and min(y1, y2) - NEAR <= y <= max(y1, y2) + NEAR):
+        return False
+    return distance_to_line(point, *leg) <= NEAR
+
+
+def _holds(box, point):
+    return box[0] + NEAR < point[0] < box[2] - NEAR and box[1] + NEAR < point[1] < box[3] - NEAR
+
+
+def _overlap(box, other):
+    return all(box[axis] < other[axis + 2] - NEAR and other[axis] < box[axis + 2] - NEAR for axis in (0, 1))
+
+
+def _runs_through(box, start, end):
+    """Whether the line has a piece inside the box; one along its edge has none."""
+    first, last = 0.0, 1.0
+    for axis in (0, 1):
+        low, high, by = box[axis] + NEAR, box[axis + 2] - NEAR, end[axis] - start[axis]
+        if abs(by) <= 1e-9:
+            if not low < start[axis] < high:
+                return False
+            continue
+        enter, leave = sorted(((low - start[axis]) / by, (high - start[axis]) / by))
+        first, last = max(first, enter), min(last, leave)
+    return first < last and not same(start, end)

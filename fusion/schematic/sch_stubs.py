@@ -1,0 +1,75 @@
+"""A short wire out of a pin, with a label that points away from the part."""
+
+from typing import NamedTuple
+
+from editor_lines import at_point, at_points, confirmed, quoted
+from sch_geometry import shifted
+from sch_reading import sfail
+from sch_room import GRID, label_box
+from sch_routes import OUTWARD
+from sch_sheet import pin_name
+
+# A text begins at the wire's end and runs on in its direction.
+_TURNS = {"right": "R0", "top": "R90", "left": "R180", "bottom": "R270"}
+_BESIDE = {"right": ("top", "bottom"), "left": ("top", "bottom"), "top": ("right", "left"), "bottom": ("right", "left")}
+_STRAIGHT = (2, 1, 3, 4, 5, 6, 8)  # lengths in grid steps, the usual one first
+_REACH = 100  # mm round the pin, farther than any wire with its label
+_ON_A_SYMBOL = 100  # as bad as so many crossings with texts and wires
+
+
+class Stub(NamedTuple):
+    pin: dict
+    net: str
+    way: list
+    label: dict  # its x, y, rot and xref; None without one
+    lies_on: list  # the symbols that wire and label couldn't avoid
+
+    def commands(self, room):
+        commands = [confirmed("YES", f"NET {quoted(self.net)} {at_points(self.way)}")]
+        if self.label:
+            options = "XREF " * (self.label["xref"] == "yes") + self.label["rot"]
+            on_wire = room.clear_point(*self.way[-2:])
+            commands.append(f"LABEL {options} {at_point(on_wire)} {at_point(self.way[-1])};")
+        return commands
+
+
+def tidy_stub(room, pin, net, kind="label", length=None):
+    """The one that lies on least; as long as asked, and straight, where there is a `length`."""
+    best, least = None, None
+    near = room.within([*shifted(pin["at"], (-_REACH, -_REACH)), *shifted(pin["at"], (_REACH, _REACH))])
+    for way, side in _ways(pin, length):
+        if length is None and near.touched(way, net):
+            continue
+        x, y = way[-1]
+        label = {"x": x, "y": y, "rot": _TURNS[side], "xref": "yes" if kind == "port" else "no"}
+        box = label_box(net, label)
+        lies_on, crowding = near.crossed(way), near.crossings(way)
+        if kind != "wire":
+            lies_on, crowding = list(dict.fromkeys(lies_on + near.covered(box))), crowding + near.crowding(box)
+        cost = len(lies_on) * _ON_A_SYMBOL + crowding
+        if best is None or cost < least:
+            best, least = Stub(pin, net, way, None if kind == "wire" else label, lies_on), cost
+        if not cost:
+            break
+    if best is None:
+        sfail("no_room", f"Each short wire out of {pin_name(pin)} would touch another net: make room round it first")
+    room.add_wire(best.way, net)
+    if best.label:
+        room.add_label(net, label_box(net, best.label))
+    return best
+
+
+def _ways(pin, length):
+    """(way, the side to which its label points): straight ones, then those with a corner."""
+    start, side = tuple(pin["at"]), pin["side"]
+    for steps in (length / GRID,) if length else _STRAIGHT:
+        yield [start, shifted(start, OUTWARD[side], steps * GRID)], side
+    if length:
+        return
+    for out in (1, 2, 3, 0.5):
+        corner = shifted(start, OUTWARD[side], out * GRID)
+        for along in range(1, 9):
+            for beside in _BESIDE[side]:
+                way = [start, corner, shifted(corner, OUTWARD[beside], along * GRID)]
+                yield way, side
+                yield way, beside
