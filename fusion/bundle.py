@@ -18,10 +18,14 @@ SHARED = [
         "argument_values.py",
         "assembly.py",
         "cam_job.py",
+        "design_documents.py",
         "eagle_form.py",
+        "front_tab.py",
         "host_files.py",
+        "named_documents.py",
         "open_documents.py",
         "refusals.py",
+        "verb_steps.py",
     )
 ]
 

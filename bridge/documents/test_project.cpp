@@ -202,6 +202,7 @@ Json show_test_project(HandlerContext& context) {
   Json reply = Json::object({{"success", opened},
                              {"view", "project"},
                              {"document", (*project)["docBase"]},
+                             {"documentId", design.id},
                              {"source", "generated test project"}});
   if (!opened) {
     reply.set("error", "could not activate the test project's board document");

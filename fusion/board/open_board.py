@@ -8,7 +8,7 @@ from board_model import board_model
 from board_rules import DesignRules
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, asked_design, callers_name, design_key, file_of, identity
+from open_design import Refused, asked_design, design_key, file_of, identity, told
 
 
 def find_board(app, args):
@@ -59,7 +59,7 @@ class OpenBoard:
         file = file_of(self.document)
         return {
             "boardId": file.id if file else f"unsaved:{self.document.name}:{identity(self.document)}",
-            "documentName": callers_name(self.app, self.document),
+            **told(self.document),
             "design": design_key(self.document),
             "revision": self.model["revision"],
             **{name: self.model[name] for name in ("copperWarning",) if name in self.model},

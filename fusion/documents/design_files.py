@@ -10,10 +10,10 @@ import contextlib
 
 from open_design import (
     Refused,
-    document_kind,
     file_of,
     find_design,
     identity,
+    kind_of,
     open_tabs,
     path_of,
     plain_name,
@@ -47,7 +47,7 @@ def project_files(app, args):
 def open_row(tab, document):
     file = file_of(document)
     row = {
-        "kind": document_kind(document),
+        "kind": kind_of(document),
         "name": document.name,
         "open": True,
         "saved": file is not None,

@@ -11,7 +11,7 @@ handle(app, args, action), by action:
 from board_picture import render_board_3d
 from close_documents import close_all_documents
 from design_files import project_files
-from open_design import Refused, asked_design, document_kind, file_of, identity, path_of, plain_name, product_type
+from open_design import Refused, asked_design, file_of, identity, kind_of, path_of, plain_name, product_type
 
 
 def handle(app, args, action):
@@ -30,7 +30,7 @@ def document_info(app, args):
     file = file_of(document)
     return {
         "name": document.name,
-        "kind": document_kind(document),
+        "kind": kind_of(document),
         "productType": product_type(document),
         "saved": file is not None,
         "modified": document.isModified,

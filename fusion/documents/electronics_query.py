@@ -11,7 +11,7 @@ import re
 from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, asked_design, callers_name
+from open_design import Refused, asked_design, told
 
 ENTITIES = {"instance": "schematic", "element": "board"}
 
@@ -35,7 +35,7 @@ def handle(app, args, action):
         return refused.answer
     rows = list(instances(drawing) if kind == "schematic" else elements(drawing))
     items = [{field: row.get(field) for field in fields} if fields else row for row in rows[: max(limit, 0)]]
-    return {"success": True, "documentName": callers_name(app, documents[kind]), "items": items, "total": len(rows)}
+    return {"success": True, **told(documents[kind]), "items": items, "total": len(rows)}
 
 
 def instances(drawing):

@@ -3,34 +3,21 @@
 In Fusion a design's project, schematic, 2D board and 3D board are documents of their own, each in its own tab.
 """
 
+from design_documents import design_of
+from front_tab import bring_forward, in_front, wait_until
+from named_documents import find_design
 from open_documents import (
-    LIBRARIES,
-    Refused,
-    bring_forward,
-    callers_name,
-    design_of,
+    KINDS,
     file_of,
-    find_design,
+    folder_of,
     identity,
-    in_front,
+    kind_of,
     open_tabs,
     opened_from,
     plain_name,
     product_type,
-    wait_until,
 )
-
-KINDS = {
-    "EcadDesignProductType": "project",
-    "SchematicProductType": "schematic",
-    "BoardProductType": "board",
-    "DesignProductType": "model",
-}
-
-
-def kind_of(document):
-    """"project", "schematic", "board", "model", or None for anything else."""
-    return KINDS.get(product_type(document))
+from refusals import Refused
 
 
 def design_key(document):
@@ -39,30 +26,21 @@ def design_key(document):
     return file.id if file else opened_from(document) or f"unsaved:{document.name}:{identity(document)}"
 
 
-def document_kind(document):
-    return kind_of(document) or ("library" if product_type(document) in LIBRARIES else "other")
-
-
 def path_of(file):
     """Where a file lies in the cloud, as "Project/folder/name.fsch"; None while the cloud is out of reach."""
-    try:
-        parts = [f"{file.name}.{file.fileExtension}"]
-        folder = file.parentFolder
-        while folder and not folder.isRoot:
-            parts.insert(0, folder.name)
-            folder = folder.parentFolder
-        return "/".join([file.parentProject.name, *parts])
-    except RuntimeError:
-        return None
+    folder = folder_of(file)
+    return folder and f"{folder}/{file.name}.{file.fileExtension}"
 
 
-def asked_design(app, args, careful=False):
-    """{kind: document} of the design that `documentName` or `expectDocument` names, else of the one in front.
+def asked_name(args):
+    """What the caller calls the document that he means; None when he names none."""
+    return args.get("documentId") or args.get("documentName") or args.get("expectDocument")
 
-    A `careful` caller is about to save or close it: then a name that fits two designs is refused.
-    """
-    name = args.get("documentName") or args.get("expectDocument")
-    document = find_design(app, name, careful)
+
+def asked_design(app, args):
+    """{kind: document} of the design that the arguments name, else of the one in front."""
+    name = asked_name(args)
+    document = find_design(app, name)
     if document:
         return same_design(app, document)
     if name:
@@ -72,6 +50,11 @@ def asked_design(app, args, careful=False):
     if not front:
         raise Refused("no_document", "No document is open")
     raise Refused("not_an_electronics_design", f"{front.name} is no schematic, board or electronics design")
+
+
+def told(document):
+    """What every answer says of the document on which it worked."""
+    return {"documentName": plain_name(document), "documentId": identity(document)}
 
 
 def same_design(app, document):

@@ -16,7 +16,7 @@ UPLOAD_SECONDS = 60
 
 def handle(app, args, action):
     try:
-        return save_design(app, asked_design(app, args, careful=True), args.get("comment") or DEFAULT_COMMENT)
+        return save_design(app, asked_design(app, args), args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer
 

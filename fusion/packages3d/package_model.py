@@ -22,8 +22,9 @@ import adsk.fusion
 
 import model_placing
 import package_saving
+from front_tab import bring_forward
 from model_standing import stand_on_pads
-from open_documents import bring_forward, identified
+from open_documents import identified
 from pin1_mark import find_mark
 
 # By documentId; it outlasts this module, which is sent for each action.

@@ -9,7 +9,7 @@ from xml.etree import ElementTree
 from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
-from open_design import Refused, callers_name, find_design, partner
+from open_design import Refused, asked_name, find_design, partner, told
 from refusals import the_one
 from sch_library import Lib
 from user_programs import ulp_output
@@ -29,8 +29,8 @@ def sfail(code, message):
 
 
 def sch_doc(app, args):
-    """The schematic of the design that `expectDocument` names, else of the one in front."""
-    expected = args.get("expectDocument")
+    """The schematic of the design that the arguments name, else of the one in front."""
+    expected = asked_name(args)
     anchor = find_design(app, expected)
     if expected and not anchor:
         sfail("wrong_document", f"No open document is named {expected}")
@@ -49,7 +49,7 @@ def sch_doc(app, args):
 class Snapshot:
     """A schematic as it was at one moment. `keys` is what every answer says of it."""
 
-    def __init__(self, root, document=None, name=None, path=None):
+    def __init__(self, root, document=None, path=None):
         self.root = root
         self.document = document
         self.schematic = root.find("drawing/schematic")
@@ -57,7 +57,7 @@ class Snapshot:
         if path:
             source = {"source": "file", "filePath": path}
         else:
-            source = {"source": "live", "documentName": name}
+            source = {"source": "live", **told(document)}
         self.keys = {**source, "revision": self.revision}
 
     @cached_property
@@ -91,7 +91,7 @@ def sch_snapshot(app, args):
 
 
 def read_document(app, document):
-    return Snapshot(_parsed(eagle_copy(app, document), document.name), document, callers_name(app, document))
+    return Snapshot(_parsed(eagle_copy(app, document), document.name), document)
 
 
 def sch_root_from_file(path):

@@ -3,6 +3,7 @@
 from test_addin_commands import CommandsTest
 
 from bundle import bundle
+from zurn_bridge.open_documents import identity
 
 _MODULE = bundle("board/live_board.py")
 
@@ -58,9 +59,16 @@ class BoardTest(CommandsTest):
         super().setUp()
         self.open("amp.brd", BOARD)
 
+    def open(self, name, text):
+        """A board that is opened is the one meant from then on."""
+        document = super().open(name, text)
+        if name.endswith(".brd"):
+            self.board = identity(document)
+        return document
+
     def act(self, action, **args):
         """Whatever the action answers."""
-        args = {"expectDocument": "amp", **args}
+        args = {"expectDocument": self.board, **args}
         script = f"{_MODULE}\n\nresult = handle(app, {args!r}, {action!r})\n"
         return self.ask("run_modeling_script", script=script)["result"]
 

@@ -72,10 +72,9 @@ class Facts(DocumentsTest):
     def test_two_designs_of_one_name_stay_apart(self):
         self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))
         self.open("amp.sch", SCHEMATIC_FILE)
-        files = self.do("project_files", project="amp")["files"]
+        files = self.do("project_files")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", False)])
-        self.open("other.sch", SCHEMATIC_FILE)  # what is in front doesn't change what a name means
-        self.assertEqual(self.do("project_files", project="amp")["files"], files)
+        self.assertEqual(self.refuse("project_files", project="amp"), "ambiguous_document")
         files = self.do("project_files", project="amp v1")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", True), ("board", True)])
 

@@ -72,7 +72,7 @@ class SaveDocument(ModulesTest):
             self.session.mark_modified(self.session.active)
         refusal = self.save(documentName="amp")
         self.assertEqual(refusal["errorCode"], "ambiguous_document")
-        self.assertEqual([one["folder"] for one in refusal["candidates"]], ["Video", "Audio"])
+        self.assertEqual([one["kind"] for one in refusal["candidates"]], ["board", "schematic"])
         saved = self.save(documentName=refusal["candidates"][0]["documentId"])
         self.assertEqual([file["kind"] for file in saved["files"]], ["board"])
 

@@ -1,4 +1,4 @@
-"""Which document a caller's name means, and that a verb's steps stay with it."""
+"""Which document a caller's name means, which documents are one design, and that a verb's steps stay with it."""
 
 import unittest
 from unittest import mock
@@ -7,7 +7,11 @@ import surroundings  # noqa: F401
 from support import SCHEMATIC_FILE
 from test_addin_commands import BOARD_FILE, CommandsTest
 
-from zurn_bridge import open_documents
+import hub_designs
+from zurn_bridge import design_documents, named_documents, open_documents
+from zurn_bridge.refusals import Refused
+
+AMBIGUOUS = "ambiguous_document"
 
 
 class OpenDocumentsTest(CommandsTest):
@@ -18,15 +22,28 @@ class OpenDocumentsTest(CommandsTest):
             self.ask("save_to_cloud", name=name, folderPath=folder)
         return self.in_front()
 
+    def open_from(self, folder, name, text):
+        """As the program opens files of the disk."""
+        path = self.home / folder / name
+        path.parent.mkdir(exist_ok=True)
+        path.write_text(text, "utf-8")
+        self.ask("open_design", filePath=str(path))
+        return self.app.activeDocument
+
     def in_front(self):
         return open_documents.identity(self.app.activeDocument)
 
-    def found(self, name, **more):
-        return open_documents.identity(open_documents.find_design(self.app, name, **more))
+    def found(self, name):
+        """A documentId, or the code of the refusal."""
+        try:
+            document = named_documents.find_design(self.app, name)
+        except Refused as refused:
+            return refused.answer["errorCode"]
+        return document and open_documents.identity(document)
 
 
 class Names(OpenDocumentsTest):
-    def test_names_that_differ_by_a_version_or_a_file_mean_one_design_each(self):
+    def test_a_name_means_one_design_whatever_is_in_front(self):
         second = self.open_saved("amp", "Audio", versions=2)
         called_v2 = self.open_saved("amp v2", "Audio")
         self.open("psu.brd", BOARD_FILE)
@@ -34,58 +51,92 @@ class Names(OpenDocumentsTest):
         saved = self.open_saved("psu", "Power")
         cases = [
             ("amp", second),
-            ("AMP v2*", second),  # as Fusion shows it
+            ("amp v2", AMBIGUOUS),  # Fusion's name of the one, the plain name of the other
+            ("AMP v2*", AMBIGUOUS),
+            ("Amp", second),
+            ("amp v7", second),  # it was saved since
             ("amp v2 v1", called_v2),
-            ("Amp v2 v9", called_v2),  # it was saved since
-            ("psu", unsaved),
+            ("psu", AMBIGUOUS),
             ("psu v1", saved),
-            (saved, saved),
+            ("PSU v1", AMBIGUOUS),  # in any letter case, or without the version
+            (unsaved, unsaved),
+            ("am", None),
         ]
-        for front in ("amp v2", "amp v2 v1", "psu", "psu v1"):
+        for front in (second, called_v2, unsaved, saved):
             self.ask("activate_document", name=front)
             for name, meant in cases:
                 with self.subTest(name, front=front):
                     self.assertEqual(self.found(name), meant)
-        for document in open_documents.open_tabs(self.app)[1:]:
-            told = open_documents.callers_name(self.app, document)
-            self.assertEqual(self.found(told), open_documents.identity(document), "an answer's name leads back")
+            self.assertEqual(self.found(None), front)
 
-    def test_of_two_that_fit_the_one_in_front_is_edited_and_none_is_saved_or_closed(self):
+    def test_every_command_refuses_a_name_of_two_designs_and_lists_them(self):
         first, second = self.open_saved("amp", "Audio"), self.open_saved("amp", "Video")
-        self.assertEqual(self.found("amp"), second)
-        self.ask("activate_document", name=first)
-        self.assertEqual(self.found("amp"), first)
-        with self.assertRaises(open_documents.Refused):
-            self.found("amp", careful=True)
-        refusal = self.refused("close_document", name="amp", save=False)
-        self.assertEqual(refusal["errorCode"], "ambiguous_document")
-        self.assertEqual([one["folder"] for one in refusal["candidates"]], ["Audio", "Video"])
-        self.session.new_design()
-        self.assertEqual(self.refused("board_info", expectDocument="amp")["errorCode"], "ambiguous_document")
-        self.ask("close_document", name=refusal["candidates"][1]["documentId"])
+        self.session.mark_modified(self.session.active)
+        cases = [
+            ("board_info", {"expectDocument": "amp"}),
+            ("export_step", {"documentName": "amp", "outputPath": f"{self.home}/amp.step"}),
+            ("activate_document", {"name": "amp"}),
+            ("save_to_cloud", {"documentName": "amp"}),
+            ("close_document", {"name": "amp", "save": False}),
+        ]
+        for command, args in cases:
+            with self.subTest(command):
+                refusal = self.refused(command, **args)
+                self.assertEqual(refusal["errorCode"], AMBIGUOUS)
+                told = [(one["documentId"], one["isModified"], one["inFront"]) for one in refusal["candidates"]]
+                self.assertEqual(told, [(first, False, False), (second, True, True)])
+        self.assertTrue(refusal["candidates"][0]["folder"].endswith("/Audio"), refusal)
+        self.ask("close_document", name=refusal["candidates"][1]["documentId"], save=False)
         self.assertEqual(self.found("amp"), first)
 
-    def test_two_unsaved_designs_of_one_name_keep_their_own_halves(self):
-        halves = []
-        for folder in ("old", "new"):
-            (self.home / folder).mkdir()
-            for name, kind, text in (("amp.sch", "Schematic", SCHEMATIC_FILE), ("amp.brd", "Board", BOARD_FILE)):
-                path = self.home / folder / name
-                path.write_text(text, "utf-8")
-                opens = {"productType": f"{kind}ProductType", "file": str(path)}
-                self.ask("execute_text_command", command=f"Document.newDesignFromLocal {path}", opens=opens)
-                halves.append(self.app.activeDocument)
-        for told_by_fusion in (open_documents._linked, lambda document: []):  # older ones tell nothing
-            with mock.patch.object(open_documents, "_linked", told_by_fusion):
-                for index, document in enumerate(halves):
-                    design = open_documents.design_of(self.app, document)
-                    self.assertEqual(set(map(halves.index, design.values())), {index, index ^ 1})
+    def test_of_one_designs_documents_the_command_takes_its_kind(self):
+        self.open_from("old", "amp.sch", SCHEMATIC_FILE)
+        self.open_from("old", "amp.brd", BOARD_FILE)
+        self.assertEqual(self.ask("board_info", documentName="amp")["summary"]["componentCount"], 4)
+        answer = self.ask("activate_document", name="amp", productType="SchematicProductType")
+        self.assertEqual(answer["productType"], "SchematicProductType")
 
     def test_letter_case_tells_the_agents_board_from_the_users_schematic(self):
         self.open("Amp.brd", BOARD_FILE)
         self.open("amp.sch", SCHEMATIC_FILE)
         self.ask("close_document", name="Amp", save=False)
         self.assertEqual(self.names(), ["Untitled", "amp"])
+
+
+class Designs(OpenDocumentsTest):
+    def designs(self, documents):
+        """For each document those that make up its design, by their places in the list."""
+        found = [design_documents.design_of(self.app, document).values() for document in documents]
+        return [sorted(documents.index(one) for one in design) for design in found]
+
+    def test_two_designs_of_one_name_keep_their_own_halves(self):
+        halves = [
+            self.open_from(folder, name, text)
+            for folder in ("old", "new")
+            for name, text in (("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD_FILE))
+        ]
+        for told_by_fusion in (design_documents._linked, lambda document: []):  # older ones tell nothing
+            with mock.patch.object(design_documents, "_linked", told_by_fusion):
+                self.assertEqual(self.designs(halves), [[0, 1], [0, 1], [2, 3], [2, 3]])
+
+    def test_neighbouring_tabs_of_one_name_are_no_design(self):
+        documents = [self.open_from("old", "amp.brd", BOARD_FILE), self.open_from("new", "amp.sch", SCHEMATIC_FILE)]
+        self.open("amp.sch", SCHEMATIC_FILE)  # by hand
+        documents.append(self.app.activeDocument)
+        self.assertEqual(self.designs(documents), [[0], [1], [2]])
+
+    def test_a_case_is_no_3d_board_of_its_namesake(self):
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+        self.ask("show_3d_board")
+        view = self.app.activeDocument
+        self.ask("export_step", outputPath=f"{self.home}/charger.step")
+        self.ask("import_step", filePath=f"{self.home}/charger.step")
+        case = self.app.activeDocument
+        self.assertEqual(self.designs([*open_documents.open_tabs(self.app)]), [[0], *[[1, 2, 3, 4]] * 4, [5]])
+        self.ask("show_2d_board", documentName=open_documents.identity(view))
+        self.ask("close_document", name=open_documents.identity(view), save=False)
+        design = design_documents.design_of(self.app, self.app.activeDocument)
+        self.assertNotIn(case, design.values())
 
 
 class Turns(OpenDocumentsTest):
@@ -99,8 +150,8 @@ class Turns(OpenDocumentsTest):
         return self.run_command(command, turn={"id": self.id(), "keepsTab": keepsTab, "document": document}, **args)
 
     def test_later_steps_go_to_the_same_document(self):
-        self.assertEqual(self.step("board_info")["documentName"], "amp")
-        self.open("amp.brd", BOARD_FILE)  # which the name fits better from now on
+        self.assertEqual(self.step("board_info")["documentId"], self.board)
+        self.open("amp.brd", BOARD_FILE)  # which the name fits as well from now on
         namesake = self.in_front()
         self.assertEqual(self.step("board_info", expectDocument="amp")["data"]["summary"]["name"], "amp v1")
         self.ask("close_document", name=self.board)

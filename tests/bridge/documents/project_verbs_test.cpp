@@ -107,7 +107,7 @@ TEST(make_test_project, IsShownAgainLater) {
   const Json shown = program.run("show_project");
   EXPECT_TRUE(shown["success"].is_true()) << shown;
   EXPECT_TRUE(shown["screenshot"].is_text());
-  const Json board = program.run("routing_state", Json::object({{"expectDocument", "ZURN-TEST-SHUNT_5m"}}));
+  const Json board = program.run("routing_state", Json::object({{"expectDocument", shown["documentId"]}}));
   EXPECT_EQ(board["components"].size(), 2u) << board;
 }
 

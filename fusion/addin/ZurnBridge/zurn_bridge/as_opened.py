@@ -22,8 +22,9 @@ import xml.etree.ElementTree as ElementTree
 
 import adsk.fusion
 
-from . import arguments, designs, documents, eagle, open_documents
+from . import arguments, designs, documents, eagle
 from .design_contents import DesignContents
+from .open_documents import full_path, note_file
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -70,7 +71,7 @@ def _note_opened(app, document, file, whose):
         return
     key = documents.identity(document)
     if file:
-        open_documents.note_file(document, file)
+        note_file(document, file)
     with contextlib.suppress(Exception):  # what can't be read counts as work
         if whose:
             note(app, document, whose == "program")
@@ -95,9 +96,9 @@ def refuse_to_hide_changes(app, kind, file):
 
 def _lacks(app, document, file):
     """What the file lacks of the document; None when that is nothing, or the document isn't the file's."""
-    path = open_documents.opened_from(document)
+    path = documents.opened_from(document)
     if path:
-        changed = path == open_documents.full_path(file) and differs_from_file(app, document)
+        changed = path == full_path(file) and differs_from_file(app, document)
         return "has changes that the file lacks" if changed else None
     # The user has opened it, and Fusion doesn't tell from where.
     name = os.path.splitext(os.path.basename(file))[0]

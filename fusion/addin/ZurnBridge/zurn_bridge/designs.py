@@ -2,9 +2,11 @@
 
 import re
 
-from . import arguments, documents, open_documents
+from . import arguments, documents
+from .design_documents import design_of, is_view_of, note_view
 from .documents import BOARD, MODEL, SCHEMATIC
-from .replies import CommandFailed
+from .named_documents import find_design
+from .replies import CommandFailed, Refused
 
 SWITCH_COMMANDS = {SCHEMATIC: "SwitchSchDocCmd", BOARD: "SwitchPcbDocCmd"}
 NAMES = {SCHEMATIC: "schematic", BOARD: "2D board", MODEL: "3D board"}
@@ -13,7 +15,7 @@ NAMES = {SCHEMATIC: "schematic", BOARD: "2D board", MODEL: "3D board"}
 def anchor(app, args):
     """A document of the design that the arguments name, else of the one in front."""
     name = arguments.text(args, "documentName", "expectDocument", "name", default=None)
-    document = open_documents.find_design(app, name)
+    document = find_design(app, name)
     if document:
         return document
     if name:
@@ -28,7 +30,7 @@ def anchor(app, args):
 
 def member(app, document, kind):
     """The open document of that kind in the same design as `document`, or None."""
-    return open_documents.design_of(app, document).get(kind) if document else None
+    return design_of(app, document).get(kind) if document else None
 
 
 def view(app, args, kind):
@@ -51,7 +53,7 @@ def show(app, args, kind):
         try:
             switch(app, member(app, start, BOARD) or start, kind, 10 if existing else 60)
             return True
-        except (open_documents.Refused, RuntimeError):
+        except (Refused, RuntimeError):
             if not existing:
                 raise
     documents.bring_forward(app, existing)
@@ -62,9 +64,9 @@ def switch(app, start, kind, seconds):
     command = switch_command(app, kind)
     documents.bring_forward(app, start)
     app.executeTextCommand(f"Commands.Start {command}")
-    if not documents.wait_until(lambda: open_documents.is_view_of(app.activeDocument, start, kind), seconds):
+    if not documents.wait_until(lambda: is_view_of(app.activeDocument, start, kind), seconds):
         raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
-    open_documents.note_view(app.activeDocument, start)
+    note_view(app, app.activeDocument, start)
 
 
 def switch_command(app, kind):

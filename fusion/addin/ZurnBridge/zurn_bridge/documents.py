@@ -1,6 +1,8 @@
-"""What the add-in tells of open documents. Which of them a caller means is decided in open_documents.py."""
+"""What the add-in tells of open documents. Which of them a caller means is decided in named_documents.py."""
 
-from . import open_documents
+from . import named_documents, open_documents
+from .design_documents import design_of
+from .front_tab import bring_forward, in_front, wait_until
 from .open_documents import (
     BOARD,
     ELECTRONICS,
@@ -8,15 +10,12 @@ from .open_documents import (
     MODEL,
     PROJECT,
     SCHEMATIC,
-    bring_forward,
-    callers_name,
     file_of,
     identity,
-    in_front,
     open_tabs,
+    opened_from,
     plain_name,
     product_type,
-    wait_until,
 )
 from .replies import CommandFailed
 
@@ -74,18 +73,17 @@ def state(app):
 
 def newly_open(app, document, before):
     """What commands answer of the document and the rest of its design, which Fusion may open or make along with it."""
-    new = [identity(one) for one in open_documents.design_of(app, document).values() if one not in before]
+    new = [identity(one) for one in design_of(app, document).values() if one not in before]
     return {"openedIds": new} if new else {}
 
 
 def find(app, name, kind=None):
-    """The open document of that name, to look at or to edit; one of the product type `kind` comes before all others."""
-    return open_documents.find_document(app, name, kind) or _not_open(app, name)
+    """The open document of that name; one of the product type `kind` comes before all others."""
+    return named_documents.find_document(app, name, kind) or _not_open(app, name)
 
 
 def find_to_close(app, name):
-    """The document of that name, to close it, save it or give it another name. Being in front decides nothing here."""
-    return open_documents.find_to_close(app, name) or _not_open(app, name)
+    return named_documents.find_to_close(app, name) or _not_open(app, name)
 
 
 def _not_open(app, name):

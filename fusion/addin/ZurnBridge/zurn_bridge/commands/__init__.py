@@ -6,7 +6,7 @@ Each module's description lists its commands with what they take and what their 
 
 import traceback
 
-from .. import open_documents
+from .. import documents, verb_steps
 from ..replies import CommandFailed, Refused, raised
 from . import (
     application,
@@ -57,14 +57,20 @@ def run(app, main_thread, name, args, caller_waits):
 
 def answer(command, app, args):
     """`turn` tells of which verb the command is a step; every command takes it."""
-    with open_documents.step_of(args.get("turn")):
+    with verb_steps.step_of(args.get("turn")):
         reply = outcome(command, app, args)
         if isinstance(reply, dict):
             if reply["success"] and command in ON_A_DOCUMENT:
-                reply.setdefault("documentName", open_documents.name_of_used(app))
-            if open_documents.has_moved():
+                tell_document(reply, verb_steps.used_document(app))
+            if verb_steps.has_moved():
                 reply["movedTab"] = True
         return reply
+
+
+def tell_document(reply, document):
+    if document:
+        reply.setdefault("documentName", documents.plain_name(document))
+        reply.setdefault("documentId", documents.identity(document))
 
 
 def outcome(command, app, args):

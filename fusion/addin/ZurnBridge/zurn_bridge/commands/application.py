@@ -23,7 +23,7 @@ asked.
 
 import contextlib
 
-from .. import arguments, as_opened, documents, open_documents
+from .. import arguments, as_opened, documents, front_tab
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -40,7 +40,7 @@ def row(app, document, compare):
         "documentId": documents.identity(document),
         "bridgeMade": as_opened.is_made(document),
         "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
-        "openedFrom": open_documents.opened_from(document),
+        "openedFrom": documents.opened_from(document),
     }
 
 
@@ -171,7 +171,7 @@ def close_all_documents(app, args):
 
 
 def end_turn(app, args):
-    open_documents.end_turn(app, args["id"])
+    front_tab.end_turn(app, args["id"])
     return success()
 
 

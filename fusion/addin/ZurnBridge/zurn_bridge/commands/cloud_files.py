@@ -64,7 +64,7 @@ def create_cloud_folder(app, args):
 
 def save_to_cloud(app, args):
     named = arguments.text(args, "documentName", "expectDocument", default=None)
-    document = documents.find_to_close(app, named) if named else documents.active(app)
+    document = documents.find(app, named) if named else documents.active(app)
     if documents.identity(document) != named:
         document = behind_view(app, document)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")

@@ -7,18 +7,20 @@ What was opened from that file before is closed, unless somebody has changed it 
 is listed, and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
 """
 
-from .. import arguments, as_opened, documents, open_documents
+from .. import arguments, as_opened, documents
+from ..design_documents import design_of
+from ..open_documents import full_path
 from ..replies import success
 
 
 def replace_earlier(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
-    path = open_documents.full_path(arguments.text(args, "file"))
+    path = full_path(arguments.text(args, "file"))
     staying = []
     for earlier in as_opened.of_kind(app, documents.product_type(document)):
-        if earlier == document or open_documents.opened_from(earlier) != path:
+        if earlier == document or documents.opened_from(earlier) != path:
             continue
-        beside = [one for one in open_documents.design_of(app, earlier).values() if one not in (earlier, document)]
+        beside = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
         if is_untouched(app, earlier) and not any(as_opened.holds_work(app, one) for one in beside):
             close(app, [one for one in beside if is_unsaved_3d(one)] + [earlier])
             continue

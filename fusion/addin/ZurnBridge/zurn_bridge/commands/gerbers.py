@@ -27,7 +27,7 @@ _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 def export_gerbers(app, args):
     document, board = read(app, args)
     job_path = bundled(board.copper_layers(), "cam")
-    zip_path = f"{arguments.output_folder(args)}/{file_stem(documents.callers_name(app, document))}-gerbers.zip"
+    zip_path = f"{arguments.output_folder(args)}/{file_stem(documents.plain_name(document))}-gerbers.zip"
     job = job_for(job_path, board.copper_layers())
     with documents.in_front(app, document):
         files = written_files(app, job)

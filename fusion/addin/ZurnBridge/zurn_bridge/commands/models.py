@@ -17,8 +17,10 @@ import os
 import adsk.core
 import adsk.fusion
 
-from .. import arguments, as_opened, clock, designs, documents, editor, open_documents
+from .. import arguments, as_opened, clock, designs, documents, editor
+from ..named_documents import find_design
 from ..replies import CommandFailed, success
+from ..verb_steps import running
 
 MM = 10  # millimetres in the centimetre that Fusion counts in
 
@@ -33,12 +35,12 @@ def design(app, args=None):
 
 
 def _meant(app, args):
-    """What is in front; for a step of a verb on an electronics design, or with its name, that design's 3D board."""
+    """What is in front; for a step of a verb on a design, or with its name, that design's 3D board."""
     name = arguments.text(args, "documentName", "expectDocument", default=None)
-    asked = open_documents.find_design(app, name) if name or args and open_documents.is_bound() else None
+    asked = find_design(app, name, or_model=True) if name or args and running() else None
     if asked:
         return designs.member(app, asked, documents.MODEL)
-    return documents.find(app, name, documents.MODEL) if name else app.activeDocument
+    return documents.find(app, name) if name else app.activeDocument
 
 
 def import_step(app, args):

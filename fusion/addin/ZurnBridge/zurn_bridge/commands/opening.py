@@ -14,7 +14,8 @@ openedId is the same unless it was open before, and openedIds are all of its des
 
 import os
 
-from .. import arguments, as_opened, cloud, documents, open_documents
+from .. import arguments, as_opened, cloud, documents
+from ..named_documents import find_document
 from ..replies import AnswerFirst, CommandFailed, success
 
 DRAWINGS = {
@@ -104,7 +105,7 @@ def open_design(app, args):
         return open_local_file(app, arguments.existing_file(args, "filePath", "path"))
     name = arguments.text(args, "fileName", "name", "documentName", default=None)
     if name and not (args.get("urn") or args.get("fileId")):
-        found = open_documents.find_document(app, name)
+        found = find_document(app, name)
         if found:
             documents.bring_forward(app, found)
             return success(documents.state(app))

@@ -1,0 +1,146 @@
+"""Which open documents make up one electronics design.
+
+In Fusion a design's project, schematic, 2D board and 3D board are documents of their own. Two are one design only where
+that is known: Fusion links them, they lie in one folder under one name, or they stand behind the tab of one project. A
+common name alone proves nothing.
+"""
+
+import os
+from collections import Counter
+
+from .open_documents import (
+    BOARD,
+    ELECTRONICS,
+    MODEL,
+    PROJECT,
+    file_of,
+    identified,
+    identity,
+    kept_in_fusion,
+    open_tabs,
+    opened_from,
+    plain_name,
+    product_type,
+)
+from .verb_steps import note_move
+
+_known = kept_in_fusion("design_documents", boards_in_3d={})  # id of a 3D board: that of the 2D board that it shows
+
+
+def design_of(app, document):
+    """{product type: document} of the open documents that make up one design with this one, itself included."""
+    if _is_view(document) and (board := _board_behind(app, document)):
+        return {**design_of(app, board), MODEL: document}
+    found = {product_type(document): document}
+    for others in (_linked(document), _of_its_folder(app, document), _of_its_project(app, document)):
+        kinds = Counter(map(product_type, others))
+        for other in others:
+            if kinds[product_type(other)] == 1:  # of two boards, neither is known to be this design's
+                found.setdefault(product_type(other), other)
+    for view in filter(_is_view, open_tabs(app)):
+        if BOARD in found and _board_behind(app, view) == found[BOARD]:
+            found.setdefault(MODEL, view)
+    return found
+
+
+def _linked(document):
+    """What Fusion itself calls the document's partners. It leaves out the 3D board, and older ones tell nothing."""
+    try:
+        from adsk import electron
+
+        product = document.products.item(0)
+        design = electron.EcadDesign.cast(product)
+        if board := electron.Board.cast(product):
+            design, partners = board.parentDesign, [board.linkedSchematic]
+        elif schematic := electron.Schematic.cast(product):
+            design, partners = schematic.parentDesign, [schematic.linkedBoard]
+        else:
+            partners = []
+        products = [*partners, *([design, design.schematic, design.board] if design else [])]
+        documents = [product.parentDocument for product in products if product]
+        return [one for at, one in enumerate(documents) if one not in documents[:at]]
+    except (ImportError, AttributeError, RuntimeError):
+        return []
+
+
+def _of_its_folder(app, document):
+    place = _place(document)
+    return [tab for tab in open_tabs(app) if place and _place(tab) == place]
+
+
+def _place(document):
+    """Folder and name, in the cloud or on the disk; None when they aren't known."""
+    file, path = file_of(document), opened_from(document)
+    if file:
+        return file.parentFolder.id, file.name
+    return path and (os.path.dirname(path), document.name)
+
+
+def _of_its_project(app, document):
+    """Those of its name behind the same project's tab. They prove nothing where Fusion tells better, or folders do."""
+    name = plain_name(document)
+    found = [
+        tab
+        for tab in _tabs_of_its_project(app, document)
+        if plain_name(tab) == name and tab.isSaved == document.isSaved and not _is_view(tab)
+    ]
+    places = {_place(tab) for tab in found} - {None}
+    return [] if len(places) > 1 or any(map(_linked, found)) else found
+
+
+def _tabs_of_its_project(app, document):
+    """From the project's tab to the next project's; none before the first project."""
+    tabs = open_tabs(app)
+    projects = [at for at, tab in enumerate(tabs) if product_type(tab) == PROJECT]
+    at = tabs.index(document) if document in tabs else -1
+    first = max((project for project in projects if project <= at), default=None)
+    if first is None:
+        return []
+    return tabs[first:min((project for project in projects if project > at), default=len(tabs))]
+
+
+def is_electronics(app, document):
+    """A schematic, a board, their project, or the 3D board of such a design."""
+    kind = product_type(document)
+    return kind in ELECTRONICS or kind == MODEL and any(other in ELECTRONICS for other in design_of(app, document))
+
+
+# 3D boards: Fusion makes them to look at, and links them with nothing
+
+
+def _is_view(document):
+    return product_type(document) == MODEL and not document.isSaved
+
+
+def _board_behind(app, view):
+    """The 2D board of an unsaved 3D board; None when that isn't known."""
+    known = identified(app, _known.boards_in_3d.get(identity(view)))
+    if known or not _shows_a_board(view):
+        return known
+    tabs = _tabs_of_its_project(app, view)
+    boards = [tab for tab in tabs if product_type(tab) == BOARD and plain_name(tab) == view.name]
+    return boards[0] if len(boards) == 1 else None
+
+
+def _shows_a_board(view):
+    """As against a case that bears the board's name."""
+    try:
+        parts = view.products.item(0).rootComponent.occurrences
+        return any(part.component.name == "Board" for part in parts)
+    except (AttributeError, RuntimeError):
+        return False
+
+
+def is_view_of(document, start, kind):
+    """Whether Fusion's switch may have come from `start` to this document: not when the user went to another board."""
+    if product_type(document) != kind:
+        return False
+    return kind != MODEL or _known.boards_in_3d.get(identity(document)) in (None, identity(start))
+
+
+def note_view(app, document, start):
+    """Fusion itself has come from one document to the other, so they are one design."""
+    note_move(start, document)
+    board = design_of(app, start).get(BOARD)
+    if _is_view(document) and board:
+        _known.boards_in_3d[identity(document)] = identity(board)

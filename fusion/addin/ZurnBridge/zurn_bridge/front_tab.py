@@ -1,0 +1,73 @@
+"""The tab in front: what a verb needs there comes forward, and the user's comes back."""
+
+import contextlib
+import os
+import time
+
+from .open_documents import open_tabs
+from .refusals import Refused
+from .verb_steps import ended, note_move, running
+
+TAB_SECONDS = 3
+CLOCK_SPEED = float(os.environ.get("ZURN_CLOCK_SPEED") or 1)  # everybody's waits follow it
+
+
+def wait_until(condition, seconds):
+    """Lets Fusion work until the condition holds; False when it never did."""
+    import adsk  # not at the top: this file's errors are answered where there is no Fusion too
+
+    deadline = time.monotonic() + seconds / CLOCK_SPEED
+    while not condition():
+        if time.monotonic() > deadline:
+            return False
+        adsk.doEvents()
+        time.sleep(0.2 / CLOCK_SPEED)
+    return True
+
+
+def bring_forward(app, document):
+    """What follows is done to the document in front, so it must be that one."""
+    before = app.activeDocument
+    if document == before:
+        return
+    if not _switch_to_tab(app, document):
+        raise Refused("tab_not_shown", f"Fusion did not bring '{document.name}' forward.")
+    note_move(before, document)
+
+
+def _switch_to_tab(app, document):
+    """Whether the document came to the front. activate() alone can leave another tab on the screen."""
+    for counted in (open_tabs(app), list(app.documents)):  # Fusion may count its invisible documents too
+        if document not in counted:
+            return False
+        app.executeTextCommand(f"UI.SwitchToTab {counted.index(document)}")
+        if wait_until(lambda: app.activeDocument == document, TAB_SECONDS):
+            return True
+    return False
+
+
+@contextlib.contextmanager
+def in_front(app, document):
+    """`document` is in front for the length of the block. Then the user's tab comes back, unless he has left already.
+
+    Within a turn that comes at the end of the whole verb.
+    """
+    before = app.activeDocument
+    if document == before:
+        yield
+        return
+    try:
+        bring_forward(app, document)
+        yield
+    finally:
+        turn = running()
+        if not (turn and turn.keeps_tab) and before and before.isValid and app.activeDocument in (document, None):
+            with contextlib.suppress(Refused):  # what was done stays done
+                bring_forward(app, before)
+
+
+def end_turn(app, turn_id):
+    """Brings the user's tab back, unless he has gone elsewhere himself."""
+    turn = ended(turn_id)
+    if turn and turn.home and turn.home.isValid and app.activeDocument == turn.left:
+        bring_forward(app, turn.home)

@@ -1,0 +1,108 @@
+"""Which open document a caller means. A name becomes a document here and nowhere else.
+
+A name that fits documents of more than one design is refused, whichever is in front: that counts only for a caller who
+names nothing.
+"""
+
+import re
+
+from .design_documents import design_of, is_electronics
+from .open_documents import (
+    MODEL,
+    PROJECT,
+    file_of,
+    folder_of,
+    identity,
+    kind_of,
+    open_tabs,
+    opened_from,
+    plain_name,
+    product_type,
+)
+from .refusals import several_fit
+from .verb_steps import asked_once
+
+_HINT = "Pass the documentId of the one that you mean in place of its name."
+
+
+def find_design(app, name=None, or_model=False):
+    """A document of the electronics design that a caller means: by its name, or the one in front.
+
+    None when no open design has that name, or none is in front. With `or_model` a 3D design by itself is one, too.
+    """
+
+    def may_be(document):
+        return is_electronics(app, document) or or_model and product_type(document) == MODEL
+
+    def find(asked):
+        if asked:
+            return next(iter(_of_one_design(app, asked, may_be)), None)
+        front = app.activeDocument
+        return front if front and may_be(front) else None
+
+    return asked_once(app, name, find)
+
+
+def find_document(app, name, kind=None):
+    """The open document that a caller wants to see; only one of the product type `kind`, if there is any. Or None."""
+    of_kind = _of_one_design(app, name, lambda document: product_type(document) == kind)
+    found = of_kind or _of_one_design(app, name)
+    return app.activeDocument if app.activeDocument in found else next(iter(found), None)
+
+
+def find_to_close(app, name):
+    """The one document that the name fits, or the project of the one design. None without any."""
+    found = _of_one_design(app, name)
+    if len(found) > 1:
+        projects = [document for document in found if product_type(document) == PROJECT]
+        if not projects:
+            raise _ambiguous(app, name, found)
+        found = projects
+    return next(iter(found), None)
+
+
+def _of_one_design(app, name, may_be=lambda document: True):
+    """The open documents that a caller's name fits, of those that `may_be` meant."""
+    found = _named([document for document in open_tabs(app) if may_be(document)], name)
+    if found and any(document not in design_of(app, found[0]).values() for document in found):
+        raise _ambiguous(app, name, found)
+    return found
+
+
+def _named(documents, name):
+    """Callers write a `documentId`, or the name as they saw it: with the version, or with the "*" of unsaved changes.
+
+    In other letter case, or with a version that has passed since, a name counts only where nothing fits as it is.
+    """
+    wanted = name.strip().rstrip("*").strip()
+    in_any_case = wanted.casefold()
+    without_version = re.sub(r"\s+v\d+$", "", in_any_case)
+
+    def fits_somehow(document):
+        plain = plain_name(document).casefold()
+        return in_any_case in (document.name.casefold(), plain) or without_version == plain
+
+    readings = (
+        lambda document: identity(document) == wanted,
+        lambda document: wanted in (document.name, plain_name(document)),
+        fits_somehow,
+    )
+    found = (list(filter(fits, documents)) for fits in readings)
+    return next(filter(None, found), [])
+
+
+def _ambiguous(app, name, found):
+    return several_fit("document", name, [told_apart(app, document) for document in found], _HINT)
+
+
+def told_apart(app, document):
+    file = file_of(document)
+    return {
+        "documentId": identity(document),
+        "name": document.name,
+        "kind": kind_of(document),
+        "folder": file and folder_of(file),
+        "openedFrom": opened_from(document),
+        "isModified": document.isModified,
+        "inFront": document == app.activeDocument,
+    }

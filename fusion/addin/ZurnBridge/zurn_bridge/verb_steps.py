@@ -1,0 +1,94 @@
+"""The steps of one verb of the program: what its first one found, the later ones go on with."""
+
+import contextlib
+
+from .open_documents import identified, identity, kept_in_fusion
+from .refusals import Refused
+
+_MOST_TURNS = 50
+
+_steps = kept_in_fusion(
+    "verb_steps",
+    turns={},  # by the id that the program gave the verb
+    turn=None,  # that of the step which runs now
+    used=None,  # the design that this step has found
+)
+
+
+class Turn:
+    """What a verb has asked so far, so that all its steps go to the same documents."""
+
+    def __init__(self, told):
+        self.keeps_tab = told.get("keepsTab") is True  # its document stays in front between its steps
+        self.document = told.get("document") or None  # what steps mean that name none
+        self.asked = {}  # what a caller said: the identity of what was found
+        self.home = None  # the user's tab
+        self.left = None  # the tab that the verb left in front
+
+
+@contextlib.contextmanager
+def step_of(turn):
+    """Around one step. `turn` is {"id", "keepsTab", "document"}, or None for a step by itself."""
+    if turn:
+        _steps.turn = _steps.turns.setdefault(turn["id"], Turn(turn))
+        while len(_steps.turns) > _MOST_TURNS:  # a program that has ended says nothing
+            del _steps.turns[next(iter(_steps.turns))]
+    try:
+        yield
+    finally:
+        _steps.turn = _steps.used = None
+
+
+def running():
+    """The turn of the step that runs now; None for a step by itself."""
+    return _steps.turn
+
+
+def ended(turn_id):
+    """The turn of a verb whose steps are over; None when it had none."""
+    return _steps.turns.pop(turn_id, None)
+
+
+def asked_once(app, name, find):
+    """The verb's later steps get the document that its first one got, or are refused when it is gone."""
+    _steps.used = _asked_once(app, name or None, find)
+    return _steps.used
+
+
+def _asked_once(app, name, find):
+    turn = _steps.turn
+    if not turn:
+        return find(name)
+    name = name or turn.document
+    if name is None and turn.asked:
+        name = next(iter(turn.asked))  # the design with which the verb began
+    if name not in turn.asked:
+        found = find(name)
+        if found:
+            turn.asked[name] = identity(found), found.name
+        return found
+    document_id, name = turn.asked[name]
+    found = identified(app, document_id)
+    if not found:
+        raise Refused("document_not_open", f"'{name}' was closed while the verb worked on it.")
+    return found
+
+
+def used_document(app):
+    """What the running step worked on: the design that it looked for, else the document in front."""
+    return _steps.used if _steps.used and _steps.used.isValid else app.activeDocument
+
+
+def note_move(before, after):
+    """The user's tab is the one that he had before the verb's first move, or to which he went meanwhile."""
+    turn = _steps.turn
+    if turn and before != turn.left:
+        turn.home = before
+    if turn:
+        turn.left = after
+
+
+def has_moved():
+    """Whether the verb whose step runs now has to give the user's tab back."""
+    turn = _steps.turn
+    return bool(turn and turn.keeps_tab and turn.home)
