@@ -95,7 +95,7 @@ def the_product(deviceset, args, value="", part=None):
     names = [one.device for one in products]
 
     def told(product):
-        alone = names.count(product.device) == 1
+        alone = product.device and names.count(product.device) == 1
         return {**product.told(), "device": product.device if alone else product.full_name}
 
     hint = "Pass `device` as one of these has it; `footprint` alone does where only one is left."

@@ -26,8 +26,9 @@ def sch_swap_part(edit, args):
     name, part = _part_on_sheet(edit, args.get("designator"))
     value = part.get("value", "") if args.get("keepComment") is True else ""
     device = Device(source, args, value)
-    if device.is_generic and part.get("value") != lib.product_attributes(part).get("VALUE"):
-        value = part.get("value", "")  # somebody gave it to the part, and the new one has none of its own
+    given = part.get("value") != lib.product_attributes(part).get("VALUE")
+    if given and not device.product.value and (device.is_generic or device.name == part.get("deviceset")):
+        value = part.get("value", "")  # what the part is to do, not what was bought
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
             "not_supported",
