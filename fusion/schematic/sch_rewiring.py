@@ -1,39 +1,39 @@
 """Brings nets onto the pins of a part that took another's place.
 
-Fusion leaves the wires where the old pins were. A pin that stands there now though the net isn't its own is cut
-off. Each pin whose net ends elsewhere gets a wire from there or, where that would touch something, a short one with its
-label.
+Fusion leaves the wires where the old pins were. A pin that stands there now though the net isn't its own is cut off.
+Each pin whose net ends elsewhere gets a wire from there or, where that would touch something, a short one with a label.
 """
 
 import math
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
-from sch_geometry import NEAR, distance_to_line, shifted
-from sch_routes import OUTWARD, same_net
-from sch_sheet import Sheet, Wire, pin_key
+from open_design import Refused
+from sch_geometry import NEAR
+from sch_room import GRID, Room
+from sch_routes import corners, same_net
+from sch_sheet import Sheet
+from sch_stubs import tidy_stub, turn_towards
 
-_STUB = 2.54  # mm
-_GAPS = (3 * _STUB, 2 * _STUB, _STUB)  # beside a pin that is cut off: sch_connect's own stub has room in the first
+_GAPS = (3 * GRID, 2 * GRID, GRID)  # beside a pin that is cut off, so that it has room for a wire of its own
 
 
 def bring_nets(edit, name, heirs):
-    """Answers the pins that got none, because nothing could be drawn to them."""
-    cuts = [cut for pin in _pins(edit, name) for cut in _cuts(edit.now, pin, heirs.nets.get(pin["pin"]))]
+    """A pin to which nothing can be drawn stays open."""
     places = {}
-    for wire, place in cuts:
-        places.setdefault(wire.element, (wire, []))[1].append(place)
-    if cuts:
-        edit.again([line for wire, at in places.values() for line in _cut(edit.now, wire, at)])
-    drawn = list(edit.now.wires)
-    lines = []
     for pin in _pins(edit, name):
-        net = heirs.nets.get(pin["pin"])
-        if net and not same_net(pin["net"], net):
-            starts = [old["at"] for old in heirs.was[pin["pin"]] if same_net(old["net"], net)]
-            lines += _connect(edit.now, drawn, pin, net, starts)
+        for wire in edit.now.wires:
+            if wire.passes(pin["at"]) and not same_net(wire.net, heirs.nets.get(pin["pin"])):
+                places.setdefault(wire.element, (wire, []))[1].append(pin["at"])
+    if places:
+        edit.again([line for wire, at in places.values() for line in _cut(edit.now, wire, at)])
+    room = Room(edit.now)
+    due = [(pin, heirs.nets.get(pin["pin"])) for pin in _pins(edit, name)]
+    due = [(pin, net) for pin, net in due if net and not same_net(pin["net"], net)]
+    for pin, net in due:
+        room.nets.join(net, room.net_of(pin))
+    lines = [line for pin, net in due for line in _connect(edit.now, room, pin, net, heirs.was[pin["pin"]])]
     if lines:
         edit.again(lines)
-    return [pin for pin in _pins(edit, name) if heirs.nets.get(pin["pin"]) and pin["net"] is None]
 
 
 def moved_nets(edit, name):
@@ -50,28 +50,22 @@ def _pins(edit, name):
     return [pin for pin in edit.now.pins if pin["ref"] == name]
 
 
-# Cutting
-
-
-def _cuts(sheet, pin, net):
-    """(wire, the pin's place) for each wire of another net that touches the pin."""
-    return [(wire, pin["at"]) for wire in sheet.wires if wire.passes(pin["at"]) and not same_net(wire.net, net)]
-
-
 def _cut(sheet, wire, places):
     """Takes the wire away, and draws what of it lies farther from these places, with its net's label."""
     lines = [f"DELETE {at_point(sheet.point_on(wire))};"]
     if any(sheet.ends_at(end) == 1 for end in (wire.start, wire.end)):  # it led nowhere else
         return lines
     length = math.dist(wire.start, wire.end)
-    gap = next((gap for gap in _GAPS if length >= gap + _STUB / 2), length * 2 / 3)
+    gap = next((gap for gap in _GAPS if length >= gap + GRID / 2), length * 2 / 3)
     edges = [-gap, *sorted(math.dist(wire.start, place) for place in places), length + gap]
     for low, high in zip(edges, edges[1:]):
         if high - low - 2 * gap > NEAR:
-            start, end = (_along(wire, distance / length) for distance in (low + gap, high - gap))
-            lines.append(confirmed("NO", straight(f"NET {quoted(wire.net)} {at_points([start, end])}")))
-            free = end if high <= length else start
-            lines.append(f"LABEL {at_point(_along_line(start, end, 0.5))} {at_point(free)};")
+            kept, cut = (_along(wire, distance / length) for distance in (low + gap, high - gap))
+            if high > length:
+                kept, cut = cut, kept
+            lines += [_net(wire.net, [kept, cut])]
+            middle = at_point(_along_line(kept, cut, 0.5))
+            lines.append(f"LABEL {turn_towards(kept, cut)} {middle} {at_point(cut)};")
     return lines
 
 
@@ -83,38 +77,22 @@ def _along_line(start, end, part):
     return tuple(a + (b - a) * part for a, b in zip(start, end))
 
 
-# Connecting
+def _connect(sheet, room, pin, net, was):
+    """Commands that bring the net to the pin, from where one of the old pins was."""
+    at, wires = tuple(pin["at"]), [wire for wire in sheet.wires if same_net(wire.net, net)]
+    for wire in wires:
+        if wire.passes(at):  # it touches the pin, and Fusion hasn't connected them
+            return [_net(net, [at, max((wire.start, wire.end), key=lambda end: math.dist(end, at))])]
+    for start in [tuple(old["at"]) for old in was if any(wire.ends_at(old["at"]) for wire in wires)]:
+        for way in (corners(start, at, "h"), corners(start, at, "v")):
+            if not room.touched(way, net) and not room.crossed(way):
+                room.add_wire(way, net)
+                return [_net(net, way)]
+    try:
+        return tidy_stub(room, pin, net).commands(room)
+    except Refused:  # no room
+        return []
 
 
-def _connect(sheet, drawn, pin, net, starts):
-    """Commands that bring the net to the pin; none where each way is taken. `drawn` gets the new wires."""
-    for wire in drawn:
-        if same_net(wire.net, net) and wire.passes(pin["at"]):  # it touches the pin, and Fusion hasn't connected them
-            far = max((wire.start, wire.end), key=lambda end: math.dist(end, pin["at"]))
-            return [_net(net, pin["at"], far)]
-    for start in starts:
-        ends_there = any(same_net(wire.net, net) and wire.ends_at(start) for wire in drawn)
-        if ends_there and _way_is_free(sheet, drawn, pin, net, start, pin["at"]):
-            drawn.append(Wire(net, False, tuple(start), tuple(pin["at"]), None, None))
-            return [_net(net, start, pin["at"])]
-    for length in (_STUB, _STUB / 2):
-        end = shifted(pin["at"], OUTWARD[pin["side"]], length)
-        if _way_is_free(sheet, drawn, pin, net, pin["at"], end):
-            drawn.append(Wire(net, False, tuple(pin["at"]), end, None, None))
-            label = f"LABEL {at_point(_along_line(pin['at'], end, 0.5))} {at_point(end)};"
-            return [_net(net, pin["at"], end), label]
-    return []
-
-
-def _net(net, start, end):
-    return confirmed("NO", straight(f"NET {quoted(net)} {at_points([start, end])}"))
-
-
-def _way_is_free(sheet, wires, own_pin, net, start, end):
-    """Whether a wire of the net meets no other pin and no other net between these points; it may cross wires."""
-    foreign = [wire for wire in wires if not same_net(wire.net, net)]
-    points = [pin["at"] for pin in sheet.pins if pin_key(pin) != pin_key(own_pin) and not same_net(pin["net"], net)]
-    points += [point for wire in foreign for point in (wire.start, wire.end)]
-    if any(distance_to_line(point, start, end) <= NEAR for point in points):
-        return False
-    return not any(wire.passes(start) or wire.passes(end) for wire in foreign)
+def _net(net, way):
+    return confirmed("NO", straight(f"NET {quoted(net)} {at_points(way)}"))

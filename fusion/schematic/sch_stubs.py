@@ -59,6 +59,12 @@ def tidy_stub(room, pin, net, kind="label", length=None):
     return best
 
 
+def turn_towards(start, end):
+    """How a label turns that runs on in the direction of a wire from start to end."""
+    x, y = end[0] - start[0], end[1] - start[1]
+    return _TURNS[("right" if x > 0 else "left") if abs(x) >= abs(y) else ("top" if y > 0 else "bottom")]
+
+
 def _ways(pin, length):
     """(way, the side to which its label points): straight ones, then those with a corner."""
     start, side = tuple(pin["at"]), pin["side"]
