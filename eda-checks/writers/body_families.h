@@ -20,6 +20,8 @@ struct BodyFamily {
   Json dimensions;
   /// The plastic body comes first, then leads, pads, balls or the can.
   std::vector<BodySolid> (*solids)(const Json& dimensions);
+  /// Its leads come in groups of so many, one on each side.
+  int pins_step = 1;
 };
 
 const std::vector<BodyFamily>& body_family_table();

@@ -31,12 +31,37 @@ Json unknown_family(const Json& family) {
   return answer;
 }
 
+bool is_count(std::string_view key) { return key == "pins" || key == "rows" || key == "cols"; }
+
+/// One of them, as the body is built with it.
+Json read_dimension(const BodyFamily& family, const Json& given, std::string_view key) {
+  if (!family.dimensions.find(key)) {
+    std::vector<std::string> known;
+    for (const auto& [name, usual] : family.dimensions.members()) known.push_back(name);
+    throw BadArgument(key, fill("isn't known here: {} takes {}", {family.name, join(known, ", ")}));
+  }
+  if (!is_count(key)) {
+    const double number = number_arg(given, key);
+    if (!(number >= 0)) throw BadArgument(key, given[key], "0 or more");
+    return given[key].is_integer() ? given[key] : Json(number);
+  }
+  const std::int64_t count = count_arg(given, key, 1);
+  const int step = key == "pins" ? family.pins_step : 1;
+  if (count < 1 || count % step != 0)
+    throw BadArgument(key, given[key], step > 1 ? fill("a multiple of {}", {std::to_string(step)}) : "1 or more");
+  return count;
+}
+
 /// The family's usual dimensions with the caller's numbers over them.
 Json merged_dimensions(const BodyFamily& family, const Json& args) {
   Json dimensions = family.dimensions;
   const Json& given = object_arg(args, "dimensionsMm");
-  for (const auto& [key, value] : given.members())
-    if (const auto number = arg_number(given, key)) dimensions.set(key, value.is_integer() ? value : Json(*number));
+  try {
+    for (const auto& [key, value] : given.members())
+      if (!value.is_null()) dimensions.set(key, read_dimension(family, given, key));
+  } catch (const BadArgument& fault) {
+    throw fault.within("dimensionsMm");
+  }
   return dimensions;
 }
 

@@ -63,10 +63,10 @@ TEST(generate_body, HasTheSizeOfItsPackage) {
       {"{'family': 'chip'}", "chip", "{x:1.6,y:0.8,z:0.45}", 3},
       {"{'family': 'SOIC'}", "soic", "{x:6.0,y:4.9,z:1.75}", 9},
       {"{'family': 'SOT-23-3'}", "sot23", "{x:2.4,y:2.9,z:1.0}", 4},
-      {"{'family': 'TQFP', 'dimensionsMm': {'pins': 30}}", "qfp", "{x:9.0,y:9.0,z:1.2}", 29},
+      {"{'family': 'TQFP', 'dimensionsMm': {'pins': 28}}", "qfp", "{x:9.0,y:9.0,z:1.2}", 29},
       {"{'family': 'qfn'}", "qfn", "{x:4.0,y:4.0,z:0.9}", 18},
       {"{'family': 'WSON', 'dimensionsMm': {'D2': 0}}", "dfn", "{x:3.0,y:3.0,z:0.85}", 9},
-      {"{'family': 'bga', 'dimensionsMm': {'rows': 0.4}}", "bga", "{x:4.0,y:4.0,z:1.2}", 5},
+      {"{'family': 'bga', 'dimensionsMm': {'rows': 1}}", "bga", "{x:4.0,y:4.0,z:1.2}", 5},
       {"{'family': 'Mini-MELF'}", "melf", "{x:3.5,y:1.388,z:1.388}", 3},
       {"{'family': 'Can'}", "ecap", "{x:6.6,y:6.6,z:5.4}", 2},
       {"{'family': 'crystal'}", "crystal", "{x:3.2,y:2.5,z:0.8}", 5},
@@ -145,8 +145,23 @@ TEST(generate_body, MarksTheTop) {
 }
 
 TEST(generate_body, TellsWhichDimensionsItUsed) {
-  const Json answer = body("{'family': 'chip', 'dimensionsMm': {'D': '5', 'X': 2, 'A': 0.5}}");
-  EXPECT_EQ(plain(answer["dimensionsMm"]), "{D:5.0,E:0.8,A:0.5,L:0.3,X:2}");
+  const Json answer = body("{'family': 'chip', 'dimensionsMm': {'D': '5', 'A': 0.5, 'L': null}}");
+  EXPECT_EQ(plain(answer["dimensionsMm"]), "{D:5.0,E:0.8,A:0.5,L:0.3}");
+}
+
+TEST(generate_body, RefusesDimensionsThatTheBodyWouldNotHave) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"{'family': 'header', 'dimensionsMm': {'rows': 2, 'cols': 5}}",
+       "dimensionsMm.cols isn't known here: header takes pins, rows, e, A, L, L1, b"},
+      {"{'family': 'bga', 'dimensionsMm': {'pins': 100}}",
+       "dimensionsMm.pins isn't known here: bga takes rows, cols, D, E, A, A1, b, e"},
+      {"{'family': 'ecap', 'dimensionsMm': {'H': 10.2}}", "dimensionsMm.H isn't known here: ecap takes D, A, E"},
+      {"{'family': 'tqfp', 'dimensionsMm': {'pins': 30}}", "dimensionsMm.pins must be a multiple of 4, not 30"},
+      {"{'family': 'soic', 'dimensionsMm': {'pins': 7.5}}",
+       "dimensionsMm.pins must be a whole number of 0 or more, not 7.5"},
+      {"{'family': 'chip', 'dimensionsMm': {'A': -1}}", "dimensionsMm.A must be 0 or more, not -1"},
+  };
+  for (const auto& [args, error] : cases) EXPECT_EQ(body(args)["error"].as_text(), error);
 }
 
 TEST(generate_body, RefusesWhatItCannotMake) {
