@@ -24,9 +24,8 @@ struct LbrConnectsReport {
   std::optional<std::string> why;
 };
 
-/// CAD programs draw a connect to a missing pin or pad without complaint. Names
-/// are looked up in the whole library, not in one symbol or package.
-LbrConnectsReport lbr_check_connects(const LbrElement& root);
+/// CAD programs draw a connect to a missing pin or pad without complaint. With `component`, only its own count.
+LbrConnectsReport lbr_check_connects(const LbrElement& root, std::string_view component = {});
 /// The same for a text; one that can't be read is a failed report.
 LbrConnectsReport lbr_check_connects(std::string_view text);
 

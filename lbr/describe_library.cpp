@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -10,6 +11,8 @@
 #include "lbr/drawing.h"
 #include "lbr/element.h"
 #include "lbr/fusion_form.h"
+#include "lbr/json_pad.h"
+#include "lbr/pad_outlines.h"
 
 namespace lbr {
 
@@ -36,11 +39,8 @@ Bodies read_bodies(const LbrElement& library) {
   return bodies;
 }
 
-bool is_turned_a_quarter(const LbrElement& smd) {
-  std::string degrees = lbr_attr_text(smd.attributes, "rot");
-  std::erase_if(degrees, [](char c) { return c == 'M' || c == 'S' || c == 'R'; });
-  const double quarters = std::round(parse_float(degrees).value_or(0) / 90);
-  return std::abs(std::fmod(quarters, 2)) == 1;
+bool is_turned_a_quarter(const LbrElement& pad) {
+  return std::abs(std::fmod(std::round(lbr_read_turn(pad) / 90), 2)) == 1;
 }
 
 /// Null for what is no pad.
@@ -50,22 +50,32 @@ Json describe_pad(const LbrElement& element) {
   if (!is_hole && element.tag != "smd" && element.tag != "pad") return {};
 
   Json pad = Json::object({{"number", is_hole ? "" : lbr_name(element)}, {"x", number("x")}, {"y", number("y")}});
+  double width = number(element.tag == "smd" ? "dx" : "drill"), height = number(element.tag == "smd" ? "dy" : "drill");
+  if (element.tag == "pad") {
+    const LbrThroughLand land = lbr_read_through_land(element);
+    width = land.width();
+    height = land.height();
+  }
+  const bool is_turned = is_turned_a_quarter(element);
+  pad.set("w", is_turned ? height : width);
+  pad.set("h", is_turned ? width : height);
   if (element.tag == "smd") {
-    const bool is_turned = is_turned_a_quarter(element);
-    pad.set("w", number(is_turned ? "dy" : "dx"));
-    pad.set("h", number(is_turned ? "dx" : "dy"));
+    if (lbr_attr_text(element.attributes, "layer") == "16") pad.set("bottom", true);
     return pad;
   }
-  const double drill = number("drill");
-  const double size = is_hole ? drill : lbr_attr(element.attributes, "diameter") ? number("diameter") : drill * 1.6;
-  pad.set("w", size);
-  pad.set("h", size);
-  pad.set("hole", drill);
+  pad.set("hole", number("drill"));
   if (is_hole) {
     pad.set("mechanical", true);
     pad.set("plated", false);
   }
   return pad;
+}
+
+/// Its gate and name; both empty for a free pad.
+std::pair<std::string, std::string> pin_of_pad(const LbrElement& device, const std::string& pad) {
+  for (const LbrPinmapEntry& entry : lbr_device_pinmap(device))
+    if (entry.pad == pad) return {entry.gate, entry.pin};
+  return {};
 }
 
 /// The points that a drawing element names: the ends of a wire, the corners of a polygon.
@@ -78,7 +88,23 @@ void add_points(const LbrElement& element, Json& points) {
   for (const LbrElement& vertex : lbr_children(element, "vertex")) add(vertex, "x", "y");
 }
 
-Json describe_footprint(const LbrElement& package, const Bodies& bodies) {
+/// The pads that touch each other and aren't on one pin wherever the footprint is used.
+Json describe_touching(const LbrElement& library, const LbrElement& package) {
+  Json touching = Json::array();
+  for (const auto& [one, other] : lbr_touching_pads(package)) {
+    bool is_used = false, is_one_pin = true;
+    for (const LbrElement& component : lbr_contents(library, "devicesets"))
+      for (const LbrElement& device : lbr_contents(component, "devices")) {
+        if (lbr_attr_text(device.attributes, "package") != lbr_name(package)) continue;
+        is_used = true;
+        is_one_pin &= pin_of_pad(device, lbr_name(*one)) == pin_of_pad(device, lbr_name(*other));
+      }
+    if (!is_used || !is_one_pin) touching.push_back(Json::array({lbr_name(*one), lbr_name(*other)}));
+  }
+  return touching;
+}
+
+Json describe_footprint(const LbrElement& library, const LbrElement& package, const Bodies& bodies) {
   Json pads = Json::array();
   Json courtyard = Json::array();
   int silk = 0;
@@ -92,6 +118,7 @@ Json describe_footprint(const LbrElement& package, const Bodies& bodies) {
   const LbrElement* description = lbr_find_child(package.children, "description");
   return Json::object({{"name", lbr_name(package)},
                        {"pads", std::move(pads)},
+                       {"touching", describe_touching(library, package)},
                        {"courtyard", std::move(courtyard)},
                        {"silk", silk > 0 ? Json::array({static_cast<double>(silk)}) : Json::array()},
                        {"bodies", own_bodies == bodies.end() ? Json::array() : own_bodies->second},
@@ -100,13 +127,21 @@ Json describe_footprint(const LbrElement& package, const Bodies& bodies) {
 
 Json pin(std::string_view number, Json name) { return Json::object({{"number", number}, {"name", std::move(name)}}); }
 
-Json pins_from_connects(const LbrElement& device) {
+/// Also those that have no pad.
+Json pins_from_connects(const LbrElement& library, const LbrElement& deviceset, const LbrElement& device) {
   Json pins = Json::array();
+  std::set<std::pair<std::string, std::string>> joined;
   for (const LbrElement& connect : lbr_contents(device, "connects")) {
     if (connect.tag != "connect") continue;
+    const std::string& gate = lbr_attr_text(connect.attributes, "gate");
+    joined.emplace(gate, lbr_attr_text(connect.attributes, "pin"));
     for (const std::string& pad : split_words(lbr_attr_text(connect.attributes, "pad")))
-      pins.push_back(pin(before(pad, '@'), lbr_attr_json(connect.attributes, "pin")));
+      pins.push_back(pin(before(pad, '@'), lbr_attr_json(connect.attributes, "pin"))
+                         .merge(Json::object({{"gate", gate}, {"pad", pad}})));
   }
+  if (pins.empty()) return pins;
+  for (const auto& [gate, name] : lbr_component_pins(library, deviceset))
+    if (!joined.contains({gate, name})) pins.push_back(pin("", name));
   return pins;
 }
 
@@ -162,11 +197,12 @@ Json describe_device(const LbrElement& device, const LbrElement& deviceset, bool
         std::ranges::find(lbr_mpn_attr_names, upper(lbr_name(*attribute))) != std::end(lbr_mpn_attr_names);
     if (names_part && !trim(value).empty()) part_number = value;
   }
-  Json pins = pins_from_connects(device);
+  Json pins = pins_from_connects(library, deviceset, device);
   if (pins.empty()) pins = pin_map.empty() ? pins_from_symbols(deviceset, library) : pins_from_pin_map(pin_map);
 
   return Json::object({{"name", lbr_name(deviceset) + (is_only_device ? "" : lbr_name(device))},
                        {"pins", std::move(pins)},
+                       {"component", lbr_name(deviceset)},
                        {"footprint", lbr_attr_text(device.attributes, "package")},
                        {"partNumber", part_number}});
 }
@@ -180,7 +216,7 @@ Json lbr_describe_library(std::string_view text) {
   const Bodies bodies = read_bodies(library);
   Json footprints = Json::array();
   for (const LbrElement& package : lbr_contents(library, "packages"))
-    if (package.tag == "package") footprints.push_back(describe_footprint(package, bodies));
+    if (package.tag == "package") footprints.push_back(describe_footprint(library, package, bodies));
 
   Json components = Json::array();
   for (const LbrElement& deviceset : lbr_contents(library, "devicesets")) {

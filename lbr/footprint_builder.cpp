@@ -13,6 +13,7 @@
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 #include "lbr/json_pad.h"
+#include "lbr/pad_outlines.h"
 #include "lbr/pin_pads.h"
 #include "lbr/request.h"
 
@@ -37,16 +38,16 @@ struct Pad {
 
 LbrElement lbr_pad_xml(const Pad& pad, std::string_view bottom_layer) {
   lbr_check_pad_name(pad.name);
+  if (!(pad.width > 0 && pad.height > 0 && pad.drill >= 0))
+    throw LbrError::refused(fill("pad {}: its width and height must be above 0, its hole 0 or more", {pad.name}));
   LbrElement element = lbr_element_with_attrs(
       pad.drill > 0 ? "pad" : "smd", {{"name", pad.name}, {"x", lbr_fmt_num(pad.at.x)}, {"y", lbr_fmt_num(pad.at.y)}});
   if (pad.drill > 0) {
+    const LbrThroughLand land = lbr_through_land(pad.width, pad.height, pad.round ? "round" : "square");
     lbr_element_set(element, "drill", lbr_fmt_num(pad.drill));
-    const auto [shorter, longer] = std::minmax(pad.width, pad.height);
-    lbr_element_set(element, "diameter", lbr_fmt_num(shorter));
-    // EAGLE's long pad is twice as long as wide: for one that is barely longer it would reach the next pad.
-    const bool is_long = longer > 1.5 * shorter;
-    if (is_long || !pad.round) lbr_element_set(element, "shape", is_long ? "long" : "square");
-    if (is_long && pad.height > pad.width) lbr_element_set(element, "rot", "R90");
+    lbr_element_set(element, "diameter", lbr_fmt_num(land.diameter));
+    if (land.shape != "round") lbr_element_set(element, "shape", land.shape);
+    if (land.upright) lbr_element_set(element, "rot", "R90");
     return element;
   }
   lbr_element_set(element, "dx", lbr_fmt_num(pad.width));
@@ -56,14 +57,24 @@ LbrElement lbr_pad_xml(const Pad& pad, std::string_view bottom_layer) {
   return element;
 }
 
+/// Notes a pad with a hole that EAGLE can't draw in the size that was asked for.
+void note_size(const LbrElement& pad, double width, double height, Json& resized) {
+  if (pad.tag != "pad") return;
+  const Json drawn = lbr_through_land(width, height, "round").other_than(width, height);
+  if (!drawn.is_null())
+    resized.push_back(
+        Json::object({{"number", lbr_name(pad)}, {"askedMm", Json::array({width, height})}, {"drawnMm", drawn}}));
+}
+
 LbrElement make_package(std::string_view name, const Json& description) {
   LbrElement package = lbr_element_with_attrs("package", {{"name", std::string(name)}});
   if (description.is_text()) package.children.emplace_back(lbr_element_new("description")).text = description.as_text();
   return package;
 }
 
-/// Throws LbrError when the library has a footprint of that name in any ASCII case.
+/// Throws LbrError when the library has a footprint of that name in any ASCII case, and when its pads touch each other.
 void add_package(LbrElement& root, LbrElement package) {
+  lbr_refuse_touching_pads(package);
   LbrElements& packages = lbr_container_elem(lbr_library_elem(root), "packages").children;
   const std::string& name = lbr_name(package);
   if (lbr_find_named_ci(packages, "package", name))
@@ -192,71 +203,73 @@ std::vector<Pad> read_pad_text(const std::string& list) {
   return pads;
 }
 
-std::vector<Pad> read_pad_array(const Json& request) {
-  std::vector<Pad> pads;
+/// The pads of a request, and what became of their sizes.
+struct ListedPads {
+  LbrElements elements;
+  Json resized = Json::array();
+};
+
+ListedPads read_pad_array(const Json& request, const LbrElement& root) {
+  ListedPads pads;
   for_each_row(request, "pads", [&](const Json& pad) {
-    check_members(pad, {"number", "at", "sizeMm", "drillMm", "shape", "layers"});
-    const auto at = arg_numbers(pad, "at", 2), size = arg_numbers(pad, "sizeMm", 2);
-    const std::optional<std::string> pad_number = lbr_pad_number(pad["number"]);
+    lbr_check_pad_members(pad);
+    const bool is_hole = lbr_pad_tag(pad) == "hole";
+    const std::optional<std::string> number = is_hole ? "" : lbr_pad_number(pad["number"]);
+    const std::vector<double> size = lbr_pad_size(pad);
     const auto require = [&](bool given, std::string_view what) {
-      if (!given) throw LbrError::refused(fill("pad {}: {}", {std::to_string(pads.size() + 1), what}));
+      if (!given) throw LbrError::refused(fill("pad {}: {}", {std::to_string(pads.elements.size() + 1), what}));
     };
-    require(pad_number.has_value(), "number");
-    require(at.has_value(), "at [x, y] mm");
-    require(size.has_value(), "sizeMm [w, h]");
-    const bool round = word_arg(pad, "shape", {"rect", "round"}) == "round";
-    pads.push_back({*pad_number,
-                    {at->front(), at->back()},
-                    size->front(),
-                    size->back(),
-                    number(pad, "drillMm"),
-                    round,
-                    round ? 100.0 : 0.0,
-                    lbr_is_on_bottom(pad)});
+    require(number.has_value(), "number");
+    require(!pad["at"].is_null(), "at [x, y] mm");
+    require(is_hole || size.size() == 2, "sizeMm [w, h]");
+    lbr_check_pad_name(*number);
+    Json described = pad;
+    if (pad["shape"].is_null()) described.set("shape", "rect");
+    pads.elements.push_back(new_pad(described, *number, root));
+    if (!is_hole) note_size(pads.elements.back(), size[0], size[1], pads.resized);
   });
   return pads;
 }
 
-std::vector<Pad> read_pad_list(const Json& request) {
+ListedPads read_pad_list(const Json& request, const LbrElement& root) {
   const Json& list = request["pads"];
   if (!list.is_text() && !list.is_array()) throw LbrError::refused("pads is required");
-  std::vector<Pad> pads = list.is_text() ? read_pad_text(list.as_text()) : read_pad_array(request);
-  if (pads.empty()) throw LbrError::refused("pads is empty");
+  ListedPads pads;
+  if (list.is_array()) pads = read_pad_array(request, root);
+  if (list.is_text())
+    for (const Pad& pad : read_pad_text(list.as_text())) {
+      pads.elements.push_back(lbr_pad_xml(pad, lbr_bottom_layer(root)));
+      note_size(pads.elements.back(), pad.width, pad.height, pads.resized);
+    }
+  if (pads.elements.empty()) throw LbrError::refused("pads is empty");
   std::set<std::string> names;
-  for (const Pad& pad : pads) {
-    if (!names.insert(pad.name).second) throw LbrError::refused(fill("two pads are numbered {}", {pad.name}));
-    if (!(pad.width > 0 && pad.height > 0 && pad.drill >= 0))
-      throw LbrError::refused(fill("pad {}: its width and height must be above 0, its hole 0 or more", {pad.name}));
-  }
+  for (const LbrElement& pad : pads.elements)
+    if (pad.tag != "hole" && !names.insert(lbr_name(pad)).second)
+      throw LbrError::refused(fill("two pads are numbered {}", {lbr_name(pad)}));
   return pads;
-}
-
-/// Measured from what the file will say, so from rounded numbers.
-void add_to_box(const LbrElement& pad, LbrBox& box) {
-  const auto length = [&](std::string_view key) { return lbr_attr_f64(pad.attributes, key); };
-  const double radius = std::max(length("diameter"), 1.6 * length("drill")) / 2;
-  const LbrPoint center = {length("x"), length("y")};
-  if (pad.tag == "smd") {
-    box.add_around(center, length("dx") / 2, length("dy") / 2);
-  } else {
-    box.add_around(center, radius, radius);
-  }
 }
 
 Json create_listed_footprint(LbrElement& root, const Json& request) {
   const std::string name = text_arg(request, "name");
   if (name.empty()) throw LbrError::refused("name is required");
-  const std::vector<Pad> pads = read_pad_list(request);
+  ListedPads pads = read_pad_list(request, root);
 
   LbrElement package = make_package(name, request["description"]);
   LbrBox box;
-  const std::string_view bottom = lbr_bottom_layer(root);
-  for (const Pad& pad : pads) add_to_box(package.children.emplace_back(lbr_pad_xml(pad, bottom)), box);
+  for (const LbrElement& pad : pads.elements) {
+    if (!lbr_is_pad_tag(pad.tag)) continue;
+    const LbrPadOutline outline(pad);
+    box.add(outline.box.low());
+    box.add(outline.box.high());
+  }
+  Json made = Json::object({{"footprint", name}, {"pads", pads.elements.size()}});
+  if (!pads.resized.empty()) made.set("resized", pads.resized);
+  package.children.splice(package.children.end(), pads.elements);
   box.widen(0.25);
   lbr_draw_outline(package.children, box.low(), box.high(), {0.1, kFabLayer});
   lbr_draw_name_texts(package.children, box, kNameTexts);
   add_package(root, std::move(package));
-  return Json::object({{"footprint", name}, {"pads", pads.size()}});
+  return made;
 }
 
 }  // namespace
@@ -284,16 +297,20 @@ Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_v
 
   LbrElement package = make_package(name, description.empty() ? Json() : Json(description));
   const std::string_view bottom = lbr_bottom_layer(root);
-  for (const Pad& pad : pads) package.children.push_back(lbr_pad_xml(pad, bottom));
+  Json resized = Json::array();
+  for (const Pad& pad : pads)
+    note_size(package.children.emplace_back(lbr_pad_xml(pad, bottom)), pad.width, pad.height, resized);
   LineCounts lines = draw(layout, package);
   lbr_draw_name_texts(package.children, layout_box(pads, layout), kNameTexts);
   add_package(root, std::move(package));
-  return Json::object({{"footprint", name},
-                       {"pads", pads.size()},
-                       {"silkLines", lines[kSilkLayer]},
-                       {"fabLines", lines[kFabLayer]},
-                       {"courtyardLines", lines[kCourtyardLayer]},
-                       {"padAliases", names.aliases()}});
+  Json made = Json::object({{"footprint", name},
+                            {"pads", pads.size()},
+                            {"silkLines", lines[kSilkLayer]},
+                            {"fabLines", lines[kFabLayer]},
+                            {"courtyardLines", lines[kCourtyardLayer]},
+                            {"padAliases", names.aliases()}});
+  if (!resized.empty()) made.set("resized", resized);
+  return made;
 }
 
 Json lbr_create_footprints(LbrElement& root, const Json& args) {

@@ -10,6 +10,7 @@
 #include "lbr/footprint_graphics.h"
 #include "lbr/fusion_form.h"
 #include "lbr/json_pad.h"
+#include "lbr/pad_outlines.h"
 #include "lbr/pin_pads.h"
 
 namespace lbr {
@@ -79,8 +80,8 @@ class PadTrail {
 /// The changes that one entry of "pads" makes to its pad.
 class PadEdit {
  public:
-  PadEdit(LbrElement& pad, const std::string& number, std::string_view bottom_layer, Json& changes)
-      : pad_(pad), number_(number), bottom_layer_(bottom_layer), changes_(changes) {}
+  PadEdit(LbrElement& pad, const std::string& number, const LbrElement& root, Json& changes)
+      : pad_(pad), number_(number), root_(root), changes_(changes) {}
 
   /// The keys of `set` in this order, whatever theirs is: a new kind decides how the rest is written.
   void apply(const Json& set) {
@@ -90,42 +91,75 @@ class PadEdit {
       lbr_element_set(pad_, "y", lbr_edit_fmt_num(at->back()));
       record("at");
     }
-    if (const std::vector<double> size = lbr_pad_size(set); !size.empty()) set_size(size);
+    const std::vector<double> size = lbr_pad_size(set);
+    std::string shape = set["shape"].is_null() ? "" : is_smd() ? lbr_smd_roundness(set) : lbr_through_pad_shape(set);
+    bool upright = false;
+    if (is_smd() && !size.empty()) set_smd_size(size);
+    if (!is_smd() && !size.empty()) {
+      const LbrThroughLand land = set_land(set, size, shape);
+      shape = land.shape;
+      upright = land.upright;
+    }
     if (const auto drill = arg_number(set, "drillMm")) set_drill(*drill);
     if (const auto degrees = arg_number(set, "rotation")) {
-      lbr_element_set(pad_, "rot", "R" + lbr_edit_fmt_num(*degrees));
+      turn_to(*degrees + (upright ? 90 : 0));
       record("rotation");
+    } else if (upright) {
+      turn_to(lbr_read_turn(pad_) + 90);
     }
-    if (!set["shape"].is_null()) set_shape(set);
-    if (const auto layers = arg_texts(set, "layers"); layers && is_smd()) set_side(*layers);
+    if (!shape.empty()) lbr_element_set(pad_, is_smd() ? "roundness" : "shape", shape);
+    if (!set["shape"].is_null()) record("shape");
+    if (!set["layers"].is_null() && is_smd()) {
+      lbr_element_set(pad_, "layer", lbr_pad_layer(set, root_));
+      record("layer");
+    }
+    lbr_set_openings(pad_, set, root_);
   }
 
-  void record(const std::string& what) { changes_.push_back(Json::object({{"pad", number_}, {"what", what}})); }
+  Json& record(const std::string& what) { return changes_.push_back(Json::object({{"pad", number_}, {"what", what}})); }
 
  private:
   bool is_smd() const { return pad_.tag == "smd"; }
 
   void set_type(const Json& set) {
-    if (set["type"].is_null() || lbr_is_through_pad(set) != is_smd()) return;
+    if (set["type"].is_null() || lbr_pad_tag(set) == pad_.tag) return;
+    if (lbr_pad_tag(set) == "hole")
+      throw LbrError::refused(
+          fill("pad {}: a hole has no number: delete the pad, and add one of type npth", {number_}));
     Json described = set;
     if (described["at"].is_null())
       described.set("at", Json::array({lbr_attr_f64(pad_.attributes, "x"), lbr_attr_f64(pad_.attributes, "y")}));
-    LbrElement replacement = new_pad(described, number_, bottom_layer_);
+    LbrElement replacement = new_pad(described, number_, root_);
     replacement.tail = pad_.tail;
     pad_ = std::move(replacement);
     record("type " + text_arg(set, "type"));
   }
 
-  void set_size(const std::vector<double>& size) {
-    if (is_smd()) {
-      if (size.size() < 2) throw LbrError::refused(fill("pad {}: sizeMm needs two numbers", {number_}));
-      lbr_element_set(pad_, "dx", lbr_edit_fmt_num(size[0]));
-      lbr_element_set(pad_, "dy", lbr_edit_fmt_num(size[1]));
-    } else {
-      lbr_element_set(pad_, "diameter", lbr_edit_fmt_num(size[0]));
-    }
+  void set_smd_size(const std::vector<double>& size) {
+    if (size.size() < 2) throw LbrError::refused(fill("pad {}: sizeMm needs two numbers", {number_}));
+    lbr_element_set(pad_, "dx", lbr_edit_fmt_num(size[0]));
+    lbr_element_set(pad_, "dy", lbr_edit_fmt_num(size[1]));
     record("size");
   }
+
+  /// `shape` is the new one; empty when it stays.
+  LbrThroughLand set_land(const Json& set, const std::vector<double>& size, const std::string& shape) {
+    const LbrThroughLand now = lbr_read_through_land(pad_);
+    const std::string wanted = shape.empty() ? now.shape : shape;
+    LbrThroughLand land{size[0], wanted};
+    if (size.size() == 2) land = lbr_through_land(size[0], size[1], wanted);
+    Json& change = record("size");
+    if (const Json drawn = land.other_than(size.front(), size.back()); size.size() == 2 && !drawn.is_null())
+      change.set("drawnMm", drawn);
+    // A pad without a diameter gets it from the design rules. It still does when somebody posts back what he read.
+    const bool is_as_before = land.diameter == now.diameter && land.shape == now.shape && !land.upright &&
+                              number_arg(set, "drillMm", drill()) == drill();
+    if (!is_as_before) lbr_element_set(pad_, "diameter", lbr_edit_fmt_num(land.diameter));
+    if (shape.empty() && land.shape == now.shape) land.shape.clear();
+    return land;
+  }
+
+  double drill() const { return lbr_attr_f64(pad_.attributes, "drill"); }
 
   void set_drill(double drill) {
     if (is_smd()) throw LbrError::refused(fill("pad {} is SMD: drillMm needs type thru", {number_}));
@@ -134,31 +168,19 @@ class PadEdit {
     record("drill");
   }
 
-  void set_shape(const Json& set) {
-    if (is_smd())
-      lbr_element_set(pad_, "roundness", lbr_smd_roundness(set));
-    else
-      lbr_element_set(pad_, "shape", lbr_through_pad_shape(set));
-    record("shape");
-  }
-
-  void set_side(const std::vector<std::string>& layers) {
-    const bool bottom = std::ranges::any_of(layers, [](const std::string& layer) { return layer.starts_with("B."); });
-    lbr_element_set(pad_, "layer", bottom ? bottom_layer_ : "1");
-    record("layer");
-  }
+  void turn_to(double degrees) { lbr_element_set(pad_, "rot", "R" + lbr_edit_fmt_num(degrees)); }
 
   LbrElement& pad_;
   const std::string& number_;
-  const std::string_view bottom_layer_;
+  const LbrElement& root_;
   Json& changes_;
 };
 
 /// The pads of one footprint while they are edited.
 class PadEditor {
  public:
-  PadEditor(LbrElement& package, std::string_view footprint, std::string_view bottom_layer, Json& changes)
-      : package_(package), footprint_(footprint), bottom_layer_(bottom_layer), changes_(changes), trail_(package) {}
+  PadEditor(LbrElement& package, const LbrElement& root, Json& changes)
+      : package_(package), footprint_(lbr_name(package)), root_(root), changes_(changes), trail_(package) {}
 
   void edit(const Json& request) {
     for_each_row(request, "pads", [&](const Json& edit) {
@@ -169,18 +191,17 @@ class PadEditor {
 
   void add(const Json& request) {
     for_each_row(request, "addPads", [&](const Json& pad) {
-      check_members(pad, {"number", "type", "at", "sizeMm", "drillMm", "shape", "layers", "rotation"});
+      lbr_check_pad_members(pad);
+      if (lbr_pad_tag(pad) == "hole") {
+        add_element(new_pad(pad, "", root_), "");
+        return;
+      }
       const std::optional<std::string> number = lbr_pad_number(pad["number"]);
       if (!number) throw LbrError::refused("a new pad needs number");
       if (find_pad(package_, *number))
         throw LbrError::refused(fill("pad {} already exists in {}", {*number, footprint_}));
       lbr_check_pad_name(*number);
-      LbrElement element = new_pad(pad, *number, bottom_layer_);
-      LbrElements& children = package_.children;
-      const auto last = std::find_if(children.rbegin(), children.rend(),
-                                     [](const LbrElement& child) { return lbr_is_pad_tag(child.tag); });
-      trail_.replace(&*children.insert(last == children.rend() ? children.end() : last.base(), std::move(element)));
-      changes_.push_back(Json::object({{"pad", *number}, {"what", "added"}}));
+      trail_.replace(&add_element(new_pad(pad, *number, root_), *number));
     });
   }
 
@@ -209,6 +230,15 @@ class PadEditor {
   const Json& renamed() const { return renamed_; }
 
  private:
+  /// Behind the last pad.
+  LbrElement& add_element(LbrElement element, const std::string& number) {
+    LbrElements& children = package_.children;
+    const auto last = std::find_if(children.rbegin(), children.rend(),
+                                   [](const LbrElement& child) { return lbr_is_pad_tag(child.tag); });
+    changes_.push_back(Json::object({{"pad", number}, {"what", "added"}}));
+    return *children.insert(last == children.rend() ? children.end() : last.base(), std::move(element));
+  }
+
   /// Two pads share a number while an exchange is half done; the one that had it from the start is meant then.
   LbrElement* find_pad_to_edit(const std::string& number) {
     for (LbrElement* pad : pads_of(package_))
@@ -222,15 +252,20 @@ class PadEditor {
     LbrElement* pad = find_pad_to_edit(*number);
     if (!pad) throw LbrError::refused(fill("no pad {} in {}", {*number, footprint_}));
 
-    PadEdit pad_edit(*pad, *number, bottom_layer_, changes_);
+    PadEdit pad_edit(*pad, *number, root_, changes_);
     if (edit["delete"].is_true()) {
       pad_edit.record("deleted");
       trail_.forget(pad);
-      package_.children.remove_if([pad](const LbrElement& child) { return &child == pad; });
+      const auto place = std::ranges::find_if(package_.children, [pad](const auto& child) { return &child == pad; });
+      deleted_.splice(deleted_.end(), package_.children, place);
       return;
     }
     const Json& set = object_arg(edit, "set");
-    check_members(set, {"type", "at", "sizeMm", "drillMm", "rotation", "shape", "layers", "newNumber"});
+    if (lbr_pad_number(set["number"]).value_or(*number) != *number)
+      throw LbrError::refused(fill("pad {}: newNumber gives it another number", {*number}));
+    Json described = set;
+    described.erase("newNumber");
+    lbr_check_pad_members(described);
     pad_edit.apply(set);
     if (const auto new_number = arg_str(set, "newNumber")) {
       rename(*pad, *new_number);
@@ -257,10 +292,11 @@ class PadEditor {
   }
 
   LbrElement& package_;
-  const std::string_view footprint_;
-  const std::string_view bottom_layer_;
+  const std::string& footprint_;
+  const LbrElement& root_;
   Json& changes_;
   PadTrail trail_;
+  LbrElements deleted_;  // which keep their addresses: nobody is taken for one of them
   Json renamed_ = Json::array();
 };
 
@@ -313,11 +349,13 @@ Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& req
         "editor (fusion_show_3d_package)");
   LbrElement& package = find_package(root, name);
 
+  const std::vector<LbrPadPair> touching = lbr_touching_pads(package);
   Json changes = Json::array();
-  PadEditor pads(package, name, lbr_bottom_layer(root), changes);
+  PadEditor pads(package, root, changes);
   pads.edit(request);
   pads.add(request);
   pads.renumber(object_arg(request, "renumber"));
+  lbr_refuse_touching_pads(package, touching);
   lbr_edit_graphics(package, request, root, changes);
   lbr_edit_description(package, object_arg(request, "metadata"), changes);
   lbr_element_set(package, "locally_modified", "yes");

@@ -5,28 +5,12 @@
 #include "core/base/arguments.h"
 #include "core/base/text.h"
 #include "lbr/error.h"
-#include "lbr/fusion_form.h"
 #include "lbr/json_pad.h"
+#include "lbr/layer_names.h"
 
 namespace lbr {
 
 namespace {
-
-constexpr std::pair<std::string_view, const char*> kKicadLayers[] = {
-    {"F.Cu", "1"},     {"F.SilkS", "21"},   {"B.SilkS", "22"},   {"F.Fab", "51"},     {"B.Fab", "52"},
-    {"F.CrtYd", "39"}, {"B.CrtYd", "40"},   {"F.Mask", "29"},    {"B.Mask", "30"},    {"F.Paste", "31"},
-    {"B.Paste", "32"}, {"Edge.Cuts", "20"}, {"Dwgs.User", "48"}, {"Cmts.User", "48"},
-};
-
-std::string find_layer(const std::string& text, const LbrElement& root) {
-  if (ascii_iequals(text, "B.Cu")) return std::string(lbr_bottom_layer(root));
-  for (const auto& [name, number] : kKicadLayers)
-    if (ascii_iequals(name, text)) return number;
-  if (!text.empty() && text.find_first_not_of("0123456789") == std::string::npos) return text;
-  for (const LbrElement* known : lbr_find_all_deep(root, "layer"))
-    if (ascii_iequals(lbr_name(*known), text)) return lbr_attr_text(known->attributes, "number");
-  throw LbrError::refused("unknown layer " + text);
-}
 
 void add_point(LbrElement& element, const char* x_key, const char* y_key, const std::vector<double>& point) {
   element.attributes.emplace_back(x_key, lbr_edit_fmt_num(point[0]));
@@ -107,7 +91,7 @@ bool lbr_keep_for_layer(const LbrElement& element, std::string_view layer) {
 
 void lbr_edit_graphics(LbrElement& package, const Json& request, const LbrElement& root, Json& changes) {
   for_each_row(request, "graphics", [&](const Json& entry) {
-    edit_layer(package, entry, find_layer(text_arg(entry, "layer"), root), changes);
+    edit_layer(package, entry, lbr_layer_number(text_arg(entry, "layer"), root), changes);
   });
 }
 

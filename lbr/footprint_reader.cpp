@@ -9,6 +9,8 @@
 #include "lbr/drawing.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
+#include "lbr/json_pad.h"
+#include "lbr/pad_outlines.h"
 
 namespace lbr {
 
@@ -34,16 +36,6 @@ Json box_to_json(const LbrBox& box) {
   if (box.empty()) return nullptr;
   const LbrPoint low = box.low(), high = box.high();
   return Json::array({round_to(low.x, 4), round_to(low.y, 4), round_to(high.x, 4), round_to(high.y, 4)});
-}
-
-std::string_view without_leading(std::string_view text, char c) {
-  return text.substr(std::min(text.find_first_not_of(c), text.size()));
-}
-
-/// 90 for R90, MR90 and SMR90; 0 for what isn't written in that order.
-double read_turn(const LbrElement& pad) {
-  const std::string& rot = lbr_attr_text(pad.attributes, "rot");
-  return parse_float(without_leading(without_leading(without_leading(rot, 'S'), 'M'), 'R')).value_or(0);
 }
 
 /// Walks the children of one package and collects what the answer says about them.
@@ -82,26 +74,30 @@ class PackageReader {
     const std::string layer = own_layer ? *own_layer : "1";
     const bool bottom = layer == "16";
     std::vector<std::string> layers = {layer};
-    if (lbr_attr_text(smd.attributes, "stop") != "no") layers.push_back(bottom ? "30" : "29");
-    if (lbr_attr_text(smd.attributes, "cream") != "no") layers.push_back(bottom ? "32" : "31");
+    const bool has_mask = lbr_attr_text(smd.attributes, "stop") != "no";
+    const bool has_paste = lbr_attr_text(smd.attributes, "cream") != "no";
+    if (has_mask) layers.push_back(bottom ? "30" : "29");
+    if (has_paste) layers.push_back(bottom ? "32" : "31");
 
     const double dx = lbr_attr_f64(smd.attributes, "dx"), dy = lbr_attr_f64(smd.attributes, "dy");
     const double roundness = lbr_attr_f64(smd.attributes, "roundness");
     const char* shape = roundness >= 100 ? "round" : roundness > 0 ? "roundrect" : "rect";
-    add_pad(smd, {"smd", shape, dx, dy, nullptr, layers}).set("roundness", roundness);
+    Json& entry = add_pad(smd, {"smd", shape, dx, dy, nullptr, layers});
+    entry.set("roundness", roundness);
+    if (!has_mask) entry.set("mask", false);
+    if (!has_paste) entry.set("paste", false);
     ++smd_pads_;
   }
 
   void read_through_pad(const LbrElement& pad) {
     const double drill = lbr_attr_f64(pad.attributes, "drill");
-    const double own_diameter = lbr_attr_f64(pad.attributes, "diameter");
-    const double diameter = own_diameter > 0 ? own_diameter : 1.6 * drill;
-    const std::string* own_shape = lbr_attr(pad.attributes, "shape");
-    const std::string shape = own_shape ? *own_shape : "round";
-    const double width = shape == "long" || shape == "offset" ? 2 * diameter : diameter;
+    const LbrThroughLand land = lbr_read_through_land(pad);
+    const bool has_mask = lbr_attr_text(pad.attributes, "stop") != "no";
     std::vector<std::string> layers = {"1", "16", "17"};
-    if (lbr_attr_text(pad.attributes, "stop") != "no") layers.insert(layers.end(), {"29", "30"});
-    add_pad(pad, {"thru", shape, width, diameter, drill, layers}).set("plated", true);
+    if (has_mask) layers.insert(layers.end(), {"29", "30"});
+    Json& entry = add_pad(pad, {"thru", land.shape, land.width(), land.height(), drill, layers});
+    entry.set("plated", true);
+    if (!has_mask) entry.set("mask", false);
     ++through_pads_;
   }
 
@@ -166,7 +162,7 @@ class PackageReader {
         {"sizeMm", Json::array({copper.width, copper.height})},
         {"drillMm", copper.drill},
         {"layers", layers},
-        {"rotation", read_turn(pad)},
+        {"rotation", lbr_read_turn(pad)},
     }));
   }
 

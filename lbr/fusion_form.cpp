@@ -188,6 +188,15 @@ bool lbr_holds_attributes(std::string_view tag) {
 
 bool lbr_is_polygon(const LbrElement& element) { return element.tag == "polygon" || element.tag == "polygonshape"; }
 
+void lbr_set_opening(LbrElement& pad, LbrOpening opening, bool open, const LbrElement& root) {
+  const std::string old_key = opening == LbrOpening::mask ? "stop" : "cream";
+  const std::string new_key = opening == LbrOpening::mask ? "solderMask" : "solderPaste";
+  std::erase_if(pad.attributes, [&](const auto& each) { return each.first == old_key || each.first == new_key; });
+  if (open) return;
+  const bool is_new = is_written_by_fusion(root);
+  pad.attributes.emplace_back(is_new ? new_key : old_key, is_new ? "off" : "no");
+}
+
 std::string_view lbr_bottom_layer(const LbrElement& root) {
   const LbrElement* settings = lbr_find_deep(root, "settings");
   if (!settings || std::ranges::none_of(settings->children, extends_layers)) return kBottom;

@@ -41,6 +41,10 @@ bool lbr_is_polygon(const LbrElement& element);
 /// Whether a layer is one of the copper layers that Fusion has beyond EAGLE's 16.
 inline bool lbr_is_extended_layer(double number) { return number >= 257 && number <= 304; }
 
+enum class LbrOpening { mask, paste };
+/// Leaves or closes the opening in the solder mask or paste over a pad of the document `root`.
+void lbr_set_opening(LbrElement& pad, LbrOpening opening, bool open, const LbrElement& root);
+
 /// The number of the document's bottom copper layer, as attributes hold it.
 std::string_view lbr_bottom_layer(const LbrElement& root);
 

@@ -9,6 +9,8 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "lbr/lint.h"
+#include "lbr/pad_outlines.h"
+#include "lbr/pin_pads.h"
 
 namespace lbr {
 
@@ -21,13 +23,6 @@ constexpr int kMaxPinsWithoutBody = 4;
 struct PinPoint {
   double x, y;
   std::string name;
-};
-
-struct PadBox {
-  std::string name;
-  std::string base_name;  // B4 for B4@1 and b4@2
-  std::string layer;      // empty for a pad that goes through the board
-  double min_x, min_y, max_x, max_y;
 };
 
 LbrFinding finding(std::string_view code, std::string_view subject, const Json& name, std::string_view detail) {
@@ -67,62 +62,33 @@ void check_body(const LbrElement& symbol, std::vector<LbrFinding>& findings) {
                              "symbol has pins but no body graphics (the converter dropped them)"));
 }
 
-PadBox pad_box(const LbrElement& pad) {
-  const auto number = [&](std::string_view key) { return lbr_attr_f64(pad.attributes, key); };
-  double width = number("dx");
-  double height = number("dy");
-  if (pad.tag == "pad") {
-    height = number("diameter") != 0 ? number("diameter") : number("drill") * 1.5;
-    width = lower(lbr_attr_text(pad.attributes, "shape")) == "long" ? 2 * height : height;
-  }
-  const std::string& rotation = lbr_attr_text(pad.attributes, "rot");
-  if (contains(rotation, "R90") || contains(rotation, "R270")) std::swap(width, height);
-
-  const std::string& name = lbr_name(pad);
-  const double x = number("x");
-  const double y = number("y");
-  return {name,
-          ascii_upper(trim(name.substr(0, name.find('@')))),
-          lbr_attr_text(pad.attributes, "layer"),
-          x - width / 2,
-          y - height / 2,
-          x + width / 2,
-          y + height / 2};
-}
-
-/// Two lands may well lie one above the other, on the board's two sides.
-bool share_a_side(const PadBox& a, const PadBox& b) { return a.layer.empty() || b.layer.empty() || a.layer == b.layer; }
-
-/// Below 0 when the copper overlaps. To the nanometre: 0.7 - 0.5 is a little below 0.2
-/// otherwise, and many footprints keep exactly that distance. Never -0.
-double gap_between(const PadBox& a, const PadBox& b) {
-  const double gap = std::max({a.min_x - b.max_x, b.min_x - a.max_x, a.min_y - b.max_y, b.min_y - a.max_y});
-  return gap > 1 ? gap : round_to(gap, 6) + 0.0;  // most pairs are far apart, and rounding takes time
-}
+/// B4 for B4@1 and b4@2.
+std::string net_of(const LbrElement& pad) { return ascii_upper(trim(lbr_pad_base(lbr_name(pad)))); }
 
 void check_pads(const LbrElement& package, std::vector<LbrFinding>& findings) {
-  std::vector<PadBox> pads;
+  std::vector<LbrPadOutline> pads;
   for (const char* tag : {"smd", "pad"})
-    for (const LbrElement& pad : lbr_children(package, tag)) pads.push_back(pad_box(pad));
+    for (const LbrElement& pad : lbr_children(package, tag)) pads.emplace_back(pad);
 
   const Json package_name = lbr_attr_json(package.attributes, "name");
   std::map<std::string, int> joins;  // of pads on one net, by base name
   for (auto a = pads.begin(); a != pads.end(); ++a) {
     for (auto b = a + 1; b != pads.end(); ++b) {
-      const double gap = gap_between(*a, *b);
+      const double gap = lbr_gap(*a, *b);
       if (!(gap < kMinPadGapMm)) continue;  // nor when a coordinate is "nan"
-      if (!a->name.empty() && a->base_name == b->base_name) {
-        ++joins[a->base_name];
-      } else if (!share_a_side(*a, *b)) {
+      const std::string &name = lbr_name(*a->pad), &other_name = lbr_name(*b->pad);
+      if (!name.empty() && net_of(*a->pad) == net_of(*b->pad)) {
+        ++joins[net_of(*a->pad)];
+      } else if (!lbr_share_a_side(*a->pad, *b->pad)) {
         continue;
-      } else if (gap < 0) {
+      } else if (gap <= 0) {
         findings.push_back(finding("pad_overlap", "package", package_name,
                                    fill("pads {} and {} overlap (copper intersects): a short on the board",
-                                        {py_str_literal(a->name), py_str_literal(b->name)})));
+                                        {py_str_literal(name), py_str_literal(other_name)})));
       } else {
         findings.push_back(finding("pad_clearance", "package", package_name,
                                    fill("pads {} and {} are only {} mm apart",
-                                        {py_str_literal(a->name), py_str_literal(b->name), fixed_text(gap, 2)})));
+                                        {py_str_literal(name), py_str_literal(other_name), fixed_text(gap, 2)})));
       }
     }
   }

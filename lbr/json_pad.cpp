@@ -1,31 +1,55 @@
 #include "lbr/json_pad.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "core/base/arguments.h"
+#include "core/base/numbers.h"
+#include "core/base/text.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
+#include "lbr/layer_names.h"
 
 namespace lbr {
 
 namespace {
 
-void add_through_attributes(const Json& pad, LbrAttributes& attributes) {
-  const std::vector<double> size = lbr_pad_size(pad);
+constexpr double kSameSize = 0.0005;  // mm
+
+double required_drill(const Json& pad, std::string_view what) {
   const double drill = number_arg(pad, "drillMm");
-  if (!(drill > 0)) throw LbrError::refused("a through pad needs drillMm, above 0");
-  attributes.emplace_back("drill", lbr_edit_fmt_num(drill));
-  if (!size.empty()) attributes.emplace_back("diameter", lbr_edit_fmt_num(size[0]));
-  if (!pad["shape"].is_null()) attributes.emplace_back("shape", lbr_through_pad_shape(pad));
+  if (!(drill > 0)) throw LbrError::refused(fill("{} needs drillMm, above 0", {what}));
+  return drill;
 }
 
-void add_smd_attributes(const Json& pad, std::string_view bottom_layer, LbrAttributes& attributes) {
+/// Answers whether the copper stands upright.
+bool add_through_attributes(const Json& pad, LbrAttributes& attributes) {
+  const std::vector<double> size = lbr_pad_size(pad);
+  attributes.emplace_back("drill", lbr_edit_fmt_num(required_drill(pad, "a through pad")));
+  LbrThroughLand land{0, pad["shape"].is_null() ? "" : lbr_through_pad_shape(pad)};
+  if (size.size() == 2) land = lbr_through_land(size[0], size[1], land.shape);
+  if (size.size() == 1) land.diameter = size[0];
+  if (land.diameter > 0) attributes.emplace_back("diameter", lbr_edit_fmt_num(land.diameter));
+  if (!land.shape.empty()) attributes.emplace_back("shape", land.shape);
+  return land.upright;
+}
+
+void add_smd_attributes(const Json& pad, const LbrElement& root, LbrAttributes& attributes) {
   const std::vector<double> size = lbr_pad_size(pad);
   if (size.size() < 2) throw LbrError::refused("an SMD pad needs sizeMm [w, h]");
   // A drill would be left out, and the pad have no hole.
   if (number_arg(pad, "drillMm") != 0) throw LbrError::refused("a pad with drillMm needs type thru");
   attributes.emplace_back("dx", lbr_edit_fmt_num(size[0]));
   attributes.emplace_back("dy", lbr_edit_fmt_num(size[1]));
-  attributes.emplace_back("layer", lbr_is_on_bottom(pad) ? bottom_layer : "1");
+  attributes.emplace_back("layer", lbr_pad_layer(pad, root));
   if (const std::string roundness = lbr_smd_roundness(pad); roundness != "0")
     attributes.emplace_back("roundness", roundness);
+}
+
+LbrElement new_hole(const Json& pad, const std::vector<double>& at) {
+  return lbr_element_with_attrs("hole", {{"x", lbr_edit_fmt_num(at[0])},
+                                         {"y", lbr_edit_fmt_num(at[1])},
+                                         {"drill", lbr_edit_fmt_num(required_drill(pad, "a hole"))}});
 }
 
 }  // namespace
@@ -38,26 +62,60 @@ std::optional<std::string> lbr_pad_number(const Json& value) {
   return std::nullopt;
 }
 
-bool lbr_is_on_bottom(const Json& pad) {
-  const std::vector<std::string> layers = arg_str_list(pad, "layers");
-  return !layers.empty() && layers[0].starts_with("B.");
+void lbr_check_pad_members(const Json& pad) {
+  check_members(pad, {"number", "type", "at", "sizeMm", "drillMm", "shape", "layers", "rotation", "roundness", "plated",
+                      "mask", "paste"});
 }
 
-bool lbr_is_through_pad(const Json& pad) {
-  return word_arg(pad, "type", {"smd", "thru", "tht", "pad"}, "smd") != "smd";
+std::string_view lbr_pad_tag(const Json& pad) {
+  const std::string type = word_arg(pad, "type", {"smd", "thru", "tht", "pad", "npth"});
+  const std::string_view tag = type == "smd"                    ? "smd"
+                               : type == "npth"                 ? "hole"
+                               : !type.empty()                  ? "pad"
+                               : number_arg(pad, "drillMm") > 0 ? "pad"
+                                                                : "smd";
+  if (tag == "pad" && pad["plated"].is_false()) throw BadArgument("plated", "is false: such a hole has type npth");
+  return tag;
+}
+
+std::string lbr_pad_layer(const Json& pad, const LbrElement& root) {
+  const std::string bottom(lbr_bottom_layer(root));
+  bool is_on_top = false, is_on_bottom = false;
+  const std::vector<std::string> layers = arg_str_list(pad, "layers");
+  for (const std::string& layer : layers) {
+    // The file that the pad was read from may call its copper otherwise; mask and paste tell the side as well.
+    const std::string number = lbr_find_layer(layer, root).value_or("");
+    is_on_top |= number == "1" || number == "29" || number == "31";  // copper, mask and paste
+    is_on_bottom |= number == bottom || number == "30" || number == "32";
+  }
+  if (is_on_top && is_on_bottom) throw LbrError::refused("layers: an SMD pad is on one side");
+  if (!is_on_top && !is_on_bottom && !layers.empty()) (void)lbr_layer_number(layers.front(), root);
+  return is_on_bottom ? bottom : "1";
 }
 
 std::string lbr_smd_roundness(const Json& pad) {
-  const std::string shape = word_arg(pad, "shape", {"rect", "roundrect", "round", "oval", "circle"}, "rect");
-  return shape == "rect" ? "0" : shape == "roundrect" ? "25" : "100";
+  const std::string shape = word_arg(pad, "shape", {"rect", "roundrect", "round", "oval", "circle"});
+  const std::optional<double> exact = arg_number(pad, "roundness");
+  if (!exact) return shape.empty() || shape == "rect" ? "0" : shape == "roundrect" ? "25" : "100";
+  if (!(*exact >= 0 && *exact <= 100)) throw BadArgument("roundness", pad["roundness"], "0 to 100");
+  const bool fits = shape.empty() || (shape == "rect"        ? *exact == 0
+                                      : shape == "roundrect" ? *exact > 0 && *exact < 100
+                                                             : *exact == 100);
+  if (!fits) throw BadArgument("roundness", fill("is {}, which no {} pad has", {plain_number_text(*exact), shape}));
+  return lbr_edit_fmt_num(*exact);
 }
 
 std::string lbr_through_pad_shape(const Json& pad) {
   const std::string shape =
-      word_arg(pad, "shape", {"round", "circle", "rect", "square", "oval", "long", "octagon"}, "round");
+      word_arg(pad, "shape", {"round", "circle", "rect", "square", "oval", "long", "octagon", "offset"}, "round");
   if (shape == "rect" || shape == "square") return "square";
   if (shape == "oval" || shape == "long") return "long";
-  return shape == "octagon" ? "octagon" : "round";
+  return shape == "circle" ? "round" : shape;
+}
+
+void lbr_set_openings(LbrElement& element, const Json& pad, const LbrElement& root) {
+  for (const auto& [member, opening] : {std::pair("mask", LbrOpening::mask), std::pair("paste", LbrOpening::paste)})
+    if (pad[member].is_bool()) lbr_set_opening(element, opening, pad[member].is_true(), root);
 }
 
 std::vector<double> lbr_pad_size(const Json& pad) {
@@ -68,16 +126,42 @@ std::vector<double> lbr_pad_size(const Json& pad) {
   return size;
 }
 
-LbrElement new_pad(const Json& pad, std::string_view number, std::string_view bottom_layer) {
+Json LbrThroughLand::other_than(double asked_width, double asked_height) const {
+  const bool is_same = std::abs(width() - asked_width) < kSameSize && std::abs(height() - asked_height) < kSameSize;
+  return is_same ? Json() : Json::array({width(), height()});
+}
+
+LbrThroughLand lbr_through_land(double width, double height, std::string_view shape) {
+  const auto [shorter, longer] = std::minmax(width, height);
+  // A pad that is barely longer than wide would reach the next one as a long pad.
+  const bool is_long = longer > 1.5 * shorter;
+  LbrThroughLand land{shorter, std::string(shape), height > width && is_long};
+  if (is_long != land.is_long()) land.shape = is_long ? "long" : "round";
+  return land;
+}
+
+LbrThroughLand lbr_read_through_land(const LbrElement& pad) {
+  const double diameter = lbr_attr_f64(pad.attributes, "diameter");
+  const std::string* shape = lbr_attr(pad.attributes, "shape");
+  const double drill = lbr_attr_f64(pad.attributes, "drill");
+  return {diameter > 0 ? diameter : round_to(drill + 2 * std::clamp(drill / 4, 0.254, 0.508), 4),
+          shape ? *shape : "round"};
+}
+
+LbrElement new_pad(const Json& pad, std::string_view number, const LbrElement& root) {
   const auto at = arg_numbers(pad, "at", 2);
   if (!at) throw LbrError::refused("a new pad needs at [x, y]");
-  const bool through = lbr_is_through_pad(pad);
+  const std::string_view tag = lbr_pad_tag(pad);
+  if (tag == "hole") return new_hole(pad, *at);
   LbrElement element = lbr_element_with_attrs(
-      through ? "pad" : "smd",
-      {{"name", std::string(number)}, {"x", lbr_edit_fmt_num(at->front())}, {"y", lbr_edit_fmt_num(at->back())}});
-  through ? add_through_attributes(pad, element.attributes) : add_smd_attributes(pad, bottom_layer, element.attributes);
-  if (const double degrees = number_arg(pad, "rotation"); degrees != 0)
-    element.attributes.emplace_back("rot", "R" + lbr_edit_fmt_num(degrees));
+      tag, {{"name", std::string(number)}, {"x", lbr_edit_fmt_num(at->front())}, {"y", lbr_edit_fmt_num(at->back())}});
+  double degrees = number_arg(pad, "rotation");
+  if (tag == "smd")
+    add_smd_attributes(pad, root, element.attributes);
+  else if (add_through_attributes(pad, element.attributes))
+    degrees += 90;
+  if (degrees != 0) element.attributes.emplace_back("rot", "R" + lbr_edit_fmt_num(degrees));
+  lbr_set_openings(element, pad, root);
   return element;
 }
 

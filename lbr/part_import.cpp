@@ -78,6 +78,7 @@ std::set<std::string> import_footprint(LbrElement& root, const LbrFootprintSpec&
                             {"padAliases", made["padAliases"]},
                             {"replaced", old && users.empty()}});
   if (!users.empty()) step.set("keptFor", users);
+  if (!made["resized"].is_null()) step.set("resized", made["resized"]);
   report.member("steps").push_back(std::move(step));
   return old_pads;
 }

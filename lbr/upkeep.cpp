@@ -4,21 +4,14 @@
 #include <cmath>
 #include <set>
 
-#include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "lbr/drawing.h"
 #include "lbr/error.h"
+#include "lbr/pad_outlines.h"
 
 namespace lbr {
 
 namespace {
-
-/// In radians, from R90, MR90 or SR45.
-double read_turn(const std::string& rot) {
-  const auto digits =
-      std::ranges::find_if(rot, [](char c) { return !((c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z')); });
-  return parse_float(std::string_view(digits, rot.end())).value_or(0) * kRadiansPerDegree;
-}
 
 /// A plated pad that took the place of a hole in an SMD land.
 struct JoinedPad {
@@ -98,7 +91,7 @@ std::vector<LbrSmdLand> lbr_smd_geometry(const LbrElements& footprint) {
   for (const LbrElement& smd : footprint) {
     if (smd.tag != "smd") continue;
     const auto number = [&](std::string_view key) { return lbr_attr_f64(smd.attributes, key); };
-    const double turn = read_turn(lbr_attr_text(smd.attributes, "rot"));
+    const double turn = lbr_read_turn(smd) * kRadiansPerDegree;
     const double along = std::abs(std::cos(turn)), across = std::abs(std::sin(turn));
     lands.push_back({lbr_name(smd), number("x"), number("y"), along * number("dx") / 2 + across * number("dy") / 2,
                      along * number("dy") / 2 + across * number("dx") / 2});

@@ -6,6 +6,8 @@
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "eda-checks/engine.h"
+#include "lbr/describe_library.h"
 #include "lbr/error.h"
 #include "lbr/new_library.h"
 #include "lbr/preflight.h"
@@ -71,6 +73,12 @@ lbr::LbrListing list_library_file(const std::string& path) {
   } catch (const lbr::LbrError&) {
     return {};
   }
+}
+
+Json lint_library_text(const std::string& text, const Json& names) {
+  return eda::engine_run(
+      "lint_library",
+      Json::object({{"library", lbr::lbr_describe_library(text)}, {"args", Json::object({{"names", names}})}}), {});
 }
 
 std::string component_arg(const Json& args) { return required_text_arg(args, {"symbolName", "name"}); }

@@ -24,6 +24,10 @@ lbr::LbrElement read_library_tree(const std::string& path);
 /// Empty for a file that can't be read as a library.
 lbr::LbrListing list_library_file(const std::string& path);
 
+/// What the check engine finds wrong in a library's text, or in what `names` lists of it. Throws LbrError when it can't
+/// be read.
+Json lint_library_text(const std::string& text, const Json& names);
+
 /// The component that a verb is about: "symbolName", else "name".
 std::string component_arg(const Json& args);
 

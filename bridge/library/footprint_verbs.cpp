@@ -12,6 +12,7 @@
 #include "lbr/footprint_builder.h"
 #include "lbr/footprint_editor.h"
 #include "lbr/footprint_reader.h"
+#include "lbr/new_library.h"
 #include "lbr/rename_footprint.h"
 #include "lbr/xml.h"
 
@@ -59,7 +60,14 @@ constexpr const char* kBodyHint =
     "fusion_generate_body {family, ...} writes the STEP. Once a component uses the footprint, "
     "fusion_bind_library_3d {libraryPath, stepPath, deviceset} binds it";
 
+/// What writing the pattern would refuse is refused here, too.
 Json planned_pattern(const Json& layout) {
+  try {
+    lbr::LbrElement scratch = lbr::lbr_parse(lbr::lbr_new_library_xml(lbr::kNewLibraryDescription));
+    lbr::lbr_create_footprint(scratch, layout["name"].as_text(), "", layout);
+  } catch (const lbr::LbrError& error) {
+    return failure("edit_refused", error.what(), kLandPatternHint);
+  }
   const Json& lines = layout["lines"];
   return success({{"mutated", false},
                   {"dryRun", true},

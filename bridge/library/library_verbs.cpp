@@ -9,8 +9,6 @@
 #include "core/base/arguments.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
-#include "eda-checks/engine.h"
-#include "lbr/describe_library.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 #include "lbr/lint.h"
@@ -114,16 +112,13 @@ Json list_library(const LibraryText& library, const Json&) {
 }
 
 Json lint_library(const LibraryText& library, const Json& args) {
-  Json input = Json::object();
   try {
-    input.set("library", lbr::lbr_describe_library(library.text));
+    Json findings = lint_library_text(library.text, args["names"]);
+    findings.set("libraryPath", library.path);
+    return findings;
   } catch (const lbr::LbrError& error) {
     return failure("library_unreadable", error.what());
   }
-  input.set("args", Json::object({{"names", args["names"]}}));
-  Json findings = eda::engine_run("lint_library", input, {});
-  findings.set("libraryPath", library.path);
-  return findings;
 }
 
 Json list_parts(const LibraryText& library, const Json&) {

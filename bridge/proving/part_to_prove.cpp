@@ -69,26 +69,22 @@ Json artifact(Names names) {
   return Json::object({{"present", !names.empty()}, {"names", names}});
 }
 
-/// The connects of other parts say nothing about this one.
-bool has_pins_but_no_connects(const PartToProve& part) {
-  const lbr::LbrElement* library = lbr::lbr_find_deep(part.library, "library");
-  if (!library) return false;
-  const lbr::LbrElement* deviceset =
-      lbr::lbr_find_named(lbr::lbr_contents(*library, "devicesets"), "deviceset", part.name);
-  if (!deviceset || lbr::lbr_find_deep(*deviceset, "connect")) return false;
-  return std::ranges::any_of(used_by(part.names.gate_symbols, part.name), [&](const std::string& name) {
-    const lbr::LbrElement* symbol = lbr::lbr_find_named(lbr::lbr_contents(*library, "symbols"), "symbol", name);
-    return symbol && lbr::lbr_has_child(symbol->children, "pin");
-  });
+/// What the library's lint calls an error in the part or on its footprints.
+Names faults_of(const PartToProve& part, const std::string& library_text) {
+  Json names = Json::array({part.component});
+  for (const std::optional<std::string>& footprint : part.packages)
+    if (footprint) names.push_back(*footprint);
+  Names faults;
+  for (const Json& finding : lint_library_text(library_text, names)["findings"].items())
+    if (finding["severity"].as_text() == "error")
+      faults.push_back(
+          fill("{}({}: {})", {finding["rule"].as_text(), finding["name"].as_text(), finding["detail"].as_text()}));
+  return faults;
 }
 
-void take_stock(PartToProve& part) {
+void take_stock(PartToProve& part, const std::string& library_text) {
   const lbr::LbrListing& names = part.names;
-  lbr::LbrConnectsReport connects = lbr::lbr_check_connects(part.library);
-  if (connects.ok && has_pins_but_no_connects(part)) {
-    connects.ok = false;
-    connects.why = "no connects in " + part.name;
-  }
+  const lbr::LbrConnectsReport connects = lbr::lbr_check_connects(part.library, part.component);
   part.artifacts = Json::object({{"symbol", artifact(names.symbols)},
                                  {"footprint", artifact(names.packages)},
                                  {"package3d", artifact(names.packages3d)},
@@ -98,6 +94,7 @@ void take_stock(PartToProve& part) {
     if (!part.artifacts[kind]["present"].is_true()) part.missing.push_back(kind);
   if (!names.symbols.empty() && !names.packages.empty() && !connects.ok)
     part.missing.push_back(fill("connects({})", {connects.why.value_or("invalid")}));
+  for (std::string& fault : faults_of(part, library_text)) part.missing.push_back(std::move(fault));
   for (const std::optional<std::string>& footprint : part.packages)
     if (footprint && !names.packages3d.empty() &&
         linked_package3d_urn(part.library, part.component, *footprint).empty())
@@ -118,6 +115,6 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
   choose_packages(part);
   choose_component(part);
   part.symbol = symbol_of(part);
-  take_stock(part);
+  take_stock(part, read_file(library_path).text);
   return part;
 }

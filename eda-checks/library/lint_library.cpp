@@ -28,6 +28,8 @@ struct LintRule {
 constexpr LintRule kRules[] = {
     {"footprint", "no_pads", Severity::error},
     {"footprint", "zero_size_pad", Severity::error},
+    {"footprint", "pads_touch", Severity::error},
+    {"footprint", "all_pads_on_bottom", Severity::error},
     {"footprint", "unnumbered_pad", Severity::warning},
     {"footprint", "duplicate_pad_number", Severity::warning},
     {"footprint", "no_courtyard", Severity::warning},
@@ -38,6 +40,7 @@ constexpr LintRule kRules[] = {
     {"symbol", "no_pins", Severity::error},
     {"symbol", "footprint_not_found", Severity::error},
     {"symbol", "pin_without_pad", Severity::error},
+    {"symbol", "pad_on_two_pins", Severity::error},
     {"symbol", "unnumbered_pin", Severity::warning},
     {"symbol", "duplicate_pin_number", Severity::warning},
     {"symbol", "no_footprint", Severity::warning},
@@ -138,6 +141,17 @@ int count_lands(const std::vector<Box>& boxes) {
   return lands;
 }
 
+/// A part's leads end on top; on the bottom the footprint is a mirror image.
+void check_side(const Json& pads, Findings& findings) {
+  std::size_t lands = 0, on_bottom = 0;
+  for (const Json& pad : pads.items()) {
+    if (pad["hole"].as_double() > 0) continue;
+    ++lands;
+    if (pad["bottom"].is_true()) ++on_bottom;
+  }
+  if (lands > 0 && on_bottom == lands) findings.add("all_pads_on_bottom", "all its SMD pads are on the bottom side");
+}
+
 void check_duplicate_pads(const std::vector<LintPad>& pads, Findings& findings) {
   std::map<std::string_view, std::vector<Box>> groups;
   for (const LintPad& pad : pads) {
@@ -194,6 +208,9 @@ void lint_footprint(const Json& footprint, Findings findings) {
                  fill("a pad at ({}, {}) has no number",
                       {plain_number_text(record["x"].as_double()), plain_number_text(record["y"].as_double())}));
   }
+  for (const Json& pair : footprint["touching"].items())
+    findings.add("pads_touch", fill("pads {} and {} touch each other", {name_text(pair[0]), name_text(pair[1])}));
+  check_side(footprint["pads"], findings);
   check_duplicate_pads(pads, findings);
   findings.add_if_empty(footprint, "courtyard", "no_courtyard", "no courtyard");
   check_origin(footprint, pads, findings);
@@ -265,13 +282,32 @@ std::vector<std::string> linked_footprints(const Json& footprint) {
   return links;
 }
 
+/// Pads by their full names: 1 and 1@2 are two, although they have one number.
+void check_shared_pads(const Json& pins, Findings& findings) {
+  std::map<std::string, std::set<std::pair<std::string, std::string>>> pins_by_pad;  // gate and name
+  for (const Json& pin : pins.items())
+    if (const std::string pad = name_text(pin["pad"]); !pad.empty())
+      pins_by_pad[pad].emplace(name_text(pin["gate"]), name_text(pin["name"]));
+  for (const auto& [pad, joined] : pins_by_pad) {
+    if (joined.size() < 2) continue;
+    std::vector<std::string> names;
+    for (const auto& [gate, name] : joined) names.push_back(name);
+    findings.add("pad_on_two_pins", fill("pad {} is on the pins {}", {pad, join(names, ", ")}));
+  }
+}
+
 void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings findings) {
   if (symbol["pins"].items().empty()) findings.add("no_pins", "the symbol has no pins");
   std::map<std::string, int> pin_counts;
   std::set<std::pair<std::string, std::string>> seen;
-  Names pins;
+  const std::vector<std::string> links = linked_footprints(symbol["footprint"]);
+  Names pins, without_pad;
   for (const Json& pin : symbol["pins"].items()) {
     const std::string number = name_text(pin["number"]), name = name_text(pin["name"]);
+    if (number.empty() && !links.empty()) {
+      without_pad.insert(name);
+      continue;
+    }
     if (number.empty()) {
       findings.add("unnumbered_pin", fill("pin {} has no number", {name}));
       continue;
@@ -285,15 +321,18 @@ void lint_symbol(const Json& symbol, const FootprintIndex* footprints, Findings 
       findings.add("duplicate_pin_number", fill("{} pins are numbered {}", {std::to_string(count), number}));
     }
   }
+  if (!without_pad.empty())
+    findings.add("pin_without_pad",
+                 fill("{} no pad on {}", {lint_subject_phrase("pin", without_pad), join(links, ", ")}));
+  check_shared_pads(symbol["pins"], findings);
   findings.add_if_empty(symbol, "footprint", "no_footprint", "no footprint is linked");
   if (footprints) {
-    for (const std::string& link : linked_footprints(symbol["footprint"]))
-      check_link(link, pins, *footprints, findings);
+    for (const std::string& link : links) check_link(link, pins, *footprints, findings);
   }
   findings.add_if_empty(symbol, "partNumber", "no_part_number", "no manufacturer part number");
 }
 
-/// The footprints or symbols that the caller asked for.
+/// The footprints or symbols that the caller asked for; a component's name stands for all its devices.
 template <typename Lint>
 int lint_all(const Json& items, const Json& names, Lint lint) {
   Names wanted;
@@ -301,7 +340,7 @@ int lint_all(const Json& items, const Json& names, Lint lint) {
   int checked = 0;
   for (const Json& item : items.items()) {
     const std::string name = name_text(item["name"]);
-    if (names.is_array() && !wanted.contains(name)) continue;
+    if (names.is_array() && !wanted.contains(name) && !wanted.contains(name_text(item["component"]))) continue;
     ++checked;
     lint(item, name);
   }

@@ -93,23 +93,27 @@ TEST(lbr_create_footprint, DrawsLinesArcsAndDiscs) {
 }
 
 TEST(lbr_create_footprint, NumbersRepeatedPads) {
-  const Built built = from_layout(R"({"pads": [{"name": "1"}, {"name": "2"}, {"name": 1}, {"name": "1"}],
-                                      "repeatedPads": true})");
+  const Built built = from_layout(R"({"pads": [{"name": "1", "w": 1, "h": 1},
+      {"name": "2", "x": 2, "w": 1, "h": 1}, {"name": 1, "w": 1, "h": 1}, {"name": "1", "w": 1, "h": 1}],
+      "repeatedPads": true})");
   EXPECT_EQ(json_text(built.summary["padAliases"]), R"({"1":["1","1@2","1@3"]})");
 }
 
 TEST(lbr_create_footprint, Refuses) {
   const std::pair<const char*, const char*> cases[] = {
       {"{}", "the layout has no pads"},
+      {R"({"pads": [{"name": "1", "w": 1}]})", "pad 1: its width and height must be above 0, its hole 0 or more"},
+      {R"({"pads": [{"name": "1", "w": 1, "h": 1}, {"name": "2", "x": 1, "w": 1, "h": 1}]})",
+       "pads 1 and 2 of NEW touch each other, which shorts them. Pads of one pin have one number, such as 9 and 9@2"},
       {R"({"pads": [{"name": -1}]})", "a pad has no name"},
       {R"({"pads": [{"name": 1.5}]})", "a pad has no name"},
       {R"({"pads": [{"name": "1"}, {"name": 1}]})", "two pads are numbered 1"},
       {R"({"pads": [{"name": "1@2"}, {"name": 1}, {"name": 1}], "repeatedPads": true})", "two pads are numbered 1@2"},
-      {R"({"pads": [{"name": "1"}], "discs": [{"layer": "Silk"}]})", "unknown layer Silk"},
-      {R"({"pads": [{"name": "1"}], "lines": [{}]})", "unknown layer "},
+      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "discs": [{"layer": "Silk"}]})", "unknown layer Silk"},
+      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "lines": [{}]})", "unknown layer "},
   };
   for (const auto& [layout, error] : cases) EXPECT_EQ(from_layout(layout).error, error);
-  EXPECT_EQ(from_layout(R"({"pads": [{"name": "1"}]})", "sot23").error,
+  EXPECT_EQ(from_layout(R"({"pads": [{"name": "1", "w": 1, "h": 1}]})", "sot23").error,
             "footprint sot23 already exists (rename_footprint, remove_footprint, or another name)");
 }
 
@@ -135,11 +139,19 @@ TEST(lbr_create_footprints, ReadsSeveralRequestsAndPadObjects) {
   const Built built = from_pads(R"({"description": "both", "footprints": [
       {"name": "A", "pads": "1,0,0,60,60,round,35"},
       {"name": "B", "pads": [{"number": 5, "at": [1, 2], "sizeMm": ["2", 1], "drillMm": "0.5", "shape": "Round"},
-                             {"number": 6, "at": [1, 2], "sizeMm": [1, 1], "layers": ["B.Cu", "B.Mask"]}]}]})");
+                             {"number": 6, "at": [1, 5], "sizeMm": [1, 1], "layers": ["B.Cu", "B.Mask"]}]}]})");
   EXPECT_EQ(json_text(built.summary), R"({"footprints":[{"footprint":"A","pads":1},{"footprint":"B","pads":2}]})");
   EXPECT_EQ(built.elements("description"), "<description>both</description>");
-  EXPECT_TRUE(contains(built.elements("smd"), R"(<smd name="6" x="1" y="2" dx="1" dy="1" layer="16" />)"));
+  EXPECT_TRUE(contains(built.elements("smd"), R"(<smd name="6" x="1" y="5" dx="1" dy="1" layer="16" />)"));
   EXPECT_EQ(built.elements("pad"), R"(<pad name="5" x="1" y="2" drill="0.5" diameter="1" shape="long" />)");
+}
+
+TEST(lbr_create_footprints, TellsWhichPadsHaveAnotherSize) {
+  const Built built = from_pads(R"({"name": "A", "pads": [
+      {"number": "1", "at": [0, 0], "sizeMm": [1.05, 1.5], "drillMm": 0.75, "shape": "oval"},
+      {"number": "2", "at": [3, 0], "sizeMm": [1, 2], "drillMm": 0.75, "shape": "oval"}]})");
+  EXPECT_EQ(json_text(built.summary["footprints"][0]["resized"]),
+            R"([{"number":"1","askedMm":[1.05,1.5],"drawnMm":[1.05,1.05]}])");
 }
 
 TEST(lbr_create_footprints, Refuses) {
@@ -151,15 +163,16 @@ TEST(lbr_create_footprints, Refuses) {
        "pad 2: want des,x_mil,y_mil,w_mil,h_mil,rect|round[,hole_mil], got 2,0"},
       {R"({"name": "A", "pads": "1,0,0,1,1,rect;2,0,0,1,1,rect;1,0,0,1,1,rect"})", "two pads are numbered 1"},
       {R"({"name": "A", "pads": [{"number": 2.5}]})", "pad 1: number"},
-      {R"({"name": "A", "pads": [{"number": "1", "at": 3}]})", "pads[0].at must be a list of 2 numbers, not 3"},
+      {R"({"name": "A", "pads": [{"number": "1", "at": 3}]})", "pad 1: sizeMm [w, h]"},
       {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0]}]})", "pad 1: sizeMm [w, h]"},
       // None of these may become a pad of another kind, or one without size at the origin.
       {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "sizeMm": [1, 1], "drillMm": "0.6mm"}]})",
        "pads[0].drillMm must be a number, not \"0.6mm\""},
       {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "sizeMm": [1, 1], "shape": "oblong"}]})",
-       "pads[0].shape must be one of rect, round, not \"oblong\""},
+       "pads[0].shape must be one of rect, roundrect, round, oval, circle, not \"oblong\""},
       {R"({"name": "A", "pads": [{"number": "1", "at": [0, 0], "size": [1, 1]}]})",
-       "pads[0].size isn't known here: it takes number, at, sizeMm, drillMm, shape, layers"},
+       "pads[0].size isn't known here: it takes number, type, at, sizeMm, drillMm, shape, layers, rotation, roundness, "
+       "plated, mask, paste"},
       {R"({"name": "A", "pads": "1,0,0,0,1,rect"})", "pad 1: its width and height must be above 0, its hole 0 or more"},
       {R"({"name": "A", "pads": "1,0,zero,1,1,rect"})", "pad 1: \"zero\" is no number in mil"},
       {R"({"name": "A", "pads": "1,0,0,1,1,oval"})", "pad 1: the shape is rect or round, not \"oval\""},

@@ -80,11 +80,11 @@ struct PadEditCase {
 
 const PadEditCase kPadEditCases[] = {
     {"every key of an smd, in a fixed order",
-     R"([{"number":1,"set":{"layers":["F.Cu","B.Cu"],"shape":"rect","rotation":0,"sizeMm":[2,3],"at":[1.5,-1]}}])",
+     R"([{"number":1,"set":{"layers":["B.Cu"],"shape":"rect","rotation":0,"sizeMm":[2,3],"at":[1.5,-1]}}])",
      R"(<smd name="1" x="1.5" y="-1" dx="2" dy="3" layer="16" stop="no" rot="R0" roundness="0" />)",
      "at, size, rotation, shape, layer"},
-    {"to a through pad at the same place", R"([{"number":"1","set":{"type":"thru","drillMm":0.8,"sizeMm":[1.6,1.6]}}])",
-     R"(<pad name="1" x="1.27" y="0" drill="0.8" diameter="1.6" />)", "type thru, size, drill"},
+    {"to a through pad at the same place", R"([{"number":"1","set":{"type":"thru","drillMm":0.8,"sizeMm":[1.4,1.4]}}])",
+     R"(<pad name="1" x="1.27" y="0" drill="0.8" diameter="1.4" />)", "type thru, size, drill"},
     {"the same kind again", R"([{"number":"1","set":{"type":"SMD"}}])",
      R"(<smd name="1" x="1.27" y="0" dx="1" dy="1" layer="1" stop="no" />)", ""},
     {"delete needs true; numbers may stand in quotes",
@@ -104,6 +104,25 @@ TEST(lbr_edit_footprint, EditsPads) {
     EXPECT_EQ(edited.problem, "");
     EXPECT_TRUE(edited.pads().starts_with(c.first_pad)) << edited.pads();
     EXPECT_EQ(edited.changes(), c.changes);
+  }
+}
+
+const std::pair<const char*, const char*> kSizes[] = {
+    // A pad with a hole is as wide as high, or twice as wide.
+    {R"({"sizeMm":[2,1],"shape":"oval"})", R"(drill="0.5" diameter="1" shape="long")"},
+    {R"({"sizeMm":[1,2]})", R"(drill="0.5" diameter="1" rot="R90" shape="long")"},
+    {R"({"sizeMm":[1,2],"rotation":45})", R"(drill="0.5" diameter="1" rot="R135" shape="long")"},
+    {R"({"sizeMm":[1.2,1.2],"shape":"oval"})", R"(drill="0.5" diameter="1.2" shape="round")"},
+    {R"({"sizeMm":[1.008,1.008]})", R"(drill="0.5")"},  // as it was read: the design rules still decide
+    {R"({"sizeMm":[1.008,1.008],"drillMm":0.4})", R"(drill="0.4" diameter="1.008")"},
+};
+
+TEST(lbr_edit_footprint, GivesPadsWithAHoleTheSizeThatIsAskedFor) {
+  for (const auto& [set, written] : kSizes) {
+    const Edited edited = edit(fill(R"({"pads":[{"number":"1","set":{}}]})", {set}).c_str(), "P",
+                               "<eagle><library><packages><package name='P'><pad name='1' x='0' y='0' drill='0.5'/>"
+                               "</package></packages></library></eagle>");
+    EXPECT_EQ(edited.pads(), fill(R"(<pad name="1" x="0" y="0" {} />)", {written})) << set << edited.problem;
   }
 }
 
@@ -185,7 +204,13 @@ const RefusalCase kRefusalCases[] = {
     {R"({"pads":[{"number":1,"set":{"sizeMm":[1]}}]})", "pad 1: sizeMm needs two numbers"},
     {R"({"pads":[{"number":3,"set":{"sizeMm":[]}}]})", "pads[0].sizeMm must be a list of 2 numbers, not []"},
     {R"({"pads":[{"number":1,"set":{"size":[1,1]}}]})",
-     "pads[0].size isn't known here: it takes type, at, sizeMm, drillMm, rotation, shape, layers, newNumber"},
+     "pads[0].size isn't known here: it takes number, type, at, sizeMm, drillMm, shape, layers, rotation, roundness, "
+     "plated, mask, paste"},
+    {R"({"pads":[{"number":1,"set":{"number":2}}]})", "pad 1: newNumber gives it another number"},
+    {R"({"pads":[{"number":1,"set":{"type":"npth","drillMm":1}}]})",
+     "pad 1: a hole has no number: delete the pad, and add one of type npth"},
+    {R"({"pads":[{"number":1,"set":{"sizeMm":[2,1]}}]})",
+     "pads 1 and 2 of P touch each other, which shorts them. Pads of one pin have one number, such as 9 and 9@2"},
     {R"({"addPads":[{"at":[0,0]}]})", "a new pad needs number"},
     {R"({"addPads":[{"number":"3","at":[0,0]}]})", "pad 3 already exists in P"},
     {R"({"renumber":{"map":{"9":"1"}}})", "renumber: no pad 9"},

@@ -43,13 +43,13 @@ const PadCase kPadCases[] = {
      R"("layers":["Bottom","bStop","bCream"],"rotation":90.0,"roundness":25.0})"},
     {"bare smd without a layer", "<smd roundness='100' stop='no' cream='no' rot='MSR90'/>",
      R"({"number":"","type":"smd","shape":"round","at":[0.0,0.0],"sizeMm":[0.0,0.0],"drillMm":null,)"
-     R"("layers":["Top"],"rotation":0.0,"roundness":100.0})"},
+     R"("layers":["Top"],"rotation":0.0,"roundness":100.0,"mask":false,"paste":false})"},
     {"through pad without a diameter", "<pad name='A' x='0' y='0' drill='1'/>",
-     R"({"number":"A","type":"thru","shape":"round","at":[0.0,0.0],"sizeMm":[1.6,1.6],"drillMm":1.0,)"
+     R"({"number":"A","type":"thru","shape":"round","at":[0.0,0.0],"sizeMm":[1.508,1.508],"drillMm":1.0,)"
      R"("layers":["Top","Bottom","Pads","tStop","bStop"],"rotation":0.0,"plated":true})"},
     {"long through pad", "<pad name='B' x='0' y='0' drill='1' diameter='1.5' shape='long' stop='no' rot='R45'/>",
      R"({"number":"B","type":"thru","shape":"long","at":[0.0,0.0],"sizeMm":[3.0,1.5],"drillMm":1.0,)"
-     R"("layers":["Top","Bottom","Pads"],"rotation":45.0,"plated":true})"},
+     R"("layers":["Top","Bottom","Pads"],"rotation":45.0,"plated":true,"mask":false})"},
     {"hole", "<hole x='2' y='0' drill='3.2'/>",
      R"({"number":"","type":"npth","shape":"round","at":[2.0,0.0],"sizeMm":[3.2,3.2],"drillMm":3.2,)"
      R"("layers":["Holes"],"rotation":0.0,"plated":false})"},

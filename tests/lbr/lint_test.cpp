@@ -96,9 +96,16 @@ const DrawingCase kDrawingCases[] = {
      "pad_overlap: pads '1' and '2' overlap (copper intersects): a short on the board\n"
      "pad_overlap: pads '1B' and '2' overlap (copper intersects): a short on the board\n"},
     {"a long pad is twice as wide, unless it is turned; surface pads come first",
-     R"(<packages><package><pad name="P" drill="1" shape="Long"/><smd name="S" x="1.6"/></package>
-        <package><pad name="P" drill="1" shape="long" rot="R90"/><smd name="S" x="1.6"/></package></packages>)",
+     R"(<packages><package><pad name="P" drill="1" diameter="1.5" shape="long"/><smd name="S" x="1.6"/></package>
+        <package><pad name="P" drill="1" diameter="1.5" shape="long" rot="R90"/><smd name="S" x="1.6"/></package></packages>)",
      "pad_clearance: pads 'S' and 'P' are only 0.10 mm apart\n"},
+    {"corners that are cut, rounded or turned away",
+     R"(<packages><package><smd name="1" dx="1" dy="1" roundness="100"/><smd name="2" x="0.9" y="0.9" dx="1" dy="1"/></package>
+        <package><smd name="1" dx="2" dy="0.2" rot="R45"/><smd name="2" x="1" dx="0.2" dy="0.2"/></package>
+        <package><smd name="1" dx="2" dy="0.2" rot="R45"/><smd name="2" x="0.5" y="0.5" dx="0.2" dy="0.2"/></package>
+        </packages>)",
+     "pad_clearance: pads '1' and '2' are only 0.07 mm apart\n"
+     "pad_overlap: pads '1' and '2' overlap (copper intersects): a short on the board\n"},
     {"names of a class",
      R"(<devicesets><deviceset name="led"/><deviceset name="LED_RED"/><deviceset name="Crystal_Größe"/>
         <deviceset name="Conn_01x04_Pin"/><deviceset name="X1"><description> Polarized CAPACITOR </description></deviceset>

@@ -13,7 +13,7 @@ using namespace lbr;
 namespace {
 
 const char* const kFootprintSpec =
-    "META|SOIC8|small\nPAD|1|-1|0|1|1|rect|0|top\nPAD|2|1|0|1|1|rect|0|top\nPAD|1|0|1|1|1|rect|0|top\n";
+    "META|SOIC8|small\nPAD|1|-1|0|1|1|rect|0|top\nPAD|2|1|0|1|1|rect|0|top\nPAD|1|0|2|1|1|rect|0|top\n";
 const char* const kSymbolSpec =
     "META|LM358|op amp\nPIN|0|1|A B|-300|100|left|100\nPIN|0|2|~|300|-100|right|100||output\n"
     "PIN|1|2|other|0|0|left|0\n";
@@ -77,7 +77,7 @@ TEST(lbr_import_part, LeavesTheFootprintsOfOthersAlone) {
   const std::string drawn = "<package name='soic8'><wire layer='21'/>{}</package>";
   const std::string pads =
       "<smd name='1' x='-1' y='0' dx='{}' dy='1' layer='1'/><smd name='2' x='1' y='0' dx='1' dy='1' "
-      "layer='1'/><smd name='1@2' x='0' y='1' dx='1' dy='1' layer='1'/>";
+      "layer='1'/><smd name='1@2' x='0' y='2' dx='1' dy='1' layer='1'/>";
   const std::string same = fill(drawn, {fill(pads, {"1"})}), other = fill(drawn, {fill(pads, {"1.5"})});
   const std::string refused =
       "footprint soic8 is there with other copper, used by OLD: import under another name, or pass footprint to join "
@@ -160,7 +160,7 @@ TEST(lbr_import_part, KeepsThe3dBodyOfAFootprintThatStaysTheSame) {
       {"a new symbol", {{}, kSymbolSpec, "SOIC8"}, true},
       {"a larger pad", {redrawn, kSymbolSpec, {}}, true},
       {"the name in another letter case", {replace_all(redrawn, "SOIC8", "Soic8"), kSymbolSpec, {}}, true},
-      {"one more pad", {redrawn + "PAD|3|0|3|1|1|rect|0|top\n", kSymbolSpec, {}}, false},
+      {"one more pad", {redrawn + "PAD|3|0|4|1|1|rect|0|top\n", kSymbolSpec, {}}, false},
       {"another footprint", {replace_all(redrawn, "SOIC8", "DIP8"), kSymbolSpec, {}}, true},
       {"no footprint", {{}, kSymbolSpec, {}}, true},
   };

@@ -33,8 +33,9 @@ const LbrCheck& check_named(const LbrPreflightReport& report, std::string_view n
 TEST(lbr_preflight, AcceptsAWorkingLibrary) {
   const std::string text = library(
       R"(<packages><package name="P"><smd name="1"/></package></packages>
-      <symbols><symbol name="S"><pin name="A"/><text align="center"/></symbol></symbols><devicesets><deviceset name="U1"><device>
-      <connects><connect gate="G" pin="A" pad="1"/></connects></device></deviceset></devicesets>)");
+      <symbols><symbol name="S"><pin name="A"/><text align="center"/></symbol></symbols><devicesets><deviceset name="U1">
+      <gates><gate name="G" symbol="S"/></gates><devices><device package="P"><connects><connect gate="G" pin="A" pad="1"/>
+      </connects></device></devices></deviceset></devicesets>)");
   const LbrPreflightReport report = lbr_preflight_text(text);
   EXPECT_TRUE(report.ok);
   EXPECT_EQ(checks_text(report), fill("file-readable: {} bytes\n"
@@ -100,7 +101,10 @@ const SummaryCase kSummaryCases[] = {
     {"empty", "", {}},
     {"a footprint alone", "<package name='P'><smd name='1'/></package>", {}},
     {"nothing connected yet", "<package/><symbol/>", {}},
-    {"a connect to nowhere", "<package/><symbol/><connect/>", {"connects-resolve: connects reference missing pins"}},
+    {"a connect to nowhere",
+     "<package/><symbol/><devicesets><deviceset><devices><device><connects><connect/></connects></device></devices>"
+     "</deviceset></devicesets>",
+     {"connects-resolve: connects reference missing pins"}},
 };
 
 TEST(lbr_preflight_summary, AllowsALibraryInTheMaking) {

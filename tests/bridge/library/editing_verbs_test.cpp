@@ -76,7 +76,8 @@ TEST_F(EditingVerbs, RefuseWhatWouldSpoilThePart) {
     const char *verb, *args, *error;
   };
   const Case cases[] = {
-      {"set_models", R"({"symbolName": "SWITCH", "footprint": "SPST"})", "pad C would be on two pins, G.P1 and G.P2"},
+      {"set_models", R"({"symbolName": "SWITCH", "footprint": "SPST", "pinmap": "C:G.P1;C:G.P2"})",
+       "pad C would be on two pins, G.P1 and G.P2"},
       {"create_symbol", R"({"name": "X", "pins": "1,A,left,0;1,B,left,100"})", "pad 1 would be on two pins"},
       {"create_footprint", R"({"name": "X", "pads": "1 2,0,0,9,9,rect"})", "can't hold a blank"},
       {"edit_footprint", R"({"name": "DPST", "renumber": {"map": {"C@1": "A C@2"}}})", "can't hold a blank"},

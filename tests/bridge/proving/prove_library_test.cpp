@@ -94,7 +94,8 @@ TEST_F(ProveLibrary, SkipsStepsButNeverAllEvidence) {
 
   const char* nothing = R"({"_skipSteps": ["symbol", "footprint", "package3d", "ganged"]})";
   EXPECT_EQ(prove(path, "R", nothing)["error"], Json("NOT proven - only 0 of 4 evidence frames captured"));
-  EXPECT_EQ(prove(path, "LOOSE", nothing)["missing"], Json::array({"connects(no connects in LOOSE)"}));
+  EXPECT_EQ(prove(path, "LOOSE", nothing)["missing"],
+            Json::array({"connects(no connects at all)", "pin_without_pad(LOOSE: pin A has no pad on 0603)"}));
 }
 
 TEST_F(ProveLibrary, TakesNoOtherModelForThePartsOwn) {

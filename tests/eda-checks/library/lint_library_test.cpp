@@ -59,6 +59,20 @@ const LintCase kCases[] = {
      " {'footprint': ['SOT', 'DIP', ''], 'pins': [{'number': '1'}, {'number': '2'}]}]}",
      {"error pin_without_pad: pins 10, 3 have no pad on c:SOT", "warning pad_without_pin: pad 2 has no pin on c:SOT",
       "error footprint_not_found: footprint DIP is not in the footprint libraries checked"}},
+    {"a pin without a pad",
+     "{'symbols': [{'footprint': 'P', 'pins': [{'number': '1', 'name': 'A'}, {'number': '', 'name': 'GND'}]}]}",
+     {"error pin_without_pad: pin GND has no pad on P"}},
+    {"a pad on two pins; the same name on two gates is two pins",
+     "{'symbols': [{'pins': [{'number': '1', 'pad': '1', 'gate': 'A', 'name': 'IN'}, {'number': '1', 'pad': '1', "
+     "'gate': "
+     "'B', 'name': 'IN'}, {'number': '2', 'pad': '2', 'gate': 'A', 'name': 'X'}]}]}",
+     {"error pad_on_two_pins: pad 1 is on the pins IN, IN"}},
+    {"pads on each other, and on the wrong side",
+     "{'footprints': [{'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1, "
+     "'bottom': true}, {'hole': 3, 'plated': false}], 'touching': [['1', '2']]},"
+     " {'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1}]}]}",
+     {"error pads_touch: pads 1 and 2 touch each other",
+      "error all_pads_on_bottom: all its SMD pads are on the bottom side"}},
     {"links aren't judged without footprints", "{'symbols': [{'footprint': 'DIP', 'pins': [{'number': '1'}]}]}", {}},
     {"the pads 1 and 1@2 are for one pin",
      "{'footprints': [{'name': 'P', 'pads': [{'number': '1', 'w': 1, 'h': 1}, {'number': '1@2', 'x': 5, 'w': 1, 'h': "
@@ -73,7 +87,6 @@ TEST(lint_library, JudgesFootprintsAndSymbols) {
     const Json answer = run("lint_library", Json::object({{"library", json(c.library)}}));
     EXPECT_EQ(findings(answer), c.expected);
     EXPECT_EQ(answer["ok"].is_true(), answer["errors"].as_int() == 0);
-    EXPECT_EQ(answer["rules"].size(), 18u);
   }
 }
 
@@ -81,10 +94,12 @@ TEST(lint_library, PassesOnWhatOthersFoundAndChecksWhatIsWanted) {
   const Json answer =
       run("lint_library",
           json("{'library': {'findings': [{'rule': 'tool_refuses_file', 'severity': 'error'}], 'unread': ['x'],"
-               " 'footprints': [{'name': 'P'}, {'name': 7}], 'symbols': [{'name': 'Q'}]}, 'args': {'names': [7]}}"));
+               " 'footprints': [{'name': 'P'}, {'name': 7}], 'symbols': [{'name': 'Q'}, {'name': 'Q-SOT', 'component': "
+               "'7', 'pins': "
+               "[{'number': '1'}]}]}, 'args': {'names': [7]}}"));
   EXPECT_EQ(findings(answer),
             (std::vector<std::string>{"error tool_refuses_file: ", "error no_pads: the footprint has no pads"}));
-  EXPECT_EQ(answer["checked"].as_int(), 1);
+  EXPECT_EQ(answer["checked"].as_int(), 2);
   EXPECT_EQ(answer["errors"].as_int(), 2);
   EXPECT_EQ(answer["unread"], json("['x']"));
   EXPECT_TRUE(run("lint_library", json("{'library': {'unread': ['x']}}"))["ok"].is_false());

@@ -1,0 +1,36 @@
+// The copper of pads as outlines, and how far apart they lie.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "lbr/drawing.h"
+#include "lbr/element.h"
+
+namespace lbr {
+
+/// In degrees: 90 for R90, MR90 and SMR90; 0 for what isn't written in that order.
+double lbr_read_turn(const LbrElement& element);
+
+/// Of an `smd` or a `pad`. Convex, counter-clockwise.
+struct LbrPadOutline {
+  explicit LbrPadOutline(const LbrElement& pad);
+
+  const LbrElement* pad;
+  std::vector<LbrPoint> points;
+  LbrBox box;
+};
+
+/// In millimetres, to the nanometre; 0 or less when they touch. Far apart, it is the distance of their boxes.
+double lbr_gap(const LbrPadOutline& a, const LbrPadOutline& b);
+
+/// Two lands may well lie one above the other, on the board's two sides.
+bool lbr_share_a_side(const LbrElement& a, const LbrElement& b);
+
+using LbrPadPair = std::pair<const LbrElement*, const LbrElement*>;
+/// The pads that touch each other although they have different numbers: a short, unless one pin has both.
+std::vector<LbrPadPair> lbr_touching_pads(const LbrElement& package);
+/// Throws LbrError when pads touch each other and aren't among `known`.
+void lbr_refuse_touching_pads(const LbrElement& package, const std::vector<LbrPadPair>& known = {});
+
+}  // namespace lbr
