@@ -23,6 +23,7 @@ SHARED = [
         "front_tab.py",
         "host_files.py",
         "named_documents.py",
+        "own_documents.py",
         "open_documents.py",
         "refusals.py",
         "verb_steps.py",

@@ -1,7 +1,6 @@
 // Verbs about whole documents. Most of their work is done by Python inside Fusion.
 
 #include <algorithm>
-#include <iterator>
 #include <optional>
 
 #include "bridge/common/design_views.h"
@@ -14,6 +13,7 @@
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
+#include "core/desktop/own_documents.h"
 
 namespace {
 
@@ -25,22 +25,43 @@ Json handle_electronics_query(const Json& args, HandlerContext& context) {
   return run_module(context, "documents/electronics_query.py", "electronics_query", args);
 }
 
-/// Copies of files in which nobody has worked; their names. Fusion calls them changed from their first moment.
-Json::Array close_untouched_copies(HandlerContext& context) {
-  Json::Array closed;
-  for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array()))
-    if (document["asOpened"].is_true() && close_unless_work(document, context.addin_call())["success"].is_true())
-      closed.push_back(document["name"]);
-  return closed;
-}
+constexpr const char* kScratchStays = "it was never saved: pass includeScratch to close it";
+constexpr const char* kCloseAllHint =
+    "keptOpen lists what stays open. fusion_close_document {documentId, save: false} gives the changes of one up. "
+    "Fusion "
+    "keeps one blank design open when the last document closes.";
+constexpr double kCloseSeconds = 60;
 
+/// Each document that stays open, and what was closed along with another, goes by what the add-in says of it.
 Json close_all_documents(const Json& args, HandlerContext& context) {
+  const Json listed = context.addin("document_info");
+  if (!listed["success"].is_true()) return listed;
   const bool with_scratch = args["includeScratch"].is_true() || args["closeUntitled"].is_true();
-  Json::Array closed = with_scratch ? close_untouched_copies(context) : Json::Array();
-  Json reply = docs_script_call(context, "close_all_documents", args);
-  std::ranges::copy(reply["closed"].items(), std::back_inserter(closed));
-  if (reply["success"].is_true()) reply.set("closed", closed);
-  return reply;
+  Json::Array documents = listed["data"]["openDocuments"].items(), closed, saved, kept;
+  // Closing a project can close its schematic and its board with it.
+  std::ranges::stable_partition(documents,
+                                [](const Json& row) { return row["productType"] != Json("EcadDesignProductType"); });
+  for (const Json& row : documents) {
+    const bool is_saved = row["isSaved"].is_true(), saves = is_saved && has_changes(row) && args["save"].is_true();
+    Json asked = Json::object({{"documentId", row["documentId"]}});
+    if (saves) asked.set("save", true);
+    const Json answer = is_saved || with_scratch ? ungated_addin(context, kCloseSeconds)("close_document", asked)
+                                                 : Json::object({{"error", kScratchStays}});
+    if (answer["success"].is_true() || answer["errorCode"] == Json("document_not_open")) {
+      closed.push_back(row["name"]);
+      if (saves) saved.push_back(row["name"]);
+    } else {
+      kept.push_back(
+          Json::object({{"name", row["name"]}, {"documentId", row["documentId"]}, {"why", answer["error"]}}));
+    }
+  }
+  refresh_bridge_docs(context);
+  const auto left = list_open_documents(ungated_addin(context, kCloseSeconds));
+  return success({{"closed", closed},
+                  {"saved", saved},
+                  {"keptOpen", kept},
+                  {"remaining", left ? Json(left->size()) : Json()},
+                  {"_hint", kCloseAllHint}});
 }
 
 /// The add-in's list of what is open, with more about the document in front.

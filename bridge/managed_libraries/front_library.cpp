@@ -9,7 +9,8 @@ namespace {
 
 constexpr std::size_t kMostNames = 8;
 constexpr const char* kSaveFirstHint =
-    "fusion_save_to_cloud {name, projectName, folderPath} first; a real library save returns a fileId ending in .flbr.";
+    "fusion_save_to_cloud {documentName, projectName, folderPath} first; a real library save returns a fileId ending "
+    "in .flbr.";
 
 }  // namespace
 

@@ -19,7 +19,8 @@ constexpr std::string_view kPushDialog = "Create New Version";
 constexpr std::string_view kUpToDateDialog = "Up to Date";
 
 constexpr const char* kCreateOutsideHint =
-    "fusion_save_to_cloud {name, projectName, folderPath} on this library first; a real library save returns a fileId "
+    "fusion_save_to_cloud {documentName, projectName, folderPath} on this library first; a real library save returns a "
+    "fileId "
     "ending in .flbr (a .f3d means the WRONG document was in front).";
 constexpr const char* kNoCreateDialogHint =
     "Push offers Create only for a library that is NOT yet linked. If this library is already linked, "

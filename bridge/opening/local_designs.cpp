@@ -32,10 +32,10 @@ std::string path_for_fusion(HandlerContext& context, const std::string& path) {
   return staged ? staged.path : path;
 }
 
-LocalDesign open_file(HandlerContext& context, const std::string& file, int polls, Whose whose, bool replaces) {
+LocalDesign open_file(HandlerContext& context, const std::string& file, int polls, bool replaces) {
   const char* kind = lower(file).ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
   const std::optional<Json::Array> before = list_open_documents(context.addin_call());
-  Json note = opens(kind, whose, file);
+  Json note = opens(kind, Whose::users, file);
   if (replaces) note.set("replaces", true);
   const Json answer =
       context.addin("execute_text_command",
@@ -61,13 +61,13 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
 
 }  // namespace
 
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls, Whose whose) {
-  return open_file(context, path_for_fusion(context, path), polls, whose, false);
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
+  return open_file(context, path_for_fusion(context, path), polls, false);
 }
 
 LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls) {
   const std::string file = path_for_fusion(context, path);
-  LocalDesign design = open_file(context, file, polls, Whose::scratch, true);
+  LocalDesign design = open_file(context, file, polls, true);
   if (design.id.is_null()) return design;
   const Json answer = context.addin("replace_earlier", Json::object({{"documentId", design.id}, {"file", file}}));
   design.earlier_copies = answer["data"]["earlierCopies"];

@@ -18,8 +18,7 @@ struct LocalDesign {
 };
 
 /// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once.
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls,
-                              Whose whose = Whose::scratch);
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls);
 
 /// The same for a file that the program has written anew. What was opened from it before closes, unless somebody has
 /// changed it: then it stays as one of the `earlier_copies`, under another name where Fusion allows that.

@@ -38,13 +38,14 @@ constexpr const char* kUnknown3d =
     "fusion_bind_library_3d first.";
 constexpr const char* kManyDocumentsHint =
     "{} documents are open in Fusion. show_library deliberately leaves the library on screen, so a batch of calls "
-    "accumulates tabs - close them with fusion_close_all_documents between runs.";
+    "accumulates tabs. fusion_close_document {documentId} closes one that your verbs opened; the others may be the "
+    "user's.";
 constexpr const char* kOtherInFront =
     "opened {} but the ACTIVE document is {} - the view you would screenshot is not the library.";
 constexpr const char* kOtherInFrontHint =
-    "Fusion switched or left another tab in front. Re-call fusion_show_library {libraryPath} once; if it repeats, "
-    "close "
-    "the stray document (fusion_close_document) and retry.";
+    "Fusion switched or left another tab in front. Re-call fusion_show_library {libraryPath} once. What is in front "
+    "may "
+    "be the user's: leave it open.";
 
 std::string library_path(const Json& args) { return replace_all(text_arg(args, "libraryPath"), "\\", "/"); }
 

@@ -81,10 +81,7 @@ Json document_opened_by(HandlerContext& context, const Json& answer) {
 
 Json close_unless_work(const Json& document, const AddinCall& addin) {
   if (holds_work(document)) return failure("unsaved_changes", kMayHoldWork);
-  return addin("close_document", Json::object({{"name", without_change_mark(document["name"].as_text())},
-                                               {"save", false},
-                                               {"saveToClose", true},
-                                               {"documentId", document["documentId"]}}));
+  return addin("close_document", Json::object({{"documentId", document["documentId"]}}));
 }
 
 Json close_documents_when_idle(HandlerContext& context, const Json& document, int limit_seconds,

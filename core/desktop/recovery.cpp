@@ -40,7 +40,7 @@ std::vector<fs::path> recovery_folders(OsHost& host) {
 
 /// A folder of this run's own, since two runs may begin in the same second.
 fs::path make_relocation_folder(OsHost& host) {
-  const fs::path parent = host.home_dir() / ".zurn" / "recovery" / "fusion";
+  const fs::path parent = rescued_work_folder(host);
   const std::string stamp = local_time_text(now_secs(), "%Y%m%d_%H%M%S");
   std::error_code error;
   fs::create_directories(parent, error);

@@ -5,14 +5,10 @@
 #include "core/context.h"
 #include "core/desktop/owner_notification.h"
 #include "core/desktop/recovery.h"
-#include "core/log.h"
 #include "core/records/ledger.h"
-#include "core/system/clock.h"
-#include "core/system/files.h"
+#include "os-win/os_host.h"
 
 namespace {
-
-constexpr const char* kFile = "rescued-work.json";
 
 constexpr const char* kNotice =
     "Fusion ended with unsaved changes. What it kept of them ({} file(s)) now lies in {}. To have Fusion offer it "
@@ -24,40 +20,44 @@ constexpr const char* kHint =
     "rescuedWork[].folder, where Fusion no longer offers it. TELL THE USER where it is; moved back to `from` while "
     "Fusion "
     "is closed, Fusion offers it when the user starts it.";
+constexpr const char* kCopiedHint =
+    "CHANGES WERE DISCARDED, AND COPIED FIRST (rescuedWork): rescuedWork[].documents were closed unsaved, and as they "
+    "were they lie in rescuedWork[].folder, from where fusion_open_design opens them. TELL THE USER, if some of it may "
+    "be his.";
 
-Json::Array recent(const Json& noted, double since) {
-  Json::Array entries = noted.items();
-  std::erase_if(entries, [&](const Json& entry) { return entry["at"].as_double() < since; });
-  return entries;
-}
+/// The add-in writes there too, when a document is closed unsaved (closing.py).
+constexpr std::size_t kLedgerBytes = 64 << 10;
 
 }  // namespace
+
+std::filesystem::path rescued_work_folder(OsHost& host) { return host.home_dir() / ".zurn" / "recovery" / "fusion"; }
 
 void note_rescued_work(HandlerContext& context, const RecoveryRelocation& relocation) {
   if (relocation.moved == 0) return;
   const Json moved = relocation.to_json();
-  const Json entry = Json::object(
-      {{"at", now_secs()}, {"files", moved["moved"]}, {"folder", moved["dest"]}, {"from", moved["sources"]}});
-  const std::string problem = update_json_file(context.settings_dir() / kFile, [&](Json& noted) {
-    Json::Array entries = recent(noted["rescued"], now_secs() - kRescuedWorkToldFor);
-    entries.push_back(entry);
-    noted.set("rescued", entries);
-  });
+  const Json entry = Json::object({{"files", moved["moved"]}, {"folder", moved["dest"]}, {"from", moved["sources"]}});
+  ledger_append(rescued_work_folder(context.host()), "recovery_files_moved", entry);
   ledger_append(context.settings_dir(), "rescued_work_moved", entry);
   std::vector<std::string> sources;
   for (const Json& source : moved["sources"].items()) sources.push_back(source.as_text());
   const std::string text =
       fill(kNotice, {std::to_string(relocation.moved), moved["dest"].as_text(), join(sources, " or ")});
   handle_notify_owner(Json::object({{"title", "Fusion's unsaved work was kept"}, {"body", text}}), context);
-  if (!problem.empty())
-    log_line(fill("rescued work lies in {}, which isn't noted: {}", {moved["dest"].as_text(), problem}));
 }
 
 void tell_of_rescued_work(const HandlerContext& context, double since, Json& reply) {
   if (!reply.is_object() || reply.contains("rescuedWork")) return;
-  const Json noted = read_json_file(context.settings_dir() / kFile).value_or(Json());
-  const Json::Array entries = recent(noted["rescued"], since);
+  const std::vector<Json> entries = ledger_since(rescued_work_folder(context.host()), since, kLedgerBytes);
   if (entries.empty()) return;
-  reply.set("rescuedWork", entries);
-  reply.set("_hint", trim(fill("{} {}", {kHint, text_member(reply, "_hint")})));
+  Json told = Json::array();
+  std::string hint;
+  for (const Json& entry : entries) {
+    Json row = Json::object({{"at", entry["at"]}, {"files", entry["files"]}, {"folder", entry["folder"]}});
+    const char* kind = entry.contains("from") ? "from" : "documents";
+    told.push_back(row.merge(Json::object({{kind, entry[kind]}})));
+    const char* advice = entry.contains("from") ? kHint : kCopiedHint;
+    if (!contains(hint, advice)) hint += std::string(advice) + " ";
+  }
+  reply.set("rescuedWork", told);
+  reply.set("_hint", trim(hint + text_member(reply, "_hint")));
 }

@@ -1,17 +1,24 @@
-// Unsaved work that Fusion would have offered at its next start, and that the program has moved out of its reach.
-// Nobody finds it unless he is told: the user by a notice, the caller by the answer to his verb, and whoever asks
-// for readiness on the next day by that answer.
+// Unsaved work that left Fusion without being saved: what Fusion would have offered after a crash, moved out of its
+// reach, and copies of what was discarded. Nobody finds it unless he is told: the user by a notice after a crash, the
+// caller by the answer to his verb, and whoever asks for readiness on the next day by that answer.
 #pragma once
+
+#include <filesystem>
 
 #include "core/base/json.h"
 
 class HandlerContext;
+class OsHost;
 struct RecoveryRelocation;
 
 inline constexpr double kRescuedWorkToldFor = 24 * 3600;
 
+/// Where it lies, each rescue in a folder of its own. The ledger there lists them.
+std::filesystem::path rescued_work_folder(OsHost& host);
+
 /// Remembers what was moved, and tells the user.
 void note_rescued_work(HandlerContext& context, const RecoveryRelocation& relocation);
 
-/// Puts what was moved since then on an answer, as `rescuedWork` [{"at", "files", "folder", "from"}].
+/// Puts what was rescued since then on an answer, as `rescuedWork` [{"at", "files", "folder", and "from" after a crash
+/// or "documents" that were closed}].
 void tell_of_rescued_work(const HandlerContext& context, double since, Json& reply);

@@ -73,7 +73,9 @@ void close_own_documents(HandlerContext& context, JanitorState& state) {
   forget_closed_documents(*open, state);
   for (const Json& document : *open) {
     const std::string& name = document["name"].as_text();
-    if (!has_changes(document) || state.used_by_user.contains(document_name_key(name))) continue;
+    // What a verb was asked to make, or to open, is its caller's.
+    if (!is_bridge_made(document) || !has_changes(document) || state.used_by_user.contains(document_name_key(name)))
+      continue;
     if (!close_documents_when_idle(context, document, kDocumentSeconds, context.addin_call())["closed"].is_true())
       continue;
     log_line(fill("janitor: closed dirty bridge doc {} (verified gone)", {py_str_literal(name)}));

@@ -26,6 +26,8 @@ constexpr std::chrono::milliseconds kClockError{200};
 /// Pauses before each new attempt to reach the add-in, which may still be loading.
 constexpr std::array<double, 5> kPatience = {3, 6, 10, 10, 10};
 
+constexpr double kCopySeconds = 90;
+
 constexpr const char* kSurvivedHint =
     "The bridge tried taskkill /F /IM for every Fusion process and then taskkill /F /T per surviving PID, and "
     "something still holds on. Do NOT hand this to the user as a Task Manager chore: check whether the survivor is a "
@@ -67,6 +69,12 @@ std::string close_document(HandlerContext& context, const Json& document) {
   const Json answer = close_unless_work(document, ungated_addin(context, has_changes(document) ? 60 : 10));
   if (answer["success"].is_true()) return {};
   return addin_request_failed(answer) ? "no answer" : text_member(answer, "error", "?");
+}
+
+/// Only a Fusion whose main thread is free can write them.
+void leave_copies(HandlerContext& context) {
+  if (addin_health_get(context, 2).value_or(Json())["main_thread"] == Json("free"))
+    (void)addin_post(context, "copy_work", Json::object(), kCopySeconds);
 }
 
 }  // namespace
@@ -143,6 +151,7 @@ Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool
   CleanClose documents;
   if (!skip_clean_close) documents = close_documents_cleanly(context);
   if (!documents.closed.empty()) sleep_secs(0.5);
+  leave_copies(context);
   const int killed = end_processes(context, processes);
 
   if (const std::vector<std::uint32_t> survivors = still_running(context, processes); !survivors.empty())

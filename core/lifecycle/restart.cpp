@@ -48,7 +48,8 @@ constexpr const char* kNotReadyHint =
 constexpr const char* kNeverSavedError =
     "Cannot restart safely: {} has never been saved, so Fusion would raise its Save box and block the restart.";
 constexpr const char* kNeverSavedHint =
-    "Ask the user where to save it (fusion_save_to_cloud {name, projectName}), then retry. Nothing was closed and no "
+    "Ask the user where to save it (fusion_save_to_cloud {documentName, projectName}), then retry. Nothing was closed "
+    "and no "
     "dialog was raised.";
 constexpr const char* kCouldNotSaveError =
     "Fusion was not restarted: the add-in answers but could not save the open documents ({})";

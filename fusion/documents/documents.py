@@ -3,13 +3,11 @@
 handle(app, args, action), by action:
   asked_design           expectDocument or documentName (else the design in front) -> name, documentId
   document_info          -> name, kind, productType, saved, modified, path, version, project of the document in front
-  close_all_documents    see close_documents.py
   render_board_3d        see board_picture.py
   project_files          see design_files.py
 """
 
 from board_picture import render_board_3d
-from close_documents import close_all_documents
 from design_files import project_files
 from open_design import Refused, asked_design, file_of, identity, kind_of, path_of, plain_name, product_type
 
@@ -47,7 +45,6 @@ def design_name(app, args):
 
 ACTIONS = {
     "asked_design": design_name,
-    "close_all_documents": close_all_documents,
     "document_info": document_info,
     "project_files": project_files,
     "render_board_3d": render_board_3d,

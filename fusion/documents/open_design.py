@@ -17,6 +17,7 @@ from open_documents import (
     plain_name,
     product_type,
 )
+from own_documents import told_closed
 from refusals import Refused
 
 
@@ -45,7 +46,7 @@ def asked_design(app, args):
         return same_design(app, document)
     if name:
         named = [tab.name for tab in open_tabs(app)]
-        raise Refused("wrong_document", f"No open design is named {name}", openDocuments=named)
+        raise Refused("wrong_document", f"No open design is named {name}{told_closed(name)}", openDocuments=named)
     front = app.activeDocument
     if not front:
         raise Refused("no_document", "No document is open")

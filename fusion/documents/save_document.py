@@ -1,6 +1,6 @@
 """Saves an open electronics design in place, as new versions of its files in the cloud.
 
-handle(app, {documentName or expectDocument (else the design in front), comment}) ->
+handle(app, {documentName or expectDocument (else the design in front, if a verb has opened it), comment}) ->
   saved        False when nothing was unsaved
   design       the design's name
   files        [{kind, name, path}] that were saved
@@ -8,7 +8,8 @@ handle(app, {documentName or expectDocument (else the design in front), comment}
   linkedBoard  the name of the design's board, None when no board is open
 """
 
-from open_design import Refused, asked_design, path_of, plain_name, wait_until
+from open_design import Refused, asked_design, asked_name, path_of, plain_name, wait_until
+from own_documents import own_in_front
 
 DEFAULT_COMMENT = "velquin: saved"
 UPLOAD_SECONDS = 60
@@ -16,6 +17,8 @@ UPLOAD_SECONDS = 60
 
 def handle(app, args, action):
     try:
+        if not asked_name(args):
+            own_in_front(app)
         return save_design(app, asked_design(app, args), args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer

@@ -10,6 +10,7 @@ from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import Refused, asked_name, find_design, partner, told
+from own_documents import told_closed
 from refusals import the_one
 from sch_library import Lib
 from user_programs import ulp_output
@@ -33,7 +34,7 @@ def sch_doc(app, args):
     expected = asked_name(args)
     anchor = find_design(app, expected)
     if expected and not anchor:
-        sfail("wrong_document", f"No open document is named {expected}")
+        sfail("wrong_document", f"No open document is named {expected}{told_closed(expected)}")
     anchor = anchor or app.activeDocument
     if not anchor:
         sfail("no_document", "No document is open: open the electronics design first")

@@ -1,6 +1,7 @@
 """The add-in's commands, carried out in a simulated Fusion within the test's own process."""
 
 import json
+import shutil
 import unittest
 import unittest.mock
 from pathlib import Path
@@ -10,8 +11,9 @@ from xml.etree.ElementTree import Element, SubElement
 import surroundings  # noqa: F401
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
+import adsk.core
 import hub_designs
-from zurn_bridge import as_opened, commands, png
+from zurn_bridge import as_opened, commands, own_documents, png
 from zurn_bridge.assembly import is_fitted
 from zurn_bridge.replies import AnswerFirst
 
@@ -35,6 +37,14 @@ BOARD_FILE = """<eagle version="9.6.2"><drawing><layers><layer number="1" name="
 
 
 class CommandsTest(FusionTest):
+    def open(self, name, text):
+        """As a step of a verb, though nobody notes what it holds."""
+        with own_documents.noting_own(self.app):
+            return super().open(name, text)
+
+    def open_by_hand(self, name, text):
+        return super().open(name, text)
+
     def run_command(self, command, /, **args):
         """The answer; what the command does after it has answered is done too."""
         answer = commands.answer(commands.COMMANDS[command], self.app, args)
@@ -52,6 +62,9 @@ class CommandsTest(FusionTest):
         answer = self.run_command(command, **args)
         self.assertFalse(answer["success"])
         return answer
+
+    def id_in_front(self):
+        return self.ask("get_app_state")["documentId"]
 
     def names(self):
         return [document.name for document in self.app.documents]
@@ -80,26 +93,87 @@ class Documents(CommandsTest):
 
     def test_closing_loses_nothing_that_was_not_given_up(self):
         cases = [
-            ({}, "unsaved_changes", True),
-            ({"save": True}, "not_saved_yet", True),
-            ({"save": False}, None, False),
+            ({}, "name", "unsaved_changes"),
+            ({"save": True}, "name", "not_saved_yet"),
+            ({"save": False}, "name", "unsaved_changes"),  # it fits what a person calls his own
+            ({"save": False}, "active", "unsaved_changes"),
+            ({"save": False}, "documentId", None),
         ]
-        for flags, code, stays_open in cases:
-            with self.subTest(flags):
-                self.open("amp.sch", SCHEMATIC_FILE)
-                answer = self.run_command("close_document", name="amp", **flags)
-                self.assertEqual((answer.get("errorCode"), "amp" in self.names()), (code, stays_open))
+        self.open("amp.sch", SCHEMATIC_FILE)
+        for flags, named_by, code in cases:
+            with self.subTest(flags, named_by=named_by):
+                names = {"name": "amp", "documentId": self.id_in_front()}
+                args = {key: value for key, value in names.items() if key == named_by}
+                answer = self.run_command("close_document", **args, **flags)
+                self.assertEqual((answer.get("errorCode"), "amp" in self.names()), (code, code is not None))
                 self.assertEqual(self.desk.asked, [])
-                self.run_command("close_document", name="amp", save=False)
+        self.assertIn("'amp' was closed 0 s ago", self.refused("activate_document", name="Amp")["error"])
+
+    def test_what_a_person_has_opened_must_be_named(self):
+        self.open_by_hand("his.sch", SCHEMATIC_FILE)
+        for command, args in [("close_document", {}), ("save_to_cloud", {"name": "amp"})]:
+            with self.subTest(command):
+                refusal = self.refused(command, **args)
+                self.assertEqual(refusal["errorCode"], "document_not_named")
+                self.assertEqual(refusal["candidates"][0]["name"], "his")
+        self.open("ours.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.ask("save_to_cloud", name="amp")["fileName"], "amp.fsch")
+        self.assertEqual(self.ask("close_document")["closed"], "amp v1")
+
+    def test_whatever_is_given_up_leaves_a_copy(self):
+        def model():
+            self.app.documents.add(0).name = "case"
+            self.app.activeProduct.rootComponent.occurrences.addNewComponent(adsk.core.Matrix3D.create())
+
+        def design():
+            self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+            self.ask("show_schematic")
+            self.session.mark_modified(self.session.active)
+            self.ask("activate_document", name="charger", productType="EcadDesignProductType")
+
+        cases = [
+            ("a schematic", lambda: self.open("amp.sch", SCHEMATIC_FILE), ["amp.fsch"]),
+            ("a library", lambda: self.open("amp.lbr", LIBRARY_FILE), ["amp.flbr"]),
+            ("a 3D design", model, ["case.f3d"]),
+            ("a design's project", design, ["charger.fsch"]),
+            ("one without changes", lambda: self.app.documents.add(0), []),
+        ]
+        close = self.session.close
+
+        def close_design(document):  # whether Fusion does that is not known
+            together = [one for one in self.session.documents if one.name == document.name]
+            for one in together if document.product_type == "EcadDesignProductType" else [document]:
+                close(one)
+
+        self.session.close = close_design
+        rescued = self.home / ".zurn/recovery/fusion"
+        for case, bring_up, copies in cases:
+            with self.subTest(case):
+                shutil.rmtree(rescued, ignore_errors=True)
+                bring_up()
+                self.ask("close_document", documentId=self.id_in_front(), save=False)
+                self.assertEqual([path.name for path in rescued.glob("*/*")], copies)
+                lines = [json.loads(line) for line in (rescued / "actions.jsonl").open()] if copies else []
+                self.assertEqual([line["files"] for line in lines], [1] * len(copies))
+        shutil.rmtree(rescued, ignore_errors=True)
+        rescued.write_text("a file where the folder belongs")
+        self.open("amp.lbr", LIBRARY_FILE)
+        refusal = self.refused("close_document", documentId=self.id_in_front(), save=False)
+        self.assertEqual((refusal["errorCode"], "amp" in self.names()), ("changes_not_copied", True))
 
     def test_fusion_asks_about_changes_when_the_program_may_not_decide(self):
-        for button, stays_open in [("Cancel", True), ("No", False)]:
+        copies = 0
+        for button, stays_open in [("Cancel", True), ("Don't Save", False)]:
             self.open("amp.sch", SCHEMATIC_FILE)
             self.desk.answers = [button]
             answer = self.refused("close_document", name="amp", save=False, saveToClose=True)
             self.assertEqual(answer["errorCode"], "save_prompt_shown")
             self.assertEqual("amp" in self.names(), stays_open)
-            self.run_command("close_document", name="amp", save=False)
+            copies += not stays_open
+            self.assertEqual(len(list(self.home.glob(".zurn/recovery/fusion/*/*"))), copies)
+            if stays_open:
+                self.ask("close_document", documentId=self.id_in_front(), save=False)
+                copies += 1
         self.assertEqual(len(self.desk.asked), 2)
 
     def test_closing_all_saves_what_has_a_place(self):
@@ -179,7 +253,7 @@ class Scratch(CommandsTest):
         board = self.open_scratch("amp.brd", BOARD_FILE)
         self.open("amp.sch", SCHEMATIC_FILE)
         self.assertEqual(self.refused("close_document", documentId=board)["errorCode"], "unsaved_changes")
-        self.ask("close_document", save=False)
+        self.ask("close_document", documentId=self.id_in_front(), save=False)
         self.ask("close_document", documentId=board)
 
     def test_the_views_that_fusion_makes_of_scratch_are_scratch(self):
@@ -282,7 +356,7 @@ class Scratch(CommandsTest):
         self.assertEqual(self.refused("close_document", name="bracket")["errorCode"], "document_not_open")
         self.ask("activate_document", name="Untitled")
         self.assertEqual(self.ask("activate_document", name="amp")["activeDocument"], "amp")
-        self.ask("close_document", save=False)
+        self.ask("close_document", documentId=self.id_in_front(), save=False)
         self.assertEqual(self.ask("close_all_documents")["closed"], ["Untitled"])
         self.assertTrue(hidden.isValid)
 

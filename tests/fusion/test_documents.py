@@ -1,4 +1,4 @@
-"""The module that tells of the open documents, closes them and pictures the 3D board."""
+"""The module that tells of the open documents and pictures the 3D board."""
 
 import os
 import struct
@@ -10,7 +10,6 @@ from test_modules import ModulesTest
 from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.fusion
-import hub_designs
 import textcommands
 
 
@@ -99,63 +98,6 @@ class Facts(DocumentsTest):
                     self.assertEqual(self.run_module("schematic/schematic.py", asked)["documentName"], "first")
                 else:
                     self.assertEqual(self.run_module("schematic/schematic.py", asked)["errorCode"], "tab_not_shown")
-
-
-class Closing(DocumentsTest):
-    def test_only_what_was_given_up_is_lost(self):
-        cases = [
-            ({}, ["kept v1"]),
-            ({"save": True}, ["kept v1", "edited v1"]),
-            ({"save": "true"}, ["kept v1"]),
-            ({"discardUnsaved": True}, ["kept v1", "edited v1"]),
-            ({"includeScratch": True}, ["Untitled", "kept v1"]),
-            ({"closeUntitled": True, "force": True}, ["Untitled", "kept v1", "edited v1", "Untitled2"]),
-        ]
-        for flags, closed in cases:
-            with self.subTest(flags):
-                self.setUp()
-                self.open_saved(("kept.sch", SCHEMATIC_FILE), ("edited.sch", SCHEMATIC_FILE))
-                self.session.mark_modified(self.session.active)
-                self.open("Untitled2.sch", SCHEMATIC_FILE)
-                self.open("named.sch", SCHEMATIC_FILE)  # never saved and changed, with a name: always stays
-                answer = self.do("close_all_documents", **flags)
-                self.assertEqual(answer["closed"], closed)
-                self.assertEqual(answer["saved"], ["edited v1"] if flags.get("save") is True else [])
-                self.assertIn("named", [row["name"] for row in answer["keptOpen"]])
-                self.assertEqual(answer["remaining"], len(self.names()))
-                self.assertEqual(self.desk.asked, [])
-
-    def test_a_projects_changed_schematic_never_closes_with_it(self):
-        """Whether it would is not known of Fusion."""
-        close = self.session.close
-
-        def close_design(document):
-            design = [one for one in self.session.documents if one.name == document.name]
-            for one in design if document.product_type == "EcadDesignProductType" else [document]:
-                close(one)
-
-        self.session.close = close_design
-        for flags, saved, left in [({}, [], 2), ({"save": True}, ["charger v1"], 0)]:
-            with self.subTest(flags):
-                self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
-                self.ask("show_schematic")
-                self.session.mark_modified(self.session.active)
-                self.assertEqual(self.do("close_all_documents", **flags)["saved"], saved)
-                self.assertEqual(self.names().count("charger v1"), left)
-
-    def test_an_invisible_document_is_no_tab_and_stays(self):
-        hidden = self.app.documents.add(0, False)
-        self.open("amp.lbr", LIBRARY_FILE)
-        answer = self.do("close_all_documents", includeScratch=True)
-        self.assertEqual((answer["closed"], answer["remaining"], hidden.isValid), (["Untitled"], 1, True))
-
-    def test_a_document_that_fusion_does_not_save_stays_open(self):
-        self.open_saved(("edited.sch", SCHEMATIC_FILE))
-        self.session.mark_modified(self.session.active)
-        self.session.save = lambda document, description: None  # Fusion says yes and does nothing
-        kept = self.do("close_all_documents", save=True)["keptOpen"]
-        self.assertTrue(kept[1]["why"].startswith("Fusion refused: "), kept)
-        self.assertIn("edited v1", self.names())
 
 
 class Pictures(DocumentsTest):

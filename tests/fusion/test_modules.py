@@ -85,7 +85,8 @@ class SaveDocument(ModulesTest):
         self.assertEqual((answer["success"], answer["saved"], answer["errorCode"]), (False, False, "readback_mismatch"))
 
     def test_refusals(self):
-        self.assertEqual(self.save()["errorCode"], "not_an_electronics_design")
+        self.open_by_hand("his.sch", SCHEMATIC_FILE)
+        self.assertEqual(self.save()["errorCode"], "document_not_named")
         self.open("amp.sch", SCHEMATIC_FILE)
         self.assertEqual(self.save()["errorCode"], "not_saved_yet")
         self.assertEqual(self.save(expectDocument="other")["errorCode"], "wrong_document")

@@ -99,8 +99,7 @@ class Names(OpenDocumentsTest):
     def test_letter_case_tells_the_agents_board_from_the_users_schematic(self):
         self.open("Amp.brd", BOARD_FILE)
         self.open("amp.sch", SCHEMATIC_FILE)
-        self.ask("close_document", name="Amp", save=False)
-        self.assertEqual(self.names(), ["Untitled", "amp"])
+        self.assertEqual(self.ask("activate_document", name="Amp")["productType"], "BoardProductType")
 
 
 class Designs(OpenDocumentsTest):

@@ -113,6 +113,7 @@ class FusionTest(unittest.TestCase):
         os.environ["ZURN_SIM_CLOUD"] = str(self.home / "cloud")
         os.environ["LOCALAPPDATA"] = str(self.home / "local")
         os.environ["APPDATA"] = str(self.home / "roaming")
+        os.environ["USERPROFILE"] = str(self.home)
         self.desk = Desk()
         self.session = Session(MainThread(lambda: None), self.desk, UserInfo())
         use_session(self.session)

@@ -21,7 +21,7 @@ TEST(simulated_fusion, ServesTheEverydayVerbs) {
   const Json raised = program.run("run_script", Json::object({{"script", "raise ValueError('no such net')"}}));
   EXPECT_TRUE(raised["success"].is_false());
   EXPECT_NE(raised["error"].as_text().find("no such net"), std::string::npos) << raised;
-  EXPECT_EQ(program.run("fusion_save_document")["errorCode"], Json("not_an_electronics_design"));
+  EXPECT_EQ(program.run("fusion_save_document")["errorCode"], Json("document_not_named"));
 }
 
 TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {
@@ -36,8 +36,11 @@ TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {
   const Json opened = program.run("fusion_open_board", Json::object({{"filePath", path}}));
   EXPECT_EQ(opened["data"]["activeDocument"], Json("amp")) << opened;
   EXPECT_EQ(program.run("fusion_board_info")["data"]["summary"]["components"][0]["name"], Json("R1"));
-  EXPECT_EQ(program.run("fusion_close_document")["errorCode"], Json("unsaved_changes"));
-  EXPECT_TRUE(program.run("fusion_close_document", Json::object({{"save", false}}))["success"].is_true());
+  fusion.control("user_edits", Json::object({{"name", "amp"}}));
+  const Json kept = program.run("fusion_close_document", Json::object({{"save", false}}));
+  EXPECT_EQ(kept["errorCode"], Json("unsaved_changes")) << kept;
+  const Json his = Json::object({{"documentId", kept["documentId"]}, {"save", false}});
+  EXPECT_TRUE(program.run("fusion_close_document", his)["success"].is_true());
 }
 
 TEST(simulated_fusion, OpensASchematicWithABlankInItsPath) {

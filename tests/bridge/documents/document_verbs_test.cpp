@@ -53,6 +53,29 @@ class DocumentVerbs : public testing::Test {
 
 }  // namespace
 
+TEST_F(DocumentVerbs, CloseOnlyWhatNobodyWouldMissAndCopyWhatIsGivenUp) {
+  for (const char* name : {"kept", "edited", "drawn"}) open(name);
+  for (const char* name : {"kept", "edited"})
+    ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", name}}))["success"].is_true());
+  for (const char* name : {"edited", "drawn"}) fusion.control("user_edits", Json::object({{"name", name}}));
+  const auto closed_with = [&](const char* flags) {
+    return json_text(program.run("close_all_documents", *parse_json(flags))["closed"]);
+  };
+  EXPECT_EQ(closed_with("{}"), R"(["kept v1"])");
+  EXPECT_EQ(closed_with(R"({"save": true})"), R"(["edited v1"])");
+  const Json left = program.run("close_all_documents", *parse_json(R"({"includeScratch": true})"))["keptOpen"];
+  ASSERT_EQ(left.size(), 1u) << left;
+
+  // A caller who says of which document may give its changes up.
+  const Json given_up =
+      program.run("close_document", Json::object({{"documentId", left[0]["documentId"]}, {"save", false}}));
+  ASSERT_EQ(given_up["rescuedWork"].size(), 1u) << given_up;
+  EXPECT_EQ(given_up["rescuedWork"][0]["documents"], Json::array({"drawn"}));
+  EXPECT_TRUE(
+      std::filesystem::exists(std::filesystem::path(given_up["rescuedWork"][0]["folder"].as_text()) / "drawn.fsch"));
+  EXPECT_EQ(program.run("readiness")["rescuedWork"], given_up["rescuedWork"]);
+}
+
 TEST_F(DocumentVerbs, TellWhatADesignIsMadeOf) {
   const Json document = program.run("document_info", Json());  // as when a request has no arguments
   EXPECT_EQ(document["kind"], Json("schematic")) << document;

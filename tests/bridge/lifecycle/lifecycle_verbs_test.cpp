@@ -158,7 +158,8 @@ TEST(fusion_stop, KeepsUnsavedWork) {
   EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"preamp"});
 
   // Without the clean close, Fusion asks about scratch too.
-  program.run("close_document", *parse_json(R"({"name": "preamp", "save": false})"));
+  const Json id = program.run("close_document", Json::object({{"name", "preamp"}}))["documentId"];
+  program.run("close_document", Json::object({{"documentId", id}, {"save", false}}));
   open_scratch_document(fusion, program, "scratch");
   EXPECT_TRUE(program.run("fusion_stop", Json::object({{"skipCleanClose", true}}))["success"].is_true());
   EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array());

@@ -163,8 +163,8 @@ class WhoseDocument : public TwoParts {
   void stop_beside_a_second_fusion() {
     const Json second = fusion.control("start_fusion", Json::object({{"start_seconds", 0}}))["pid"];
     EXPECT_TRUE(eventually([&] { return list_fusion_windows(context).windows.size() > 1; }));
-    open_changed_document(fusion, "zurn-test-amp");  // in both
-    succeeds("close_document", {{"save", false}});   // in the first
+    open_changed_document(fusion, "zurn-test-amp");                                // in both
+    succeeds("close_document", {{"documentId", id_in_front()}, {"save", false}});  // in the first
     EXPECT_EQ(run("stop", {{"skipCleanClose", true}})["errorCode"], Json("unsaved_work"));
     EXPECT_EQ(run("restart_for_addin", {}, R"({"save": false, "wait": true})")["errorCode"], Json("two_fusions"));
     EXPECT_EQ(prefs_set(program.settings_dir(), "restartPolicy", "force"), "");
@@ -208,7 +208,7 @@ class WhoseDocument : public TwoParts {
            JanitorState state;
            janitor_sweep(context, state);
          },
-         all},
+         {"design"}},  // the others were asked for
         {"kill's clean close", [&] { close_documents_cleanly(context); }, all},
         {"stop", is_refused("stop", "{}", "unsaved_work"), all, true},
         {"restart", is_refused("restart_for_addin", R"({"wait": true})", "unsaved_named_document"), all},

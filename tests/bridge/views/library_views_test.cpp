@@ -261,7 +261,7 @@ TEST(library_views, CloseWithAllDocumentsUnlessTheUserWorkedInThem) {
   desk.fusion.control("user_edits", Json::object({{"name", "changed"}}));
   EXPECT_FALSE(desk.run("close_all_documents")["keptOpen"].empty()) << "nobody gave up what was never saved";
   const Json closing = desk.run("close_all_documents", {{"includeScratch", true}});
-  EXPECT_EQ(closing["closed"][0], Json("parts")) << closing;
+  EXPECT_EQ(closing["keptOpen"].size(), 1u) << closing;
   EXPECT_EQ(desk.documents(), "changed:Elec");
 }
 

@@ -86,10 +86,10 @@ TEST(rescued_work, IsToldByTheVerbThatMovedItAndByReadinessForADay) {
   EXPECT_FALSE(program.run("get_app_state").contains("rescuedWork"));
 
   EXPECT_EQ(program.run("readiness")["rescuedWork"], reply["rescuedWork"]);
-  EXPECT_EQ(update_json_file(
-                program.settings_dir() / "rescued-work.json",
-                [](Json& noted) { noted.member("rescued").mutable_items()[0].set("at", now_secs() - 25 * 3600); }),
-            "");
+  const fs::path ledger = fs::path(folder).parent_path() / "actions.jsonl";
+  Json line = *parse_json(read_file(ledger).text);
+  line.set("epoch", now_secs() - 25 * 3600);
+  EXPECT_EQ(write_file(ledger, json_text(line)), "");
   EXPECT_FALSE(program.run("readiness").contains("rescuedWork"));
 }
 

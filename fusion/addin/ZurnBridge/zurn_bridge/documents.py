@@ -17,6 +17,7 @@ from .open_documents import (
     plain_name,
     product_type,
 )
+from .own_documents import told_closed
 from .replies import CommandFailed
 
 
@@ -88,4 +89,5 @@ def find_to_close(app, name):
 
 def _not_open(app, name):
     names = [document.name for document in open_tabs(app)]
-    raise CommandFailed(f"No open document is named '{name}'.", "document_not_open", openDocuments=names)
+    error = f"No open document is named '{name}'{told_closed(name)}."
+    raise CommandFailed(error, "document_not_open", openDocuments=names)

@@ -1,6 +1,7 @@
 """What is in an open schematic, board or library, read from a fresh copy that Fusion writes."""
 
 import cmath
+import contextlib
 import math
 import os
 import re
@@ -23,18 +24,25 @@ FORMS = {
 
 def source(app, document):
     """The document as EAGLE XML, in bytes."""
-    copied, extension = FORMS[documents.product_type(document)]
+    with copied(app, document) as path:
+        return unpacked(path, FORMS[documents.product_type(document)][1])
+
+
+@contextlib.contextmanager
+def copied(app, document):
+    """Path of a copy in Fusion's own form, for the length of the block."""
+    extension = FORMS[documents.product_type(document)][0]
     with tempfile.TemporaryDirectory("", "zurn-copy-", plain_temp_folder(), ignore_cleanup_errors=True) as folder:
-        path = os.path.join(folder, f"snapshot.{copied}").replace("\\", "/")
+        path = os.path.join(folder, f"snapshot.{extension}").replace("\\", "/")
         with documents.in_front(app, document):
             app.executeTextCommand(f"Document.CopyToDesktop {path}")
-        return unpacked(path, extension)
+        if not os.path.exists(path):
+            raise CommandFailed("Fusion did not write a copy of the document.", "export_failed")
+        yield path
 
 
 def unpacked(path, extension):
     """Fusion's own format is a zip around the EAGLE file."""
-    if not os.path.exists(path):
-        raise CommandFailed("Fusion did not write a copy of the document.", "export_failed")
     if not zipfile.is_zipfile(path):
         with open(path, "rb") as file:
             return file.read()

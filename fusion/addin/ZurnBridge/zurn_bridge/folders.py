@@ -1,9 +1,11 @@
 """Folders and files that the add-in shares with the program."""
 
 import os
+import time
 import uuid
 
-from .host_files import move_over
+from . import clock
+from .host_files import free_path, move_over
 from .replies import to_json
 
 
@@ -13,10 +15,32 @@ def make(folder):
     return folder
 
 
+def home():
+    return os.environ.get("USERPROFILE") or os.environ.get("HOME") or os.path.expanduser("~")
+
+
+def rescued_work():
+    """Where copies of unsaved work lie, each rescue in a folder of its own."""
+    return os.path.join(home(), ".zurn", "recovery", "fusion")
+
+
+def new_rescue_folder():
+    stamp = time.strftime("%Y%m%d_%H%M%S", time.localtime(clock.now()))
+    return make(free_path(os.path.join(rescued_work(), stamp)))
+
+
+def note_rescue(what):
+    """A line in the ledger there, from which the program's answers tell."""
+    now = clock.now()
+    at = time.strftime("%Y-%m-%d %H:%M:%S", time.localtime(now))
+    line = {"at": at, "epoch": round(now, 1), "action": "work_copied", "pid": os.getpid(), **what}
+    with open(os.path.join(rescued_work(), "actions.jsonl"), "a", encoding="utf-8") as file:
+        file.write(to_json(line) + "\n")
+
+
 def journal_folder():
     """Where the program keeps the journal of mechanical operations."""
-    home = os.environ.get("USERPROFILE") or os.environ.get("HOME") or os.path.expanduser("~")
-    local = os.environ.get("LOCALAPPDATA") or os.path.join(home, "AppData", "Local")
+    local = os.environ.get("LOCALAPPDATA") or os.path.join(home(), "AppData", "Local")
     return os.path.join(local, "Zurn", "Velquin", "mechanical")
 
 

@@ -53,6 +53,13 @@ def move_over(temporary, path):
             time.sleep(PAUSE)
 
 
+def free_path(wanted):
+    """NAME.ext, NAME-2.ext, NAME-3.ext …: the first that doesn't exist."""
+    stem, extension = os.path.splitext(wanted)
+    names = itertools.chain([wanted], (f"{stem}-{number}{extension}" for number in itertools.count(2)))
+    return next(name for name in names if not os.path.lexists(name))
+
+
 def write_keeping_old(path, data):
     """For a file that may hold a user's work: other content stays beside it as NAME.bak, then NAME-2.bak …
 
@@ -63,8 +70,7 @@ def write_keeping_old(path, data):
         with open(path, "r+b") as file:  # raises for a write-protected one, which could be moved
             if file.read() == data:
                 return None
-        names = itertools.chain([f"{path}.bak"], (f"{path}-{number}.bak" for number in itertools.count(2)))
-        backup = next(name for name in names if not os.path.lexists(name))
+        backup = free_path(f"{path}.bak")
         move_over(path, backup)
     with open(path, "wb") as file:
         file.write(data)

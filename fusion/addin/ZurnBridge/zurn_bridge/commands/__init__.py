@@ -6,8 +6,8 @@ Each module's description lists its commands with what they take and what their 
 
 import traceback
 
-from .. import documents, verb_steps
-from ..replies import CommandFailed, Refused, raised
+from .. import documents, own_documents, verb_steps
+from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
     application,
     banner,
@@ -58,7 +58,10 @@ def run(app, main_thread, name, args, caller_waits):
 def answer(command, app, args):
     """`turn` tells of which verb the command is a step; every command takes it."""
     with verb_steps.step_of(args.get("turn")):
-        reply = outcome(command, app, args)
+        with own_documents.noting_own(app):
+            reply = outcome(command, app, args)
+        if isinstance(reply, AnswerFirst):
+            return reply._replace(afterwards=lambda: finish(app, reply.afterwards))
         if isinstance(reply, dict):
             if reply["success"] and command in ON_A_DOCUMENT:
                 tell_document(reply, verb_steps.used_document(app))
@@ -71,6 +74,11 @@ def tell_document(reply, document):
     if document:
         reply.setdefault("documentName", documents.plain_name(document))
         reply.setdefault("documentId", documents.identity(document))
+
+
+def finish(app, work):
+    with own_documents.noting_own(app):
+        work()
 
 
 def outcome(command, app, args):

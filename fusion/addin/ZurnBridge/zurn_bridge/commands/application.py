@@ -5,9 +5,11 @@
                          without a tab has changes)
     activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
                          productType
-    close_document       documentId or name? (else the active one), save?, saveToClose? -> closed: its name
+    close_document       documentId or name (else the active one, if a verb has opened it), save?, saveToClose? ->
+                         closed: its name
     close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about.
                          While there are any, only the program's scratch closes
+    copy_work            -> copied [name]: for whoever ends Fusion, copies of all unsaved work
     end_turn             id: the verb's steps are over, and the user's tab comes back
 
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
@@ -15,15 +17,15 @@ bridgeMade (it began as the program's scratch), asOpened (its content was noted,
 with compare true, up to now), openedFrom (the file from which the program opened it, or null).
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
-(as_opened.py tells). For another, save true saves it in place first, and save false drops the changes. With saveToClose
-true nothing is dropped either: Fusion shows its own question, the answer says save_prompt_shown, and the document
-closes, or stays, as that question is answered. With documentId the program is tidying up: work stays, and nobody is
-asked.
+(as_opened.py tells). For another, save true saves it in place first, and save false drops the changes, if the document
+is named by its documentId: a name fits what somebody else calls his own. With saveToClose true Fusion shows its own
+question, the answer says save_prompt_shown, and the document closes, or stays, as that question is answered. Whatever
+is dropped leaves a copy (closing.py).
 """
 
 import contextlib
 
-from .. import arguments, as_opened, documents, front_tab
+from .. import arguments, as_opened, closing, documents, front_tab, own_documents
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -69,23 +71,20 @@ def activate_document(app, args):
 
 
 def close_document(app, args):
-    if "documentId" in args:
-        document = documents.identified(app, args["documentId"])
-        refuse_to_leave_work(app, document)
-        return close_unless_work(app, document)
-    name = arguments.text(args, "name", default=None)
-    document = documents.find_to_close(app, name) if name else documents.active(app)
-    gives_work_up = args.get("save") is False and args.get("saveToClose") is not True
-    if documents.product_type(document) == documents.PROJECT and not gives_work_up:
-        refuse_to_leave_work(app, document)
+    asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
+    document = documents.find_to_close(app, asked) if asked else own_documents.own_in_front(app)
+    gives_work_up = args.get("save") is False and asked == documents.identity(document)
     if args.get("save") is True:
+        if documents.product_type(document) == documents.PROJECT:
+            refuse_to_leave_work(app, document)
         if document.isModified:
             save_in_place(document)
     elif args.get("saveToClose") is True and as_opened.holds_work(app, document):
-        return AnswerFirst(prompt_shown(document), lambda: document.close(True))
-    elif args.get("save") is not False:
+        return AnswerFirst(prompt_shown(document), lambda: closing.ask_and_close(app, document))
+    elif not gives_work_up:
+        refuse_to_leave_work(app, document)
         return close_unless_work(app, document)
-    return success({"closed": discard(app, document)})
+    return success({"closed": closing.close(app, document)})
 
 
 def refuse_to_leave_work(app, document):
@@ -101,20 +100,13 @@ def refuse_to_leave_work(app, document):
 def close_unless_work(app, document):
     if as_opened.holds_work(app, document):
         raise CommandFailed(
-            f"'{document.name}' has unsaved changes.",
+            f"'{document.name}' has unsaved changes, which may be a person's.",
             "unsaved_changes",
-            "Pass save true to save it in place first, or save false to lose the changes.",
+            "Pass save true to save it in place first. To lose the changes, pass save false with this documentId.",
+            documentName=document.name,
+            documentId=documents.identity(document),
         )
-    return success({"closed": discard(app, document)})
-
-
-def discard(app, document):
-    """Closes without a question; returns the name that it had."""
-    name = document.name
-    with as_opened.being_discarded(app, document):
-        if not document.close(False):
-            raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")
-    return name
+    return success({"closed": closing.close(app, document)})
 
 
 def save_in_place(document):
@@ -170,6 +162,12 @@ def close_all_documents(app, args):
     return success(data)
 
 
+def copy_work(app, args):
+    copies = closing.copy_work(app, documents.open_tabs(app))
+    closing.note_copies(copies)
+    return success({"copied": [copy.name for copy in copies]})
+
+
 def end_turn(app, args):
     front_tab.end_turn(app, args["id"])
     return success()
@@ -181,5 +179,6 @@ COMMANDS = {
     "activate_document": activate_document,
     "close_document": close_document,
     "close_all_documents": close_all_documents,
+    "copy_work": copy_work,
     "end_turn": end_turn,
 }

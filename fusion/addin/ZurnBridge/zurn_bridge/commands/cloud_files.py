@@ -5,10 +5,10 @@ projectName is a project's exact name (else the active project), folderPath a pa
     list_cloud_projects       hubs [{id, name, projects [{id, name}]}], projects [{id, name}] of all hubs
     list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
     create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
-    save_to_cloud             name?, projectName?, folderPath?, description?, documentName? (else the active one)
-                              -> project, folder, fileId, fileName, versionId, versionNumber. A document that has a file
-                              is saved there, unless another name or place is asked for, which gets a copy. A schematic
-                              or board takes the rest of its design along
+    save_to_cloud             name?, projectName?, folderPath?, description?, documentId? or documentName? (else the
+                              active one, if a verb has opened it) -> project, folder, fileId, fileName, versionId,
+                              versionNumber. A document that has a file is saved there, unless another name or place is
+                              asked for, which gets a copy. A schematic or board takes the rest of its design along
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -21,7 +21,7 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 
 import re
 
-from .. import arguments, as_opened, cloud, designs, documents
+from .. import arguments, as_opened, cloud, designs, documents, own_documents
 from ..replies import CommandFailed, success
 
 SAVED_BY_US = "Saved by Zurn"  # whoever has made it
@@ -63,8 +63,8 @@ def create_cloud_folder(app, args):
 
 
 def save_to_cloud(app, args):
-    named = arguments.text(args, "documentName", "expectDocument", default=None)
-    document = documents.find(app, named) if named else documents.active(app)
+    named = arguments.text(args, "documentId", "documentName", "expectDocument", default=None)
+    document = documents.find(app, named) if named else own_documents.own_in_front(app)
     if documents.identity(document) != named:
         document = behind_view(app, document)
     name = arguments.text(args, "name", default=documents.plain_name(document)).strip().rstrip("*")

@@ -7,7 +7,7 @@ What was opened from that file before is closed, unless somebody has changed it 
 is listed, and gets a name of its own as far as Fusion allows that: the old one means the new document from now on.
 """
 
-from .. import arguments, as_opened, documents
+from .. import arguments, as_opened, closing, documents
 from ..design_documents import design_of
 from ..open_documents import full_path
 from ..replies import success
@@ -22,7 +22,8 @@ def replace_earlier(app, args):
             continue
         beside = [one for one in design_of(app, earlier).values() if one not in (earlier, document)]
         if is_untouched(app, earlier) and not any(as_opened.holds_work(app, one) for one in beside):
-            close(app, [one for one in beside if is_unsaved_3d(one)] + [earlier])
+            for one in [one for one in beside if is_unsaved_3d(one)] + [earlier]:
+                closing.close(app, one)
             continue
         if earlier.name == document.name:
             rename(app, [earlier, *beside])
@@ -37,12 +38,6 @@ def is_untouched(app, document):
 
 def is_unsaved_3d(document):
     return documents.product_type(document) == documents.MODEL and not document.isSaved
-
-
-def close(app, untouched):
-    for document in untouched:
-        with as_opened.being_discarded(app, document):
-            document.close(False)
 
 
 def rename(app, design):

@@ -40,7 +40,7 @@ def open_electronics_file(app, path):
             "Copy the file into a folder without blanks in its path.",
         )
     kind = DRAWINGS.get(os.path.splitext(path)[1].lower())
-    with as_opened.opening(app, kind and {"productType": kind, "file": path}):
+    with as_opened.opening(app, kind and {"productType": kind, "whose": "caller", "file": path}):
         app.executeTextCommand(f"Document.newDesignFromLocal {path}")
     return success(documents.state(app))
 

@@ -1,0 +1,97 @@
+"""Closing documents. Every command that closes one does it here, so that nobody's work goes without a copy.
+
+The copies lie in the folder to which the program also moves what Fusion keeps of a crash. Its file actions.jsonl has a
+line for each rescue, in the form of the program's own ledgers.
+"""
+
+import contextlib
+import os
+import shutil
+from typing import Any, NamedTuple
+
+import adsk.fusion
+
+from . import as_opened, designs, documents, eagle, folders, host_files, own_documents
+from .replies import CommandFailed, Refused
+
+
+class Copy(NamedTuple):
+    document: Any
+    name: str
+    path: str
+
+
+def close(app, document):
+    """Closes it without a question, and returns its name. Documents of its design may go with it."""
+    name, file = document.name, documents.opened_from(document)
+    design = [designs.member(app, document, kind) for kind in documents.ELECTRONICS]
+    with leaving_copies(app, [document, *(one for one in design if one and one != document)]):
+        with as_opened.being_discarded(app, document):
+            if not document.close(False):
+                raise CommandFailed(f"Fusion did not close '{name}'.", "close_refused")
+    own_documents.note_closed(name, file)
+    return name
+
+
+def ask_and_close(app, document):
+    """Fusion asks about the changes. Whoever answers that they may go still finds them in the copy."""
+    file = documents.file_of(document)
+    version = file and file.latestVersionNumber
+    with leaving_copies(app, [document], lambda: file and file.latestVersionNumber > version):
+        document.close(True)
+
+
+@contextlib.contextmanager
+def leaving_copies(app, at_stake, is_saved=lambda: False):
+    """Around closing documents: of what has gone with unsaved work, a copy stays."""
+    copies = copy_work(app, at_stake)
+    try:
+        yield
+    finally:
+        lost = [copy for copy in copies if not (copy.document.isValid or is_saved())]
+        for copy in copies:
+            if copy not in lost:
+                os.remove(copy.path)
+        note_copies(lost)
+
+
+def copy_work(app, at_stake):
+    """Copies of those documents that hold work. Where one can't be copied, all stay as they are."""
+    copies = []
+    for document in at_stake:
+        if documents.product_type(document) == documents.PROJECT or not as_opened.holds_work(app, document):
+            continue  # a project holds nothing but its schematic and its board
+        try:
+            folder = os.path.dirname(copies[0].path) if copies else folders.new_rescue_folder()
+            copies.append(Copy(document, document.name, copy_into(app, document, folder)))
+        except (Refused, RuntimeError, OSError) as error:
+            raise CommandFailed(
+                f"'{document.name}' has changes, and no copy of them could be written: {error}",
+                "changes_not_copied",
+                "Nothing was closed. Save the document, or make room for the copy, then call again.",
+            ) from error
+    return copies
+
+
+def copy_into(app, document, folder):
+    kind, stem = documents.product_type(document), host_files.file_stem(documents.plain_name(document))
+    if kind == documents.MODEL:
+        path = host_files.free_path(os.path.join(folder, f"{stem}.f3d"))
+        manager = adsk.fusion.Design.cast(document.products.item(0)).exportManager
+        if not manager.execute(manager.createFusionArchiveExportOptions(path)):
+            raise CommandFailed("Fusion wrote none.")
+    elif kind in eagle.FORMS:
+        path = host_files.free_path(os.path.join(folder, f"{stem}.{eagle.FORMS[kind][0]}"))
+        with eagle.copied(app, document) as written:
+            shutil.move(written, path)
+    else:
+        raise CommandFailed("Fusion has no file for its kind.")
+    return path
+
+
+def note_copies(copies):
+    """For the program, whose answers tell of them."""
+    if copies:
+        folder = os.path.dirname(copies[0].path)
+        names = [copy.name for copy in copies]
+        folders.note_rescue({"documents": names, "files": len(copies), "folder": folder.replace("\\", "/")})

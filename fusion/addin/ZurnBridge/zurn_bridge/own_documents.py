@@ -1,0 +1,65 @@
+"""What verbs have opened, as against what a person has, and what they have closed.
+
+For the add-in and for the modules that are sent to it, which bring this file along.
+"""
+
+import contextlib
+import re
+import time
+
+from .design_documents import design_of
+from .front_tab import CLOCK_SPEED
+from .named_documents import told_apart
+from .open_documents import identity, kept_in_fusion, open_tabs
+from .refusals import Refused
+
+_MOST_CLOSED = 50
+
+_noted = kept_in_fusion(
+    "own_documents",
+    opened=set(),  # ids
+    closed=[],  # (name, file, moment), the latest last
+)
+
+
+@contextlib.contextmanager
+def noting_own(app):
+    """Around a verb's step: what comes up meanwhile is the callers' own, unless it is more than one design."""
+    before = open_tabs(app)
+    try:
+        yield
+    finally:
+        new = [tab for tab in open_tabs(app) if tab not in before]
+        if new and all(tab in design_of(app, new[0]).values() for tab in new):
+            _noted.opened.update(identity(tab) for tab in new)
+
+
+def own_in_front(app):
+    """For closing, saving and renaming where no document is named: what a person has opened must be named."""
+    document = app.activeDocument
+    if not document:
+        raise Refused("no_document", "No document is open.")
+    if identity(document) not in _noted.opened:
+        raise Refused(
+            "document_not_named",
+            f"'{document.name}' is in front, and no verb has opened it: it may be a person's.",
+            candidates=[told_apart(app, document)],
+            _hint="Nothing was done. Name the document that you mean; documentId names this one.",
+        )
+    return document
+
+
+def note_closed(name, file):
+    _noted.closed.append((name, file, time.time()))
+    del _noted.closed[:-_MOST_CLOSED]
+
+
+def told_closed(name):
+    """For the end of a refusal: that a verb, or the program by itself, has closed what a caller asks for. Else ""."""
+    wanted = name.strip().casefold()
+    for closed, file, moment in reversed(_noted.closed):
+        if wanted in (closed.casefold(), re.sub(r"\s+v\d+$", "", closed.casefold())):
+            seconds = round((time.time() - moment) * CLOCK_SPEED)
+            origin = f"; it came from {file}" if file else ""
+            return f". '{closed}' was closed {seconds} s ago, by a verb or as idle{origin}"
+    return ""
