@@ -135,7 +135,7 @@ def _designator(parts, wanted, prefix):
 
 
 def check_designator(name):
-    if not re.fullmatch(r"[A-Za-z0-9_$+-]+", name):
+    if not re.fullmatch(r"[A-Za-z0-9_.$+-]+", name):
         sfail("bad_args", f"designator {name!r} has characters EAGLE does not take")
 
 

@@ -24,11 +24,9 @@ def sch_swap_part(edit, args):
     lib = edit.before.lib
     source = library_source(lib, args)
     name, part = _part_on_sheet(edit, args.get("designator"))
-    value = part.get("value", "") if args.get("keepComment") is True else ""
-    device = Device(source, args, value)
-    given = part.get("value") != lib.product_attributes(part).get("VALUE")
-    if given and not device.product.value and (device.is_generic or device.name == part.get("deviceset")):
-        value = part.get("value", "")  # what the part is to do, not what was bought
+    kept_value = part.get("value", "") if args.get("keepComment") is True else ""
+    device = Device(source, args, kept_value)
+    value = kept_value or _value_that_stays(lib, part, device)
     if len(device.gates) > 1 or len(lib.gates(part)) > 1:
         sfail(
             "not_supported",
@@ -39,8 +37,6 @@ def sch_swap_part(edit, args):
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
-    replace = confirmed("YES", f"REPLACE {quoted(name)} {quoted(device.reference)}")
-    edit.commands = [replace, *device.commands_after(name)]
     answer = {
         "designator": name,
         "now": {"libReference": device.reference, **device.product.told(value, order_numbers(due))},
@@ -49,29 +45,16 @@ def sch_swap_part(edit, args):
         **dropped(device.product.numbers(), due),
         "joinedBy": found.by,
     }
+    edit.commands = [confirmed("YES", f"REPLACE {quoted(name)} {quoted(device.reference)}")]
     if edit.dry_run:
+        edit.commands += device.commands_after(name)
         return edit.plan(**answer, pins=_pin_rows(found, device.pins(), found.nets))
     load(edit.app, edit.before.document, device.source)
-    edit.run()
-    if name not in edit.after.lib.parts and len(new_parts(edit)) == 1:
-        # Fusion names the part afresh when the new device has another prefix.
-        edit.again([confirmed("YES", f"NAME {quoted(new_parts(edit)[0])} {quoted(name)}")])
-    now = edit.after.lib.parts.get(name)
-    replaced = now is not None and device.is_of(now)
-    if device.source.path and not replaced and edit.after.state == edit.before.state:
-        not_loaded(device.source)
-    if not replaced or edit.changed("parts", "wires", "junctions", "labels"):
-        edit.undo(f"{name} did not read back as {device.product.full_name}")
-    refuse_other_version(edit, name, device)
+    _replace(edit, name, device)
     _give(edit, name, value or device.product.value, due)
     bring_nets(edit, name, found)
     pins = [pin for pin in edit.now.pins if pin["ref"] == name]
-    wrong = [pin for pin in pins if pin["net"] and not same_net(pin["net"], found.nets[pin["pin"]])]
-    if wrong:
-        told = ", ".join(f"{pin['pin']} ({pin['net']})" for pin in wrong[:8])
-        edit.undo(f"Pins of {name} would be on nets that aren't theirs: {told}")
-    if strays := moved_nets(edit, name):
-        edit.undo(f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])})")
+    _check_nets(edit, name, pins, found)
     return edit.reply(**answer, **_connections(name, old, found, pins), _hint=_HINT)
 
 
@@ -92,6 +75,38 @@ def _part_on_sheet(edit, wanted):
         where = edit.sheet.elsewhere(name)
         sfail("designator_not_found", f"No part {name} on sheet {edit.sheet.number}{where}")
     return name, part
+
+
+def _value_that_stays(lib, part, device):
+    """What somebody called the part says what it is to do, where the new product has no value of its own."""
+    value = part.get("value", "")
+    is_products_own = value == lib.product_attributes(part).get("VALUE")
+    same_component = device.name == part.get("deviceset")
+    return "" if is_products_own or device.product.value or not (device.is_generic or same_component) else value
+
+
+def _replace(edit, name, device):
+    edit.run()
+    if name not in edit.after.lib.parts and len(new_parts(edit)) == 1:
+        # Fusion names the part afresh when the new device has another prefix.
+        edit.again([confirmed("YES", f"NAME {quoted(new_parts(edit)[0])} {quoted(name)}")])
+    if device.source.path and edit.after.state == edit.before.state and not device.is_of(edit.before.lib.parts[name]):
+        not_loaded(device.source)
+    if commands := device.commands_after(name):
+        edit.again(commands)
+    now = edit.after.lib.parts.get(name)
+    if now is None or not device.is_of(now) or edit.changed("parts", "wires", "junctions", "labels"):
+        edit.undo(f"{name} did not read back as {device.product.full_name}")
+    refuse_other_version(edit, name, device)
+
+
+def _check_nets(edit, name, pins, found):
+    wrong = [pin for pin in pins if pin["net"] and not same_net(pin["net"], found.nets[pin["pin"]])]
+    if wrong:
+        told = ", ".join(f"{pin['pin']} ({pin['net']})" for pin in wrong[:8])
+        edit.undo(f"Pins of {name} would be on nets that aren't theirs: {told}")
+    if strays := moved_nets(edit, name):
+        edit.undo(f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])})")
 
 
 def _attributes_due(lib, part, product, value, wanted):

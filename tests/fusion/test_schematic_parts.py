@@ -41,7 +41,7 @@ class PartsTest(WiringTest):
 
 class Placing(PartsTest):
     def test_the_next_free_designator(self):
-        for wanted, expected in [(None, "R4"), ("RN?", "RN1"), ("R_X", "R_X")]:
+        for wanted, expected in [(None, "R4"), ("RN?", "RN1"), ("TP_3.3V", "TP_3.3V")]:
             answer = self.verb("sch_place_part", library="parts", symbol="r", designator=wanted, x=3000)
             self.assertEqual(answer["designator"], expected)
         value = "a; DELETE 'R1', and all of what follows"
