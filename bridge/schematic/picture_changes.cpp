@@ -1,7 +1,10 @@
 #include "bridge/schematic/picture_changes.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdint>
 #include <cstdlib>
+#include <unordered_map>
 
 namespace {
 
@@ -14,16 +17,32 @@ bool differs(const std::uint8_t* a, const std::uint8_t* b) {
   return false;
 }
 
+/// The colour that most pixels have.
+std::array<std::uint8_t, 3> paper_of(const Picture& picture) {
+  std::unordered_map<std::uint32_t, std::size_t> counts;
+  for (std::size_t y = 0; y < picture.height; ++y)
+    for (std::size_t x = 0; x < picture.width; ++x) {
+      const std::uint8_t* pixel = picture.pixel(x, y);
+      ++counts[static_cast<std::uint32_t>(pixel[0]) << 16 | static_cast<std::uint32_t>(pixel[1]) << 8 | pixel[2]];
+    }
+  const std::uint32_t most =
+      std::ranges::max_element(counts, {}, [](const auto& entry) { return entry.second; })->first;
+  return {static_cast<std::uint8_t>(most >> 16), static_cast<std::uint8_t>(most >> 8), static_cast<std::uint8_t>(most)};
+}
+
 }  // namespace
 
 PictureChanges compare_pictures(const Picture& before, const Picture& after) {
   if (before.width != after.width || before.height != after.height)
     return {.percent = 100, .box = {{0, 0, after.width - 1, after.height - 1}}, .marked = {}};
   PictureChanges changes;
-  std::size_t count = 0;
+  const std::array<std::uint8_t, 3> paper = paper_of(before);
+  std::size_t count = 0, drawn = 0;
   for (std::size_t y = 0; y < after.height; ++y)
     for (std::size_t x = 0; x < after.width; ++x) {
-      if (!differs(before.pixel(x, y), after.pixel(x, y))) continue;
+      const bool changed = differs(before.pixel(x, y), after.pixel(x, y));
+      if (changed || differs(before.pixel(x, y), paper.data())) ++drawn;
+      if (!changed) continue;
       if (!changes.box) {
         changes.box = {x, y, x, y};
         changes.marked = after;
@@ -37,6 +56,19 @@ PictureChanges compare_pictures(const Picture& before, const Picture& after) {
       pixel[1] = pixel[2] = 0;
       ++count;
     }
-  changes.percent = static_cast<double>(count) * 100 / (static_cast<double>(after.width) * after.height);
+  if (count > 0) changes.percent = static_cast<double>(count) * 100 / static_cast<double>(drawn);
   return changes;
+}
+
+void take_over(Picture& picture, const Picture& other, const std::array<double, 4>& box) {
+  if (picture.width != other.width || picture.height != other.height) return;
+  const auto within = [](double value, std::uint32_t size) {
+    return static_cast<std::size_t>(std::clamp(value, 0.0, static_cast<double>(size)));
+  };
+  const std::size_t left = within(std::floor(box[0]), picture.width), right = within(std::ceil(box[2]), picture.width);
+  const std::size_t top = within(std::floor(box[1]), picture.height),
+                    bottom = within(std::ceil(box[3]), picture.height);
+  if (left >= right) return;
+  for (std::size_t y = top; y < bottom; ++y)
+    std::copy_n(other.pixel(left, y), (right - left) * 3, picture.pixel(left, y));
 }

@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr double kDefaultThreshold = 0.5;  // percent of the pixels
-
 /// A sheet named by its description has files of its own, apart from sheet 1.
 std::string sheet_word(const Json& sheet) {
   if (sheet.is_text() && !ascii_trim(sheet.as_text()).empty()) return file_word(ascii_trim(sheet.as_text()));
@@ -73,6 +71,16 @@ Picture load_picture(const std::string& path) {
   }
 }
 
+/// What saving alone changes, such as the frame's date, is no change of the sheet.
+void ignore_saving(Picture& picture, const Picture& baseline, const Json& reply) {
+  const double per_mm = reply["dpi"].as_double() / 25.4;
+  const double x0 = reply["extentMm"][0].as_double(), y1 = reply["extentMm"][3].as_double();
+  for (const Json& box : reply["ignoredMm"].items())
+    take_over(picture, baseline,
+              {(box[0].as_double() - x0) * per_mm, (y1 - box[3].as_double()) * per_mm,
+               (box[2].as_double() - x0) * per_mm, (y1 - box[1].as_double()) * per_mm});
+}
+
 /// The changed pixels' box on the sheet, whose y points up.
 Json region_mm(const PictureChanges& changes, const Json& reply) {
   if (!changes.box) return {};
@@ -85,10 +93,11 @@ Json region_mm(const PictureChanges& changes, const Json& reply) {
 }
 
 Json compare_with_baseline(const RenderFiles& files, const Json& args, const Json& record, Json reply) {
-  const double most_changed = number_arg(args, "threshold", kDefaultThreshold);
+  const double most_changed = number_arg(args, "threshold", 0);
   try {
     const Picture baseline = load_picture(files.baseline);
-    const Picture picture = load_picture(files.picture);
+    Picture picture = load_picture(files.picture);
+    ignore_saving(picture, baseline, reply);
     const PictureChanges changes = compare_pictures(baseline, picture);
     if (changes.marked)
       if (const std::string problem = write_file(files.diff, write_png(*changes.marked)); !problem.empty())
@@ -128,6 +137,7 @@ Json render_schematic(const Json& args, HandlerContext& context) {
   if (reply["success"].is_true())
     reply.set(
         "_hint",
+        "driftPercent is of what is drawn; ignoredMm has what saving alone changes, such as the frame's date. "
         "changedRegionMm maps the changed pixels back to the sheet through the drawn extent (mm, y up), to within a "
         "text's overhang. A paper or extent change reads as a size change; rendererChanged means Fusion's version "
         "changed since the baseline.");

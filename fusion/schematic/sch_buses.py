@@ -9,6 +9,7 @@
 import re
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
+from refusals import the_one
 from sch_arguments import all_of, names_of, number_of, point_of, require, rows_of
 from sch_compare import covers
 from sch_geometry import middle, nearest_on_line, rounded, shifted
@@ -93,17 +94,26 @@ def _plan_entry(sheet, entry):
         sfail("bad_args", "direction is up-right, down-right, up-left or down-left")
     size = number_of(entry, "sizeMm", "sizeMm is a number", _ENTRY)
     end = rounded(shifted(at, direction, size))
-    bus = next((wire for wire in sheet.buses if wire.passes(end)), None)
+    bus = _the_line([wire for wire in sheet.buses if wire.passes(end)], "bus", end, "End where one passes.")
     if bus is None:
         way_on = _way_onto_bus(sheet, at, end)
         sfail("entry_off_bus", f"The entry from {at} would end at {end}, which is on no bus: {way_on}")
-    member = entry.get("member") or next((wire.net for wire in sheet.wires if wire.passes(at)), None)
+    member = entry.get("member")
+    if not member:
+        wire = _the_line([wire for wire in sheet.wires if wire.passes(at)], "net", at, "Pass member.")
+        member = wire and wire.net
     if not member:
         sfail("bad_args", f"No wire ends at {at}: give member (the bus member the entry carries)")
     if not _is_member(member, bus.net):
         known = ", ".join(bus_members(bus.net))[:200]
         sfail("not_a_member", f"{member} is not a member of bus {bus.net} ({known})")
     return {"id": wire_id("entry", at, end), "at": at, "end": end, "onBus": bus.id, "member": str(member)}
+
+
+def _the_line(wires, kind, point, hint):
+    """One of the wires, which all have to be of one net or bus; None without any."""
+    lines = list({wire.net: wire for wire in wires}.values())
+    return the_one(kind, f"{point[0]:g}, {point[1]:g}", lines, lambda wire: {"name": wire.net, "id": wire.id}, hint)
 
 
 def _way_onto_bus(sheet, at, end):

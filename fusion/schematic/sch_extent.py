@@ -1,12 +1,14 @@
 """The box round all that is drawn on a sheet, estimated from the file for when Fusion doesn't tell."""
 
 from board_geometry import Placement
-from sch_geometry import at, box_round, ends
+from sch_geometry import at, box_round, ends, shifted
 from sch_library import named, transform
 from sch_reading import sfail
 
 TEXT_SIZE = 1.778
 _LETTER_WIDTH = 0.8  # of the text's size
+_OF_SAVING = (">DRAWING_NAME", ">LAST_DATE_TIME", ">PLOT_DATE_TIME")
+_LONGEST_NAME = 40  # letters
 
 
 def drawn_extent(sheet):
@@ -35,20 +37,32 @@ def text_corners(element, text):
 
 
 def part_texts(lib, instance):
-    """The corners of the smashed texts of a placed gate, and of the other texts of its symbol."""
+    """(what is written in the library, corners) of the smashed texts of a placed gate, and of its symbol's others."""
     part, symbol = lib.parts.get(instance.get("part")), lib.symbol_of(instance)
     words = {">NAME": part.get("name"), ">VALUE": lib.label(part)}
-    corners = []
+    texts = []
     for attribute in instance.findall("attribute"):
         if attribute.get("x") is not None and attribute.get("display") != "off":
             text = words.get(f">{attribute.get('name')}") or attribute.get("value") or attribute.get("name")
-            corners.append(text_corners(attribute, text))
+            texts.append((f">{attribute.get('name')}", text_corners(attribute, text)))
     for text in symbol.findall("text"):
         content = text.text or ""
         if named(instance, "attribute", content.lstrip(">")) is None:
             inside = text_corners(text, words.get(content.upper(), content))
-            corners.append([transform(instance, point) for point in inside])
-    return corners
+            texts.append((content, [transform(instance, point) for point in inside]))
+    return texts
+
+
+def texts_of_saving(sheet):
+    """The boxes in which the frame tells the design's name, with its version, and when it was saved."""
+    boxes = []
+    for instance in sheet.instances:
+        for written, corners in part_texts(sheet.lib, instance) if sheet.lib.symbol_of(instance) is not None else []:
+            if written.upper() in _OF_SAVING:
+                start, end, top, _ = corners
+                longest = shifted(start, (end[0] - start[0], end[1] - start[1]), _LONGEST_NAME / len(written))
+                boxes.append(box_round([start, longest, top]))
+    return boxes
 
 
 def _symbol_points(lib, instance):
@@ -58,5 +72,5 @@ def _symbol_points(lib, instance):
         return []
     inside = [at(pin) for pin in symbol.findall("pin")]
     inside += [end for line in symbol.findall("wire") + symbol.findall("rectangle") for end in ends(line)]
-    texts = [point for corners in part_texts(lib, instance) for point in corners]
+    texts = [point for _, corners in part_texts(lib, instance) for point in corners]
     return texts + [transform(instance, point) for point in inside]

@@ -8,16 +8,22 @@
 import re
 
 from argument_values import whole_number_in
+from board_geometry import turned
 from editor_lines import at_point, confirmed, quoted
 from sch_arguments import number_of, require, text_of
 from sch_compare import same_cover
 from sch_devices import Device, library_source, load, not_loaded, refuse_other_version
-from sch_geometry import MIL
+from sch_drawing import outline_points
+from sch_geometry import MIL, box_round
+from sch_library import named
 from sch_products import attribute_commands, dropped, give_value, numbers_after, order_numbers, value_command
 from sch_reading import sfail
+from sch_room import Room
 from sch_sheet import gates_placed, pin_name
+from sch_sheet_reads import frame_of
 from sch_shorts import Groups, is_given_name
 
+_LOWER_LEFT = (25.4, 25.4)  # mm
 _FARTHEST = 1950  # mm; beyond 2 m Fusion drops a part without a word, and its name stays unusable
 
 
@@ -29,7 +35,10 @@ def sch_place_part(edit, args):
     gate = _gate(device, 1 if args.get("partId") is None else args["partId"])
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
     name = wanted if adds_gate else _designator(lib.parts, wanted, device.deviceset.get("prefix") or "U")
-    at_mil = [number_of(args, axis, "x and y are numbers, in mil", 1000) for axis in ("x", "y")]
+    if args.get("x") is None and args.get("y") is None:
+        at_mil = [value / MIL for value in _free_spot(edit, device, gate, args)]
+    else:
+        at_mil = [number_of(args, axis, "x and y are numbers, in mil", 1000) for axis in ("x", "y")]
     if any(abs(value * MIL) > _FARTHEST for value in at_mil):
         sfail(
             "off_the_sheet",
@@ -90,6 +99,16 @@ def sch_place_part(edit, args):
     )
 
 
+def _free_spot(edit, device, gate, args):
+    """Where the gate's symbol touches nothing, near the sheet's lower left corner."""
+    element = named(device.deviceset, "gates/gate", gate)
+    symbol = named(device.source.element, "symbols/symbol", element.get("symbol"))
+    points = [] if symbol is None else outline_points(symbol)
+    box = box_round([turned(point, _rotation(args)) for point in points or [(0, 0)]])
+    frame = frame_of(edit.before, edit.sheet)
+    return Room(edit.sheet).free_spot(box, _LOWER_LEFT, frame and frame["rect"])
+
+
 _WIRE_IT = (
     "Then wire it: fusion_sch_connect {connections:[{designator, pin, net}]}. Fusion adds it to the board as well "
     "(beside the outline): place it with fusion_move_parts."
@@ -148,11 +167,15 @@ def _gate(device, part_id):
 
 def _add_command(device, name, gate, args, point):
     """Without a gate, Fusion begins with the first."""
+    words = [quoted(word) for word in (device.reference, name, gate) if word]
+    return confirmed("YES", f"ADD {' '.join(words)} R{_rotation(args)} {at_point(point)}")
+
+
+def _rotation(args):
     rotation = number_of(args, "rotation", "rotation is 0, 90, 180 or 270", 0)
     if rotation not in (0, 90, 180, 270):
         sfail("bad_args", "rotation is 0, 90, 180 or 270")
-    which = f" {quoted(gate)}" if gate else ""
-    return confirmed("YES", f"ADD {quoted(device.reference)} {quoted(name)}{which} R{int(rotation)} {at_point(point)}")
+    return int(rotation)
 
 
 def _check_named_wires(edit, pins):

@@ -14,7 +14,7 @@ from sch_shorts import Groups, net_at
 
 GRID = 2.54  # mm, on which pins and wires lie
 _REFERENCE = "/1.A4"  # what a label with a cross-reference shows behind the net's name
-_REACH = 40  # grid steps from the place that was asked for to the farthest one tried
+_REACH = 60  # grid steps from the place that was asked for to the farthest one tried
 
 
 class Room:
@@ -44,7 +44,7 @@ class Room:
             self._texts += [("the frame", box_round(line)) for line in lines]
         else:
             self._symbols.append((name, box))
-        self._texts += [(f"a text of {instance.get('part')}", box_round(text)) for text in part_texts(lib, instance)]
+        self._texts += [(f"a text of {instance.get('part')}", box_round(text)) for _, text in part_texts(lib, instance)]
 
     def within(self, box):
         """What reaches into the box, for many questions about few things. It hears of nothing that is added later."""

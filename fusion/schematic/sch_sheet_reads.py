@@ -267,7 +267,7 @@ def _net_at(design, sheet, net, bus):
 def sch_page(design, sheet, args):
     if any(key in args for key in PAGE_KEYS):
         sfail("unsupported", "Setting the page is not built yet in the Velquin: this answers the page as it is")
-    frame = _frame(design, sheet)
+    frame = frame_of(design, sheet)
     paper = width = height = orientation = None
     if frame:
         x1, y1, x2, y2 = frame["rect"]
@@ -292,7 +292,7 @@ def sch_page(design, sheet, args):
     }
 
 
-def _frame(design, sheet):
+def frame_of(design, sheet):
     for instance in sheet.instances:
         symbol = design.lib.symbol_of(instance)
         frame = None if symbol is None else symbol.find("frame")

@@ -1,7 +1,8 @@
 """Pictures of the schematic.
 
   sch_zoom     refs or ref, marginMm?, outputPath?, stay? -> found, missing, rectMm, image
-  sch_render   png (the file to write), sheet?, width? -> width, height, dpi, extentMm, fusionVersion
+  sch_render   png (the file to write), sheet?, width? -> width, height, dpi, extentMm, fusionVersion,
+                ignoredMm (what saving alone changes)
 """
 
 import contextlib
@@ -13,7 +14,7 @@ from open_design import in_front, plain_name
 from output_files import output_path
 from sch_arguments import names_of, number_of
 from sch_editor import sheet_shown, show_sheet
-from sch_extent import drawn_extent
+from sch_extent import drawn_extent, texts_of_saving
 from sch_files import export_file
 from sch_geometry import at, box_round, rounded
 from sch_reading import SchError, pick_sheet, sch_snapshot, sfail
@@ -104,6 +105,7 @@ def sch_render(app, args):
         "height": pixels[1],
         "dpi": dpi,
         "extentMm": rounded(extent),
+        "ignoredMm": [rounded(box) for box in texts_of_saving(Sheet(design, number, element))],
         "fusionVersion": app.version,
     }
 

@@ -11,6 +11,7 @@ import math
 from collections import Counter
 
 from editor_lines import at_point, confirmed, in_mm, quoted
+from refusals import several_fit
 from sch_arguments import names_of, number_of, point_of, refuse_all, rows_of, text_of
 from sch_compare import changed_aspects, junction_rows, label_rows, same_cover, text_rows
 from sch_geometry import NEAR, middle, rounded, same
@@ -187,6 +188,9 @@ def _named_wires(sheet, args):
     found, missing = [], []
     for name, fits in tests:
         matches = [wire for wire in sheet.wires if fits(wire)]
+        if len({wire.net for wire in matches}) > 1:
+            candidates = [{"id": wire.id, "net": wire.net} for wire in matches]
+            raise several_fit("wire", name, candidates, "Wires of several nets meet there: pass ids.")
         found += [wire for wire in matches if wire not in found]
         if not matches:
             missing.append(name)

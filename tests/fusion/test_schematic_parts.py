@@ -161,6 +161,20 @@ class Parts(PartsTest):
         self.assertIsNone(self.part("GND1"))
         self.assertNotIn("pinsOnOtherNets", answer)
 
+    def test_parts_without_a_place_get_a_free_one(self):
+        """The first place tried lies on the bus."""
+        self.type("MOVE 'FRAME1' (12.7mm 2.54mm);")
+        names = [self.verb("sch_place_part", library="parts", symbol="R", rotation=90)["designator"] for _ in range(6)]
+        drawing = self.verb("schematic_data", drawing=True)["sheetDrawing"][0]
+        boxes = {one["ref"]: one["box"] for one in drawing["symbols"]}
+        for name in names:
+            x1, y1, x2, y2 = boxes[name]
+            self.assertGreater(x1, 12.7)
+            lines = [(*line["a"], *line["b"]) for line in drawing["wires"] + drawing["buses"]]
+            for ax, ay, bx, by in [*lines, *(box for ref, box in boxes.items() if ref != name)]:
+                apart = max(ax, bx) < x1 or x2 < min(ax, bx) or max(ay, by) < y1 or y2 < min(ay, by)
+                self.assertTrue(apart, (name, boxes[name], (ax, ay, bx, by)))
+
     def test_a_value_is_only_taken_away_on_request(self):
         self.assertEqual(self.refusal("sch_edit", edits=[{"designator": "R2", "action": "comment"}]), "bad_args")
         self.verb("sch_edit", edits=[{"designator": "R1", "action": "comment", "text": 0}])

@@ -3,6 +3,7 @@
 import unittest
 from pathlib import Path
 
+from schematic_support import SCHEMATIC
 from test_addin_commands import BOARD_FILE
 from test_schematic_wiring import WiringTest
 
@@ -58,6 +59,10 @@ class Files(WiringTest):
         path = str(self.home / "sheet.png")
         answer = self.verb("sch_render", png=path, sheet="Power", width=800)
         self.assertAlmostEqual(answer["width"], 800, delta=20)
+        date = '<text x="200" y="10" size="2">&gt;LAST_DATE_TIME</text>'
+        self.open("dated.sch", SCHEMATIC.replace('<symbol name="LETTER">', f'<symbol name="LETTER">{date}'))
+        self.assertEqual(self.verb("sch_render", png=path)["ignoredMm"], [[200.0, 10.0, 264.0, 12.0]])
+        self.assertEqual(self.verb("sch_render", png=path, sheet=2)["ignoredMm"], [])
         self.tamper = lambda line: None if line.startswith("RUN") else line
         estimated = self.verb("sch_render", png=path, sheet=2, width=800)
         for told, guessed in zip(answer["extentMm"], estimated["extentMm"]):

@@ -60,6 +60,11 @@ class Wires(WiringTest):
         self.assertEqual(answer["labelsRemoved"], ["label:78.74,76.2"])
         self.assertEqual(self.refusal("sch_delete_wire", at=[75, 76.2]), "not_found")
 
+    def test_a_point_where_nets_cross_names_no_wire(self):
+        self.type("NET 'X' (30.48mm 60mm) (30.48mm 40mm);")
+        refused = self.run_verb("sch_delete_wire", at=[30.48, 50.8])
+        self.assertEqual([one["net"] for one in refused["candidates"]], ["MID", "X"])
+
     def test_a_junction_that_joins_nothing_goes_too(self):
         self.type("NET 'MID' (30mm 50.8mm) (30mm 60mm); JUNCTION (30mm 50.8mm);")
         answer = self.verb("sch_delete_wire", **{"from": [30, 60], "to": [30, 50.8]})

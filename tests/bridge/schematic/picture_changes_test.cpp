@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 namespace {
 
 Picture grey(std::uint32_t width, std::uint32_t height) {
@@ -11,17 +13,18 @@ Picture grey(std::uint32_t width, std::uint32_t height) {
 }  // namespace
 
 TEST(compare_pictures, CountsWhatTheEyeWouldSee) {
-  const Picture before = grey(10, 10);
+  Picture before = grey(10, 10);
+  for (std::size_t x = 0; x < 6; ++x) before.pixel(x, 8)[0] = 0;
   Picture after = before;
   after.pixel(2, 3)[1] = 132;
   EXPECT_EQ(compare_pictures(before, after).percent, 0);
   EXPECT_FALSE(compare_pictures(before, after).marked);
   after.pixel(2, 3)[1] = 133;
   after.pixel(7, 5)[2] = 0;
-  after.pixel(1, 4)[0] = 0;
+  after.pixel(1, 8)[0] = 100;  // of the line
   const PictureChanges changes = compare_pictures(before, after);
-  EXPECT_EQ(changes.percent, 3);
-  EXPECT_EQ(changes.box, (std::array<std::size_t, 4>{1, 3, 7, 5}));
+  EXPECT_EQ(changes.percent, 37.5) << "3 of the 8 pixels that show something in either picture";
+  EXPECT_EQ(changes.box, (std::array<std::size_t, 4>{1, 3, 7, 8}));
   EXPECT_EQ(changes.marked->pixel(2, 3)[0], 255);
   EXPECT_EQ(changes.marked->pixel(2, 3)[1], 0);
 }
@@ -31,4 +34,14 @@ TEST(compare_pictures, AnotherSizeIsAnotherPicture) {
   EXPECT_EQ(changes.percent, 100);
   EXPECT_EQ(changes.box, (std::array<std::size_t, 4>{0, 0, 4, 2}));
   EXPECT_FALSE(changes.marked);
+}
+
+TEST(take_over, LeavesABoxOutOfTheComparison) {
+  const Picture before = grey(10, 10);
+  for (const auto& [x, y, percent] : {std::tuple{2, 3, 0.0}, {4, 4, 0.0}, {5, 4, 100.0}, {2, 5, 100.0}}) {
+    Picture after = before;
+    after.pixel(x, y)[0] = 0;
+    take_over(after, before, {-3, 2.4, 4.6, 4.6});
+    EXPECT_EQ(compare_pictures(before, after).percent, percent) << x << " " << y;
+  }
 }

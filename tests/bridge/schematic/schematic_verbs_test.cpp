@@ -118,6 +118,7 @@ TEST(render_schematic, EachSheetHasItsOwnBaseline) {
 
 TEST(render_schematic, ComparesASheetWithItsBaseline) {
   const OpenSchematic open;
+  open.program.run("sch_text", *parse_json(R"({"text": "far away", "at": [800, 600]})"));  // R2 is a speck beside it
   const std::string folder = path_text(open.fusion.home() / "renders");
   Json args = Json::object({{"outputDir", folder}, {"name", "my sheet.b"}, {"width", 600}, {"baseline", "compare"}});
   EXPECT_EQ(open.program.run("fusion_render_schematic", args)["errorCode"], Json("no_baseline"));
@@ -134,8 +135,7 @@ TEST(render_schematic, ComparesASheetWithItsBaseline) {
   EXPECT_EQ(same["driftPercent"], Json(0.0));
   EXPECT_TRUE(same["changedRegionMm"].is_null() && same["diffPng"].is_null());
 
-  open.program.run("fusion_sch_edit",
-                   *parse_json(R"({"edits": [{"designator": "R2", "action": "rotate", "degrees": 90}]})"));
+  open.program.run("fusion_sch_edit", *parse_json(R"({"edits": [{"designator": "R2", "action": "delete"}]})"));
   const Json changed = open.program.run("fusion_render_schematic", args);
   EXPECT_TRUE(changed["pass"].is_false()) << changed;
   EXPECT_TRUE(changed["changedRegionMm"].is_array());
