@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "core/base/text.h"
+#include "lbr/copy_footprint.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 
@@ -125,15 +126,31 @@ void lbr_collect_params(const LbrElement& element, Json& records) {
 }
 
 LbrGateSymbols lbr_deviceset_gate_symbols(const LbrElement& root, std::string_view name) {
-  for (const LbrElement& component : lbr_contents(lbr_library_elem(root), "devicesets")) {
-    const std::string* own = component.tag == "deviceset" ? lbr_attr(component.attributes, "name") : nullptr;
-    if (!own || !ascii_iequals(*own, name)) continue;
-    LbrGateSymbols found{*own, {}};
-    for (const LbrElement& gate : lbr_contents(component, "gates"))
-      if (const std::string* symbol = lbr_attr(gate.attributes, "symbol")) found.symbols.push_back(*symbol);
-    return found;
-  }
-  throw LbrError::refused(fill("no symbol {}", {name}));
+  const LbrElement* component =
+      lbr_find_named_ci(lbr_contents(lbr_library_elem(root), "devicesets"), "deviceset", name);
+  if (!component) throw LbrError::refused(fill("no symbol {}", {name}));
+  LbrGateSymbols found{lbr_name(*component), {}};
+  for (const LbrElement& gate : lbr_contents(*component, "gates"))
+    if (const std::string* symbol = lbr_attr(gate.attributes, "symbol")) found.symbols.push_back(*symbol);
+  return found;
+}
+
+LbrElement& lbr_own_symbol(LbrElement& root, const std::string& component, const std::string& symbol) {
+  LbrElement& library = lbr_library_elem(root);
+  LbrElements& symbols = lbr_container_elem(library, "symbols").children;
+  const auto for_each_gate = [&](bool own, const auto& visitor) {
+    for (LbrElement& each : lbr_container_elem(library, "devicesets").children)
+      if (LbrElement* gates = lbr_find_child(each.children, "gates"); gates && (lbr_name(each) == component) == own)
+        for (LbrElement& gate : gates->children)
+          if (lbr_attr_text(gate.attributes, "symbol") == symbol) visitor(gate);
+  };
+  LbrElement* drawn = lbr_find_named(symbols, "symbol", symbol);
+  bool is_shared = false;
+  for_each_gate(false, [&](LbrElement&) { is_shared = true; });
+  if (!is_shared) return *drawn;
+  LbrElement copy = lbr_local_copy(*drawn, lbr_free_name(symbols, "symbol", component));
+  for_each_gate(true, [&](LbrElement& gate) { lbr_element_set(gate, "symbol", lbr_name(copy)); });
+  return symbols.emplace_back(std::move(copy));
 }
 
 }  // namespace lbr

@@ -59,7 +59,10 @@ struct LbrGateSymbols {
   std::vector<std::string> symbols;  // of each gate, repeats included
 };
 
-/// Takes the first component of that name in any ASCII case. Throws LbrError when there is none.
+/// Throws LbrError when there is no such component.
 LbrGateSymbols lbr_deviceset_gate_symbols(const LbrElement& root, std::string_view name);
+
+/// That symbol of the component, to be changed. Its gates get a copy when other components draw it as well.
+LbrElement& lbr_own_symbol(LbrElement& root, const std::string& component, const std::string& symbol);
 
 }  // namespace lbr

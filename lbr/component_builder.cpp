@@ -61,16 +61,27 @@ std::size_t set_params(LbrElement& library, LbrElement& component, const LbrPara
 
 }  // namespace
 
+namespace {
+
+/// A component may well have variants that are meant to have no footprint.
+bool waits_for_footprint(const LbrElement& device) {
+  return std::ranges::any_of(lbr_find_all_deep(device, "attribute"),
+                             [](const LbrElement* attribute) { return lbr_name(*attribute) == kPinmapAttribute; });
+}
+
+}  // namespace
+
 LbrElement& lbr_device_for_package(LbrElement& devices, const std::string& package) {
   LbrElements& all = devices.children;
-  const auto free = std::ranges::find_if(all, [](const LbrElement& device) {
-    return device.tag == "device" && lbr_attr_text(device.attributes, "package").empty();
+  const auto free = std::ranges::find_if(all, [&](const LbrElement& device) {
+    return device.tag == "device" && lbr_attr_text(device.attributes, "package").empty() &&
+           (all.size() == 1 || waits_for_footprint(device));
   });
   if (free != all.end()) {
     all.splice(all.end(), all, free);
     return all.back();
   }
-  // The same footprint may be added twice, but two devices of one name would spoil the library.
+  // Two devices of one name would spoil the library.
   const std::string name = all.empty() ? "" : lbr_free_name(all, "device", "-" + package);
   return all.emplace_back(lbr_element_with_attrs("device", {{"name", name}}));
 }

@@ -37,7 +37,7 @@ std::size_t lbr_set_footprint_params(LbrElement& library, LbrElement& component,
 LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint,
                           const std::optional<std::string>& name = {});
 
-/// A device for that footprint as the last of `devices`: one that has none yet, else a new one.
+/// A device for that footprint as the last of `devices`: the one that waits for its first, else a new one.
 LbrElement& lbr_device_for_package(LbrElement& devices, const std::string& package);
 
 /// Gives a component of the library that has no device yet its first, without a name or a

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/base/choice.h"
 #include "core/base/json.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -14,6 +15,7 @@ namespace {
 
 /// Ten metres: no board is as large.
 constexpr double kLargestNumber = 10000;
+constexpr std::string_view kOtherLetterCase = "They differ in letter case: pass the name as it stands here.";
 
 // Each search exists for const and for mutable trees; these are their common bodies.
 
@@ -32,14 +34,30 @@ auto* find_named(Elements& elements, std::string_view tag, std::string_view name
   return found == elements.end() ? nullptr : &*found;
 }
 
+/// What callers know the elements as.
+std::string_view kind_of(std::string_view tag) {
+  return tag == "package" ? "footprint" : tag == "deviceset" ? "component" : tag == "element" ? "part" : tag;
+}
+
+bool is_named_ci(const LbrElement& element, std::string_view tag, std::string_view name) {
+  const std::string* own = element.tag == tag ? lbr_attr(element.attributes, "name") : nullptr;
+  return own && ascii_iequals(*own, name);
+}
+
 template <typename Elements>
 auto* find_named_ci(Elements& elements, std::string_view tag, std::string_view name) {
-  if (auto* exact = find_named(elements, tag, name)) return exact;
-  const auto found = std::ranges::find_if(elements, [&](const LbrElement& element) {
-    const std::string* own = element.tag == tag ? lbr_attr(element.attributes, "name") : nullptr;
-    return own && ascii_iequals(*own, name);
-  });
-  return found == elements.end() ? nullptr : &*found;
+  auto* found = find_named(elements, tag, name);
+  if (found) return found;
+  std::vector<decltype(found)> alike;
+  for (auto& element : elements)
+    if (is_named_ci(element, tag, name)) alike.push_back(&element);
+  auto* only = the_one(
+      kind_of(tag), name, alike,
+      [](const LbrElement* each) {
+        return Json::object({{"name", lbr_name(*each)}});
+      },
+      kOtherLetterCase);
+  return only ? *only : nullptr;
 }
 
 template <typename Element>
@@ -125,7 +143,10 @@ LbrElement* lbr_find_named_ci(LbrElements& elements, std::string_view tag, std::
 
 std::string lbr_free_name(const LbrElements& elements, std::string_view tag, std::string_view name) {
   std::string free(name);
-  for (int i = 2; lbr_find_named_ci(elements, tag, free); ++i) free = fill("{}_{}", {name, std::to_string(i)});
+  const auto is_taken = [&] {
+    return std::ranges::any_of(elements, [&](const LbrElement& element) { return is_named_ci(element, tag, free); });
+  };
+  for (int i = 2; is_taken(); ++i) free = fill("{}_{}", {name, std::to_string(i)});
   return free;
 }
 
@@ -150,10 +171,18 @@ std::vector<const LbrElement*> lbr_find_all_deep(const LbrElement& element, std:
 }
 
 const std::string* str_list_find_ci(const std::vector<std::string>& list, std::string_view text) {
-  auto found = std::ranges::find(list, text);
-  if (found == list.end())
-    found = std::ranges::find_if(list, [&](const std::string& entry) { return ascii_iequals(entry, text); });
-  return found == list.end() ? nullptr : &*found;
+  if (const auto exact = std::ranges::find(list, text); exact != list.end()) return &*exact;
+  std::vector<const std::string*> alike;  // each name once
+  for (const std::string& entry : list)
+    if (ascii_iequals(entry, text) && std::ranges::none_of(alike, [&](const auto* other) { return *other == entry; }))
+      alike.push_back(&entry);
+  const std::string** only = the_one(
+      "name", text, alike,
+      [](const std::string* each) {
+        return Json::object({{"name", *each}});
+      },
+      kOtherLetterCase);
+  return only ? *only : nullptr;
 }
 
 const LbrElement& lbr_library_elem(const LbrElement& root) { return library_elem(root); }

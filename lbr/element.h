@@ -68,8 +68,8 @@ const LbrElements& lbr_contents(const LbrElement& parent, std::string_view tag);
 /// The first with that tag whose `name` attribute is exactly `name`. Null when there is none.
 const LbrElement* lbr_find_named(const LbrElements& elements, std::string_view tag, std::string_view name);
 LbrElement* lbr_find_named(LbrElements& elements, std::string_view tag, std::string_view name);
-/// The one that a caller means by `name`: the exact name first, else the first that
-/// differs in ASCII case only. Null when there is neither.
+/// The one that a caller means by `name`: the exact name, else the one that differs in ASCII case only. Null when there
+/// is neither. Throws Ambiguous when several differ so.
 const LbrElement* lbr_find_named_ci(const LbrElements& elements, std::string_view tag, std::string_view name);
 LbrElement* lbr_find_named_ci(LbrElements& elements, std::string_view tag, std::string_view name);
 /// `name`, or the first of name_2, name_3 and so on that none of the elements with
@@ -90,8 +90,8 @@ LbrElement* lbr_find_deep(LbrElement& element, std::string_view tag);
 /// All with that tag, `element` itself included, in document order.
 std::vector<const LbrElement*> lbr_find_all_deep(const LbrElement& element, std::string_view tag);
 
-/// How a name given by a caller finds the stored one: the same text, else the
-/// first that differs in ASCII case only. Null when there is neither.
+/// How a name given by a caller finds the stored one: the same text, else the one that differs in ASCII case only. Null
+/// when there is neither. Throws Ambiguous when several differ so.
 const std::string* str_list_find_ci(const std::vector<std::string>& list, std::string_view text);
 
 /// The document's first `<library>`. Throws LbrError when there is none.

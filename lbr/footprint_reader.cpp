@@ -4,8 +4,10 @@
 #include <map>
 #include <set>
 
+#include "core/base/choice.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "lbr/copy_footprint.h"
 #include "lbr/drawing.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
@@ -201,13 +203,25 @@ void find_footprints(const LbrElement& element, const LbrElement& library, std::
   }
 }
 
-Footprint find_footprint(const std::vector<const LbrElement*>& libraries, std::string_view name) {
+/// A board may have two libraries with other copper under one name.
+Footprint find_footprint(const LbrElement& root, const std::vector<const LbrElement*>& libraries,
+                         std::string_view name) {
   std::vector<std::string> names;
-  std::vector<Footprint> footprints;
+  std::vector<Footprint> footprints, different;
   for (const LbrElement* library : libraries) find_footprints(*library, *library, names, footprints);
   const std::string* found = str_list_find_ci(names, name);
   if (!found) throw LbrError::refused(fill("no footprint {}; the library has {}", {name, join(names, ", ")}));
-  return footprints[static_cast<std::size_t>(found - names.data())];
+  for (const Footprint& each : footprints)
+    if (lbr_name(*each.package) == *found && std::ranges::none_of(different, [&](const Footprint& other) {
+          return lbr_has_same_copper(root, *other.package, root, *each.package);
+        }))
+      different.push_back(each);
+  return *the_one(
+      "footprint", name, different,
+      [&](const Footprint& each) {
+        return Json::object({{"libId", fill("{}:{}", {lbr_name(*each.library), *found})}});
+      },
+      "Pass libId.");
 }
 
 bool has_instance(const LbrElement& package3d, std::string_view package) {
@@ -250,7 +264,7 @@ Json lbr_read_pads(const LbrElement& package) {
 
 Json lbr_read_footprint(const LbrElement& root, const std::optional<std::string>& library, std::string_view name) {
   const std::vector<const LbrElement*> libraries = find_libraries(root, library);
-  const Footprint footprint = find_footprint(libraries, name);
+  const Footprint footprint = find_footprint(root, libraries, name);
   const LbrElement& package = *footprint.package;
 
   const LayerNames layer_names(root);

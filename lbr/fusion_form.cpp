@@ -20,9 +20,11 @@ const std::string& value_of(const LbrElement& attribute) { return lbr_attr_text(
 /// The nearer value counts, but an empty one hides none.
 void inherit(LbrElement& technology, const LbrElements& values) {
   for (const LbrElement& value : values) {
-    const LbrElement* known = lbr_find_named_ci(technology.children, "attribute", lbr_name(value));
-    if (known && trim(value_of(value)).empty()) continue;
-    technology.children.remove_if([&](const LbrElement& attribute) { return &attribute == known; });
+    const auto is_known = [&](const LbrElement& attribute) {
+      return ascii_iequals(lbr_name(attribute), lbr_name(value));
+    };
+    if (trim(value_of(value)).empty() && std::ranges::any_of(technology.children, is_known)) continue;
+    technology.children.remove_if(is_known);
     technology.children.push_back(lbr_element_with_attrs("attribute", value.attributes));
   }
 }

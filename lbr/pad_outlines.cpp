@@ -92,6 +92,8 @@ LbrPadOutline::LbrPadOutline(const LbrElement& of) : pad(&of) {
   }
 }
 
+bool LbrPadOutline::covers(LbrPoint point) const { return beyond_sides(points, {point}) <= 0; }
+
 double lbr_gap(const LbrPadOutline& a, const LbrPadOutline& b) {
   const double gap = box_gap(a.box, b.box);
   if (gap > kFarMm) return gap;  // most pairs are far apart

@@ -15,6 +15,7 @@ double lbr_read_turn(const LbrElement& element);
 /// Of an `smd` or a `pad`. Convex, counter-clockwise.
 struct LbrPadOutline {
   explicit LbrPadOutline(const LbrElement& pad);
+  bool covers(LbrPoint point) const;
 
   const LbrElement* pad;
   std::vector<LbrPoint> points;

@@ -169,6 +169,20 @@ const LbrElement* find_package(const LbrElement& library, const Json& name) {
 /// The number of the symbol's drawing that is asked for, as the specs write it.
 std::string read_mode(const Json& mode) { return mode.is_integer() && mode.as_int() >= 0 ? json_text(mode) : "0"; }
 
+/// The other footprints of the component whose pins the import changed, since they were numbered like the imported one.
+std::vector<std::string> also_changed(const LbrElement* old, const LbrElement& component, const LbrElement* package) {
+  std::vector<std::string> footprints;
+  for (const LbrElement& device : lbr_contents(component, "devices")) {
+    const std::string& footprint = lbr_attr_text(device.attributes, "package");
+    const LbrElement* before =
+        old ? lbr_find_named(lbr_contents(*old, "devices"), "device", lbr_name(device)) : nullptr;
+    if (before && !footprint.empty() && (!package || footprint != lbr_name(*package)) &&
+        lbr_device_pinmap(*before) != lbr_device_pinmap(device))
+      footprints.push_back(footprint);
+  }
+  return footprints;
+}
+
 /// Parameters and comment, when there are any: those of a part with one footprint aren't those of another.
 void set_params(LbrElement& root, const std::string& component, const Json& args, Json& report) {
   LbrComponentRequest request{component, args["params"], {}, {}};
@@ -197,6 +211,7 @@ void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::str
   lbr_refuse_shared_pads(pins.pinmap);
   const LbrElement* old = lbr_find_named_ci(lbr_contents(library, "devicesets"), "deviceset", spec.name);
   LbrElement component = make_component(library, spec, old, pins);
+  const std::vector<std::string> changed = also_changed(old, component, package);
   const bool replaced = remove_component(library, spec.name);
   lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pins.pinmap));
   lbr_container_elem(library, "devicesets").children.push_back(std::move(component));
@@ -210,6 +225,7 @@ void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::str
                                                  {"replaced", replaced}}));
   report.member("steps").push_back(
       Json::object({{"add_models", package ? spec.pins.size() : 0}, {"footprint", report["footprint"]}}));
+  if (!changed.empty()) report.member("steps").push_back(Json::object({{"also_changed", changed}}));
   set_params(root, spec.name, args, report);
 }
 

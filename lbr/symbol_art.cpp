@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <set>
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -167,9 +168,9 @@ Json lbr_add_symbol_art(LbrElement& root, std::string_view component, std::strin
   LbrElement& symbols = lbr_container_elem(lbr_library_elem(root), "symbols");
   std::size_t lines = 0, removed = 0, points = 0;
   Json body_mil;
-  for (const std::string& name : gates.symbols) {
-    LbrElement* symbol = lbr_find_named(symbols.children, "symbol", name);
-    if (!symbol) continue;
+  for (const std::string& name : std::set(gates.symbols.begin(), gates.symbols.end())) {
+    if (!lbr_find_named(symbols.children, "symbol", name)) continue;
+    LbrElement* symbol = &lbr_own_symbol(root, gates.component, name);
     const LbrBox body = measure_body(*symbol);
     if (body.empty())
       throw LbrError::refused(fill("symbol {} has no body (no lines on the symbol layer) to fit the art to", {name}));
@@ -194,14 +195,15 @@ Json lbr_set_visibility(LbrElement& root, std::string_view component, std::strin
   };
   LbrElement& symbols = lbr_container_elem(lbr_library_elem(root), "symbols");
   Json changed = Json::array();
-  for (const std::string& symbol_name : gates.symbols) {
+  for (const std::string& symbol_name : std::set(gates.symbols.begin(), gates.symbols.end())) {
     LbrElement* symbol = lbr_find_named(symbols.children, "symbol", symbol_name);
     if (!symbol || std::ranges::any_of(symbol->children, shows_it) == visible) continue;
+    symbol = &lbr_own_symbol(root, gates.component, symbol_name);
     if (visible)
       symbol->children.push_back(lbr_text(place_below(*symbol), 1.778, "97", ">" + name));
     else
       symbol->children.remove_if(shows_it);
-    changed.push_back(symbol_name);
+    changed.push_back(lbr_name(*symbol));
   }
   return Json::object(
       {{"component", gates.component}, {"parameter", name}, {"visible", visible}, {"symbolsChanged", changed}});

@@ -8,6 +8,7 @@
 #include "lbr/drawing.h"
 #include "lbr/error.h"
 #include "lbr/pad_outlines.h"
+#include "lbr/pin_pads.h"
 
 namespace lbr {
 
@@ -21,24 +22,38 @@ struct JoinedPad {
 };
 
 /// EP@2 for a hole in land EP, H1 for any other; then the next numbers.
-std::string free_pad_name(const LbrSmdLand* land, std::set<std::string>& taken) {
-  const std::string prefix = land ? land->name.substr(0, land->name.find('@')) + "@" : "H";
+std::string free_pad_name(const LbrElement* land, std::set<std::string>& taken) {
+  const std::string prefix = land ? lbr_pad_base(lbr_name(*land)) + "@" : "H";
   for (int number = land ? 2 : 1;; ++number)
     if (const auto [name, is_new] = taken.insert(prefix + std::to_string(number)); is_new) return *name;
+}
+
+/// Null for a hole that lies in none.
+const LbrElement* land_around(const std::vector<LbrPadOutline>& lands, LbrPoint hole, const LbrElement& package) {
+  const LbrElement* found = nullptr;
+  for (const LbrPadOutline& land : lands) {
+    if (!land.covers(hole)) continue;
+    if (found && lbr_pad_base(lbr_name(*found)) != lbr_pad_base(lbr_name(*land.pad)))
+      throw LbrError::refused(
+          fill("{}: a hole lies in the pads {} and {}", {lbr_name(package), lbr_name(*found), lbr_name(*land.pad)}));
+    if (!found) found = land.pad;
+  }
+  return found;
 }
 
 void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vector<JoinedPad>& joined) {
   std::set<std::string> taken;
   for (const LbrElement& child : package.children)
     if (child.tag == "pad" || child.tag == "smd") taken.insert(lbr_name(child));
-  const std::vector<LbrSmdLand> lands = lbr_smd_geometry(package.children);
+  const std::vector<LbrPadPair> touching = lbr_touching_pads(package);
+  std::vector<LbrPadOutline> lands;
+  for (const LbrElement& smd : lbr_children(package, "smd")) lands.emplace_back(smd);
 
   for (LbrElement& hole : package.children) {
     if (hole.tag != "hole") continue;
     const double x = lbr_attr_f64(hole.attributes, "x"), y = lbr_attr_f64(hole.attributes, "y");
-    const auto land = std::ranges::find_if(lands, [&](const LbrSmdLand& each) { return each.contains(x, y); });
-    const bool in_land = land != lands.end();
-    const std::string name = free_pad_name(in_land ? &*land : nullptr, taken);
+    const LbrElement* land = land_around(lands, {x, y}, package);
+    const std::string name = free_pad_name(land, taken);
     const std::string* drill = lbr_attr(hole.attributes, "drill");
     LbrAttributes attributes = {
         {"name", name}, {"x", lbr_fmt_num(x)}, {"y", lbr_fmt_num(y)}, {"drill", drill ? *drill : "0"}};
@@ -47,8 +62,9 @@ void plate_holes(LbrElement& package, std::vector<std::string>& fixed, std::vect
     hole.text.clear();
     hole.children.clear();
     fixed.push_back(lbr_name(package) + ":" + name);
-    if (in_land) joined.push_back({lbr_name(package), land->name, name});
+    if (land) joined.push_back({lbr_name(package), lbr_name(*land), name});
   }
+  lbr_refuse_touching_pads(package, touching);
 }
 
 /// Puts the new pads on the nets of their lands: pad="EP" becomes pad="EP EP@2".
@@ -82,33 +98,30 @@ bool draws_nothing(const LbrElement& element) {
 
 }  // namespace
 
-bool LbrSmdLand::contains(double at_x, double at_y) const {
-  return std::abs(at_x - x) <= half_width && std::abs(at_y - y) <= half_height;
-}
-
-std::vector<LbrSmdLand> lbr_smd_geometry(const LbrElements& footprint) {
-  std::vector<LbrSmdLand> lands;
-  for (const LbrElement& smd : footprint) {
-    if (smd.tag != "smd") continue;
-    const auto number = [&](std::string_view key) { return lbr_attr_f64(smd.attributes, key); };
-    const double turn = lbr_read_turn(smd) * kRadiansPerDegree;
-    const double along = std::abs(std::cos(turn)), across = std::abs(std::sin(turn));
-    lands.push_back({lbr_name(smd), number("x"), number("y"), along * number("dx") / 2 + across * number("dy") / 2,
-                     along * number("dy") / 2 + across * number("dx") / 2});
-  }
-  return lands;
-}
-
 Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprint) {
   LbrElement& library = lbr_library_elem(root);
   LbrElement& packages = lbr_container_elem(library, "packages");
   const LbrElement* only = footprint ? lbr_find_named_ci(packages.children, "package", *footprint) : nullptr;
   if (footprint && !only) throw LbrError::refused("no footprint " + *footprint);
 
-  std::vector<std::string> fixed;
+  std::vector<std::string> fixed, not_plated;
   std::vector<JoinedPad> joined;
-  for (LbrElement& package : lbr_children(packages, "package"))
-    if (!only || lbr_name(package) == lbr_name(*only)) plate_holes(package, fixed, joined);
+  for (LbrElement& package : lbr_children(packages, "package")) {
+    if (only && &package != only) continue;
+    const LbrElement before = package;
+    std::vector<std::string> own_fixed;
+    std::vector<JoinedPad> own_joined;
+    try {
+      plate_holes(package, own_fixed, own_joined);
+    } catch (const LbrError& error) {  // its copper would reach other pads
+      if (only) throw;
+      package = before;
+      not_plated.emplace_back(error.what());
+      continue;
+    }
+    fixed.insert(fixed.end(), own_fixed.begin(), own_fixed.end());
+    joined.insert(joined.end(), own_joined.begin(), own_joined.end());
+  }
   for (LbrElement& component : lbr_children(lbr_container_elem(library, "devicesets"), "deviceset"))
     if (LbrElement* devices = lbr_find_child(component.children, "devices"))
       for (LbrElement& device : devices->children) join_connects(device, joined);
@@ -118,8 +131,10 @@ Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprin
       {"plated", fixed.size()},
       {"fixed", join(fixed, ";")},
       {"joinedToLands", joined.size()},
-      {"note", fixed.empty() ? "no unplated holes: every drilled pad in an EAGLE footprint is already plated"
-                             : "each hole is now a plated pad; one inside an SMD land is on that land's net"},
+      {"notPlated", not_plated},
+      {"note", !not_plated.empty() ? "the holes of the footprints in notPlated stay: plated, they would touch a pad"
+               : fixed.empty()     ? "no unplated holes: every drilled pad in an EAGLE footprint is already plated"
+                                   : "each hole is now a plated pad; one inside an SMD land is on that land's net"},
   });
 }
 

@@ -10,20 +10,11 @@
 
 namespace lbr {
 
-/// The box around an `smd`, its turn taken into account, in millimetres.
-struct LbrSmdLand {
-  std::string name;
-  double x = 0, y = 0;  // the middle
-  double half_width = 0, half_height = 0;
-
-  bool contains(double at_x, double at_y) const;
-};
-std::vector<LbrSmdLand> lbr_smd_geometry(const LbrElements& footprint);
-
 /// Makes a plated pad of every hole, of `footprint` only when it is given. A hole in
 /// an SMD land, such as a heat-sink via, joins the land's net in every device. Answers
-/// {"holes", "plated", "fixed", "joinedToLands", "note"}. Throws LbrError when there is
-/// no such footprint.
+/// {"holes", "plated", "fixed", "joinedToLands", "notPlated", "note"}; `notPlated` tells of footprints that stay as
+/// they are since a plated hole would touch another pad. Throws LbrError when that is `footprint`, and when there is no
+/// such one.
 Json lbr_plate_vias(LbrElement& root, const std::optional<std::string>& footprint);
 
 /// Removes components without a device, then symbols and footprints that draw nothing

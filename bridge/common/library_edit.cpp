@@ -96,6 +96,8 @@ LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry
   try {
     LibraryDraft draft{path, lbr::lbr_parse(is_new ? lbr::lbr_new_library_xml(lbr::kNewLibraryDescription) : old.text),
                        is_new};
+    if (lbr::lbr_find_all_deep(draft.root, "library").size() > 1)
+      throw lbr::LbrError::refused("this file holds several libraries, as boards and schematics do: pass a .lbr file");
     edit.data = arm(draft);
     text = lbr::lbr_to_xml(draft.root);
   } catch (const lbr::LbrError& error) {

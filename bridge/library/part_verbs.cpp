@@ -41,12 +41,11 @@ OnePartLibraries split_library(const std::string& text) {
   return parts;
 }
 
-/// The exact name before one in other letter case.
 const OnePartLibrary* find_part(const OnePartLibraries& parts, const std::string& name) {
-  auto found = parts.find(name);
-  if (found == parts.end())
-    found = std::ranges::find_if(parts, [&](const auto& part) { return ascii_iequals(part.first, name); });
-  return found == parts.end() ? nullptr : &found->second;
+  std::vector<std::string> names;
+  for (const auto& [key, part] : parts) names.push_back(key);
+  const std::string* found = lbr::str_list_find_ci(names, name);
+  return found ? &parts.at(*found) : nullptr;
 }
 
 Json part_not_found(const OnePartLibraries& parts, const std::string& name) {

@@ -175,14 +175,26 @@ TEST(lbr_create_component, Refuses) {
   EXPECT_EQ(refused(library(""), {}), "the library has no symbols");
 }
 
-TEST(lbr_deviceset_gate_symbols, TakesTheFirstNameInAnyCase) {
+TEST(lbr_deviceset_gate_symbols, PrefersTheExactName) {
   const LbrElement root = library(
-      "<devicesets><deviceset name='lm358'><gates><gate symbol='A'/><gate/><gate symbol='A'/></gates></deviceset>"
-      "<deviceset name='LM358'/></devicesets>");
+      "<devicesets><deviceset name='lm358'/><deviceset name='LM358'><gates><gate symbol='A'/><gate/><gate symbol='A'/>"
+      "</gates></deviceset></devicesets>");
   const LbrGateSymbols found = lbr_deviceset_gate_symbols(root, "LM358");
-  EXPECT_EQ(found.component, "lm358");
+  EXPECT_EQ(found.component, "LM358");
   EXPECT_EQ(found.symbols, (std::vector<std::string>{"A", "A"}));
   EXPECT_THROW(lbr_deviceset_gate_symbols(root, "LM35"), LbrError);
+}
+
+TEST(lbr_device_for_package, TakesTheDeviceThatWaitsForIt) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<device name=''/>", ""},
+      {"<device name='' package='P'/><device name='X'><attribute name='ZURN_PINMAP'/></device>", "X"},
+      {"<device name='' package='P'/><device name='NO_FOOTPRINT'/>", "-F"},  // meant to have none
+  };
+  for (const auto& [devices, name] : cases) {
+    LbrElement all = lbr_parse(fill("<devices>{}</devices>", {devices}));
+    EXPECT_EQ(lbr_name(lbr_device_for_package(all, "F")), name) << devices;
+  }
 }
 
 TEST(lbr_collect_params, LeavesOutThePinMapAlone) {

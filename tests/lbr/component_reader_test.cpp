@@ -41,7 +41,7 @@ TEST(lbr_read_component, NamesWhatThereIs) {
 }
 
 TEST(lbr_component_prims, CountsAndMeasuresTheDrawing) {
-  EXPECT_EQ(json_text(lbr_component_prims(kLibrary, "lm358")),  // the first in any letter case
+  EXPECT_EQ(json_text(lbr_component_prims(kLibrary, "LM358")),
             R"({"symbol":"LM358","symbols":["S"],"pins":3,"lines":1,"rectangles":1,"polylines":1,"circles":1,)"
             R"("arcs":1,"texts":1,"bodyRectMil":[-200.0,-300.0,200.0,300.0],"polyBboxMil":[0.0,0.0,100.0,3.9],)"
             R"("displayModes":1,"models":[]})");

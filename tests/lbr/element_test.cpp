@@ -54,7 +54,7 @@ TEST(lbr_find, SearchesChildrenOrTheWholeTree) {
 TEST(lbr_find_named_ci, PrefersTheExactName) {
   const LbrElement symbols = lbr_parse("<s><symbol name='lm358'/><symbol name='LM358'/><text name='A'/><symbol/></s>");
   EXPECT_EQ(lbr_find_named_ci(symbols.children, "symbol", "LM358"), &*std::next(symbols.children.begin()));
-  EXPECT_EQ(lbr_find_named_ci(symbols.children, "symbol", "Lm358"), &symbols.children.front());
+  EXPECT_EQ(refusal([&] { lbr_find_named_ci(symbols.children, "symbol", "Lm358"); }), "'Lm358' fits 2 symbols.");
   EXPECT_EQ(lbr_find_named_ci(symbols.children, "symbol", "A"), nullptr);
 }
 
@@ -75,6 +75,8 @@ TEST(str_list_find_ci, PrefersTheExactName) {
   EXPECT_EQ(str_list_find_ci(names, "r0603"), &names[1]);
   EXPECT_EQ(str_list_find_ci(names, "CAP"), &names[2]);
   EXPECT_EQ(str_list_find_ci(names, "R0603X"), nullptr);
+  EXPECT_EQ(refusal([] { str_list_find_ci({"a", "A", "a"}, "A "); }), "");
+  EXPECT_EQ(refusal([] { str_list_find_ci({"ab", "AB", "ab"}, "Ab"); }), "'Ab' fits 2 names.");
 }
 
 TEST(lbr_library_elem, IsTheFirstOfTheDocument) {

@@ -119,12 +119,27 @@ constexpr std::string_view kBoard =
 
 TEST(lbr_read_footprint, FindsTheFootprintInABoard) {
   EXPECT_EQ(lbr_read_footprint(kBoard, std::nullopt, "sot-23")["name"].as_text(), "sot-23");
-  EXPECT_EQ(lbr_read_footprint(kBoard, std::nullopt, "Sot-23")["name"].as_text(), "SOT-23");
+  EXPECT_EQ(problem_of(kBoard, std::nullopt, "Sot-23"), "'Sot-23' fits 2 names.");
   EXPECT_EQ(lbr_read_footprint(kBoard, "TWO", "qfn")["library"].as_text(), "Two");
   EXPECT_EQ(problem_of(kBoard, "Two", "SOT-23"), "no footprint SOT-23; the library has QFN");
   EXPECT_EQ(problem_of(kBoard, "Three", "QFN"), "no library Three");
   EXPECT_EQ(problem_of("<eagle/>", std::nullopt, "QFN"), "no library ");
   EXPECT_TRUE(problem_of("<eagle>", std::nullopt, "QFN").starts_with("no element found"));
+}
+
+TEST(lbr_read_footprint, AsksForTheLibraryWhereTwoHaveOtherCopperUnderTheName) {
+  const std::string board =
+      "<eagle><libraries><library name='One'><packages><package name='R'><smd name='1' dx='1' "
+      "dy='1'/></package></packages>"
+      "</library><library name='Two'><packages><package name='R'><smd name='1' dx='{}' dy='1' layer='1'/></package>"
+      "</packages></library></libraries></eagle>";
+  EXPECT_EQ(problem_of(fill(board, {"2"}), std::nullopt, "R"), "'R' fits 2 footprints.");
+  EXPECT_EQ(lbr_read_footprint(fill(board, {"2"}), "Two", "R")["pads"][0]["sizeMm"][0], Json(2.0));
+  EXPECT_EQ(problem_of(fill(replace_all(board, "'One'><packages><package name='R'><smd name='1'",
+                                        "'One'><packages><package name='R'><smd layer='1' name='1'"),
+                            {"1"}),
+                       std::nullopt, "R"),
+            "");
 }
 
 TEST(lbr_package3d_models, ListsThoseOfTheSearchedLibraries) {

@@ -236,6 +236,9 @@ TEST(lbr_import_part, KeepsTheOtherFootprintsWithTheirPartNumbers) {
     EXPECT_EQ(part.error.empty() ? footprints(part) : part.error, c.footprints);
     if (part.error.empty()) {
       EXPECT_TRUE(contains(part.last_component(), R"(uservalue="yes")"));
+      const bool is_told = contains(json_text(part.report), R"({"also_changed":["DIP8"]})");
+      EXPECT_EQ(is_told,
+                contains(part.last_component(), R"(package="DIP8"><connects><connect gate="G$1" pin="A_B" pad="2")"));
     }
   }
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/text.h"
+#include "lbr/component.h"
 #include "lbr/xml.h"
 #include "tests/lbr/refusal.h"
 
@@ -80,6 +81,19 @@ TEST(lbr_set_visibility, ShowsAndHidesAParameter) {
   EXPECT_TRUE(lbr_set_visibility(root, "LDO", "Mpn", true)["symbolsChanged"].empty());
   EXPECT_EQ(lbr_set_visibility(root, "LDO", "Mpn", false)["symbolsChanged"].size(), 1u);
   EXPECT_FALSE(contains(symbol_text(root), "MPN"));
+}
+
+TEST(lbr_set_visibility, LeavesTheSymbolsOfOthersAlone) {
+  LbrElement root = lbr_parse(
+      replace_all(library(kBody), "</devicesets>",
+                  "<deviceset name='OTHER'><gates><gate name='A' symbol='S'/></gates></deviceset></devicesets>"));
+  const std::string before = symbol_text(root);
+  EXPECT_EQ(json_text(lbr_set_visibility(root, "LDO", "MPN", true)["symbolsChanged"]), R"(["LDO"])");
+  lbr_add_symbol_art(root, "ldo", kKicad, true);
+  EXPECT_EQ(symbol_text(root), before);
+  EXPECT_EQ(lbr_contents(root, "symbols").size(), 2u);
+  EXPECT_EQ(lbr_deviceset_gate_symbols(root, "LDO").symbols.front(), "LDO");
+  EXPECT_EQ(lbr_deviceset_gate_symbols(root, "OTHER").symbols.front(), "S");
 }
 
 }  // namespace

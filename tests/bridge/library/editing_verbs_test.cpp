@@ -66,6 +66,14 @@ TEST_F(EditingVerbs, RenameAndRemoveFootprints) {
   EXPECT_EQ(json_text(run("list_library")["footprints"]), R"(["DUAL","EMPTY"])");
 }
 
+TEST_F(EditingVerbs, LeaveBoardsAlone) {
+  const std::string_view library = "<library><symbols/><devicesets><deviceset name='R'/></devicesets></library>";
+  const std::string board =
+      path_text(folder.write("a.brd", fill("<eagle><libraries>{}{}</libraries></eagle>", {library, library})));
+  const Json args = Json::object({{"libraryPath", board}, {"symbolName", "R"}, {"parameter", "MPN"}});
+  EXPECT_TRUE(contains(program.run("set_visibility", args)["error"].as_text(), "holds several libraries"));
+}
+
 TEST_F(EditingVerbs, LeaveEachPoleOfASwitchItsPad) {
   change("set_models", R"({"symbolName": "SWITCH", "footprint": "DPST"})");
   EXPECT_TRUE(contains(text(), R"(pin="P1" pad="C@1" /><connect gate="G" pin="P2" pad="C@2" />)"));
