@@ -11,7 +11,7 @@ from open_design import in_front
 from refusals import the_one
 from sch_device_diff import BoardFacts
 from sch_library import device_pins
-from sch_products import is_product, products_of, the_product
+from sch_products import is_product, order_numbers, products_of, the_product
 from sch_reading import sfail
 
 _BRACKETS = re.compile(r"[()]")
@@ -163,7 +163,7 @@ class Device:
     def is_generic(self):
         """A resistor of any value, say: what it is called says what it is to do, not what to buy."""
         takes_values = self.deviceset.get("uservalue") == "yes"
-        return takes_values and not self.product.value and not self.product.numbers()
+        return takes_values and not self.product.value and not order_numbers(self.product.attributes)
 
     def commands_after(self, name):
         """What makes the part that ADD or REPLACE gave this very variant."""

@@ -17,7 +17,7 @@ from sch_arguments import all_of, names_of, number_of, refuse_unknown, rows_of, 
 from sch_geometry import MIL, at, rounded, same, shifted
 from sch_library import named, transform
 from sch_placing import check_designator
-from sch_products import attribute_commands, dropped, numbers_after, order_numbers, value_command
+from sch_products import attribute_commands, attributes_after, dropped, order_numbers, value_command
 from sch_reading import sfail
 from sch_sheet import pin_name
 
@@ -156,10 +156,11 @@ def _drop_numbers(edit, parts):
         old = lib.parts[part.old_name]
         if part.deleted or part.value == old.get("value", ""):
             continue
-        has, due = order_numbers(lib.attributes(old)), numbers_after(lib, old, part.value)
-        edit.commands += attribute_commands(part.old_name, has, due)
-        if has != due:
-            lost.append({"designator": part.name, **dropped(has, due), "numbers": due})
+        has, due = lib.attributes(old), attributes_after(lib, old, part.value)
+        commands = attribute_commands(part.old_name, has, due)
+        edit.commands += commands
+        if commands:
+            lost.append({"designator": part.name, **dropped(has, due), "numbers": order_numbers(due)})
     if not lost:
         return {}
     return {

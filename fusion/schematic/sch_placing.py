@@ -16,7 +16,7 @@ from sch_devices import Device, library_source, load, not_loaded, refuse_other_v
 from sch_drawing import outline_points
 from sch_geometry import MIL, box_round
 from sch_library import named
-from sch_products import attribute_commands, dropped, give_value, numbers_after, order_numbers, value_command
+from sch_products import attributes_after, dropped, give, order_numbers, value_command
 from sch_reading import sfail
 from sch_room import Room
 from sch_sheet import gates_placed, pin_name
@@ -35,68 +35,72 @@ def sch_place_part(edit, args):
     gate = _gate(device, 1 if args.get("partId") is None else args["partId"])
     adds_gate = placed is not None and device.is_of(placed) and gate not in gates_placed(edit.before, wanted)
     name = wanted if adds_gate else _designator(lib.parts, wanted, device.deviceset.get("prefix") or "U")
-    if args.get("x") is None and args.get("y") is None:
-        at_mil = [value / MIL for value in _free_spot(edit, device, gate, args)]
-    else:
-        at_mil = [number_of(args, axis, "x and y are numbers, in mil", 1000) for axis in ("x", "y")]
-    if any(abs(value * MIL) > _FARTHEST for value in at_mil):
-        sfail(
-            "off_the_sheet",
-            "Fusion cannot place a part this far out (past about 2 m it drops it silently and the name stays "
-            "unusable): keep x and y within 76770 mil",
-        )
+    point = _point(edit, device, gate, args)
     named_gate = gate if adds_gate or gate != device.gates[0].get("name") else None
-    edit.commands = [_add_command(device, name, named_gate, args, [value * MIL for value in at_mil])]
-    has, due = device.product.numbers(), device.product.numbers(value)
+    edit.commands = [_add_command(device, name, named_gate, args, point)]
     if adds_gate:
-        has = order_numbers(lib.attributes(placed))
-        due = numbers_after(lib, placed, value) if value else has
+        value = value or placed.get("value", "")
+        has, due = lib.attributes(placed), attributes_after(lib, placed, value)
     else:
-        edit.commands += device.commands_after(name)
-    if value:
-        edit.commands += [value_command(name, value), *attribute_commands(name, has, due)]
+        edit.commands += device.commands_after(name) + [value_command(name, value)] * bool(value)
+        has, due = device.product.attributes, device.product.attributes_with(value)
     answer = {
         "designator": name,
         "libref": device.name,
-        **device.product.told(value, due),
+        **device.product.told(value, order_numbers(due)),
         **dropped(has, due),
-        "atMil": [round(value, 1) for value in at_mil],
+        "atMil": [round(length / MIL, 1) for length in point],
         "pins": device.pins(),
         "footprints": device.footprints,
     }
     if edit.dry_run:
         return edit.plan(**answer)
     load(edit.app, edit.before.document, device.source)
-    edit.run()
-    new = new_parts(edit)
-    if device.source.path and not new and not adds_gate:
-        not_loaded(device.source)
-    complete = [one.upper() for one in new or [wanted]] == [name.upper()] and bool(new) != adds_gate
-    name = new[0] if new else name
-    if complete and not adds_gate:
-        give_value(edit, name, value or device.product.value)
-    pins = _new_pins(edit, name)
-    names_wires = any(pin["electrical"] == "supply" for pin in pins)
-    if (
-        not complete
-        or not device.is_of(edit.after.lib.parts[name])
-        or named_gate and named_gate not in gates_placed(edit.after, name)
-        or value and edit.after.lib.parts[name].get("value") != value
-        or edit.changed("parts", *["wires", "labels"] * names_wires)
-    ):
-        edit.undo(f"{name} did not read back as the one part added ({device.product.full_name})")
-    refuse_other_version(edit, name, device)
-    if order_numbers(edit.after.lib.attributes(edit.after.lib.parts[name])) != due:
-        edit.undo(f"{name} did not read back with the order numbers {due}")
-    if names_wires:
-        _check_named_wires(edit, pins)
+    name = _add(edit, name, named_gate, device, adds_gate)
+    give(edit, name, value or device.product.value, due)
     # A pin that comes to lie on a wire is connected with it, without a question.
-    joined = [pin_name(pin) for pin in pins if pin["net"]]
+    joined = [pin_name(pin) for pin in _new_pins(edit, name) if pin["net"]]
     return edit.reply(
         **answer | {"designator": name},
         **({"pinsOnOtherNets": joined} if joined else {}),
         **_gates_to_place(edit.after, name, device),
     )
+
+
+def _add(edit, name, gate, device, adds_gate):
+    """Answers the part's name as Fusion writes it."""
+    edit.run()
+    new = new_parts(edit)
+    if device.source.path and not new and not adds_gate:
+        not_loaded(device.source)
+    complete = [one.upper() for one in new or [name]] == [name.upper()] and bool(new) != adds_gate
+    name = new[0] if new else name
+    pins = _new_pins(edit, name)
+    names_wires = any(pin["electrical"] == "supply" for pin in pins)
+    if (
+        not complete
+        or not device.is_of(edit.after.lib.parts[name])
+        or gate and gate not in gates_placed(edit.after, name)
+        or edit.changed("parts", *["wires", "labels"] * names_wires)
+    ):
+        edit.undo(f"{name} did not read back as the one part added ({device.product.full_name})")
+    refuse_other_version(edit, name, device)
+    if names_wires:
+        _check_named_wires(edit, pins)
+    return name
+
+
+def _point(edit, device, gate, args):
+    if args.get("x") is None and args.get("y") is None:
+        return _free_spot(edit, device, gate, args)
+    point = [number_of(args, axis, "x and y are numbers, in mil", 1000) * MIL for axis in ("x", "y")]
+    if any(abs(length) > _FARTHEST for length in point):
+        sfail(
+            "off_the_sheet",
+            "Fusion cannot place a part this far out (past about 2 m it drops it silently and the name stays "
+            "unusable): keep x and y within 76770 mil",
+        )
+    return point
 
 
 def _free_spot(edit, device, gate, args):

@@ -53,9 +53,10 @@ class Product(NamedTuple):
         """What Fusion gives a part of it as its value."""
         return self.attributes.get("VALUE", "")
 
-    def numbers(self, value=""):
-        """What a part of it with that value is ordered by."""
-        return numbers_with(self.attributes, value)
+    def attributes_with(self, value):
+        """Of a part with this value: without the order numbers when the product has another one."""
+        own = not self.value or not value or says(value, self.value)
+        return {name: text for name, text in self.attributes.items() if own or not is_order_number(name)}
 
     def told(self, value="", numbers=None):
         """As answers name it; `value` and `numbers` are those of a part that has others than the product."""
@@ -63,7 +64,7 @@ class Product(NamedTuple):
             "device": self.device,
             "footprint": self.footprint or "-",
             "value": value or self.value,
-            "numbers": self.numbers() if numbers is None else numbers,
+            "numbers": order_numbers(self.attributes) if numbers is None else numbers,
         }
 
 
@@ -120,24 +121,21 @@ def is_order_number(name):
     return not _ORDERING.isdisjoint(re.split(r"[^A-Z0-9]+", name.upper()))
 
 
-def numbers_with(attributes, value):
-    """The order numbers of a product, for a part with this value: none when they are those of another value."""
-    own = attributes.get("VALUE", "")
-    return order_numbers(attributes) if not own or not value or says(value, own) else {}
-
-
-def numbers_after(lib, part, value):
-    """The order numbers of a part that gets a new value; those that were given for the old one go."""
-    old = part.get("value", "")
+def attributes_after(lib, part, value):
+    """{name: value} of a part that gets a new value: order numbers that were given for the old one go."""
+    has, old = lib.attributes(part), part.get("value", "")
     if not old or says(value, old):
-        return order_numbers(lib.attributes(part))
+        return has
     product = lib.product_attributes(part)
-    return numbers_with(product, value) if product.get("VALUE") or not value else {}
+    own = product.get("VALUE")
+    fits = not value or own and says(value, own)
+    numbers = order_numbers(product) if fits else {}
+    return {name: text for name, text in has.items() if not is_order_number(name)} | numbers
 
 
 def dropped(has, due):
-    """What an answer says of order numbers that a part loses."""
-    lost = {name: number for name, number in has.items() if name not in due}
+    """What an answer says of the order numbers that a part loses with these attributes."""
+    lost = {name: number for name, number in order_numbers(has).items() if name not in order_numbers(due)}
     return {"numbersDropped": lost} if lost else {}
 
 
@@ -149,11 +147,20 @@ def says(text, value):
 # Changing
 
 
-def give_value(edit, part, value):
-    """Fusion gives a part its product's value when it is added; whether it does when it is replaced isn't known."""
-    now = edit.after.lib.parts[part]
-    if value != now.get("value", "") and (value or now.get("value") != edit.after.lib.product_name(now)):
-        edit.again([value_command(part, value)])
+def give(edit, part, value, attributes):
+    """Makes them those that the part is to have. What Fusion gives it, and leaves of another product, isn't known."""
+    commands = _commands(edit.after.lib, part, value, attributes)
+    if commands:
+        edit.again(commands)
+        if _commands(edit.after.lib, part, value, attributes):
+            edit.undo(f"{part} did not read back with the value {value!r} and its product's attributes")
+
+
+def _commands(lib, part, value, attributes):
+    now = lib.parts[part]
+    value = value or lib.product_name(now)  # what stands for none
+    commands = [] if lib.label(now) == value else [value_command(part, value)]
+    return commands + attribute_commands(part, lib.attributes(now), attributes)
 
 
 def value_command(name, value):
@@ -167,9 +174,8 @@ def attribute_command(owner, name, value):
 
 def attribute_commands(part, has, due):
     """What makes the attributes {name: value} of a part those that it is to have; an empty one hides the library's."""
-    names = sorted(has.keys() | due.keys())
     return [
         attribute_command(quoted(part), name, due.get(name, ""))
-        for name in names
+        for name in sorted(has.keys() | due.keys())
         if has.get(name, "") != due.get(name, "")
     ]

@@ -12,7 +12,7 @@ from sch_geometry import same
 from sch_heirs import heirs
 from sch_library import attributes_of
 from sch_placing import new_parts
-from sch_products import attribute_commands, dropped, give_value, is_order_number, order_numbers
+from sch_products import dropped, give, is_order_number, order_numbers
 from sch_reading import sfail
 from sch_rewiring import bring_nets, moved_nets
 from sch_routes import same_net
@@ -42,7 +42,7 @@ def sch_swap_part(edit, args):
         "now": {"libReference": device.reference, **device.product.told(value, order_numbers(due))},
         "was": {**{key: part.get(key, "") for key in _PART_KEYS}, "numbers": order_numbers(lib.attributes(part))},
         "kept": kept | ({"value": value} if value else {}),
-        **dropped(device.product.numbers(), due),
+        **dropped(device.product.attributes, due),
         "joinedBy": found.by,
     }
     edit.commands = [confirmed("YES", f"REPLACE {quoted(name)} {quoted(device.reference)}")]
@@ -51,7 +51,7 @@ def sch_swap_part(edit, args):
         return edit.plan(**answer, pins=_pin_rows(found, device.pins(), found.nets))
     load(edit.app, edit.before.document, device.source)
     _replace(edit, name, device)
-    _give(edit, name, value or device.product.value, due)
+    give(edit, name, value or device.product.value, due)
     bring_nets(edit, name, found)
     pins = [pin for pin in edit.now.pins if pin["ref"] == name]
     _check_nets(edit, name, pins, found)
@@ -121,20 +121,7 @@ def _attributes_due(lib, part, product, value, wanted):
         sfail("bad_args", f"{part.get('name')} has no {', '.join(missing)} to keep (its attributes: {known})")
     kept = {name.upper(): before[name.upper()] for name in wanted}
     own = {name: text for name, text in attributes_of(part).items() if not is_order_number(name)}
-    plain = {name: text for name, text in product.attributes.items() if not is_order_number(name)}
-    return plain | product.numbers(value) | own | kept, kept
-
-
-def _give(edit, name, value, due):
-    """What Fusion keeps of the old part isn't known: so what the part has is read, and made what it is to be."""
-    give_value(edit, name, value)
-    lib = edit.after.lib
-    commands = attribute_commands(name, lib.attributes(lib.parts[name]), due)
-    if commands:
-        edit.again(commands)
-    lib, now = edit.after.lib, edit.after.lib.parts[name]
-    if value not in ("", now.get("value")) or attribute_commands(name, lib.attributes(now), due):
-        edit.undo(f"{name} did not read back with its value and attributes")
+    return product.attributes_with(value) | own | kept, kept
 
 
 # Telling
