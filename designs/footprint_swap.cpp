@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <map>
 #include <ranges>
+#include <set>
 
 #include "core/base/choice.h"
 #include "core/base/text.h"
 #include "designs/board_xml.h"
 #include "designs/footprint_diff.h"
+#include "designs/sheet_document.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
 
@@ -139,14 +141,47 @@ void disconnect(LbrElement& signals, std::string_view part, Json& left) {
     });
 }
 
+using PadsOfPads = std::map<std::string, std::vector<std::string>>;
+
+/// The pads that take over from those of the old footprint: what the same pins of a component are joined to. Nothing
+/// for a pad on which the library's components don't agree.
+PadsOfPads heirs(const LbrElement& library, std::string_view from, std::string_view to) {
+  PadsOfPads heirs;
+  std::set<std::string> disputed;
+  for (const LbrElement* component : lbr_find_all_deep(library, "deviceset"))
+    for (const LbrElement& old : lbr_contents(*component, "devices"))
+      for (const LbrElement& now : lbr_contents(*component, "devices")) {
+        if (!is_attribute(old, "package", from) || !is_attribute(now, "package", to)) continue;
+        const PinPadMap new_pads = sheet_device_connects(&now);
+        for (const auto& [pin, pads] : sheet_device_connects(&old)) {
+          const auto found = new_pads.find(pin);
+          for (const std::string& pad : pads)
+            if (found == new_pads.end() || heirs.try_emplace(pad, found->second).first->second != found->second)
+              disputed.insert(pad);
+        }
+      }
+  for (const std::string& pad : disputed) heirs.erase(pad);
+  return heirs;
+}
+
+/// The nets of the old pads, for the pads of the new footprint.
+std::vector<std::pair<std::string, std::string>> inherited(const Json& old_nets, const PadsOfPads& heirs) {
+  std::vector<std::pair<std::string, std::string>> assigns;
+  for (const Json& old : old_nets.items())
+    if (const auto found = heirs.find(old["pad"].as_text()); found != heirs.end())
+      for (const std::string& pad : found->second) assigns.emplace_back(pad, old["net"].as_text());
+  return assigns;
+}
+
 LbrElement& signal_named(LbrElement& signals, const std::string& name) {
   LbrElement* signal = lbr_find_named(signals.children, "signal", name);
   return signal ? *signal : signals.children.emplace_back(lbr_element_with_attrs("signal", {{"name", name}}));
 }
 
-void connect(LbrElement& signals, const LbrElement& package, const FootprintSwap& swap, FootprintSwapReport& report) {
+void connect(LbrElement& signals, const LbrElement& package,
+             const std::vector<std::pair<std::string, std::string>>& assigns, FootprintSwapReport& report) {
   std::map<std::string, std::string> net_of_pad;
-  for (const auto& [wanted, net] : swap.assigns) {
+  for (const auto& [wanted, net] : assigns) {
     bool known = false;
     for (const PadPlace& pad : package_pads(package)) {
       if (net.empty() || (pad.name != wanted && pad.name.substr(0, pad.name.find('@')) != wanted)) continue;
@@ -190,8 +225,9 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
     drop_order_numbers(part, swap.kept_attributes, report.numbers_dropped);
 
   LbrElement& signals = board_section(board, "signals");
-  disconnect(signals, report.designator, report.left_nets);
-  connect(signals, package, swap, report);
+  disconnect(signals, report.designator, report.old_nets);
+  const PadsOfPads known = heirs(swap.library, report.from, lbr_name(wanted_package(swap)));
+  connect(signals, package, swap.assigns.empty() ? inherited(report.old_nets, known) : swap.assigns, report);
   return report;
 }
 

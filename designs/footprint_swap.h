@@ -16,7 +16,8 @@ struct FootprintSwap {
   std::string library_name;               // what the board calls it
   std::string footprint;                  // letter case may differ
   std::optional<std::string> designator;  // not needed where the board has one part
-  /// Pads and the nets to join them to. "1" also means the pads "1@1" and "1@2".
+  /// Pads and the nets to join them to. "1" also means the pads "1@1" and "1@2". Without any, nets follow the pins of
+  /// the library's components that have both footprints.
   std::vector<std::pair<std::string, std::string>> assigns;
   std::vector<std::string> kept_attributes = {};  // of those that say what to order
 };
@@ -26,12 +27,12 @@ struct FootprintSwapReport {
   int pads_wired = 0;
   Json unknown_pads = Json::array();      // {pad, net}
   Json conflicts = Json::array();         // {pad, want, already}: a pad can have one net only
-  Json left_nets = Json::array();         // {pad, net}: what the old footprint was joined to
+  Json old_nets = Json::array();          // {pad, net}: what the old footprint was joined to
   Json numbers_dropped = Json::object();  // {name: value}: what the old one was ordered by
   bool has_3d = false;
 };
 
-/// The part stays where it is, and its pads leave all nets but those of `assigns`. Throws
+/// The part stays where it is, and its pads leave all nets but those of `assigns`, or of their pins. Throws
 /// LbrError when it can't be done, and Ambiguous; `board_document` is of no use then.
 FootprintSwapReport swap_footprint(lbr::LbrElement& board_document, const FootprintSwap& swap);
 

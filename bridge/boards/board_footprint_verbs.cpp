@@ -69,7 +69,7 @@ Json swap_record(const designs::FootprintSwapReport& report) {
                               {"to", report.to},
                               {"padsWired", report.pads_wired},
                               {"unknownPads", report.unknown_pads},
-                              {"oldNets", report.left_nets},
+                              {"oldNets", report.old_nets},
                               {"has3d", report.has_3d}});
   if (!report.numbers_dropped.empty()) record.set("numbersDropped", report.numbers_dropped);
   if (!report.conflicts.empty()) record.set("conflicts", report.conflicts);
@@ -92,9 +92,10 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
   reply.set("data",
             Json::object(
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
-  reply.set("_hint", fill("{} now carries {}, reopened in Fusion as {}. Pads not in assigns have no net: oldNets has "
-                          "those of the old footprint. fusion_show_3d_board to see it.",
-                          {report.designator, report.to, board.document}));
+  reply.set("_hint",
+            fill("{} now carries {}, reopened in Fusion as {}. oldNets has the nets of its old pads: those that no "
+                 "pad has now can be given with assigns. fusion_show_3d_board to see it.",
+                 {report.designator, report.to, board.document}));
   board.tell(reply);
   return reply;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/base/choice.h"
+#include "core/base/text.h"
 #include "lbr/error.h"
 #include "lbr/xml.h"
 
@@ -68,7 +69,7 @@ TEST(swap_footprint, KeepsThePartsPlaceAndTheCopper) {
       R"(<contactref element="R1" pad="2" /></signal><signal name="IN"><contactref element="R2" pad="1" /></signal>)"
       R"(<signal name="VDD"><contactref element="R1" pad="1@1" /><contactref element="R1" pad="1@2" /></signal></signals>)");
   EXPECT_EQ(done.report.from + " " + done.report.to, "0603 SOT23");
-  EXPECT_EQ(json_text(done.report.left_nets), R"([{"pad":"1","net":"GND"}])");
+  EXPECT_EQ(json_text(done.report.old_nets), R"([{"pad":"1","net":"GND"}])");
   EXPECT_EQ(done.report.pads_wired, 3);
   EXPECT_EQ(json_text(done.report.unknown_pads), R"([{"pad":"9","net":"IN"},{"pad":"2","net":""}])");
   EXPECT_EQ(json_text(done.report.conflicts), R"([{"pad":"2","want":"IN","already":"GND"}])");
@@ -114,6 +115,35 @@ TEST(swap_footprint, DropsWhatBoughtTheOldFootprint) {
       left += (left.empty() ? "" : " ") + lbr_name(*attribute);
     EXPECT_EQ(left, c.attributes);
     EXPECT_EQ(json_text(report.numbers_dropped), c.dropped);
+  }
+}
+
+TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
+  const auto component = [](std::string_view pads) {
+    return fill(
+        "<deviceset><devices><device package='OLD'><connects><connect gate='G' pin='B' pad='1'/>"
+        "<connect gate='G' pin='E' pad='2'/></connects></device><device package='NEW'><connects>{}</connects>"
+        "</device></devices></deviceset>",
+        {pads});
+  };
+  const std::string turned = component("<connect gate='G' pin='B' pad='2 3'/><connect gate='G' pin='E' pad='1'/>");
+  const std::string straight = component("<connect gate='G' pin='B' pad='1'/><connect gate='G' pin='E' pad='2'/>");
+  const std::pair<std::string, std::string> cases[] = {{turned, "IN:2 IN:3 GND:1"}, {turned + straight, ""}, {"", ""}};
+  for (const auto& [components, expected] : cases) {
+    const LbrElement library = lbr_parse(
+        "<eagle><library><packages><package name='NEW'><smd name='1'/><smd name='2'/>"
+        "<smd name='3'/></package></packages><devicesets>" +
+        components + "</devicesets></library></eagle>");
+    LbrElement board = lbr_parse(
+        "<eagle><board><libraries/><elements><element name='Q1' library='p' package='OLD'/></elements><signals>"
+        "<signal name='IN'><contactref element='Q1' pad='1'/></signal>"
+        "<signal name='GND'><contactref element='Q1' pad='2'/></signal></signals></board></eagle>");
+    designs::swap_footprint(board, {library, "p", "NEW", {}, {}});
+    std::string joined;
+    for (const LbrElement* signal : lbr_find_all_deep(board, "signal"))
+      for (const LbrElement* contact : lbr_find_all_deep(*signal, "contactref"))
+        joined += (joined.empty() ? "" : " ") + lbr_name(*signal) + ":" + lbr_attr_text(contact->attributes, "pad");
+    EXPECT_EQ(joined, expected);
   }
 }
 
