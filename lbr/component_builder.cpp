@@ -36,17 +36,12 @@ LbrElement& child_elem(LbrElement& parent, std::string_view tag) {
 
 /// What a caller means who names none.
 LbrElement& only_component(LbrElement& library) {
-  std::vector<LbrElement*> components;
-  for (LbrElement& component : lbr_children(lbr_container_elem(library, "devicesets"), "deviceset"))
-    if (lbr_attr(component.attributes, "name")) components.push_back(&component);
-  LbrElement** only = the_one(
-      "component", "", components,
-      [](const LbrElement* component) {
-        return Json::object({{"symbolName", lbr_name(*component)}});
-      },
-      "Pass symbolName.");
-  if (!only) throw LbrError::refused("the library has no symbols");
-  return **only;
+  const auto components = lbr_children(lbr_container_elem(library, "devicesets"), "deviceset");
+  if (components.empty()) throw LbrError::refused("the library has no symbols");
+  if (components.size() > 1)
+    throw LbrError::refused(
+        fill("symbolName is required: the library has {} components", {std::to_string(components.size())}));
+  return components.front();
 }
 
 /// Answers how many were set: none on a component without `devices`.

@@ -253,7 +253,7 @@ class PadEditor {
     if (!pad) throw LbrError::refused(fill("no pad {} in {}", {*number, footprint_}));
 
     PadEdit pad_edit(*pad, *number, root_, changes_);
-    if (edit["delete"].is_true()) {
+    if (flag_arg(edit, "delete")) {
       pad_edit.record("deleted");
       trail_.forget(pad);
       const auto place = std::ranges::find_if(package_.children, [pad](const auto& child) { return &child == pad; });
@@ -278,7 +278,7 @@ class PadEditor {
     check_members(order, {"map", "sequential", "start"});
     if (const Json& map = object_arg(order, "map"); !map.is_null()) {
       for (const auto& [from, to] : map.members()) pairs.emplace_back(from, text_arg(map, from));
-    } else if (order["sequential"].is_true()) {
+    } else if (flag_arg(order, "sequential")) {
       std::int64_t next = count_arg(order, "start", 1);
       for (const LbrElement* pad : pads_of(package_)) pairs.emplace_back(number_of(*pad), std::to_string(next++));
     }

@@ -74,7 +74,8 @@ std::string_view lbr_pad_tag(const Json& pad) {
                                : !type.empty()                  ? "pad"
                                : number_arg(pad, "drillMm") > 0 ? "pad"
                                                                 : "smd";
-  if (tag == "pad" && pad["plated"].is_false()) throw BadArgument("plated", "is false: such a hole has type npth");
+  if (tag == "pad" && !flag_arg(pad, "plated", true))
+    throw BadArgument("plated", "is false: such a hole has type npth");
   return tag;
 }
 
@@ -115,7 +116,7 @@ std::string lbr_through_pad_shape(const Json& pad) {
 
 void lbr_set_openings(LbrElement& element, const Json& pad, const LbrElement& root) {
   for (const auto& [member, opening] : {std::pair("mask", LbrOpening::mask), std::pair("paste", LbrOpening::paste)})
-    if (pad[member].is_bool()) lbr_set_opening(element, opening, pad[member].is_true(), root);
+    if (!pad[member].is_null()) lbr_set_opening(element, opening, flag_arg(pad, member), root);
 }
 
 std::vector<double> lbr_pad_size(const Json& pad) {
@@ -144,8 +145,8 @@ LbrThroughLand lbr_read_through_land(const LbrElement& pad) {
   const double diameter = lbr_attr_f64(pad.attributes, "diameter");
   const std::string* shape = lbr_attr(pad.attributes, "shape");
   const double drill = lbr_attr_f64(pad.attributes, "drill");
-  return {diameter > 0 ? diameter : round_to(drill + 2 * std::clamp(drill / 4, 0.254, 0.508), 4),
-          shape ? *shape : "round"};
+  const double ruled = drill > 0 ? round_to(drill + 2 * std::clamp(drill / 4, 0.254, 0.508), 4) : 0;
+  return {diameter > 0 ? diameter : ruled, shape ? *shape : "round"};
 }
 
 LbrElement new_pad(const Json& pad, std::string_view number, const LbrElement& root) {

@@ -118,7 +118,7 @@ Json edit_library(const Json& args, const LibraryOptions& options, const std::fu
   const std::optional<std::string> given = arg_str(args, options.path_key);
   if (!given) return path_required(options);
   const std::string path = replace_all(*given, "\\", "/");
-  return edit_reply(edit_library_file(path, options.may_create, args["dryRun"].is_true(),
+  return edit_reply(edit_library_file(path, options.may_create, flag_arg(args, "dryRun"),
                                       [&](LibraryDraft& library) { return arm(library, args); }),
                     path);
 }

@@ -99,7 +99,7 @@ Json footprint_from_land_pattern(const Json& args, HandlerContext&) {
     if (layout["_hint"].is_null()) layout.set("_hint", kLandPatternHint);
     return layout;
   }
-  if (args["dryRun"].is_true()) return planned_pattern(layout);
+  if (flag_arg(args, "dryRun")) return planned_pattern(layout);
   return edit_library(args, {.may_create = true},
                       [&](LibraryDraft& library, const Json&) { return add_pattern(library, layout); });
 }
@@ -169,7 +169,7 @@ Json handle_edit_footprint(const Json& args, HandlerContext&) {
   if (path.empty() || name.empty()) return failure("bad_args", "libraryPath and name (the footprint) are required");
 
   Json footprint;
-  const LibraryEdit edit = edit_library_file(path, false, args["dryRun"].is_true(), [&](LibraryDraft& library) {
+  const LibraryEdit edit = edit_library_file(path, false, flag_arg(args, "dryRun"), [&](LibraryDraft& library) {
     Json summary = lbr::lbr_edit_footprint(library.root, name, args);
     footprint = lbr::lbr_read_footprint(lbr::lbr_to_xml(library.root), std::nullopt, name);
     return summary;

@@ -86,7 +86,7 @@ Json handle_import_part(const Json& args, HandlerContext& context) {
     refuse("nothing_to_import",
            "import_part was given nothing to import: pass footprintSpec and/or symbolSpec, optionally step and params");
 
-  const LibraryEdit edit = edit_library_file(path, true, args["dryRun"].is_true(), [&](LibraryDraft& library) {
+  const LibraryEdit edit = edit_library_file(path, true, flag_arg(args, "dryRun"), [&](LibraryDraft& library) {
     return lbr::lbr_import_part(library.root, source, args);
   });
   const Json& report = edit.data;

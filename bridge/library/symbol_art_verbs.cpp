@@ -18,14 +18,14 @@ Json add_symbol_art(LibraryDraft& library, const Json& args) {
   if (!file)
     throw lbr::LbrError::refused(
         fill("cannot read kicadSym {}: {} (send_files the .kicad_sym to this machine first)", {*path, file.problem}));
-  return lbr::lbr_add_symbol_art(library.root, component_arg(args), file.text, !args["clear"].is_false());
+  return lbr::lbr_add_symbol_art(library.root, component_arg(args), file.text, flag_arg(args, "clear", true));
 }
 
 Json set_visibility(LibraryDraft& library, const Json& args) {
   const std::string parameter = arg_str(args, {"parameter", "paramName"}).value_or("");
   if (parameter.find_first_not_of('>') == std::string::npos)
     throw lbr::LbrError::refused("parameter is required (the attribute to show or hide, e.g. MPN)");
-  return lbr::lbr_set_visibility(library.root, component_arg(args), parameter, !args["visible"].is_false());
+  return lbr::lbr_set_visibility(library.root, component_arg(args), parameter, flag_arg(args, "visible", true));
 }
 
 }  // namespace

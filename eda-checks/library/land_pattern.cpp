@@ -182,7 +182,7 @@ Json engine_footprint_from_land_pattern(const CheckInput& input) {
     pad_table.push_back(Json::array({pad.name, pad.x, pad.y, pad.w, pad.h}));
   }
   for (const LayoutLine& line : lines) line_records.push_back(line.json());
-  if (args["polarized"].is_true() || family != "chip") {
+  if (flag_arg(args, "polarized") || family != "chip") {
     const Point dot = pin_1_dot(family, pads.front(), extents, silk);
     discs.push_back(
         Json::object({{"layer", "overlay"}, {"x", round_mm(dot.x)}, {"y", round_mm(dot.y)}, {"r", kDotRadius}}));

@@ -87,8 +87,7 @@ const PadEditCase kPadEditCases[] = {
      R"(<pad name="1" x="1.27" y="0" drill="0.8" diameter="1.4" />)", "type thru, size, drill"},
     {"the same kind again", R"([{"number":"1","set":{"type":"SMD"}}])",
      R"(<smd name="1" x="1.27" y="0" dx="1" dy="1" layer="1" stop="no" />)", ""},
-    {"delete needs true; numbers may stand in quotes",
-     R"([{"number":1,"delete":"yes","set":{"at":["1",2],"rotation":"90"}}])",
+    {"numbers may stand in quotes", R"([{"number":1,"delete":false,"set":{"at":["1",2],"rotation":"90"}}])",
      R"(<smd name="1" x="1" y="2" dx="1" dy="1" layer="1" stop="no" rot="R90" />)", "at, rotation"},
     {"a through pad has no side",
      R"([{"number":1,"delete":true,"set":{"rotation":9}},{"number":2,"delete":true},)"
