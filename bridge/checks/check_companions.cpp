@@ -34,7 +34,7 @@ void turn_upright(Json& drawing) {
 std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
   Json request = run.args;
   request.set("params", true);
-  if (with_drawing) request.set("drawing", true);
+  if (with_drawing) request.merge(Json::object({{"drawing", true}, {"nets", true}}));
   request.set("limit", kAllParts);  // a part that is left out would pass unchecked
   Json schematic = run_sch_verb(run.context, "schematic_data", request);
   if (schematic["success"].is_false()) return schematic;
@@ -98,9 +98,7 @@ std::optional<Json> add_sheet_parts(CheckRun& run) { return read_sheets(run, fal
 
 std::optional<Json> add_schematic(CheckRun& run) {
   if (std::optional<Json> failure = read_sheets(run, true)) return failure;
-  Json netlist = live_module_call(run.context, "netlist", run.args);
-  if (netlist["success"].is_false()) return netlist;
-  run.input.set("netlist", Json::object({{"nets", netlist["nets"]}}));
+  run.input.set("netlist", Json::object({{"nets", run.schematic["nets"]}}));
   return {};
 }
 

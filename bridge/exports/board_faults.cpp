@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "bridge/common/output_files.h"
+#include "bridge/schematic/design_comparison.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
@@ -23,7 +24,23 @@ constexpr std::string_view kPlaneHint =
 constexpr std::string_view kOpenEdgeHint =
     "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own.";
 constexpr std::string_view kWrongPartHint =
-    "The same part would be fitted for all of them. Give each value its own number in the schematic.";
+    "The same part would be fitted for all of them. Give each its own number in the schematic.";
+constexpr std::string_view kOutOfStepHint =
+    "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
+    "differences.";
+constexpr std::string_view kMeetingHint =
+    "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted.";
+constexpr std::string_view kOnePlate =
+    "The panel's {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or tabs "
+    "does.";
+constexpr std::string_view kClosedPadHint = "Its footprint leaves the opening out: edit it in the library.";
+
+/// The first few of them, and how many more there are.
+std::string some_of(const std::vector<std::string>& texts, const char* between) {
+  const std::size_t named = std::min(texts.size(), kPlacesNamed), more = texts.size() - named;
+  return join({texts.begin(), texts.begin() + static_cast<std::ptrdiff_t>(named)}, between) +
+         (more > 0 ? fill("{}and {} more", {between, std::to_string(more)}) : "");
+}
 
 /// The errors of one rule, and where they are.
 struct BrokenRule {
@@ -31,10 +48,7 @@ struct BrokenRule {
   std::vector<std::string> places;
 
   std::string text() const {
-    const std::size_t named = std::min(places.size(), kPlacesNamed), more = places.size() - named;
-    const std::string at = join({places.begin(), places.begin() + static_cast<std::ptrdiff_t>(named)}, "; ");
-    return fill("{}: {} error(s), at {}{}", {rule, std::to_string(places.size()), at,
-                                             more > 0 ? fill("; and {} more", {std::to_string(more)}) : ""});
+    return fill("{}: {} error(s), at {}", {rule, std::to_string(places.size()), some_of(places, "; ")});
   }
 };
 
@@ -57,8 +71,61 @@ void check_rules(HandlerContext& context, const Json& named, Json::Array& faults
     faults.push_back(order_issue("run_drc", check["error"], check["_hint"]));
     return;
   }
-  for (const BrokenRule& rule : broken_rules(check["violations"]))
+  std::int64_t listed = 0;
+  for (const BrokenRule& rule : broken_rules(check["violations"])) {
     faults.push_back(order_issue("run_drc", rule.text(), kRuleHint));
+    listed += std::ssize(rule.places);
+  }
+  if (const std::int64_t more = check["errors"].as_int() - listed; more > 0)
+    faults.push_back(order_issue("run_drc", fill("{} more error(s)", {std::to_string(more)}), kRuleHint));
+}
+
+// The schematic
+
+std::string on_net(const Json& net) { return net.as_text().empty() ? "on no net" : "on " + net.as_text(); }
+
+void add_differences(const Json& compared, Json::Array& faults) {
+  const auto add = [&](std::string_view list, std::string_view what, const auto& tell) {
+    std::vector<std::string> texts;
+    for (const Json& one : compared[list].items()) texts.push_back(tell(one));
+    if (!texts.empty())
+      faults.push_back(order_issue("cross_check", fill(what, {some_of(texts, "; ")}), kOutOfStepHint));
+  };
+  const auto name = [](const Json& ref) { return ref.as_text(); };
+  const auto both = [](const Json& one) {
+    return fill("{} is {} there and {} here",
+                {one["ref"].as_text(), one["schematic"].as_text(), one["board"].as_text()});
+  };
+  add("onSheetNotOnBoard", "The schematic has parts that the board lacks: {}", name);
+  add("strayParts", "The board has parts that its schematic lacks: {}", name);
+  add("valuesDiffer", "The schematic has other values than the board: {}", both);
+  add("footprintsDiffer", "The schematic has other footprints than the board: {}", both);
+  add("joinedDifferently", "The schematic joins pads otherwise than the board: {}", [](const Json& pad) {
+    return fill("{} is {} there and {} here", {pad["pad"].as_text(), on_net(pad["schematic"]), on_net(pad["board"])});
+  });
+}
+
+void check_schematic(HandlerContext& context, const Json& expect_document, BoardFaults& found) {
+  const Json compared = compare_designs(context, expect_document);
+  if (compared["success"].is_false())
+    found.issues.push_back(order_issue("cross_check", compared["error"], compared["_hint"]));
+  else if (compared["compared"].is_false())
+    found.notes.push_back("The board was compared with no schematic: " + compared["why"].as_text());
+  else
+    add_differences(compared, found.issues);
+}
+
+// The pads' openings
+
+void check_openings(const Json& board, Json::Array& faults) {
+  for (const auto& [opening, what] :
+       {std::pair("mask", "The solder mask covers {}"), std::pair("paste", "The stencil has no opening for {}")}) {
+    std::vector<std::string> pads;
+    for (const Json& pad : board["pads"].items())
+      if (std::ranges::count(pad["closed"].items(), Json(opening)) > 0) pads.push_back(pad["key"].as_text());
+    if (!pads.empty())
+      faults.push_back(order_issue("routing_state", fill(what, {some_of(pads, ", ")}), kClosedPadHint));
+  }
 }
 
 void check_connections(const Json& board, Json::Array& faults) {
@@ -73,8 +140,9 @@ void check_connections(const Json& board, Json::Array& faults) {
 
 }  // namespace
 
-Json::Array board_faults(HandlerContext& context, const Json& expect_document) {
-  Json::Array faults;
+BoardFaults board_faults(HandlerContext& context, const Json& expect_document) {
+  BoardFaults found;
+  Json::Array& faults = found.issues;
   const Json named = Json::object({{"expectDocument", expect_document}});
   check_rules(context, named, faults);
   const Json board = live_module_call(context, "routing_state", named);
@@ -83,27 +151,33 @@ Json::Array board_faults(HandlerContext& context, const Json& expect_document) {
   if (board["outlineClosed"].is_false())
     faults.push_back(
         order_issue("routing_state", "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint));
-  return faults;
+  check_openings(board, faults);
+  check_schematic(context, expect_document, found);
+  if (board["uncutPanel"].is_text()) found.notes.push_back(fill(kOnePlate, {board["uncutPanel"].as_text()}));
+  return found;
 }
 
 Json::Array wrong_parts(const Json& inconsistent) {
   Json::Array faults;
   for (const Json& one : inconsistent.items())
     if (one["wrongPart"].is_true())
-      faults.push_back(
-          order_issue("bom",
-                      fill("{} have one part number and different values: {}",
-                           {join(text_items(one["designators"]), ", "), join(text_items(one["values"]), ", ")}),
-                      kWrongPartHint));
+      faults.push_back(order_issue("bom",
+                                   fill("{} have one part number and different {}s: {}",
+                                        {join(text_items(one["designators"]), ", "), one["field"].as_text(),
+                                         join(text_items(one["values"]), ", ")}),
+                                   kWrongPartHint));
   return faults;
 }
 
-Json::Array faults_at_edge(const Json& measured) {
+Json::Array measured_faults(const Json& measured) {
   Json::Array faults;
   const std::vector<std::string> parts = text_items(measured["partsOffBoard"]);
   if (!parts.empty())
     faults.push_back(order_issue("fab_check", fill("{} lie(s) beside the board", {join(parts, ", ")}),
                                  "Fusion puts new parts there: place them with fusion_move_parts."));
+  for (const Json& pair : measured["partsThatMeet"].items())
+    faults.push_back(
+        order_issue("fab_check", fill("{} stand in each other", {join(text_items(pair), " and ")}), kMeetingHint));
   for (const Json& pour : measured["poursAtEdge"].items())
     faults.push_back(order_issue("fab_check",
                                  fill("The plane of {} on {} reaches the board's edge, where the cutter tears it",

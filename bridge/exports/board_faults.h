@@ -5,12 +5,17 @@
 
 class HandlerContext;
 
-/// Pours the board, runs Fusion's rule check on it, and looks at its connections and its edge. Each fault is an issue
-/// as `order_issue` makes them; what the designer has approved is none.
-Json::Array board_faults(HandlerContext& context, const Json& expect_document);
+struct BoardFaults {
+  Json::Array issues;  // as `order_issue` makes them
+  Json::Array notes;   // what isn't wrong, and is to be known before the board is made
+};
+
+/// Pours the board, runs Fusion's rule check on it, holds it against its schematic, and looks at its connections, its
+/// edge and the openings of its pads. What the designer has approved is no fault.
+BoardFaults board_faults(HandlerContext& context, const Json& expect_document);
 
 /// The parts that would be fitted in place of others, by what the bill of materials calls `inconsistent`.
 Json::Array wrong_parts(const Json& inconsistent);
 
-/// Parts that lie beside the board, and planes that reach its edge, by what fab_check has `measured`.
-Json::Array faults_at_edge(const Json& measured);
+/// Parts that lie beside the board or in each other, and planes that reach its edge, by what fab_check has `measured`.
+Json::Array measured_faults(const Json& measured);

@@ -97,9 +97,11 @@ class ManufacturingSet {
   }
 
   void check_board() {
-    for (const Json& fault : board_faults(context_, document_)) issues.push_back(fault);
+    const BoardFaults found = board_faults(context_, document_);
+    for (const Json& fault : found.issues) issues.push_back(fault);
+    notes = found.notes;
     const Json features = handle_native_check("fab_check", Json::object({{"expectDocument", document_}}), context_);
-    for (const Json& fault : faults_at_edge(features["measured"])) issues.push_back(fault);
+    for (const Json& fault : measured_faults(features["measured"])) issues.push_back(fault);
   }
 
   void write_gerbers() {
@@ -139,7 +141,7 @@ class ManufacturingSet {
     if (answer.contains("warning")) record.set("warning", answer["warning"]);
   }
 
-  Json steps = Json::object(), issues = Json::array();
+  Json steps = Json::object(), issues = Json::array(), notes = Json::array();
   bool changed_board = false;
 
  private:
@@ -194,6 +196,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
                              {"files", files_below(folder)},
                              {"steps", set.steps},
                              {"issues", set.issues},
+                             {"notes", set.notes},
                              {"dialogs", Json::array()},
                              {"elapsedSec", round_to(now_secs() - start, 1)},
                              {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},

@@ -36,6 +36,9 @@ constexpr std::string_view kHint =
 constexpr std::string_view kUnknownStack =
     "the board's rules give no thickness or copper weight: set them with fusion_set_design_rules {druText}, for two "
     "layers of 1 oz and 1.6 mm the lines 'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
+constexpr std::string_view kNeedsPanel =
+    "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one takes it only in a panel";
+constexpr std::string_view kPanelHint = "fusion_panelize makes the panel: order that one.";
 constexpr double kOunceUm = 35;
 
 // The folder
@@ -110,9 +113,23 @@ Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
   Json assembly = handle_native_check("assembly_check", args, context);
   if (!assembly["service"].is_null()) return assembly;
   if (assembly["success"].is_false()) issues.add("assembly_check", assembly["error"]);
-  for (const Json& rule : assembly["economic"]["rules"].items())
-    if (rule["ok"].is_false())
-      issues.add("assembly_check", text_member(rule, "rule", "?") + ": " + rule["detail"].as_text());
+  const auto broken = [](const Json& service) {
+    Json::Array rules = service["rules"].items();
+    std::erase_if(rules, [](const Json& rule) { return !rule["ok"].is_false(); });
+    return rules;
+  };
+  // Of the two services, the one that lacks less: the other one's rules need not be kept.
+  const Json::Array economic = broken(assembly["economic"]), standard = broken(assembly["standard"]);
+  const auto is_about_numbers = [](const Json& rule) { return contains(rule["rule"].as_text(), "LCSC"); };
+  if (assembly["panelHelps"].is_true()) {
+    std::vector<std::string> why;
+    for (const Json& rule : economic)
+      if (!is_about_numbers(rule)) why.push_back(rule["detail"].as_text());
+    issues.add("assembly_check", fill(kNeedsPanel, {join(why, "; ")}), kPanelHint);
+  }
+  for (const Json& rule : standard.size() < economic.size() ? standard : economic)
+    if (!assembly["panelHelps"].is_true() || is_about_numbers(rule))
+      issues.add("assembly_check", fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}));
   return assembly;
 }
 
@@ -134,13 +151,15 @@ Json write_gerbers(HandlerContext& context, const Json& args, const std::string&
 }
 
 /// The paths of the bill of materials and of the placement file.
-Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues) {
+Json write_assembly_files(HandlerContext& context, const Json& args, const std::string& folder, Issues& issues,
+                          Json::Array& notes) {
   Json files = Json::array();
   const Json bill =
       handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
   issues.add_all(wrong_parts(bill["inconsistent"]));
+  if (!bill["excluded"].empty()) notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";
   const Json answer =
@@ -207,11 +226,12 @@ Json order(const Json& args, HandlerContext& context) {
   make_order_folder(folder, design_files);
 
   Issues issues;
-  issues.add_all(board_faults(context, args["expectDocument"]));  // first, since it pours what the next ones measure
+  BoardFaults found = board_faults(context, args["expectDocument"]);  // first: it pours what the next ones measure
+  issues.add_all(found.issues);
   const Json fab = check_limits(context, args, issues);
-  issues.add_all(faults_at_edge(fab["measured"]));
+  issues.add_all(measured_faults(fab["measured"]));
   const Json gerbers = write_gerbers(context, args, folder, issues);
-  const Json files = write_assembly_files(context, args, folder, issues);
+  const Json files = write_assembly_files(context, args, folder, issues, found.notes);
   design_files.note(gerbers["path"]);
   for (const Json& file : files.items()) design_files.note(file);
   const Json assembly = check_assembly(context, args, issues);
@@ -226,6 +246,7 @@ Json order(const Json& args, HandlerContext& context) {
        {"folder", folder},
        {"ready", ready},
        {"issues", issues.list},
+       {"notes", found.notes},
        {"gerberZip", gerbers},
        {"bomFiles", files},
        {"assemblyService", assembly["service"]},

@@ -56,6 +56,7 @@ Json components_to_bom_rows(const Json& schematic) {
     const Json& params = component["params"];
     rows.push_back(Json::object({{"designator", component["designator"]},
                                  {"value", component["comment"]},
+                                 {"package", component["package"]},
                                  {"libRef", component["libReference"]},
                                  {"description", description(params)},
                                  {"pins", pin_pad_rows(component)},

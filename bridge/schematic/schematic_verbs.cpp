@@ -1,9 +1,11 @@
 // Verbs that read and edit the open schematic. Their work is done inside Fusion,
 // by the module in fusion/schematic/; what it can't do from there stands here.
 
+#include "bridge/schematic/design_comparison.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
 
@@ -11,19 +13,8 @@ namespace {
 
 // Each is an action of the module under the same name.
 constexpr std::string_view kReads[] = {
-    "cross_check",
-    "cross_probe",
-    "export_spice",
-    "part_parameters",
-    "render_schematic",
-    "sch_hierarchy",
-    "sch_items",
-    "sch_page",
-    "sch_pins",
-    "sch_sheet_pins",
-    "sch_trace_point",
-    "schematic_data",
-    "sch_update_from_library",
+    "cross_probe", "export_spice", "part_parameters", "render_schematic", "sch_hierarchy",  "sch_items",
+    "sch_page",    "sch_pins",     "sch_sheet_pins",  "sch_trace_point",  "schematic_data", "sch_update_from_library",
     "sch_zoom",
 };
 constexpr std::string_view kEdits[] = {
@@ -98,11 +89,20 @@ Json read_schematic(const Json& args, HandlerContext& context) {
   return run_sch_verb(context, "schematic_data", request);
 }
 
+/// The module pairs the parts by their names; the comparison looks at all the rest.
+Json cross_check(const Json& args, HandlerContext& context) {
+  Json reply = run_sch_verb(context, "cross_check", args);
+  if (!reply["success"].is_true()) return reply;
+  const Json compared = compare_designs(context, args["expectDocument"]);
+  if (compared["success"].is_false()) return compared;
+  copy_known(compared, {"strayParts", "valuesDiffer", "footprintsDiffer", "joinedDifferently", "inStep"}, reply);
+  return reply;
+}
+
 /// Fusion carries changes of the schematic over to the board by itself: what is left is to tell whether it has.
 Json update_pcb(const Json& args, HandlerContext& context) {
-  Json reply = run_sch_verb(context, "cross_check", args);
-  if (reply["success"].is_true())
-    reply.set("upToDate", reply["onSheetNotOnBoard"].empty() && reply["onBoardNotOnSheet"].empty());
+  Json reply = cross_check(args, context);
+  if (reply["success"].is_true()) reply.set("upToDate", reply["inStep"]);
   return reply;
 }
 
@@ -119,8 +119,9 @@ Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& ar
 
 VerbTable schematic_verbs() {
   VerbTable table = {
+      {.name = "cross_check", .handler = cross_check, .turn = Turn::reads},
       {.name = "read_schematic", .handler = read_schematic},
-      {.name = "update_pcb", .handler = update_pcb},
+      {.name = "update_pcb", .handler = update_pcb, .turn = Turn::reads},
   };
   for (const std::string_view name : kReads)
     table.push_back({.name = name, .handler = module_verb, .turn = Turn::reads});

@@ -43,6 +43,7 @@ void read_component(const Json& record, BoardModel& board, Component& component)
   component.rotation = component.number("rotation");
   component.bottom = component.text("side") == "bottom";
   component.fitted = !record["fitted"].is_false();
+  component.soldered = !record["soldered"].is_false();
 }
 
 NameId part_of(const Json& record, const BoardModel& board) {
@@ -130,6 +131,8 @@ BoardModel read_board(const Json& board) {
   for (const Json& layer : board["copperLayers"].items()) model.layers.add_value(layer);
   read_all(board["pads"], model, model.pads, read_pad);
   read_part_holes(board["holes"], model);
+  for (const Json& body : board["drawnBodies"].items())
+    model.drawn_bodies.push_back({model.refs.find(body["ref"].as_text()), json_point_list(body["points"])});
   read_all(board["components"], model, model.components, read_component);
   read_all(board["tracks"], model, model.tracks, read_track);
   read_all(board["arcs"], model, model.arcs, read_arc);

@@ -41,6 +41,13 @@ struct Component : BoardRecord {
   double rotation = 0;
   bool bottom = false;
   bool fitted = true;
+  bool soldered = true;  // false for what is copper of the board itself, such as fiducials and test pads
+};
+
+/// The part itself, as its footprint draws it.
+struct DrawnBody {
+  NameId ref = 0;
+  Ring ring;
 };
 
 /// `ref` of copper that is drawn: the part whose footprint holds it, 0 for the board's own.
@@ -88,6 +95,7 @@ struct BoardModel : BoardRecord {
   std::vector<Pad> pads;
   std::vector<Pad> part_holes;  // for the pegs of soldered parts: pads without copper or name
   std::vector<Component> components;
+  std::vector<DrawnBody> drawn_bodies;
   std::vector<Track> tracks;
   std::vector<Arc> arcs;
   std::vector<Via> vias;

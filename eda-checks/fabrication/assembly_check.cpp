@@ -60,22 +60,19 @@ struct BoardFacts {
   FinestPitch pitch;  // among parts of more
 };
 
-/// The smallest distance between the centres of two pads on one side: the two sides
-/// of a card edge have nothing to do with each other.
+/// The smallest distance between the centres of two pads of different nets on one side: the two sides of a card edge
+/// have nothing to do with each other, and a pin may have two pads.
 double smallest_pitch(std::vector<const Pad*> pads) {
   std::sort(pads.begin(), pads.end(), [](const Pad* a, const Pad* b) { return a->at.x < b->at.x; });
   double least = kFarAway;
   for (std::size_t i = 0; i < pads.size(); ++i) {
     for (std::size_t k = i + 1; k < pads.size() && pads[k]->at.x - pads[i]->at.x < least; ++k) {
       const double mm = distance(pads[i]->at, pads[k]->at);
-      if (pads[i]->layer == pads[k]->layer && mm > kSamePlace && mm < least) least = mm;
+      const bool one_pin = pads[i]->net > 0 && pads[i]->net == pads[k]->net;
+      if (!one_pin && pads[i]->layer == pads[k]->layer && mm > kSamePlace && mm < least) least = mm;
     }
   }
   return least;
-}
-
-bool is_assembled(const BoardModel& board, const Component& component) {
-  return component.fitted && !is_bare_copper(board.ref(component));
 }
 
 void find_pitches(const BoardModel& board, BoardFacts& facts) {
@@ -188,9 +185,10 @@ Json size_rule(const Tier& tier, const Shipment& shipment) {
 
 Json thickness_rule(const Shipment& shipment) {
   constexpr const char* kName = "board 0.8 to 1.6 mm thick";
+  constexpr double kNominal = 0.1;  // a stack of 1.6 mm measures some hundredths more or less, by its copper and resin
   if (!shipment.thickness) return rule(kName, nullptr, "thickness not read: pass the stack");
   const double mm = *shipment.thickness;
-  return rule(kName, mm >= 0.8 - kTolerance && mm <= 1.6 + kTolerance, mm_text(mm) + " mm");
+  return rule(kName, mm >= 0.8 * (1 - kNominal) && mm <= 1.6 * (1 + kNominal), mm_text(mm) + " mm");
 }
 
 Json layers_rule(const Shipment& shipment) {
@@ -272,11 +270,19 @@ Json engine_assembly_check(const CheckInput& input) {
   const BoardFacts facts = read_board_facts(*board);
   const Json economic = check_tier(kEconomic, shipment, facts), standard = check_tier(kStandard, shipment, facts);
   const Json& lines_without_lcsc = input.args()["lcscMissing"];
+  Shipment as_panel = shipment;
+  as_panel.panel = true;
+  as_panel.width = as_panel.height = kStandard.least_side;
+  as_panel.lines_without_lcsc = 0;
+  const bool panel_helps = !shipment.panel && !economic["ok"].is_true() && !standard["ok"].is_true() &&
+                           !size_rule(kStandard, shipment)["ok"].is_true() &&
+                           check_tier(kStandard, as_panel, facts)["ok"].is_true();
   return Json::object({{"success", true},
                        {"fab", Json::object({{"name", "JLCPCB"}, {"source", kFabSource}, {"read", kFabRead}})},
                        {"service", economic["ok"].is_true()   ? economic["tier"]
                                    : standard["ok"].is_true() ? standard["tier"]
                                                               : Json()},
+                       {"panelHelps", panel_helps},
                        {"economic", economic},
                        {"standard", standard},
                        {"board", facts_json(facts)},

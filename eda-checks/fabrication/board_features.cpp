@@ -4,6 +4,7 @@
 
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/design_rules.h"
+#include "eda-checks/base/part_places.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/fabrication/copper_points.h"
 
@@ -224,6 +225,7 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
   nearest.add_to(measured);
   measured.set("poursAtEdge", at_edge);
   measured.set("partsOffBoard", parts_off_board(board, nearest));
+  measured.set("partsThatMeet", meeting_parts(board));
 }
 
 // ---- holes

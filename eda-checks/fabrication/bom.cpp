@@ -178,7 +178,7 @@ std::string order_number(const BomRecord& record) {
 }
 
 /// Where parts of one number disagree: one of them is likely to be ordered wrongly. With `wrongPart` it is certain, as
-/// for coils of 10uH and 15nH.
+/// for coils of 10uH and 15nH, or for a part on pads of two sizes.
 Json inconsistencies(const std::vector<BomRecord>& records) {
   std::map<std::string, Group> groups;
   for (const BomRecord* record : fitted_records(records))
@@ -189,7 +189,10 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
       const std::vector<std::string> values = distinct_texts(group, text);
       if (values.size() < 2) return;
       found.push_back(Json::object({{"field", field}, {"designators", designators_json(group)}, {"values", values}}));
-      if (field == std::string_view("value") && amounts_differ(values))
+      const bool other_pads = std::ranges::any_of(
+          group, [&](const BomRecord* record) { return !record->shares_land_with(*group.front()); });
+      if (field == std::string_view("value") ? amounts_differ(values)
+                                             : field == std::string_view("footprint") && other_pads)
         found.mutable_items().back().set("wrongPart", true);
     };
     for (const OrderNumber& one : kOrderNumbers)

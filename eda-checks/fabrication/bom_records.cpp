@@ -2,6 +2,8 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "core/base/text.h"
@@ -22,11 +24,20 @@ bool is_link(std::string_view text) {
   return start.starts_with("http://") || start.starts_with("https://") || start.starts_with("www.");
 }
 
-/// People keep a link to the shop's page in place of its number, which stands at the link's end.
+/// The shop's number in a text; "" without one, as in "TBD". People keep a link to the shop's page in its place, with
+/// the number at the link's end.
 std::string lcsc_number(const std::string& text) {
   static const RE2 page(R"((?i)^\S*(?:lcsc|jlcpcb)\.com/\S*[=/_-](C\d+)(?:\.html?)?/?(?:[?#&]\S*)?$)");
+  static const RE2 plain(R"((?i)(?:^|[^A-Z0-9])(C\d+)(?:$|[^A-Z0-9]))");
   std::string number;
-  return RE2::PartialMatch(trim(text), page, &number) ? ascii_upper(number) : text;
+  const bool is_there = RE2::PartialMatch(trim(text), is_link(trim(text)) ? page : plain, &number);
+  return is_there ? ascii_upper(number) : "";
+}
+
+/// What people write where a number is still to come.
+bool is_placeholder(std::string_view text) {
+  static const RE2 to_come(R"((?i)TB[ACD]|TODO|FIXME|UNKNOWN|X{2,}|[?.]+)");
+  return RE2::FullMatch(text, to_come);
 }
 
 std::string first_text(const Json& record, std::initializer_list<std::string_view> keys) {
@@ -60,6 +71,28 @@ void merge_params(const Attributes& more, Attributes& params) {
                                    [&](const auto& param) { return ascii_iequals(param.first, attribute.first); });
     if (!known) params.push_back(attribute);
   }
+}
+
+/// Land patterns of one part differ by less from library to library.
+constexpr double kSameLand = 0.25;
+
+/// "0603" in the name of a footprint; "" without such a size.
+std::string chip_size(const std::string& footprint) {
+  static const RE2 size(R"((?:^|\D)(01005|0201|0402|0603|0805|1206|1210|1812|2010|2512)(?:\D|$))");
+  std::string found;
+  RE2::PartialMatch(footprint, size, &found);
+  return found;
+}
+
+/// The pads' distances from their middle, which stay when the part is turned.
+std::vector<double> pad_spread(const Ring& pads) {
+  Point middle;
+  for (const Point pad : pads)
+    middle = {middle.x + pad.x / static_cast<double>(pads.size()), middle.y + pad.y / static_cast<double>(pads.size())};
+  std::vector<double> distances;
+  for (const Point pad : pads) distances.push_back(distance(pad, middle));
+  std::ranges::sort(distances);
+  return distances;
 }
 
 constexpr AttributeNames kOrderNumbers[] = {kMpnNames, kMouserNames, kDigikeyNames, kLcscNames};
@@ -96,6 +129,8 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
     merge_params(read_params(part["params"]), record.params);
     if (part["dnp"].is_true()) record.dnp = true;
     if (record.footprint.empty()) record.footprint = first_text(part, {"footprint", "pattern"});
+    if (record.pads.empty()) record.pads = json_point_list(part["pads"]);
+    if (part["soldered"].is_false()) record.soldered = false;
   }
   return records;
 }
@@ -112,6 +147,7 @@ std::vector<std::string> place_records(const Json& board, RecordMap& records) {
     if (record == records.end()) continue;
     const std::string pattern = member_text(component["pattern"]);
     if (!pattern.empty()) record->second.footprint = pattern;
+    if (component["soldered"].is_false()) record->second.soldered = false;
     record->second.placement = {middles.of(component), component["rotation"].as_double(),
                                 component["side"].as_text() == "bottom"};
   }
@@ -124,6 +160,10 @@ bool is_yes(const std::string& text) { return is_one_of(ascii_lower(text), {"1",
 /// The add-in's assembly.py has the same rule for the parts of a board; tests/support/fitted_parts.json holds the cases
 /// for both.
 bool says_dnp(const BomRecord& record) {
+  static const RE2 unfitted(
+      R"((?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|N\.C\.?|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED)))"
+      R"((?:$|[\s),;/_-])|^N/?C$|\(NC\))");
+  if (RE2::PartialMatch(trim(record.value()), unfitted)) return true;
   return is_yes(record.param(kDnpNames)) || ascii_iequals(record.param(kFittedNames), "false");
 }
 
@@ -144,7 +184,8 @@ std::string BomRecord::param(AttributeNames names) const {
   for (const std::string_view name : names) {
     for (const auto& [key, text] : params) {
       const std::string_view value = trim(text);
-      if (ascii_iequals(key, name) && !value.empty() && !value.starts_with('=') && !is_link(value))
+      if (ascii_iequals(key, name) && !value.empty() && !value.starts_with('=') && !is_link(value) &&
+          !is_placeholder(value))
         return std::string(value);
     }
   }
@@ -169,8 +210,16 @@ void BomRecord::replace_by(const Json& part) {
 
 bool BomRecord::not_purchased() const {
   const auto has_none = [&](AttributeNames names) { return param(names).empty(); };
-  if (is_bare_copper(designator) && std::ranges::all_of(kOrderNumbers, has_none)) return true;
+  if ((!soldered || is_bare_copper(designator)) && std::ranges::all_of(kOrderNumbers, has_none)) return true;
   return says_not_purchased(param(kMpnNames)) || says_not_purchased(param(kManufacturerNames));
+}
+
+bool BomRecord::shares_land_with(const BomRecord& other) const {
+  const std::string size = chip_size(footprint), other_size = chip_size(other.footprint);
+  if (!size.empty() && !other_size.empty()) return size == other_size;
+  if (pads.empty() || other.pads.empty()) return true;
+  return std::ranges::equal(pad_spread(pads), pad_spread(other.pads),
+                            [](double a, double b) { return std::abs(a - b) <= kSameLand * std::max(a, b); });
 }
 
 bool BomRecord::kept_from_the_machine() const { return is_yes(param(kUnplacedNames)); }
@@ -187,6 +236,10 @@ BomRecords bom_records(const Json::Array& sheet_parts, const Json& board) {
 }
 
 bool is_bare_copper(std::string_view designator) { return is_one_of(designator_prefix(designator), {"TP", "SJ"}); }
+
+bool is_assembled(const BoardModel& board, const Component& component) {
+  return component.fitted && component.soldered && !is_bare_copper(board.ref(component));
+}
 
 std::string part_kind(std::string_view designator, std::string_view value, std::string_view footprint) {
   // "1m" and "1M" are worlds apart; in other letters people don't mind the case.

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/base/json.h"
+#include "eda-checks/base/board_model.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/geometry.h"
 
@@ -22,6 +23,9 @@ std::string part_kind(std::string_view designator, std::string_view value, std::
 
 /// Test points and solder jumpers are copper of the board, unless the schematic names a part to buy for them.
 bool is_bare_copper(std::string_view designator);
+
+/// Whether somebody solders it on: not copper of the board itself, whatever it is called, nor a part that isn't fitted.
+bool is_assembled(const BoardModel& board, const Component& component);
 
 /// Names of one attribute in different libraries, the preferred ones first.
 using AttributeNames = std::span<const std::string_view>;
@@ -69,6 +73,8 @@ struct BomRecord {
   bool dnp = false;         // not fitted
   bool managed = false;     // from a managed library
   bool board_only = false;  // on no sheet
+  bool soldered = true;     // false for copper of the board itself, by its footprint
+  Ring pads;                // the pads' places on the board
 
   bool fitted() const { return !dnp && !excluded && !unlisted; }
   bool is_missing_on_board() const { return !placement && !excluded; }
@@ -78,6 +84,8 @@ struct BomRecord {
   /// with
   /// "=", are nothing to order by.
   std::string param(AttributeNames names) const;
+  /// Whether one part fits the footprints of both, which may come from two libraries. True where too little is known.
+  bool shares_land_with(const BomRecord& other) const;
   /// Makes it the part that an assembly variant has in its place: a value, or an object of attributes.
   void replace_by(const Json& part);
   /// Marked as nothing to buy, such as copper that acts as a part.

@@ -45,7 +45,7 @@ PartCounts count_parts(const BoardModel& board) {
   PartCounts counts;
   for (const Component& component : board.components) {
     const std::vector<int>& own = pads[static_cast<std::size_t>(std::max(component.ref, 0))];
-    if (own.empty() || !component.fitted) continue;
+    if (own.empty() || !is_assembled(board, component)) continue;
     const int drilled = static_cast<int>(std::count_if(
         own.begin(), own.end(), [&](int pad) { return board.pads[static_cast<std::size_t>(pad)].drill > 0; }));
     ++(drilled > 0 ? counts.tht_parts : counts.smd_parts);

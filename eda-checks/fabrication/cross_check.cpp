@@ -1,7 +1,14 @@
-// cross_check: parts that the schematic has and the board lacks, and the other way round.
+// cross_check: whether the board is the one that the schematic means. Its parts, their values and footprints, and which
+// of their pads are joined, whatever the nets are called.
 
+#include <algorithm>
 #include <functional>
+#include <map>
+#include <set>
+#include <tuple>
 
+#include "core/base/text.h"
+#include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/bom_records.h"
 
@@ -10,10 +17,101 @@ namespace {
 
 constexpr const char* kHint =
     "onSheetNotOnBoard: update the board from the schematic (update_pcb). onBoardNotOnSheet: parts placed by hand or "
-    "left "
-    "after a schematic change; remove them (remove_parts) or add them to a sheet. Parts kept out of the BOM by kind "
-    "are "
-    "not counted as missing from the board.";
+    "left after a schematic change; remove them (remove_parts) or add them to a sheet. Parts kept out of the BOM by "
+    "kind are not counted as missing from the board. joinedDifferently names each pad with its net on the sheets and "
+    "on the board, where other pads share it: nets may have other names there.";
+
+// ---- values and footprints
+
+/// A board may keep a value without what a sheet adds: "100n" beside "100n 50V".
+bool values_agree(std::string_view a, std::string_view b) {
+  const std::string one = ascii_upper(trim(a)), other = ascii_upper(trim(b));
+  return contains(one, other) || contains(other, one);  // also where one is empty
+}
+
+bool footprints_agree(std::string_view a, std::string_view b) { return a.empty() || b.empty() || ascii_iequals(a, b); }
+
+using SheetParts = std::map<std::string, const Json*>;  // by upper-case designator
+
+/// The parts of which `agree` says no.
+template <typename Agree>
+Json differing(const BoardModel& board, const SheetParts& sheet_parts, const char* on_sheet, const char* on_board,
+               Agree agree) {
+  Json rows = Json::array();
+  for (const Component& component : board.components) {
+    const auto part = sheet_parts.find(ascii_upper(board.ref(component)));
+    if (part == sheet_parts.end()) continue;
+    const std::string sheets = member_text((*part->second)[on_sheet]), boards = component.text(on_board);
+    if (!agree(sheets, boards))
+      rows.push_back(Json::object({{"ref", board.ref(component)}, {"schematic", sheets}, {"board", boards}}));
+  }
+  return rows;
+}
+
+// ---- nets
+
+/// A pad's nets on the sheets and on the board, "" for none.
+struct JoinedPad {
+  std::string sheet, board;
+};
+using JoinedPads = std::map<std::string, JoinedPad>;  // by "U1.3"
+
+/// Those of the parts that both have. A net that joins one pad alone joins nothing.
+JoinedPads joined_pads(const BoardModel& board, const SheetParts& sheet_parts, const Json& nets) {
+  JoinedPads pads;
+  for (const Pad& pad : board.pads)
+    if (sheet_parts.contains(ascii_upper(board.ref(pad)))) pads[pad_label(board, pad)].board = board.net(pad);
+  for (const auto& [net, labels] : nets.members())
+    for (const Json& label : labels.items())
+      if (const auto pad = pads.find(label.as_text()); pad != pads.end()) pad->second.sheet = net;
+
+  for (std::string JoinedPad::*side : {&JoinedPad::sheet, &JoinedPad::board}) {
+    std::map<std::string, int> count;
+    for (const auto& [label, pad] : pads) ++count[pad.*side];
+    for (auto& [label, pad] : pads)
+      if (count[pad.*side] == 1) (pad.*side).clear();
+  }
+  return pads;
+}
+
+/// For each net of the sheets the board's net that has most of its pads; of equal ones the one of its name.
+std::map<std::string, std::string> counterparts(const JoinedPads& pads) {
+  std::map<std::pair<std::string, std::string>, int> shared;
+  for (const auto& [label, pad] : pads)
+    if (!pad.sheet.empty() && !pad.board.empty()) ++shared[{pad.sheet, pad.board}];
+  std::vector<std::tuple<int, bool, std::string, std::string>> pairs;
+  for (const auto& [nets, count] : shared)
+    pairs.emplace_back(count, nets.first == nets.second, nets.first, nets.second);
+  std::ranges::sort(pairs, std::greater());
+  std::map<std::string, std::string> found;
+  std::set<std::string> taken;
+  for (const auto& [count, same_name, sheet, of_board] : pairs)
+    if (!found.contains(sheet) && taken.insert(of_board).second) found[sheet] = of_board;
+  return found;
+}
+
+Json joined_differently(const JoinedPads& pads) {
+  const std::map<std::string, std::string> of_board = counterparts(pads);
+  Json rows = Json::array();
+  for (const auto& [label, pad] : pads) {
+    const auto wanted = of_board.find(pad.sheet);
+    const bool agrees = pad.sheet.empty() ? pad.board.empty() : wanted != of_board.end() && wanted->second == pad.board;
+    if (!agrees) rows.push_back(Json::object({{"pad", label}, {"schematic", pad.sheet}, {"board", pad.board}}));
+  }
+  return rows;
+}
+
+/// Of the parts that only the board has, those that somebody would solder.
+Json strays(const BoardModel& board, const std::vector<std::string>& board_only) {
+  std::set<NameId> with_pads;
+  for (const Pad& pad : board.pads) with_pads.insert(pad.ref);
+  Json refs = Json::array();
+  for (const Component& component : board.components)
+    if (is_assembled(board, component) && with_pads.contains(component.ref) &&
+        is_one_of(board.ref(component), board_only))
+      refs.push_back(board.ref(component));
+  return refs;
+}
 
 }  // namespace
 
@@ -26,13 +124,23 @@ Json engine_cross_check(const CheckInput& input) {
   const auto [records, board_only] = bom_records(*parts, *board->json);
   const auto matched = std::count_if(records.begin(), records.end(),
                                      [](const BomRecord& record) { return record.placement.has_value(); });
-  return Json::object({{"success", true},
-                       {"schematicComponents", records.size()},
-                       {"boardComponents", matched + static_cast<std::ptrdiff_t>(board_only.size())},
-                       {"matched", matched},
-                       {"onSheetNotOnBoard", designators_where(records, std::mem_fn(&BomRecord::is_missing_on_board))},
-                       {"onBoardNotOnSheet", board_only},
-                       {"_hint", kHint}});
+  SheetParts sheet_parts;
+  for (const Json& part : *parts) sheet_parts.emplace(ascii_upper(member_text(part["designator"])), &part);
+  Json answer =
+      Json::object({{"success", true},
+                    {"schematicComponents", records.size()},
+                    {"boardComponents", matched + static_cast<std::ptrdiff_t>(board_only.size())},
+                    {"matched", matched},
+                    {"onSheetNotOnBoard", designators_where(records, std::mem_fn(&BomRecord::is_missing_on_board))},
+                    {"onBoardNotOnSheet", board_only},
+                    {"strayParts", strays(*board, board_only)},
+                    {"valuesDiffer", differing(*board, sheet_parts, "value", "value", values_agree)},
+                    {"footprintsDiffer", differing(*board, sheet_parts, "package", "pattern", footprints_agree)}});
+  const Json& netlist = engine_companion(input, "netlist");
+  if (!netlist.is_null())
+    answer.set("joinedDifferently", joined_differently(joined_pads(*board, sheet_parts, netlist["nets"])));
+  answer.set("_hint", kHint);
+  return answer;
 }
 
 }  // namespace eda

@@ -269,6 +269,9 @@ BoardModel moved_board(const BoardModel& board, const std::vector<Move>& moves) 
     component.at = {move->pose.x, move->pose.y};
     component.rotation = move->pose.rotation;
   }
+  for (DrawnBody& body : moved.drawn_bodies)
+    if (const Move* move = find_move(moves, body.ref))
+      for (Point& corner : body.ring) corner = move_with_part(*move->part, corner, move->pose);
   return moved;
 }
 
@@ -297,11 +300,12 @@ Json validate(const BoardModel& board, std::optional<std::vector<PartBody>> bodi
   std::vector<std::string> refs;
   for (const Move& move : moves) refs.push_back(board.refs.text(move.part->ref));
   Json validation = Json::object({{"ok", true}, {"by", "placement_check on the board with the caps moved"}});
-  for (const char* key : {"courtyardOverlaps", "offOrOverEdge", "onMountingHoles"}) {
+  for (const char* key : {"collisions", "offOrOverEdge", "onMountingHoles"}) {
     const Json& findings = validation.set(key, entries_touching_refs(check[key].items(), refs));
     if (!findings.empty()) validation.set("ok", false);
   }
-  validation.set("nearEdge", entries_touching_refs(check["nearEdge"].items(), refs));
+  for (const char* key : {"courtyardOverlaps", "nearEdge"})
+    validation.set(key, entries_touching_refs(check[key].items(), refs));
   return validation;
 }
 

@@ -9,6 +9,7 @@
 #include "eda-checks/base/board_area.h"
 #include "eda-checks/base/box_index.h"
 #include "eda-checks/base/copper.h"
+#include "eda-checks/base/part_places.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -146,10 +147,10 @@ struct Search {
 /// What stands in a new part's way, on its own side and where its pins go through the board.
 class TakenSpace {
  public:
-  TakenSpace(const CheckInput& input, const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
-             const Search& search)
+  TakenSpace(const CheckInput& input, const BoardModel& board, const std::vector<PartBox>& parts,
+             const PartPlaces& places, const Guest& guest, const Search& search)
       : guest_(guest),
-        beside_(boxes_beside(board, parts, guest, search)),
+        beside_(boxes_beside(board, parts, places, guest, search)),
         behind_(boxes_behind(parts, guest, search.clearance)),
         copper_(board, search.with_copper ? copper_of_others(board, guest) : std::vector<CopperPiece>(),
                 clearances(input, board, search)) {}
@@ -164,11 +165,12 @@ class TakenSpace {
   }
 
  private:
-  static std::vector<Box> boxes_beside(const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
-                                       const Search& search) {
+  static std::vector<Box> boxes_beside(const BoardModel& board, const std::vector<PartBox>& parts,
+                                       const PartPlaces& places, const Guest& guest, const Search& search) {
     std::vector<Box> boxes;
     for (const PartBox& part : parts) {
-      if (part.bottom == guest.bottom && part.ref != guest.ref) boxes.push_back(part.box.grown(search.clearance));
+      if (part.bottom != guest.bottom || part.ref == guest.ref) continue;
+      for (const Box& box : places.boxes(part.ref)) boxes.push_back(box.grown(search.clearance));
     }
     for (const Box& pad : pads_from_elsewhere(board, guest.bottom, guest.ref))
       boxes.push_back(pad.grown(search.clearance));
@@ -248,10 +250,10 @@ void visit_nearest_first(double radius, Visit visit) {
   }
 }
 
-Json find_spots(const CheckInput& input, const BoardModel& board, const std::vector<PartBox>& parts, const Guest& guest,
-                const Search& search) {
+Json find_spots(const CheckInput& input, const BoardModel& board, const std::vector<PartBox>& parts,
+                const PartPlaces& places, const Guest& guest, const Search& search) {
   const BoardArea area(board);
-  const TakenSpace taken(input, board, parts, guest, search);
+  const TakenSpace taken(input, board, parts, places, guest, search);
   std::vector<Box> found;
   Json spots = Json::array();
   visit_nearest_first(search_radius(board, search.center, search.radius), [&](Point offset) {
@@ -307,7 +309,9 @@ Json engine_find_space(const CheckInput& input) {
     return engine_fail("bad_args", "near (a designator) or at {x, y} is required");
   }
 
-  const Json spots = find_spots(input, *board, parts, *guest, search);
+  const std::vector<PartBody> none;
+  const PartPlaces places(*board, bodies ? *bodies : none);
+  const Json spots = find_spots(input, *board, parts, places, *guest, search);
   if (spots.empty()) return no_space(*guest, search.radius);
   return Json::object({{"success", true},
                        {"spots", spots},

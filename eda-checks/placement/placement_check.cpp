@@ -6,6 +6,7 @@
 #include "core/base/arguments.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/leads.h"
+#include "eda-checks/base/part_places.h"
 #include "eda-checks/base/parts.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/placement/placement_score.h"
@@ -14,17 +15,19 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "courtyardOverlaps: parts closer than twice marginMm (their pads and bodies): move them apart (move_parts, "
-    "find_space); with leadOf, leads of that part come out of the board inside the other. offOrOverEdge parts must "
+    "collisions: parts whose pads or bodies meet, so that both can't be soldered: move them apart (move_parts, "
+    "find_space); with leadOf, leads of that part come out of the board inside the other. courtyardOverlaps are closer "
+    "than twice marginMm, and only a note. offOrOverEdge parts must "
     "come onto the board; nearEdge pads risk the router or the V-cut (JLCPCB: "
     "0.4 mm from a V-cut, 0.2 from a routed edge). onMountingHoles: a screw head lands on the part. Without bodies "
-    "(bodiesUsed false) a part's box is its pads only: pass the bodies companion to count overhanging bodies. score "
+    "(bodiesUsed false) the drawn ones count. score "
     "(0-100, grade A-F) weighs these with connectorsOffEdge (a connector deep inside the board), decouplingFar (a "
-    "capacitor far from its IC's supply pin: place_decoupling) and the ratsnest's length; ok counts only overlaps, "
+    "capacitor far from its IC's supply pin: place_decoupling) and the ratsnest's length; ok counts only collisions, "
     "off-board parts and parts on holes.";
 
 struct Overlaps {
-  Json real = Json::array();
+  Json collisions = Json::array();
+  Json courtyards = Json::array();
   Json stacked = Json::array();  // one part above the other, on purpose
 };
 
@@ -32,6 +35,8 @@ Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>&
                             const std::optional<std::vector<PartBody>>& bodies, double margin) {
   std::optional<StackedParts> stacked;
   if (bodies) stacked.emplace(board, *bodies);
+  const std::vector<PartBody> none;
+  const PartPlaces places(board, bodies ? *bodies : none);
   Overlaps overlaps;
   for (std::size_t i = 0; i < parts.size(); ++i) {
     for (std::size_t k = i + 1; k < parts.size(); ++k) {
@@ -43,8 +48,10 @@ Overlaps courtyard_overlaps(const BoardModel& board, const std::vector<PartBox>&
       const double overlap = round_mm(min_number(x, y) + 2 * margin);
       if (!(overlap > 0)) continue;
       const bool is_stacked = stacked && stacked->is_stacked_pair(a.ref, b.ref, margin);
-      (is_stacked ? overlaps.stacked : overlaps.real)
-          .push_back(Json::object({{"parts", Json::array({board.refs.text(a.ref), board.refs.text(b.ref)})},
+      Json& list = is_stacked                  ? overlaps.stacked
+                   : places.meet(a.ref, b.ref) ? overlaps.collisions
+                                               : overlaps.courtyards;
+      list.push_back(Json::object({{"parts", Json::array({board.refs.text(a.ref), board.refs.text(b.ref)})},
                                    {"side", a.bottom ? "bottom" : "top"},
                                    {"overlapMm", overlap}}));
     }
@@ -168,14 +175,15 @@ Json placement_check(const BoardModel& board, const std::optional<std::vector<Pa
   if (board.outline.size() < 3) return engine_fail("no_outline", "the board has no outline");
   const std::vector<PartBox> parts = part_boxes(board, bodies.value_or(std::vector<PartBody>()));
   Overlaps overlaps = courtyard_overlaps(board, parts, bodies, limits.margin);
-  add_parts_on_leads(board, parts, bodies.value_or(std::vector<PartBody>()), overlaps.real);
+  add_parts_on_leads(board, parts, bodies.value_or(std::vector<PartBody>()), overlaps.collisions);
   EdgeFindings edge = edge_findings(board, parts, limits.edge);
-  const Json score = placement_score(board, parts, overlaps.real.size(), edge.off_or_over.size(), limits.connector_edge,
-                                     limits.decoupling);
+  const Json score = placement_score(board, parts, overlaps.collisions.size(), edge.off_or_over.size(),
+                                     limits.connector_edge, limits.decoupling);
 
   Json answer = Json::object({{"parts", parts.size()},
-                              {"ok", overlaps.real.empty() && edge.off_or_over.empty() && edge.on_holes.empty()},
-                              {"courtyardOverlaps", std::move(overlaps.real)},
+                              {"ok", overlaps.collisions.empty() && edge.off_or_over.empty() && edge.on_holes.empty()},
+                              {"collisions", std::move(overlaps.collisions)},
+                              {"courtyardOverlaps", std::move(overlaps.courtyards)},
                               {"offOrOverEdge", std::move(edge.off_or_over)},
                               {"onMountingHoles", std::move(edge.on_holes)},
                               {"nearEdge", std::move(edge.near)},

@@ -7,7 +7,7 @@ import math
 from board_copper import arc_copper, area_copper, gap, pad_copper, track_copper
 from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded_point
 from board_outline import read_outline
-from board_parts import PadReader, component_record, drawn_points, hole_records, read_parts
+from board_parts import PadReader, component_record, drawn_bodies, drawn_points, hole_records, read_parts
 from board_rules import DesignRules
 from eagle_form import is_copper
 
@@ -37,6 +37,7 @@ def board_model(board):
         "vias": copper.vias,
         "pads": pads + [_mounting_hole(hole) for hole in _mounting_holes(holes, pads)],
         "components": [component_record(part) for part in parts],
+        "drawnBodies": [{"ref": part.ref, "points": ring} for part in parts for ring in drawn_bodies(part)],
         "polygons": copper.polygons,
         "holes": holes,
         "copperTexts": _copper_texts(board, rules),

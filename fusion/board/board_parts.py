@@ -3,7 +3,7 @@
 from dataclasses import dataclass
 from xml.etree.ElementTree import Element
 
-from assembly import is_fitted
+from assembly import has_solder, is_fitted
 from board_geometry import (
     Placement,
     bounds,
@@ -21,6 +21,10 @@ from eagle_form import TOP, copper_names, is_copper, layer_at_place, place_of_la
 
 
 _MILLING_LAYER = "46"
+# A pad's switch for an opening, and the layers on which a footprint may draw that opening itself.
+_OPENINGS = {"mask": ("stop", ("29", "30")), "paste": ("cream", ("31", "32"))}
+_BODY_LAYERS = ("51", "21")
+_LEAST_BODY = 0.15  # of the largest line's area: a smaller one is a mark
 
 
 @dataclass(frozen=True)
@@ -84,7 +88,57 @@ def component_record(part):
         "library": element.get("library", ""),
         "locked": element.get("locked") == "yes",
         **({} if is_fitted(element, "EXCLUDE_FROM_POS") else {"fitted": False}),
+        **({} if has_solder(part.package) else {"soldered": False}),
     }
+
+
+def drawn_bodies(part):
+    """The closed lines that show where the part itself is: the innermost, since others show the room round it."""
+    for layer in _BODY_LAYERS:
+        rings = closed_rings(part.package, part.placement, layer)
+        areas = [_area(ring) for ring in rings]
+        rings = [ring for ring, area in zip(rings, areas) if area > _LEAST_BODY * max(areas)]
+        inner = [ring for ring in rings if not any(_is_within(other, ring) for other in rings if other is not ring)]
+        if inner:
+            return [[rounded_point(point) for point in ring] for ring in inner]
+    return []
+
+
+def _area(ring):
+    return abs(sum(a[0] * b[1] - b[0] * a[1] for a, b in zip(ring, [*ring[1:], ring[0]]))) / 2
+
+
+def _is_within(ring, other):
+    return _area(ring) < _area(other) and all(contains(other, point) for point in ring)
+
+
+def closed_openings(package, pad):
+    """The openings that a pad lacks: of the solder mask, and of the stencil for paste."""
+    lacking = [name for name, (switch, _) in _OPENINGS.items() if pad.get(switch) == "no"]
+    if pad.tag == "pad":
+        lacking = [name for name in lacking if name == "mask"]
+    if not lacking or not has_solder(package):
+        return []
+    half = max(number(pad, "dx"), number(pad, "dy"), number(pad, "diameter"), number(pad, "drill")) / 2
+    x, y = number(pad, "x"), number(pad, "y")
+
+    def reaches(shape):
+        if shape.tag == "smd":
+            size = (number(shape, "dx") / 2, number(shape, "dy") / 2)
+            x0, y0, x1, y1 = (number(shape, at) + sign * mm for sign in (-1, 1) for at, mm in zip("xy", size))
+        elif shape.tag in ("wire", "rectangle", "polygon", "circle"):
+            x0, y0, x1, y1 = bounds(drawn_points(shape, Placement()))
+        else:
+            return False
+        return x0 <= x + half and x1 >= x - half and y0 <= y + half and y1 >= y - half
+
+    def is_opened(name):
+        switch, layers = _OPENINGS[name]
+        # Vias of a thermal pad lie in its opening.
+        in_pads = [one for one in package if pad.tag == "pad" and one.tag == "smd" and one.get(switch) != "no"]
+        return any(reaches(shape) for shape in (*in_pads, *(one for one in package if one.get("layer") in layers)))
+
+    return [name for name in lacking if not is_opened(name)]
 
 
 class PadReader:
@@ -155,6 +209,7 @@ class PadReader:
 
     def _record(self, part, pad, copper_offset, size, layer, drill, shape):
         name = pad.get("name", "")
+        closed = closed_openings(part.package, pad)
         place = part.placement.placed(Placement.of(pad))
         x, y = rounded_point(place.point(copper_offset))
         return {
@@ -171,6 +226,7 @@ class PadReader:
             "drill": rounded(drill),
             "net": self._nets.get((part.ref, name), ""),
             "shape": shape,
+            **({"closed": closed} if closed else {}),
         }
 
 

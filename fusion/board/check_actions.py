@@ -40,7 +40,10 @@ def _checked_board(app, args):
 
 def _drc_answer(board, found, args):
     airwires = max(board.connections["unconnected"], sum(one.where == _AIRWIRES and not one.approved for one in found))
-    found = [one for one in found if one.where != _AIRWIRES]
+    # The worst comes first, or a short circuit would be cut off behind what was approved.
+    found = sorted(
+        (one for one in found if one.where != _AIRWIRES), key=lambda one: (one.approved, one.severity != "error")
+    )
     errors, warnings = counts(found)
     limit = count_of(args, "limit", _LISTED)
     there = fixed_copper(board.model)

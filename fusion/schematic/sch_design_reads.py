@@ -1,8 +1,9 @@
 """Reads of the whole schematic.
 
   sch_hierarchy     -> tree, modules, problems, duplicatePages, renumbered
-  schematic_data    sheet? (all without it), designator?, pins?, params?, paramNamesOnly?, limit?, drawing? ->
-                    count, components, truncated, moduleParts (as the board calls those inside modules), sheetDrawing
+  schematic_data    sheet? (all without it), designator?, pins?, params?, paramNamesOnly?, limit?, drawing?, nets? ->
+                    count, components, truncated, moduleParts (as the board calls those inside modules), sheetDrawing,
+                    nets {name: ["U1.3", ...]}: the pads that the sheets join, without those inside modules
   part_parameters   -> names; name -> values, count
 """
 
@@ -92,6 +93,8 @@ def schematic_data(design, args):
     answer = {"count": len(rows), "components": rows[:limit], "truncated": len(rows) > limit}
     if design.lib.module_parts:
         answer["moduleParts"] = design.lib.module_parts
+    if args.get("nets"):
+        answer["nets"] = _nets(design)
     if args.get("drawing"):
         answer["sheetDrawing"] = sheet_drawing(design)
     answer["_hint"] = (
@@ -110,6 +113,17 @@ def _placed_gates(design):
     return placed
 
 
+def _nets(design):
+    nets = {}
+    for net in (net for sheet in design.sheets for net in sheet.findall("nets/net")):
+        pads = nets.setdefault(net.get("name"), set())
+        for pin in net.iter("pinref"):
+            part = design.lib.parts.get(pin.get("part"))
+            row = {} if part is None else design.lib.pins(part).get((pin.get("gate"), pin.get("pin")), {})
+            pads |= {f"{pin.get('part')}.{pad}" for pad in (row.get("number") or "").split()}
+    return {name: sorted(pads) for name, pads in nets.items() if pads}
+
+
 def _component(design, part, placed, args):
     lib = design.lib
     deviceset = lib.deviceset(part)
@@ -120,6 +134,7 @@ def _component(design, part, placed, args):
         "device": part.get("device", ""),
         "library": part.get("library"),
         "comment": lib.label(part),
+        "package": lib.package(part),
         "description": "" if deviceset is None else (deviceset.findtext("description") or "").strip()[:300],
         "gates": gates,
         "xMm": gates[0]["at"][0],

@@ -61,15 +61,16 @@ inline std::string design_board() {
 </board></drawing></eagle>)xml";
 }
 
-/// The board without the nets that nobody routed.
-inline std::string routed_board() {
-  std::string board = design_board();
+/// A design without the nets that nobody routed. `element` is what it calls a net.
+inline std::string without_open_nets(std::string design, const std::string& element) {
   for (const char* net : {"VCC", "GND", "SIG", "D_P", "D_N"}) {
-    const std::size_t start = board.find("<signal name=\"" + std::string(net));
-    board.erase(start, board.find("</signal>", start) + 9 - start);
+    const std::size_t start = design.find("<" + element + " name=\"" + net);
+    const std::string end = "</" + element + ">";
+    design.erase(start, design.find(end, start) + end.size() - start);
   }
-  return board;
+  return design;
 }
+inline std::string routed_board() { return without_open_nets(design_board(), "signal"); }
 
 inline std::string design_schematic() {
   return R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="inch" unit="inch"/><layers/>
@@ -124,6 +125,8 @@ inline std::string design_schematic() {
 <wire x1="66.04" y1="50.8" x2="66.04" y2="60.96" width="0.1524" layer="91"/></segment></net></nets></sheet></sheets>
 </schematic></drawing></eagle>)xml";
 }
+
+inline std::string routed_schematic() { return without_open_nets(design_schematic(), "net"); }
 
 class OpenDesign : public testing::Test {
  protected:

@@ -10,7 +10,10 @@ namespace {
 
 class PcbOrder : public OpenDesign {
  protected:
-  PcbOrder() { open("amp.brd", routed_board()); }
+  PcbOrder() {
+    open("amp.sch", routed_schematic());
+    open("amp.brd", routed_board());
+  }
 
   std::set<std::string> files() const {
     std::set<std::string> names;
@@ -109,6 +112,7 @@ TEST_F(PcbOrder, TakesTheCallersLimitsWhereNoWikiIsSet) {
 }
 
 TEST_F(PcbOrder, IsNotReadyWhileConnectionsAreOpen) {
+  open("amp.sch", design_schematic());
   open("amp.brd", design_board());
   const Json answer = order(R"({"lcscMissing": []})");
   EXPECT_TRUE(answer["ready"].is_false());

@@ -70,6 +70,20 @@ const TierCase kTiers[] = {
      kUsual,
      "",
      ""},
+    {"a fiducial below by another name, which gets no solder",
+     {", {'ref': 'JP71', 'side': 'bottom', 'soldered': false}", chip("R1", "95") + ", {'ref': 'JP71'}"},
+     kAllLines,
+     kUsual,
+     "",
+     ""},
+    {"two pads for one pin",
+     {"", chip("R1", "95") + ", {'ref': 'J1', 'x': 9, 'net': 'GND'}, {'ref': 'J1', 'x': 9.1, 'net': 'GND'}, {'ref': "
+                             "'J1', 'x': 9.6, 'net': 'VBUS'}"},
+     kAllLines,
+     kUsual,
+     "",
+     ""},
+    {"1.6 mm by its layers", {}, kAllLines, "{'totalUm': 1670, 'copperLayers': 2}", "", ""},
     {"a small footprint",
      {", {'ref': 'C9', 'pattern': 'c0603m'}"},
      kAllLines,
@@ -107,6 +121,20 @@ TEST(assembly_check, TestsBothServices) {
     const bool economic = std::string_view(c.economic).empty(), standard = std::string_view(c.standard).empty();
     EXPECT_EQ(plain(answer["service"]), economic ? "economic" : standard ? "standard" : "null");
   }
+}
+
+TEST(assembly_check, SaysWhenAPanelMakesItReady) {
+  const auto helps = [](const char* size, const char* side, const char* args) {
+    return run("assembly_check",
+               json(fill(
+                   "{'board': {'outline': [[0, 0], [{}, 0], [{}, {}], [0, {}]], 'components': [{'ref': 'R1', 'side': "
+                   "'{}'}], 'pads': [{}]}, 'args': {}}",
+                   {size, size, size, size, side, chip("R1", "95"), args})))["panelHelps"]
+        .is_true();
+  };
+  EXPECT_TRUE(helps("30", "bottom", "{'lcscMissing': 3}")) << "the numbers are another matter";
+  EXPECT_FALSE(helps("30", "top", "{'lcscMissing': []}")) << "ready as it is";
+  EXPECT_FALSE(helps("80", "bottom", "{}")) << "large enough";
 }
 
 TEST(assembly_check, DescribesTheBoard) {

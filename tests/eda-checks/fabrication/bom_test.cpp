@@ -86,7 +86,7 @@ TEST(bom, KnowsWhichPartsAreFitted) {
   std::stringstream cases;
   cases << std::ifstream(SOURCE_FOLDER "/tests/support/fitted_parts.json").rdbuf();
   for (const Json& c : json(cases.str()).items()) {
-    const Json part = Json::object({{"designator", "R1"}, {"params", c["attributes"]}});
+    const Json part = Json::object({{"designator", "R1"}, {"value", c["value"]}, {"params", c["attributes"]}});
     const Json answer = run("bom", Json::object({{"sheetParts", Json::array({part})}}));
     EXPECT_EQ(answer["fittedParts"], Json(c["fitted"].is_true() ? 1 : 0)) << c;
   }
@@ -101,6 +101,8 @@ TEST(bom, FindsTheNumberAtTheEndOfALinkToTheShop) {
       {"https://www.lcsc.com/search?q=C79&s_z=n_q", "C79"},
       {"https://jlcpcb.com/parts/basic", ""},
       {"www.mouser.com/c/C78", ""},
+      {"TBD", ""},
+      {"C80 (basic)", "C80"},
   };
   for (const auto& [text, number] : cases) {
     const Json line = bom(fill("{'designator': 'L1', 'params': {'JLCPCB': '{}'}}", {text}))["lines"][0];
@@ -213,6 +215,62 @@ TEST(bom, WritesNoCellThatASpreadsheetTakesForAFormula) {
       bom("{'designator': 'J1', 'value': '@SUM(1,2)'}, {'designator': 'J2', 'value': '+3V3', 'description': '=cmd'}");
   EXPECT_TRUE(contains(file(answer, 0), ",\"'@SUM(1,2)\",")) << file(answer, 0);
   EXPECT_TRUE(contains(file(answer, 0), ",+3V3,'=cmd,")) << file(answer, 0);
+}
+
+TEST(bom, OneNumberOnTwoLandPatternsIsAWrongPart) {
+  const struct {
+    const char *one, *other, *pads;
+    bool wrong;
+  } kCases[] = {{"R0603", "0402", "[]", true},
+                {"R0603", "RES_0603_L", "[[0, 0], [9, 0]]", false},
+                {"SOT23", "SOT-23-3", "[[5, 5], [5, 6.1]]", false},
+                {"SOT23", "SOT89", "[[0, 0], [3, 0]]", true},
+                {"SOT23", "SOT23-5", "[[0, 0], [1, 0], [2, 0]]", true}};
+  for (const auto& [one, other, pads, wrong] : kCases) {
+    const Json answer =
+        bom(fill("{'designator': 'R1', 'footprint': '{}', 'pads': [[0, 0], [1, 0]], 'params': {'MPN': 'A'}},"
+                 "{'designator': 'R2', 'footprint': '{}', 'pads': {}, 'params': {'MPN': 'A'}}",
+                 {one, other, pads}));
+    EXPECT_EQ(answer["checks"]["inconsistent"][0]["wrongPart"].is_true(), wrong) << one << " and " << other;
+  }
+}
+
+TEST(cross_check, FindsWhatTheSchematicMeansOtherwise) {
+  // U1 and U2 share a bus. The nets' names on the board are its own business.
+  const struct {
+    const char *name, *u2, *nets, *differences;
+  } kCases[] = {
+      {"the same under other names", "", "{'DATA': ['U1.1', 'U2.1'], 'CLOCK': ['U1.2', 'U2.2'], 'NC': ['U2.3']}",
+       "[] [] []"},
+      {"exchanged at one end", "", "{'A': ['U1.1', 'U2.2'], 'B': ['U1.2', 'U2.1']}",
+       "[] [] [{pad:U2.1,schematic:B,board:A},{pad:U2.2,schematic:A,board:B}]"},
+      {"a net that the board lacks", "", "{'A': ['U1.1', 'U2.1'], 'B': ['U1.2', 'U2.2'], 'C': ['U1.3', 'U2.3']}",
+       "[] [] [{pad:U1.3,schematic:C,board:},{pad:U2.3,schematic:C,board:}]"},
+      {"one that only the board has", "", "{'A': ['U1.1', 'U2.1']}",
+       "[] [] [{pad:U1.2,schematic:,board:B},{pad:U2.2,schematic:,board:B}]"},
+      {"two in one", "", "{'A': ['U1.1', 'U2.1', 'U1.2', 'U2.2']}",
+       "[] [] [{pad:U1.2,schematic:A,board:B},{pad:U2.2,schematic:A,board:B}]"},
+      {"another part", ", 'value': '1k', 'package': 'QFN'", "{'A': ['U1.1', 'U2.1'], 'B': ['U1.2', 'U2.2']}",
+       "[{ref:U2,schematic:1k,board:10k}] [{ref:U2,schematic:QFN,board:SO8}] []"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    std::string pads;
+    for (const char* ref : {"U1", "U2"})
+      pads += fill(
+          "{'ref': '{}', 'name': '1', 'net': 'A'}, {'ref': '{}', 'name': '2', 'net': 'B'},"
+          "{'ref': '{}', 'name': '3'},",
+          {ref, ref, ref});
+    const Json answer =
+        run("cross_check",
+            json(fill("{'sheetParts': [{'designator': 'U1'}, {'designator': 'U2'{}}], 'netlist': {'nets': {}},"
+                      "'board': {'components': [{'ref': 'U1'}, {'ref': 'U2', 'value': '10k', 'pattern': 'SO8'}],"
+                      "'pads': [{}]}}",
+                      {c.u2, c.nets, pads.substr(0, pads.size() - 1)})));
+    EXPECT_EQ(fill("{} {} {}", {plain(answer["valuesDiffer"]), plain(answer["footprintsDiffer"]),
+                                plain(answer["joinedDifferently"])}),
+              c.differences);
+  }
 }
 
 TEST(cross_check, ComparesSheetAndBoard) {

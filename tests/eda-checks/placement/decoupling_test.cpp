@@ -89,17 +89,17 @@ TEST(place_decoupling, AnswersWhatMovesTheParts) {
             "from:{x:3.0,y:1.0,rotation:0.0}}]");
   EXPECT_EQ(plain(answer["moveArgs"]), "{parts:[{ref:C1,x:13.5,y:10.0,rotation:0.0}],expectedRevision:5}");
   EXPECT_EQ(plain(answer["validation"]),
-            "{ok:true,by:placement_check on the board with the caps moved,courtyardOverlaps:[],offOrOverEdge:[],"
-            "onMountingHoles:[],nearEdge:[]}");
+            "{ok:true,by:placement_check on the board with the caps moved,collisions:[],offOrOverEdge:[],"
+            "onMountingHoles:[],courtyardOverlaps:[],nearEdge:[]}");
 }
 
 TEST(place_decoupling, ValidatesWithTheBodiesMoved) {
-  // The body of C1 is given by its middle and reaches over U1 once C1 has moved.
+  // The body of C1 is given by its middle and reaches up to U1 once C1 has moved.
   Json input = with_u1("{'ic': 'U1', 'gapMm': 0, 'caps': ['C1']}");
   input.set("bodies", json("[{'ref': 'C1', 'cx': 3, 'cy': 1, 'w': 2, 'h': 1, 'z1': 1}]"));
   const Json answer = run("place_decoupling", input);
   EXPECT_EQ(plain(answer["validation"]["courtyardOverlaps"]), "[{parts:[C1,U1],side:top,overlapMm:0.2}]");
-  EXPECT_TRUE(answer["validation"]["ok"].is_false());
+  EXPECT_TRUE(answer["validation"]["ok"].is_true()) << "they stand side by side";
 }
 
 TEST(place_decoupling, LeavesRoomForTheFanout) {

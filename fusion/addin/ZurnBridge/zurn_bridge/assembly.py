@@ -1,14 +1,36 @@
-"""What matters of a part to those who assemble the board: is it fitted, and where does the machine take it.
+"""What matters of a part to those who assemble the board: is it one, is it fitted, where does the machine take it.
 
 The modules that are sent to Fusion bring this file along, so it imports nothing of the add-in.
 """
 
+import re
+
 _UNFITTED = ("DNP", "DO NOT POPULATE", "DNF", "DO NOT FIT")
 _YES = ("1", "true", "yes", "y", "dnp", "x")
+# Many say it in the value: "N.C.", "820pF(N.C.)", "10k DNP".
+_UNFITTED_VALUE = re.compile(
+    r"(?i)(?:^|[\s(,;/_-])(?:DN[PFIMS]|N\.C\.?|NO ?POP|NOT (?:FITTED|POPULATED|PLACED|MOUNTED))(?:$|[\s),;/_-])"
+    r"|^N/?C$|\(NC\)"
+)
+_PASTE_LAYERS = ("31", "32")
+_SCREW_MM = 2
+
+
+def has_solder(package):
+    """Whether a part of this footprint is soldered to the board.
+
+    Not so fiducials, test pads, solder jumpers and a card's edge, which get no paste, and single holes for a screw.
+    """
+    surface = [pad for pad in package if pad.tag == "smd"]
+    if surface:
+        is_printed = any(shape.get("layer") in _PASTE_LAYERS for shape in package if shape.tag != "text")
+        return is_printed or any(pad.get("cream") != "no" for pad in surface)
+    drills = [float(pad.get("drill", 0)) for pad in package if pad.tag == "pad"]
+    return len(drills) > 1 or any(drill < _SCREW_MM for drill in drills)
 
 
 def is_fitted(element, mark):
-    """Whether a part of a board is soldered, by its assembly variant and its attributes.
+    """Whether a part of a board is soldered, by its assembly variant, its attributes and its value.
 
     `mark` is the attribute that keeps it out of one kind of file. eda-checks/fabrication/bom_records.cpp has the same
     rule for the parts of a schematic; tests/support/fitted_parts.json holds the cases for both.
@@ -17,6 +39,8 @@ def is_fitted(element, mark):
     usable = {name: text.lower() for name, text in texts.items() if text and not text.startswith("=")}
     unfitted = next((usable[name] for name in _UNFITTED if name in usable), "")
     if element.get("populate") == "no" or usable.get("FITTED") == "false":
+        return False
+    if _UNFITTED_VALUE.search(element.get("value", "").strip()):
         return False
     return unfitted not in _YES and usable.get(mark) not in _YES
 

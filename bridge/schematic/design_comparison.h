@@ -1,0 +1,11 @@
+// Whether the open board is the one that its schematic means. Whoever orders, exports, reviews or updates a board asks
+// here; what counts as a difference says the check engine (eda-checks/fabrication/cross_check.cpp).
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+/// The differences, and whether the two are `inStep`. `compared` is false, with `why`, when no schematic is open beside
+/// the board: then nothing is known. A failure when one of them can't be read.
+Json compare_designs(HandlerContext& context, const Json& expect_document);

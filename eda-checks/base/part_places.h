@@ -1,0 +1,36 @@
+// Where the parts are: where their pads are, and their bodies, as drawn or in 3D. The room round a part, which many
+// footprints draw as well, is nobody's.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "eda-checks/base/board_model.h"
+#include "eda-checks/base/bodies.h"
+
+namespace eda {
+
+class PartPlaces {
+ public:
+  /// `bodies` are those in 3D, and count before the drawn ones. Both must outlive this.
+  PartPlaces(const BoardModel& board, const std::vector<PartBody>& bodies);
+
+  /// Whether the two can't both be there. For parts on one side.
+  bool meet(NameId a, NameId b) const;
+  /// The boxes that a part takes, seen from above. Without a body it is one box round all its pads.
+  std::vector<Box> boxes(NameId part) const;
+
+ private:
+  struct Place {
+    std::vector<CopperShape> pads;
+    std::vector<PartBody> bodies;
+  };
+  const Place* find(NameId part) const;
+
+  std::vector<Place> places_;  // by designator number
+};
+
+/// Pairs of fitted parts that meet, each as [designator, designator].
+Json meeting_parts(const BoardModel& board);
+
+}  // namespace eda

@@ -1,0 +1,286 @@
+// A design that is ready to be ordered, and ordinary faults that are put into it one at a time.
+
+#include <gtest/gtest.h>
+
+#include "core/base/text.h"
+#include "core/system/files.h"
+#include "tests/support/simulator.h"
+#include "tests/support/temporary_program.h"
+
+namespace {
+
+/// Chips with a drawn body, and a plug; C2 is a spare that joins nothing.
+constexpr std::string_view kPackages = R"xml(<packages>
+<package name="SO4"><smd name="1" x="-2" y="1" dx="1" dy="0.6" layer="1"/><smd name="2" x="-2" y="-1" dx="1" dy="0.6" layer="1"/>
+<smd name="3" x="2" y="-1" dx="1" dy="0.6" layer="1"/><smd name="4" x="2" y="1" dx="1" dy="0.6" layer="1"/>
+<wire x1="-1.4" y1="-1.6" x2="1.4" y2="-1.6" width="0.1" layer="51"/><wire x1="1.4" y1="-1.6" x2="1.4" y2="1.6" width="0.1" layer="51"/>
+<wire x1="1.4" y1="1.6" x2="-1.4" y2="1.6" width="0.1" layer="51"/><wire x1="-1.4" y1="1.6" x2="-1.4" y2="-1.6" width="0.1" layer="51"/>
+</package>
+<package name="0603"><smd name="1" x="-0.85" y="0" dx="0.8" dy="0.9" layer="1"/><smd name="2" x="0.85" y="0" dx="0.8" dy="0.9" layer="1"/></package>
+<package name="0805"><smd name="1" x="0" y="1" dx="1.2" dy="1" layer="1"/><smd name="2" x="0" y="-1" dx="1.2" dy="1" layer="1"/></package>
+<package name="PLUG"><pad name="1" x="0" y="-3" drill="1" diameter="1.8"/><pad name="2" x="0" y="3" drill="1" diameter="1.8"/></package>
+<package name="TEST"><smd name="1" x="0" y="0" dx="1.5" dy="1.5" layer="1" cream="no"/></package>
+</packages>)xml";
+
+std::string element(std::string_view ref, std::string_view package, std::string_view value, std::string_view at,
+                    std::string_view number) {
+  return fill(
+      R"(<element name="{}" library="parts" package="{}" value="{}" {}><attribute name="LCSC" value="{}"/></element>)",
+      {ref, package, value, at, number});
+}
+
+const std::string kBoard =
+    R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="mm" unit="mm"/>
+<layers><layer number="1" name="Top" color="4" fill="1"/><layer number="16" name="Bottom" color="1" fill="1"/>
+<layer number="20" name="Dimension" color="24" fill="1"/><layer number="51" name="tDocu" color="7" fill="1"/></layers><board><plain>
+<wire x1="0" y1="0" x2="40" y2="0" width="0" layer="20"/><wire x1="40" y1="0" x2="40" y2="30" width="0" layer="20"/>
+<wire x1="40" y1="30" x2="0" y2="30" width="0" layer="20"/><wire x1="0" y1="30" x2="0" y2="0" width="0" layer="20"/></plain>
+<libraries><library name="parts">)xml" +
+    std::string(kPackages) + R"xml(</library></libraries>
+<classes><class number="0" name="default" width="0" drill="0"/></classes>
+<designrules name="mine"><param name="layerSetup" value="(1*16)"/><param name="mdWireWire" value="0.2mm"/>
+<param name="mdWirePad" value="0.2mm"/><param name="mdCopperDimension" value="0mm"/>
+<param name="msWidth" value="0.1mm"/><param name="msDrill" value="0.1mm"/><param name="mtCopper" value="0.035mm 0.035mm"/>
+<param name="mtIsolate" value="1.53mm"/></designrules><elements>)xml" +
+    element("U1", "SO4", "AMP", R"(x="20" y="15")", "C11") + element("R1", "0603", "10k", R"(x="30" y="14")", "C12") +
+    element("R2", "0603", "10k", R"(x="30" y="16")", "C12") + element("C1", "0805", "100n", R"(x="10" y="15")", "C13") +
+    element("C2", "0603", "1u", R"(x="25" y="5")", "C14") + element("J1", "PLUG", "PLUG", R"(x="36" y="17")", "C15") +
+    R"xml(<element name="FID1" library="parts" package="TEST" value="" x="4" y="4" rot="MR0"/></elements><signals>
+<signal name="VIN"><contactref element="U1" pad="1"/><contactref element="C1" pad="1"/>
+<wire x1="10" y1="16" x2="18" y2="16" width="0.25" layer="1"/></signal>
+<signal name="GND"><contactref element="U1" pad="2"/><contactref element="C1" pad="2"/><contactref element="J1" pad="2"/>
+<wire x1="8" y1="14" x2="18" y2="14" width="0.25" layer="1"/><via x="8" y="14" extent="1-16" drill="0.3" diameter="0.7"/>
+<wire x1="8" y1="14" x2="8" y2="20" width="0.25" layer="16"/><wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/></signal>
+<signal name="SIG"><contactref element="U1" pad="3"/><contactref element="R1" pad="1"/>
+<wire x1="22" y1="14" x2="29.15" y2="14" width="0.25" layer="1"/></signal>
+<signal name="OUT"><contactref element="U1" pad="4"/><contactref element="R2" pad="1"/>
+<wire x1="22" y1="16" x2="29.15" y2="16" width="0.25" layer="1"/></signal>
+<signal name="VCC"><contactref element="R1" pad="2"/><contactref element="R2" pad="2"/><contactref element="J1" pad="1"/>
+<wire x1="30.85" y1="16" x2="30.85" y2="14" width="0.25" layer="1"/><wire x1="30.85" y1="14" x2="36" y2="14" width="0.25" layer="1"/></signal>
+</signals></board></drawing></eagle>)xml";
+
+/// A component of one footprint, with a pin for each of its pads.
+std::string component(std::string_view name, std::string_view package, int pins) {
+  std::string connects;
+  for (int pin = 1; pin <= pins; ++pin)
+    connects += fill(R"(<connect gate="G$1" pin="{}" pad="{}"/>)", {std::to_string(pin), std::to_string(pin)});
+  return fill(R"(<deviceset name="{}" prefix="U"><gates><gate name="G$1" symbol="S{}" x="0" y="0"/></gates><devices>
+<device name="" package="{}"><connects>{}</connects><technologies><technology name=""/></technologies></device></devices></deviceset>)",
+              {name, std::to_string(pins), package, connects});
+}
+
+std::string part(std::string_view ref, std::string_view deviceset, std::string_view value, std::string_view number) {
+  return fill(
+      R"(<part name="{}" library="parts" deviceset="{}" device="" value="{}"><attribute name="LCSC" value="{}"/></part>)",
+      {ref, deviceset, value, number});
+}
+
+std::string net(std::string_view name, std::initializer_list<std::pair<const char*, const char*>> pins) {
+  std::string text = fill(R"(<net name="{}" class="0"><segment>)", {name});
+  for (const auto& [ref, pin] : pins) text += fill(R"(<pinref part="{}" gate="G$1" pin="{}"/>)", {ref, pin});
+  return text + "</segment></net>";
+}
+
+const std::string kSchematic =
+    R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="inch" unit="inch"/><layers/>
+<schematic><libraries><library name="parts">)xml" +
+    std::string(kPackages) +
+    R"xml(<symbols><symbol name="S2"><pin name="1" x="0" y="0"/><pin name="2" x="0" y="5.08"/></symbol>
+<symbol name="S4"><pin name="1" x="0" y="0"/><pin name="2" x="0" y="5.08"/><pin name="3" x="0" y="10.16"/><pin name="4" x="0" y="15.24"/></symbol>
+</symbols><devicesets>)xml" +
+    component("AMP", "SO4", 4) + component("CHIP", "0603", 2) + component("CAP", "0805", 2) +
+    component("PLUG", "PLUG", 2) +
+    R"xml(</devicesets></library></libraries><attributes/><variantdefs/><classes><class number="0" name="default" width="0" drill="0"/></classes><parts>)xml" +
+    part("U1", "AMP", "AMP", "C11") + part("R1", "CHIP", "10k", "C12") + part("R2", "CHIP", "10k", "C12") +
+    part("C1", "CAP", "100n", "C13") + part("C2", "CHIP", "1u", "C14") + part("J1", "PLUG", "PLUG", "C15") +
+    R"xml(</parts><sheets><sheet><plain/><instances><instance part="U1" gate="G$1" x="0" y="0"/><instance part="R1" gate="G$1" x="20.32" y="0"/>
+<instance part="R2" gate="G$1" x="40.64" y="0"/><instance part="C1" gate="G$1" x="60.96" y="0"/><instance part="C2" gate="G$1" x="81.28" y="0"/>
+<instance part="J1" gate="G$1" x="101.6" y="0"/></instances><busses/><nets>)xml" +
+    net("VIN", {{"U1", "1"}, {"C1", "1"}}) + net("GND", {{"U1", "2"}, {"C1", "2"}, {"J1", "2"}}) +
+    net("SIG", {{"U1", "3"}, {"R1", "1"}}) + net("OUT", {{"U1", "4"}, {"R2", "1"}}) +
+    net("VCC", {{"R1", "2"}, {"R2", "2"}, {"J1", "1"}}) + "</nets></sheet></sheets></schematic></drawing></eagle>";
+
+struct Change {
+  std::string_view here, instead;
+};
+
+struct Fault {
+  const char* name;
+  const char* issue;  // a part of its text; empty for a design that is ready
+  std::vector<Change> board, schematic = {};
+};
+
+const Fault kFaults[] = {
+    {"none", "", {}},
+    {"a short circuit",
+     "error(s), at",
+     {{R"(<signal name="SIG">)",
+       R"(<signal name="SIG"><wire x1="26" y1="14" x2="26" y2="16" width="0.25" layer="1"/>)"}}},
+    {"tracks too close",
+     "error(s), at",
+     {{R"(<signal name="SIG">)",
+       R"(<signal name="SIG"><wire x1="22" y1="14" x2="22.5" y2="15.7" width="0.25" layer="1"/>)"}}},
+    {"a track missing",
+     "still to be routed",
+     {{R"(<wire x1="22" y1="16" x2="29.15" y2="16" width="0.25" layer="1"/>)", ""}}},
+    {"a net missing",
+     "U1.4 is on OUT there and on no net here",
+     {{R"(<contactref element="U1" pad="4"/><contactref element="R2" pad="1"/>)", ""}}},
+    {"two nets exchanged on the sheets",
+     "The schematic joins pads otherwise",
+     {},
+     {{R"(part="U1" gate="G$1" pin="3")", "?"},
+      {R"(part="U1" gate="G$1" pin="4")", R"(part="U1" gate="G$1" pin="3")"},
+      {"?", R"(part="U1" gate="G$1" pin="4")"}}},
+    {"a net that the sheets lack",
+     "The schematic joins pads otherwise",
+     {},
+     {{R"(<pinref part="R2" gate="G$1" pin="1"/>)", ""}}},
+    {"a part missing on the board",
+     "parts that the board lacks: C2",
+     {{R"(<element name="C2")", R"(<element name="FID2")"},
+      {R"(package="0603" value="1u")", R"(package="TEST" value="1u")"}}},
+    {"a part that the sheets lack",
+     "parts that its schematic lacks: C2",
+     {},
+     {{R"(<part name="C2")", R"(<part name="C2X")"}, {R"(<instance part="C2" gate="G$1" x="81.28" y="0"/>)", ""}}},
+    {"another value on the sheets",
+     "R1 is 1k there and 10k here",
+     {},
+     {{R"(<part name="R1" library="parts" deviceset="CHIP" device="" value="10k">)",
+       R"(<part name="R1" library="parts" deviceset="CHIP" device="" value="1k">)"}}},
+    {"another footprint on the sheets",
+     "C2 is 0805 there and 0603 here",
+     {},
+     {{R"(<part name="C2" library="parts" deviceset="CHIP")", R"(<part name="C2" library="parts" deviceset="CAP")"}}},
+    {"an open edge",
+     "edge is open",
+     {{R"(x2="0" y2="0" width="0" layer="20")", R"(x2="0" y2="0.3" width="0" layer="20")"}}},
+    {"no edge",
+     "",
+     {{R"(width="0" layer="20"/><wire)", R"(width="0" layer="51"/><wire)"},
+      {R"(width="0" layer="20")", R"(width="0" layer="51")"},
+      {R"(width="0" layer="20")", R"(width="0" layer="51")"},
+      {R"(width="0" layer="20")", R"(width="0" layer="51")"}}},
+    {"two boards",
+     "edge is open",
+     {{"</plain>",
+       R"(<wire x1="50" y1="0" x2="60" y2="0" width="0" layer="20"/><wire x1="60" y1="0" x2="60" y2="9" width="0" layer="20"/><wire x1="60" y1="9" x2="50" y2="9" width="0" layer="20"/><wire x1="50" y1="9" x2="50" y2="0" width="0" layer="20"/></plain>)"}}},
+    {"a part beside the board", "C2 lie(s) beside the board", {{R"(x="25" y="5")", R"(x="-9" y="5")"}}},
+    {"a part under another", "C2 and U1 stand in each other", {{R"(x="25" y="5")", R"(x="20" y="15")"}}},
+    {"a pad under the solder mask",
+     "The solder mask covers U1.1",
+     {{R"(dy="0.6" layer="1"/>)", R"(dy="0.6" layer="1" stop="no"/>)"}}},
+    {"a pad without paste", "no opening for U1.1", {{R"(dy="0.6" layer="1"/>)", R"(dy="0.6" layer="1" cream="no"/>)"}}},
+    {"a plane up to the edge",
+     "reaches the board's edge",
+     {{R"(<signal name="VCC">)",
+       R"(<signal name="VCC"><polygon width="0.2" layer="1"><vertex x="34" y="13"/><vertex x="45" y="13"/><vertex x="45" y="15"/><vertex x="34" y="15"/></polygon>)"}}},
+    {"copper up to the edge",
+     "minEdgeClearance",
+     {{R"(<signal name="VIN">)",
+       R"(<signal name="VIN"><wire x1="10" y1="16" x2="10" y2="29.8" width="0.25" layer="1"/>)"}}},
+    {"a track too thin for the fab",
+     "minTrack",
+     {{R"(x2="18" y2="16" width="0.25")", R"(x2="18" y2="16" width="0.1")"}}},
+    {"a hole too small for the fab",
+     "minViaDrill",
+     {{R"(drill="0.3" diameter="0.7")", R"(drill="0.1" diameter="0.7")"}}},
+    {"holes too close",
+     "HoleToHole",
+     {{R"(<via x="8" y="14")", R"(<via x="8.35" y="14" extent="1-16" drill="0.3" diameter="0.7"/><via x="8" y="14")"}}},
+    {"too thick a board",
+     "2.97 mm), and its Standard one takes it only in a panel",
+     {{R"(value="1.53mm")", R"(value="2.9mm")"}}},
+    {"a thickness that nobody knows",
+     "no thickness",
+     {{R"(name="mtIsolate")", R"(name="mtOther")"}, {R"(name="mtCopper")", R"(name="mtElse")"}}},
+    {"copper that isn't in the stack",
+     "layer 5 has copper",
+     {{R"(<signal name="VIN">)", R"(<signal name="VIN"><wire x1="1" y1="1" x2="9" y2="1" width="0.25" layer="5"/>)"}}},
+    {"a part below, on a small board",
+     "on the bottom: C2), and its Standard one",
+     {{R"(x="25" y="5")", R"(x="25" y="5" rot="MR0")"}}},
+    {"pins too close for the machine",
+     "pin pitch",
+     {{R"(x="-2" y="-1" dx="1" dy="0.6")", R"(x="-2" y="0.75" dx="1" dy="0.02")"}}},
+    {"no order number", "LCSC number", {{R"(value="C14")", R"(value="")"}}, {{R"(value="C14")", R"(value="")"}}},
+    {"an order number to come",
+     "LCSC number",
+     {{R"(value="C14")", R"(value="TBD")"}},
+     {{R"(value="C14")", R"(value="TBD")"}}},
+    {"one number for two values",
+     "one part number and different values",
+     {{R"(value="C14")", R"(value="C12")"}},
+     {{R"(value="C14")", R"(value="C12")"}}},
+    {"one number for two footprints",
+     "one part number and different footprints",
+     {{R"(value="C14")", R"(value="C13")"}, {R"(value="1u")", R"(value="100n")"}},
+     {{R"(value="C14")", R"(value="C13")"}, {R"(value="1u")", R"(value="100n")"}}},
+};
+
+/// The first place of each; a test that changes nothing would prove nothing.
+std::string changed(std::string text, const std::vector<Change>& changes) {
+  for (const auto& [here, instead] : changes) {
+    const std::size_t at = text.find(here);
+    EXPECT_NE(at, std::string::npos) << here;
+    if (at != std::string::npos) text.replace(at, here.size(), instead);
+  }
+  return text;
+}
+
+class OrderFaults : public testing::Test {
+ protected:
+  /// Each design has a name of its own.
+  Json order(const std::vector<Change>& board, const std::vector<Change>& schematic, bool with_schematic = true) {
+    const std::string name = "design" + std::to_string(++designs_);
+    const auto open = [&](const char* extension, const std::string& text) {
+      const std::string path = path_text(fusion.home() / (name + extension));
+      ASSERT_EQ(write_file(path, text), "");
+      fusion.control("open_document", Json::object({{"path", path}}));
+    };
+    if (with_schematic) open(".sch", changed(kSchematic, schematic));
+    open(".brd", changed(kBoard, board));
+    return program.run("jlcpcb_order", Json::object({{"expectDocument", name}}));
+  }
+
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+
+ private:
+  int designs_ = 0;
+};
+
+}  // namespace
+
+TEST_F(OrderFaults, EachMakesAReadyDesignNotReadyAndIsNamed) {
+  for (const Fault& fault : kFaults) {
+    SCOPED_TRACE(fault.name);
+    const Json answer = order(fault.board, fault.schematic);
+    EXPECT_EQ(answer["ready"].is_true(), &fault == kFaults) << answer;
+    EXPECT_TRUE(contains(json_text(answer["issues"]), fault.issue)) << answer["issues"];
+  }
+}
+
+TEST_F(OrderFaults, WhatIsRightIsNone) {
+  const struct {
+    const char* name;
+    const char* note;
+    std::vector<Change> board, schematic = {};
+  } kCases[] = {
+      {"nets under other names", "", {{R"(<signal name="SIG">)", R"(<signal name="N$1">)"}}},
+      {"a part that isn't fitted, by its value",
+       "Not fitted: C2",
+       {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}},
+       {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}}},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const Json answer = order(c.board, c.schematic);
+    EXPECT_TRUE(answer["ready"].is_true()) << answer["issues"];
+    EXPECT_TRUE(contains(json_text(answer["notes"]), c.note)) << answer["notes"];
+  }
+  const Json alone = order({}, {}, false);
+  EXPECT_TRUE(alone["ready"].is_true()) << alone["issues"];
+  EXPECT_TRUE(contains(json_text(alone["notes"]), "compared with no schematic")) << alone["notes"];
+}
