@@ -1,12 +1,27 @@
 #include "bridge/catalog.h"
 
 #include <algorithm>
+#include <array>
 #include <stdexcept>
 
 #include "bridge/standard_verbs.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "embedded/catalog.h"
+
+namespace {
+
+constexpr std::string_view kSameAs = "the same as ";
+constexpr std::array<std::string_view, 3> kDocumentNames = {"expectDocument", "documentName", "documentId"};
+
+}  // namespace
+
+std::string_view first_name(const VerbSpec& verb, std::string_view name) {
+  const std::string_view said = verb["input"][name].as_text();
+  return said.starts_with(kSameAs) ? said.substr(kSameAs.size()) : name;
+}
+
+bool is_document_name(std::string_view argument) { return std::ranges::count(kDocumentNames, argument) > 0; }
 
 Catalog::Catalog() {
   for (const EmbeddedFile& file : embedded_catalog()) {
@@ -19,6 +34,7 @@ Catalog::Catalog() {
     }
     for (const Json& verb : (*parsed)["verbs"].items()) verbs.push_back(verb);
   }
+  add_document_names();
   add_standard_names();
   std::sort(verbs.begin(), verbs.end(),
             [](const Json& a, const Json& b) { return a["name"].as_text() < b["name"].as_text(); });
@@ -29,6 +45,17 @@ const VerbSpec* Catalog::find(std::string_view name) const {
     return verb["name"].as_text() < wanted;
   });
   return found != verbs.end() && (*found)["name"].as_text() == name ? &*found : nullptr;
+}
+
+void Catalog::add_document_names() {
+  for (VerbSpec& verb : verbs) {
+    Json& input = verb.member("input");
+    const auto known = std::ranges::find_if(kDocumentNames, [&](auto name) { return input.contains(name); });
+    if (known == kDocumentNames.end()) continue;
+    const std::string same = std::string(kSameAs).append(first_name(verb, *known));
+    for (const std::string_view name : kDocumentNames)
+      if (!input.contains(name)) input.set(name, same);
+  }
 }
 
 void Catalog::add_standard_names() {

@@ -8,8 +8,15 @@
 
 #include "core/base/json.h"
 
-/// {name, summary, input, output, example, longRunning, statusVerb, timeoutSeconds}
+/// {name, summary, input, output, example, longRunning, statusVerb, timeoutSeconds}. `input` has a text for each
+/// argument: of a flag it begins with true or false, of a second name it is "the same as" the first one.
 using VerbSpec = Json;
+
+/// The argument for which `name` is a second name, or `name` itself.
+std::string_view first_name(const VerbSpec& verb, std::string_view name);
+
+/// Verbs on documents take the document under each of these.
+bool is_document_name(std::string_view argument);
 
 class Catalog {
  public:
@@ -24,6 +31,7 @@ class Catalog {
   const VerbSpec* find(std::string_view name) const;
 
  private:
+  void add_document_names();
   /// A verb that has a standard name as well is listed under both.
   void add_standard_names();
 };

@@ -6,7 +6,7 @@
 #include <optional>
 #include <stdexcept>
 
-#include "bridge/catalog.h"
+#include "bridge/accepted_args.h"
 #include "bridge/finish_reply.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
@@ -87,7 +87,7 @@ Json editor_busy(const HandlerContext& context) {
 class BoundSteps {
  public:
   BoundSteps(HandlerContext& context, bool keeps_tab, const Json& args) : context_(context) {
-    context.begin_steps(keeps_tab, args[args["expectDocument"].is_text() ? "expectDocument" : "documentName"]);
+    context.begin_steps(keeps_tab, args["expectDocument"]);
   }
   ~BoundSteps() { context_.end_steps(); }
   BoundSteps(const BoundSteps&) = delete;
@@ -114,6 +114,12 @@ std::optional<double> seconds_of(const Catalog* catalog, std::string_view full_n
   const VerbSpec* entry = catalog ? catalog->find(full_name) : nullptr;
   if (!entry || !(*entry)["timeoutSeconds"].is_number() || (*entry)["longRunning"].is_true()) return std::nullopt;
   return (*entry)["timeoutSeconds"].as_double();
+}
+
+/// As the verb's handler reads them. What has no entry is promised to nobody, and only its own callers know it.
+Json args_by_entry(const Catalog* catalog, std::string_view full_name, const Json& args) {
+  const VerbSpec* entry = catalog && args.is_object() ? catalog->find(full_name) : nullptr;
+  return entry ? accepted_args(*entry, args) : args;
 }
 
 }  // namespace
@@ -153,7 +159,8 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
     else if (found == verbs_.end())
       reply = hand_to_sidecar(resolved.name, resolved.args, context);
     else
-      reply = dispatch(*found->second, resolved.args, context);
+      reply = dispatch(*found->second, args_by_entry(program_->catalog.get(), "fusion_" + context.verb, resolved.args),
+                       context);
   } catch (const std::exception& error) {
     reply = handler_failed(resolved.name, error);
   } catch (...) {

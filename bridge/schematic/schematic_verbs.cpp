@@ -1,8 +1,10 @@
 // Verbs that read and edit the open schematic. Their work is done inside Fusion,
 // by the module in fusion/schematic/; what it can't do from there stands here.
 
+#include "bridge/accepted_args.h"
 #include "bridge/schematic/design_comparison.h"
 #include "bridge/schematic/schematic.h"
+#include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
@@ -18,27 +20,10 @@ constexpr std::string_view kReads[] = {
     "sch_zoom",
 };
 constexpr std::string_view kEdits[] = {
-    "annotate",
-    "doc_params",
-    "sch_batch",
-    "sch_bus",
-    "sch_bus_entry",
-    "sch_connect",
-    "sch_connect_pins",
-    "sch_connect_to_bus",
-    "sch_create",
-    "sch_delete_wire",
-    "sch_edit",
-    "sch_edit_label",
-    "sch_fix_connectivity",
-    "sch_junction",
-    "sch_move_region",
-    "sch_place_part",
-    "sch_reset_fields",
-    "sch_split_wire",
-    "sch_swap_part",
-    "sch_text",
-    "sheet_params",
+    "annotate",         "doc_params",           "sch_bus",       "sch_bus_entry",   "sch_connect",
+    "sch_connect_pins", "sch_connect_to_bus",   "sch_create",    "sch_delete_wire", "sch_edit",
+    "sch_edit_label",   "sch_fix_connectivity", "sch_junction",  "sch_move_region", "sch_place_part",
+    "sch_reset_fields", "sch_split_wire",       "sch_swap_part", "sch_text",        "sheet_params",
     "variants",
 };
 
@@ -82,6 +67,22 @@ Json run_batch(HandlerContext& context, const Json& args) {
 
 Json module_verb(const Json& args, HandlerContext& context) { return run_sch_verb(context, context.verb, args); }
 
+/// Each op takes what its verb takes.
+Json sch_batch(const Json& args, HandlerContext& context) {
+  Json::Array ops;
+  for_each_row(args, "ops", [&](const Json& op) {
+    Json own = op;
+    own.erase("op");
+    const std::string verb = "fusion_" + std::string(without_prefix(text_arg(op, "op")));
+    const VerbSpec* entry = context.program().catalog->find(verb);
+    ops.push_back(entry ? accepted_args(*entry, own) : own);  // one without an entry is refused inside Fusion
+    ops.back().set("op", op["op"]);
+  });
+  Json request = args;
+  request.set("ops", ops);
+  return run_sch_verb(context, "sch_batch", request);
+}
+
 /// The parts as the check verbs take them: with their parameters unless told otherwise.
 Json read_schematic(const Json& args, HandlerContext& context) {
   Json request = args;
@@ -121,6 +122,7 @@ VerbTable schematic_verbs() {
   VerbTable table = {
       {.name = "cross_check", .handler = cross_check, .turn = Turn::reads},
       {.name = "read_schematic", .handler = read_schematic},
+      {.name = "sch_batch", .handler = sch_batch, .turn = Turn::changes},
       {.name = "update_pcb", .handler = update_pcb, .turn = Turn::reads},
   };
   for (const std::string_view name : kReads)

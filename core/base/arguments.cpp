@@ -111,7 +111,14 @@ std::int64_t count_arg(const Json& args, std::string_view key, std::int64_t fall
   return count;
 }
 
-bool flag_arg(const Json& args, std::string_view key, bool fallback) { return args[key].as_bool(fallback); }
+bool flag_arg(const Json& args, std::string_view key, bool fallback) {
+  const Json& value = args[key];
+  if (value.is_null()) return fallback;
+  const std::string_view word = trim(value.as_text());
+  const bool is_true = value.is_true() || ascii_iequals(word, "true");
+  if (!is_true && !value.is_false() && !ascii_iequals(word, "false")) throw BadArgument(key, value, "true or false");
+  return is_true;
+}
 
 const Json::Array& list_arg(const Json& args, std::string_view key) {
   const Json& value = args[key];

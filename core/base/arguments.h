@@ -4,8 +4,8 @@
 // refused by its name: BadArgument is thrown, and the router, the check engine and the background runs answer with it.
 // Never read an argument as a bare JSON value: a drill of "0,95" would then count as no drill.
 //
-// A number may stand in quotes, and a whole number for a text (pad 1, net 5). Answers of Fusion and files are no
-// arguments; the lenient readers of json.h are for them.
+// A number and a flag may stand in quotes, and a whole number for a text (pad 1, net 5). Answers of Fusion and files
+// are no arguments; the lenient readers of json.h are for them.
 #pragma once
 
 #include <cstdint>

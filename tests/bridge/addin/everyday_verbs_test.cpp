@@ -43,6 +43,31 @@ TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {
   EXPECT_TRUE(program.run("fusion_close_document", his)["success"].is_true());
 }
 
+TEST(simulated_fusion, DoesWhatItIsAskedToTheDocumentThatIsNamed) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto front = [&] { return program.run("get_app_state")["data"]; };
+  Json id;
+  for (const char* name : {"amp", "case"}) {
+    const std::string path = path_text(fusion.home() / fill("{}.brd", {name}));
+    ASSERT_EQ(
+        write_file(
+            path,
+            R"(<eagle version="9.6.2"><drawing><layers/><board><libraries/><elements/><signals/></board></drawing></eagle>)"),
+        "");
+    ASSERT_TRUE(program.run("open_board", Json::object({{"filePath", path}}))["success"].is_true());
+    if (id.is_null()) id = front()["documentId"];
+  }
+  for (const auto& [argument, document] : {std::pair("expectDocument", Json("amp")),
+                                           std::pair("documentName", Json("AMP")), std::pair("documentId", id)}) {
+    const Json typed = program.run("electron_run", Json::object({{"command", "WINDOW FIT;"}, {argument, document}}));
+    EXPECT_EQ(typed["documentName"], Json("amp")) << typed;
+    EXPECT_EQ(front()["activeDocument"], Json("case")) << "the user's tab comes back";
+  }
+  const Json closed = program.run("close_document", Json::object({{"documentId", id}, {"save", "false"}}));
+  EXPECT_EQ(closed["data"]["closed"], Json("amp")) << closed;
+}
+
 TEST(simulated_fusion, OpensASchematicWithABlankInItsPath) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);

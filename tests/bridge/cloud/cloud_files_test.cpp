@@ -121,10 +121,12 @@ TEST_F(CloudFiles, AreNotCalledAbsentWhenTheyCouldNotBeListed) {
     const std::string path = fill("/data/v1/projects/{}/folders/{}/{}", {project_id, root_id, listing});
     desktop.control("fault", Json::object({{"where", "cloud"}, {"command", path}, {"kind", kind}}));
   };
-  const Json query = Json::object({{"query", "amp"}});
+  const auto run = [&](const std::string& verb) {
+    return program.run(verb, verb == "aps_recent" ? Json() : Json::object({{"query", "amp"}}));
+  };
   fails("search", "status_500");
   for (const char* verb : {"aps_search", "aps_recent"}) {
-    const Json partly = program.run(verb, query);
+    const Json partly = run(verb);
     EXPECT_EQ(partly["data"]["count"], Json(1)) << partly;
     EXPECT_EQ(partly["data"]["scanned"]["failedListings"], Json(1));
     EXPECT_TRUE(contains(partly["output"].as_text(), "1 listing(s) failed"));
@@ -132,7 +134,7 @@ TEST_F(CloudFiles, AreNotCalledAbsentWhenTheyCouldNotBeListed) {
   fails("contents", "garbage");  // a proxy's own page, for which it answers 200
   EXPECT_TRUE(program.run("aps_browse", root)["success"].is_false());
   for (const char* verb : {"aps_search", "aps_recent", "aps_download"}) {
-    const Json nothing = program.run(verb, query);
+    const Json nothing = run(verb);
     EXPECT_EQ(nothing["errorCode"], Json("aps_listing_failed")) << nothing;
     EXPECT_EQ(nothing["data"]["scanned"]["failedListings"], Json(2));
   }

@@ -13,7 +13,7 @@ TEST(demo_plan, FollowsWhatWasAskedFor) {
     const char* steps;
     std::uint64_t seconds;
   } cases[] = {
-      {R"({"includeDesign": "false"})", false,
+      {R"({"includeDesign": "true"})", false,
        "stage library symbol footprint device 3d-package datahub aps mcp make-project schematic 2d-board 3d-board "
        "exports",
        369},

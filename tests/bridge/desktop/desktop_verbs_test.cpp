@@ -15,6 +15,13 @@
 
 namespace {
 
+/// The verbs that type, click and close, with what they need besides the window.
+const std::pair<const char*, Json> kInputVerbs[] = {{"send_key", Json::object({{"key", "escape"}})},
+                                                    {"click_fusion", Json::object({{"name", "Cancel"}})},
+                                                    {"close_window", Json::object()}};
+
+Json with_window(Json args, std::int64_t hwnd) { return args.merge(Json::object({{"hwnd", hwnd}})); }
+
 bool is_open(const Simulator& fusion, std::int64_t hwnd) {
   const Json state = fusion.control("state");
   for (const Json& window : state["windows"].items())
@@ -87,9 +94,8 @@ TEST(desktop, NobodyTouchesWindowsOfOtherPrograms) {
   expect_untouched("with an agent that doesn't say whose a window is");
   fusion.control("settings", Json::object({{"keys_left_out", Json::array()}}));
   for (const std::int64_t hwnd : foreign) {
-    const Json window = Json::object({{"hwnd", hwnd}, {"key", "enter"}, {"name", "OK"}});
-    for (const char* verb : {"send_key", "click_fusion", "close_window"})
-      EXPECT_EQ(program.run(verb, window)["errorCode"], Json("not_fusions_window")) << verb;
+    for (const auto& [verb, args] : kInputVerbs)
+      EXPECT_EQ(program.run(verb, with_window(args, hwnd))["errorCode"], Json("not_fusions_window")) << verb;
   }
   expect_untouched("although a caller asks for it");
   fusion.control("kill_fusion");
@@ -187,7 +193,7 @@ TEST(desktop_verbs, SayThatTheyCantSeeWhenTheAgentIsGone) {
   fusion.drops_the_connection_on("*", "agent");
   for (const char* verb : {"window_info", "send_key", "dismiss_blocking_dialogs", "dismiss_recovery",
                            "screenshot_fusion", "prefs_open", "prefs_close"}) {
-    const Json reply = program.run(verb, Json::object({{"key", "escape"}}));
+    const Json reply = program.run(verb, verb == std::string("send_key") ? Json::object({{"key", "escape"}}) : Json());
     EXPECT_TRUE(reply["success"].is_false()) << reply;
     EXPECT_TRUE(contains(reply["error"].as_text(), "unreachable")) << reply;
   }
@@ -200,15 +206,14 @@ TEST(desktop_verbs, FailWhenTheAgentDeliveredACallThatFailed) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   const std::int64_t dialog = fusion.shows_dialog("save_changes");
-  const Json args = Json::object({{"hwnd", dialog}, {"key", "escape"}, {"name", "Cancel"}});
   for (const char* answer : {R"({"success": true, "output": "{\"success\": false, \"error\": \"denied\"}"})",
                              R"({"success": true, "data": {"success": false, "error": "denied"}})",
                              R"({"success": true, "ok": false, "error": "denied"})"}) {
     fusion.control("clear_faults");
     for (const char* tool : {"desktop_close_window", "desktop_press_key", "desktop_ui_click"})
       fusion.control("fault", Json::object({{"where", "agent"}, {"command", tool}, {"answer", *parse_json(answer)}}));
-    for (const char* verb : {"close_window", "send_key", "click_fusion"}) {
-      const Json reply = program.run(verb, args);
+    for (const auto& [verb, args] : kInputVerbs) {
+      const Json reply = program.run(verb, with_window(args, dialog));
       EXPECT_EQ(reply["errorCode"], Json("input_failed")) << verb << " after " << answer;
       EXPECT_TRUE(reply["error"].as_text().ends_with("denied")) << reply;
     }

@@ -189,7 +189,7 @@ TEST_F(Manufacturing, BothBillsHaveTheSameLines) {
                        R"(<moduleinsts><moduleinst name="M1" module="M" x="0" y="0"/></moduleinsts><instances>)"),
            "<parts>", R"(<modules><module name="M" prefix="" dx="9" dy="9"><ports/><variantdefs/>
 <parts><part name="C7" library="parts" deviceset="R" device="" value="1u"/></parts><sheets/></module></modules><parts>)"));
-  const Json design = Json::object({{"expectDocument", "one"}, {"write", false}});
+  const Json design = Json::object({{"expectDocument", "one"}});
   const Json bill = program.run("bom", design), board_bill = program.run("board_bom", design);
   std::string lines, board_lines;
   for (const Json& line : bill["lines"].items())
@@ -217,7 +217,7 @@ TEST_F(Manufacturing, ALogoOfTheSheetsCountsAsBeingThere) {
        replace_all(design_board(), "</elements>",
                    R"(<element name="LOGO1" library="parts" package="0603" value="" x="9" y="9"/>)"
                    R"(<element name="H1" library="parts" package="0603" value="" x="9" y="5"/></elements>)"));
-  const Json design = Json::object({{"expectDocument", "signed"}, {"write", false}});
+  const Json design = Json::object({{"expectDocument", "signed"}});
   EXPECT_EQ(json_text(program.run("bom", design)["checks"]["boardNotOnSheet"]), R"(["H1"])");
   EXPECT_EQ(json_text(program.run("pin_pad_check", design)["onBoardOnly"]), R"(["H1"])");
 }

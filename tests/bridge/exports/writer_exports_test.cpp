@@ -82,9 +82,12 @@ TEST_F(WriterExports, TellOfCopperOutsideTheStack) {
 TEST_F(WriterExports, SayThatTheEdgeIsOpen) {
   open("open.brd", replace_all(design_board(), R"(x2="0" y2="0" width="0" layer="20"/>)",
                                R"(x2="0" y2="0.05" width="0" layer="20"/>)"));
-  const Json args = Json::object({{"expectDocument", "open"}, {"layers", Json::array({"Edge.Cuts"})}});
-  for (const char* verb : {"board_dxf", "export_gencad", "export_ipc2581"})
-    EXPECT_TRUE(contains(program.run(verb, args)["warning"].as_text(), "they end at (0, 0.05) and (0, 0)")) << verb;
+  for (const auto& [verb, args] : {std::pair("board_dxf", R"({"expectDocument": "open", "layers": ["Edge.Cuts"]})"),
+                                   std::pair("export_gencad", R"({"expectDocument": "open"})"),
+                                   std::pair("export_ipc2581", R"({"expectDocument": "open"})")}) {
+    const Json reply = program.run(verb, *parse_json(args));
+    EXPECT_TRUE(contains(reply["warning"].as_text(), "they end at (0, 0.05) and (0, 0)")) << reply;
+  }
 }
 
 TEST_F(WriterExports, LeaveNoPlaneOutOfIpc2581Unsaid) {

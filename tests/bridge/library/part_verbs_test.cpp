@@ -87,11 +87,11 @@ class PartImportTest : public testing::Test {
 };
 
 TEST_F(PartImportTest, WritesAPartThatIsReplacedByTheNextImport) {
-  const Json planned = run(R"({"dryRun":true})");
+  const Json planned = run(R"({"dryRun":"true"})");
   EXPECT_TRUE(planned["dryRun"].is_true()) << planned;
   EXPECT_FALSE(fs::exists(library));
 
-  const Json written = run(R"({"params":{"MPN":"RC0603"},"dryRun":"true"})");
+  const Json written = run(R"({"params":{"MPN":"RC0603"}})");
   EXPECT_EQ(written["symbol"].as_text(), "R10K") << written;
   EXPECT_TRUE(written["backup"].is_null());
   EXPECT_FALSE(written.contains("shell"));

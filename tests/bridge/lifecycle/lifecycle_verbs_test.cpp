@@ -271,9 +271,11 @@ TEST(stuck_fusion, IsDescribedAlikeByAllAnswersAndNoneOfThemLosesTheWork) {
   program.run("get_app_state");
   for (const char* how : {"frozen", "busy"}) {
     fusion.control("hang_fusion", Json::object({{"how", how}, {"seconds", 2000}}));
-    for (const char* verb : {"readiness", "state", "stop", "start", "board_info"}) {
+    for (const auto& [verb, args] :
+         {std::pair("readiness", "{}"), std::pair("state", R"({"screenshot": false})"),
+          std::pair("stop", R"({"closeTimeoutSec": 5})"), std::pair("start", "{}"), std::pair("board_info", "{}")}) {
       SCOPED_TRACE(fill("{}, {}", {how, verb}));
-      const Json reply = program.run(verb, *parse_json(R"({"closeTimeoutSec": 5, "screenshot": false})"));
+      const Json reply = program.run(verb, *parse_json(args));
       EXPECT_EQ(reply["unsavedDocuments"], Json::array({"preamp"})) << reply;
       const std::string& hint = reply["_hint"].as_text();
       EXPECT_TRUE(contains(hint, "ASK THE USER before")) << hint;

@@ -10,8 +10,8 @@ TEST(fusion_set_auto_update, Remembers) {
   const TemporaryProgram program;
   const auto set = [&](const Json& args) { return program.run("fusion_set_auto_update", args)["autoUpdateFusion"]; };
   EXPECT_EQ(set(Json::object()), Json(true));
+  EXPECT_EQ(set(Json::object({{"enabled", "false"}})), Json(false));
   EXPECT_EQ(set(Json::object({{"enabled", nullptr}})), Json(false));
-  EXPECT_EQ(set(Json::object()), Json(false));
   std::filesystem::remove(program.settings_dir() / "prefs.json");
   std::filesystem::create_directory(program.settings_dir() / "prefs.json");
   EXPECT_EQ(program.run("fusion_set_auto_update", Json::object({{"enabled", true}}))["errorCode"],

@@ -74,9 +74,10 @@ type(app).executeTextCommand = held
 };
 
 TEST_F(fusion_mechanical, MakesChangesAndExportsADesign) {
-  const Json made = post(Json(new_design).merge(value_of("{'foreground': 1, 'caller': 'me', '_callerBudgetMs': 5}")));
+  const Json made =
+      post(Json(new_design).merge(value_of("{'foreground': true, 'caller': 'me', '_callerBudgetMs': 5}")));
   EXPECT_HAS(made, "{'success': true, 'operationId': 'case', 'durability': {'phase': 'succeeded'}, 'shell': 'native'}");
-  EXPECT_HAS(fusion.asked("addin", "mechanical").at(0)["args"], "{'foreground': 1, 'caller': null}");
+  EXPECT_HAS(fusion.asked("addin", "mechanical").at(0)["args"], "{'foreground': true, 'caller': null}");
   EXPECT_HAS(post(new_design), "{'success': true, 'replayed': true}");
   EXPECT_HAS(post(Json(new_design).merge(value_of("{'name': 'Lid'}"))), "{'errorCode': 'operation_conflict'}");
   EXPECT_EQ(fusion.asked("addin", "mechanical").size(), 1u);

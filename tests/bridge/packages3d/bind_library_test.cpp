@@ -46,7 +46,7 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
 
   const Json first = bind("{}");
   EXPECT_EQ(first["deviceset"].as_text(), "LM358") << first;
-  const Json again = bind(R"({"force":"true"})");
+  const Json again = bind(R"({"force":"false"})");
   EXPECT_TRUE(again["alreadyBound"].is_true()) << again;
   EXPECT_EQ(again["wip_urn"], first["wip_urn"]);
 

@@ -36,7 +36,7 @@ TEST(make_3d_package, RefusesWhatItCannotFollow) {
     const char *args, *code, *error;
   } kCases[] = {
       {R"({"modelPath":""})", "", "lbrPath (.lbr with the footprint) and modelPath"},
-      {R"({"lbrPath":"","filePath":"a.lbr"})", "", "lbrPath (.lbr with the footprint) and modelPath"},
+      {R"({"lbrPath":""})", "", "lbrPath (.lbr with the footprint) and modelPath"},
       {R"({"placement":[]})", "invalid_placement", "placement must be an object"},
       {R"({"placement":{"translation":[1,2]}})", "invalid_placement", "placement.translation must be an array"},
       {R"({"placement":{"rotation":[0,"90",0],"scale":2}})", "invalid_placement", "placement.rotation[1] must be"},

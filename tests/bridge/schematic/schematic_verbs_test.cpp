@@ -64,8 +64,8 @@ TEST(schematic_verbs, SaveOnlyWhatChangedAndOnlyWhenAsked) {
   ASSERT_TRUE(open.program.run("fusion_save_to_cloud", Json::object({{"name", "amp"}}))["success"].is_true());
   EXPECT_TRUE(open.program.run("fusion_sch_text", text)["saved"].is_true());
   Json no_save = text;
-  no_save.set("save", "true");
-  EXPECT_TRUE(open.program.run("fusion_sch_text", no_save)["saved"].is_false());
+  no_save.set("save", "false");
+  EXPECT_TRUE(!open.program.run("fusion_sch_text", no_save)["saved"].is_true());
   EXPECT_FALSE(open.program.run("fusion_sch_page", Json::object({{"save", true}})).contains("saved"));
 
   const Json batch = *parse_json(R"({"ops": [{"op": "sch_text", "text": "a", "at": [1, 1]}], "save": true})");

@@ -24,7 +24,7 @@ TEST(interactive, ProbesUnlessToldNotTo) {
   EXPECT_EQ(quiet["palette"]["lastTitle"], Json("Routing"));
   EXPECT_TRUE(fusion.asked("addin", "run_modeling_script").empty());
 
-  const Json probed = program.run("interactive", Json::object({{"probeMainThread", "false"}}));
+  const Json probed = program.run("interactive", Json::object({{"probeMainThread", "true"}}));
   EXPECT_TRUE(probed["activeJobs"].is_false() && probed["mainThreadMs"].is_integer()) << probed;
 }
 

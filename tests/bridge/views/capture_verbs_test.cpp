@@ -149,7 +149,7 @@ TEST(capture_library_views, WaitsForRunningBuilds) {
         "capture_library_views",
         Json::object({{"package", "A"}, {"views", Json::array({"3d"})}, {"ignoreBuildInProgress", ignore}}));
   };
-  EXPECT_EQ(build(3590, "true")["buildsInFlight"][0]["lbrPath"], Json("C:/a.lbr"));
+  EXPECT_EQ(build(3590, "false")["buildsInFlight"][0]["lbrPath"], Json("C:/a.lbr"));
   forget_builds_in_flight(*program.program()->host, program.settings_dir());
   EXPECT_FALSE(program.run("capture_library_views", Json::object({{"package", "A"}, {"views", Json::array({"3d"})}}))
                    .contains("buildsInFlight"));

@@ -218,7 +218,7 @@ TEST(library_views, RefuseWhatNeedsNoFusion) {
   const auto refusal = [&](std::string_view verb, std::initializer_list<Json::Member> args) {
     return program.run(verb, Json::object(args));
   };
-  EXPECT_EQ(refusal("open_lbr", {{"path", "   "}, {"b", 1}})["receivedArgs"], Json::array({"b", "path"}));
+  EXPECT_EQ(refusal("open_lbr", {{"path", "   "}})["receivedArgs"], Json::array({"filePath"}));
   const Json invalid = refusal("open_lbr", {{"path", path_text(folder.write("a.lbr", std::string("\0A\n'", 4)))}});
   EXPECT_EQ(invalid["errorCode"], Json("lbr_invalid"));
   EXPECT_EQ(invalid["fileHead"], Json(R"(b'\x00A\n\'')"));

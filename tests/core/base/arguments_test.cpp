@@ -33,8 +33,8 @@ TEST(arguments, ReadWhatIsMeant) {
   EXPECT_EQ(arg_str_list(kArgs, "list"), (std::vector<std::string>{"a", "1"}));
   EXPECT_EQ(arg_numbers(kArgs, "at", 2), (std::vector<double>{1.5, 2}));
   EXPECT_EQ(word_arg(kArgs, "side", {"top", "bottom"}), "top");
-  EXPECT_TRUE(flag_arg(kArgs, "flag", true)) << "a flag counts only as the JSON value";
-  EXPECT_FALSE(flag_arg(kArgs, "flag"));
+  EXPECT_TRUE(flag_arg(kArgs, "flag"));
+  EXPECT_TRUE(flag_arg(kArgs, "none", true));
 }
 
 struct RefusalCase {
@@ -46,6 +46,7 @@ const RefusalCase kRefusals[] = {
     {[](const Json& args) { number_arg(args, "comma"); }, R"(comma must be a number, not "0,95")"},
     {[](const Json& args) { number_arg(args, "unit"); }, R"(unit must be a number, not "0.6mm")"},
     {[](const Json& args) { number_arg(args, "list"); }, R"(list must be a number, not ["a",1])"},
+    {[](const Json& args) { flag_arg(args, "five"); }, "five must be true or false, not 5"},
     {[](const Json& args) { int_arg(args, "half"); }, "half must be a whole number, not 3.5"},
     {[](const Json& args) { count_arg(args, "less", 9); }, "less must be a whole number of 0 or more, not -1"},
     {[](const Json& args) { arg_path(args, "list"); }, R"(list must be a text, not ["a",1])"},

@@ -1,6 +1,8 @@
 """What the add-in tells of open documents. Which of them a caller means is decided in named_documents.py."""
 
-from . import named_documents, open_documents
+import contextlib
+
+from . import arguments, named_documents, open_documents
 from .design_documents import design_of
 from .front_tab import bring_forward, in_front, wait_until
 from .open_documents import (
@@ -28,10 +30,21 @@ def identified(app, document_id):
     return document
 
 
-def show_meant(app, args):
-    """Fusion's own commands go to what is in front: with a documentId that is the document which the caller means."""
+@contextlib.contextmanager
+def meant_in_front(app, args, kinds=None):
+    """Fusion's own commands go to what is in front, so what `expectDocument` names is there meanwhile.
+
+    What the program itself names by its `documentId` stays there.
+    """
     if args.get("documentId"):
         bring_forward(app, identified(app, args["documentId"]))
+    name = arguments.text(args, "expectDocument", default=None)
+    with in_front(app, one_of_kinds(app, name, kinds)) if name else contextlib.nullcontext():
+        yield
+
+
+def one_of_kinds(app, name, kinds=None):
+    return named_documents.find_one(app, name, kinds) or _not_open(app, name)
 
 
 def row(document):

@@ -50,6 +50,21 @@ def find_document(app, name, kind=None):
     return app.activeDocument if app.activeDocument in found else next(iter(found), None)
 
 
+def find_one(app, name, kinds=None):
+    """The document for which a command is meant, of these product types or of any. None without one.
+
+    A design's documents share its name: then the one in front is meant, if it is one of them.
+    """
+
+    def find(asked):
+        found = _of_one_design(app, asked, lambda document: not kinds or product_type(document) in kinds)
+        if len(found) > 1 and app.activeDocument not in found:
+            raise _ambiguous(app, asked, found)
+        return app.activeDocument if app.activeDocument in found else next(iter(found), None)
+
+    return asked_once(app, name, find)
+
+
 def find_to_close(app, name):
     """The one document that the name fits, or the project of the one design. None without any."""
     found = _of_one_design(app, name)

@@ -3,16 +3,18 @@
     show_schematic, show_2d_board, show_3d_board
                      documentName? (else the design in front) -> activeDocument, documentId, activeWorkspace,
                      productType, openedIds? of the views that Fusion had to open or make
-    electron_run     command: one editor command line, confirm? "yes" or "no", documentId? of the document that it is
-                     meant for, which comes forward first -> output
-    electron_select  names: parts or nets to point out to the user -> selected
-    electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14) -> frames
+    electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
+                     documentId? of one that comes forward and stays there -> output
+    electron_select  names: parts or nets to point out to the user, expectDocument? to bring forward -> selected
+    electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14), expectDocument? to bring forward
+                     -> frames
 """
 
 from .. import arguments, as_opened, clock, designs, documents, editor
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
+EDITORS = (documents.SCHEMATIC, documents.BOARD, *documents.LIBRARIES)
 NOT_RENEWED = "This is the 3D board as it was made last. If the board has changed since, update it in Fusion."
 
 
@@ -48,20 +50,27 @@ def electron_run(app, args):
             "interactive_command",
             "Give the position in the command, as in MOVE 'R1' (10 20);",
         )
-    documents.show_meant(app, args)
+    with documents.meant_in_front(app, args, EDITORS):
+        editor.require_editor(app)
+        return success({"output": editor.run(app, line, confirm) or ""})
+
+
+def show_editor(app, args):
+    name = arguments.text(args, "expectDocument", default=None)
+    if name:
+        documents.bring_forward(app, documents.one_of_kinds(app, name, EDITORS))
     editor.require_editor(app)
-    return success({"output": editor.run(app, line, confirm) or ""})
 
 
 def electron_select(app, args):
     names = arguments.texts(args, "names", "name", "refs", "ref")
-    editor.require_editor(app)
+    show_editor(app, args)
     editor.run(app, f"SHOW {' '.join(map(editor.word, names))}")  # a ";" would end the highlight at once
     return success({"selected": names})
 
 
 def electron_zoom(app, args):
-    editor.require_editor(app)
+    show_editor(app, args)
     if args.get("fit") is True:
         editor.run(app, "WINDOW FIT;")
         return success({"frames": 1})

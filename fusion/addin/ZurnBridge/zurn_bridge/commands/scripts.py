@@ -3,8 +3,8 @@
     run_modeling_script   script -> result: what the script left in its variable `result`; beside data: output, the
                           text that it printed. An exception: error, exception, traceback, output. ownStepIn? (a
                           documentId): the script is the program's own step in its scratch, and no work
-    execute_text_command  command, documentId? of the document that it is meant for, which comes forward first, opens?
-                          (see as_opened.py) -> output: the text that Fusion answered
+    execute_text_command  command, expectDocument? that it is meant for, opens? (see as_opened.py) -> output: the text
+                          that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
 """
 
@@ -50,8 +50,7 @@ def script_traceback(error):
 
 
 def execute_text_command(app, args):
-    documents.show_meant(app, args)
-    with as_opened.opening(app, args.get("opens")) as opened:
+    with documents.meant_in_front(app, args), as_opened.opening(app, args.get("opens")) as opened:
         output = app.executeTextCommand(arguments.text(args, "command"))
     return success({"output": output or "", **opened})
 

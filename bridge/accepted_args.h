@@ -1,0 +1,9 @@
+// The arguments of a verb as its entry in the catalogue lists them.
+#pragma once
+
+#include "bridge/catalog.h"
+
+/// What a caller posted, as the verb's handler reads it: second names ("the same as ...") have become the first ones,
+/// flags (whose text begins with true or false) are true or false, and null is missing. Throws BadArgument for what the
+/// entry doesn't list, and for two names of one thing that say different things.
+Json accepted_args(const VerbSpec& entry, const Json& args);
