@@ -2,7 +2,7 @@
 
   sch_swap_part    designator, symbol, library (or libraryPath), footprint?, device?, keepComment?, keepParams? [names]
                    -> now, was, kept, numbersDropped, joinedBy, pins [{pin, number, was, net}], lostConnections,
-                   oldPinsNotOnNew, newPinsNotOnOld, pinsJoined
+                   oldPinsNotOnNew, newPinsNotOnOld, pinsJoined, wiresCut
 """
 
 from editor_lines import confirmed, quoted
@@ -52,10 +52,10 @@ def sch_swap_part(edit, args):
     load(edit.app, edit.before.document, device.source)
     _replace(edit, name, device)
     give(edit, name, value or device.product.value, due)
-    bring_nets(edit, name, found)
+    cut = bring_nets(edit, name, found)
     pins = [pin for pin in edit.now.pins if pin["ref"] == name]
     _check_nets(edit, name, pins, found)
-    return edit.reply(**answer, **_connections(name, old, found, pins), _hint=_HINT)
+    return edit.reply(**answer, **_connections(name, old, found, pins), wiresCut=cut, _hint=_HINT)
 
 
 _PART_KEYS = ("deviceset", "device", "library", "value")

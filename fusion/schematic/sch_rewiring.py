@@ -10,15 +10,16 @@ from editor_lines import at_point, at_points, confirmed, quoted, straight
 from open_design import Refused
 from sch_geometry import NEAR
 from sch_room import GRID, Room
-from sch_routes import corners, same_net
+from sch_routes import corners, free_way, same_net
 from sch_sheet import Sheet
 from sch_stubs import tidy_stub, turn_towards
 
+_NEAREST = 5  # pins of a net to which a way is tried
 _GAPS = (3 * GRID, 2 * GRID, GRID)  # beside a pin that is cut off, so that it has room for a wire of its own
 
 
 def bring_nets(edit, name, heirs):
-    """A pin to which nothing can be drawn stays open."""
+    """A pin to which nothing can be drawn stays open. Answers the nets whose wires were cut; labels join them again."""
     places = {}
     for pin in _pins(edit, name):
         for wire in edit.now.wires:
@@ -34,6 +35,7 @@ def bring_nets(edit, name, heirs):
     lines = [line for pin, net in due for line in _connect(edit.now, room, pin, net, heirs.was[pin["pin"]])]
     if lines:
         edit.again(lines)
+    return sorted({wire.net for wire, _ in places.values()})
 
 
 def moved_nets(edit, name):
@@ -90,8 +92,14 @@ def _connect(sheet, room, pin, net, was):
                 return [_net(net, way)]
     try:
         return tidy_stub(room, pin, net).commands(room)
-    except Refused:  # no room
-        return []
+    except Refused:  # no room for a label
+        pass
+    others = [other for other in sheet.pins if same_net(other["net"], net)]
+    for other in sorted(others, key=lambda other: math.dist(other["at"], at))[:_NEAREST]:
+        if way := free_way(room, other, pin):
+            room.add_wire(way, net)
+            return [_net(net, way)]
+    return []
 
 
 def _net(net, way):
