@@ -99,8 +99,7 @@ def _failed(app, start, index, name, output, results):
     taken = _undo_all(app, start)
     answer = {"success": False, "errorCode": "batch_failed", "failedOp": index, "mutated": False, "results": results}
     why = f"op {index} ({name}) failed: {output.get('error')}"
-    op_error = {key: output.get(key) for key in ("errorCode", "error")}
-    op_error |= {key: output[key] for key in ("candidates", "_hint") if key in output}
+    op_error = {key: value for key, value in output.items() if key != "success"}
     if taken.complete:
         return {
             **answer,
