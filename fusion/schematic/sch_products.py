@@ -90,7 +90,7 @@ def the_product(deviceset, args, value="", part=None):
         if not fitting:
             sfail("unknown_device", f"{name} has no device {device!r}{' on ' * bool(footprint)}{footprint} ({known})")
     if value and device is None:
-        fitting = [one for one in fitting if one.value.lower() == value.lower()] or fitting
+        fitting = [one for one in fitting if _as_read(one.value) == _as_read(value)] or fitting
     if part is not None:
         fitting = [one for one in fitting if is_product(part, one)] or fitting
     names = [one.device for one in products]
@@ -124,7 +124,7 @@ def is_order_number(name):
 def attributes_after(lib, part, value):
     """{name: value} of a part that gets a new value: order numbers that were given for the old one go."""
     has, old = lib.attributes(part), part.get("value", "")
-    if not old or says(value, old):
+    if not old or says(value, old) or value and says(old, value):
         return has
     product = lib.product_attributes(part)
     own = product.get("VALUE")
@@ -141,7 +141,14 @@ def dropped(has, due):
 
 def says(text, value):
     """Whether the text holds the value, as "10k 1%" holds 10k and "1.10k" doesn't."""
-    return re.search(rf"(?<!\w)(?<!\d[.,]){re.escape(value.strip())}(?!\w|[.,]\d)", text) is not None
+    return re.search(rf"(?<!\w)(?<!\d[.,]){re.escape(_as_read(value))}(?!\w|[.,]\d)", _as_read(text)) is not None
+
+
+def _as_read(value):
+    """People take 10k and "10 kΩ" for the same, and "red" and "Red". But 1m and 1M are worlds apart."""
+    text = re.sub("[µμ]", "u", value.strip())
+    text = "".join(letter if letter == "m" else letter.upper() for letter in text)
+    return re.sub(r"(?<=\d) ?([PNUmKMGR]?)(?:[ΩΩ]|OH[mM]S?|F|H)(?!\w)", r"\1", text)
 
 
 # Changing

@@ -62,7 +62,7 @@ class Choosing(ProductsTest):
             ({"footprint": "dpak"}, ("-5DPAK", "5V", {"PROD_ID": "IC-51"})),
             ({"device": "-5"}, ic_50),
             ({"device": "REG-5", "footprint": "SOT223"}, ic_50),
-            ({"comment": "3.3V"}, ("-3.3", "3.3V", {"PROD_ID": "IC-33"})),
+            ({"comment": "3.3v"}, ("-3.3", "3.3v", {"PROD_ID": "IC-33"})),
             ({"comment": "5V"}, "ambiguous_part"),
             ({"comment": "5V, 1 A", "device": "-5"}, ("-5", "5V, 1 A", {"PROD_ID": "IC-50"})),
             ({"comment": "3.3V", "device": "-5"}, ("-5", "3.3V", {})),  # never ordered as one for 5 V
@@ -84,7 +84,8 @@ class Choosing(ProductsTest):
     def test_each_one_listed_can_be_had_by_its_own_words(self):
         for symbol, count in [("REG", 4), ("78*05?", 2)]:
             candidates = self.run_verb("sch_place_part", library="supplies", symbol=symbol)["candidates"]
-            self.assertEqual(len(candidates), count)
+            batch = self.run_verb("sch_batch", ops=[{"op": "sch_place_part", "library": "supplies", "symbol": symbol}])
+            self.assertEqual((len(candidates), batch["opError"]["candidates"]), (count, candidates))
             for column, row in enumerate(candidates):
                 with self.subTest(row):
                     at = {"x": 1000 * column, "y": 4000 if symbol == "REG" else 6000}
@@ -108,7 +109,8 @@ class Ordering(ProductsTest):
         mpn = {"MPN": "RC0603"}
         cases = [
             ("R1", "10k", mpn, None),  # as it was
-            ("R1", "10k 1%", mpn, None),
+            ("R1", "10 kΩ, 1%", mpn, None),
+            ("R1", "10K", mpn, None),
             ("R1", "100k", {}, mpn),
             ("U5", "5V, 1 A", {"PROD_ID": "IC-50"}, None),
             ("U5", "3.3V", {}, {"PROD_ID": "IC-50"}),
