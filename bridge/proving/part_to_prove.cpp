@@ -1,9 +1,11 @@
 #include "bridge/proving/part_to_prove.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "bridge/common/library_edit.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/base/choice.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "lbr/connects_check.h"
@@ -111,7 +113,14 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
   if (part.names.symbols.empty() && part.names.packages.empty() && part.names.devicesets.empty()) return std::nullopt;
 
   part.name = trim(name);
-  if (part.name.empty() && !part.names.devicesets.empty()) part.name = part.names.devicesets.front();
+  if (part.name.empty())
+    if (const std::string* only = the_one(
+            "component", std::filesystem::path(library_path).filename().string(), part.names.devicesets,
+            [](const std::string& component) {
+              return Json::object({{"name", component}});
+            },
+            "Pass name."))
+      part.name = *only;
   choose_packages(part);
   choose_component(part);
   part.symbol = symbol_of(part);

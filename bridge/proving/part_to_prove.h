@@ -27,6 +27,6 @@ struct PartToProve {
   std::vector<std::string> missing;
 };
 
-/// Without a name it is the first component; a footprint's name stands for a component on it.
-/// Nothing when the file is no library, or an empty one.
+/// Without a name it is the only component, and Ambiguous lists several; a footprint's name stands for a component on
+/// it. Nothing when the file is no library, or an empty one.
 std::optional<PartToProve> read_part_to_prove(const std::string& library_path, std::string_view name);

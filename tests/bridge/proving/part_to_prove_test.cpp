@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/choice.h"
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/support/temporary_folder.h"
@@ -51,6 +52,17 @@ TEST(read_part_to_prove, FindsWhatWouldNotWork) {
     std::erase(missing, "package3d");
     EXPECT_EQ(missing.empty() ? "" : missing.front(), c.missing) << c.name;
   }
+}
+
+TEST(read_part_to_prove, AsksWhichOfSeveralComponentsIsMeant) {
+  const TemporaryFolder folder;
+  const std::string path = path_text(folder.path() / "parts.lbr");
+  const std::string library = "<eagle><library><devicesets><deviceset name='R'/>{}</devicesets></library></eagle>";
+  ASSERT_EQ(write_file(path, fill(library, {""})), "");
+  EXPECT_EQ(read_part_to_prove(path, " ")->name, "R");
+  ASSERT_EQ(write_file(path, fill(library, {"<deviceset name='C'/>"})), "");
+  EXPECT_THROW(read_part_to_prove(path, ""), Ambiguous);
+  EXPECT_EQ(read_part_to_prove(path, "C")->name, "C");
 }
 
 }  // namespace

@@ -69,8 +69,8 @@ TEST_F(ProveLibrary, ProvesWhatWasJustBound) {
 
 TEST_F(ProveLibrary, NamesWhatIsMissing) {
   const std::string path = library("");
-  const Json flat = prove(path, "");
-  EXPECT_EQ(flat["deviceset"], Json("R"));
+  EXPECT_EQ(prove(path, "")["errorCode"], Json("ambiguous_component"));
+  const Json flat = prove(path, "R");
   EXPECT_EQ(flat["errorCode"], Json("library_not_proven"));
   EXPECT_EQ(flat["error"].as_text(),
             "NOT proven - missing artifacts: package3d, frame:package3d(\"No package3d bound - the 3D editor would "
