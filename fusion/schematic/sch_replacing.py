@@ -39,7 +39,10 @@ def sch_swap_part(edit, args):
     due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
     answer = {
         "designator": name,
-        "now": {"libReference": device.reference, **device.product.told(value, order_numbers(due))},
+        "now": {
+            "libReference": f"{device.product.full_name}@{source.name}",
+            **device.product.told(value, order_numbers(due)),
+        },
         "was": {**{key: part.get(key, "") for key in _PART_KEYS}, "numbers": order_numbers(lib.attributes(part))},
         "kept": kept | ({"value": value} if value else {}),
         **dropped(device.product.attributes, due),
