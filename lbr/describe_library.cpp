@@ -51,7 +51,7 @@ Json describe_pad(const LbrElement& element) {
 
   Json pad = Json::object({{"number", is_hole ? "" : lbr_name(element)}, {"x", number("x")}, {"y", number("y")}});
   double width = number(element.tag == "smd" ? "dx" : "drill"), height = number(element.tag == "smd" ? "dy" : "drill");
-  if (element.tag == "pad") {
+  if (element.tag == "pad" && number("drill") > 0) {  // without a hole it is no pad at all: 0 by 0
     const LbrThroughLand land = lbr_read_through_land(element);
     width = land.width();
     height = land.height();

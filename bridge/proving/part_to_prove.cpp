@@ -9,6 +9,7 @@
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "lbr/connects_check.h"
+#include "lbr/lint.h"
 
 namespace {
 
@@ -81,6 +82,11 @@ Names faults_of(const PartToProve& part, const std::string& library_text) {
     if (finding["severity"].as_text() == "error")
       faults.push_back(
           fill("{}({}: {})", {finding["rule"].as_text(), finding["name"].as_text(), finding["detail"].as_text()}));
+  // One pin hides the other, and a wire joins both.
+  const Names symbols = used_by(part.names.gate_symbols, part.component);
+  for (const lbr::LbrFinding& finding : lbr::lbr_geometry_findings(part.library))
+    if (finding["code"].as_text() == "symbol_pins_stacked" && holds(symbols, finding["symbol"].as_text()))
+      faults.push_back(fill("symbol_pins_stacked({}: {})", {finding["symbol"].as_text(), finding["detail"].as_text()}));
   return faults;
 }
 

@@ -30,6 +30,9 @@ const FaultCase kFaults[] = {
      "connects(connects reference missing pads)"},
     {"a pad without a size", replace_all(kSoundPads, R"(x="2" y="0" dx="1")", R"(x="2" y="0" dx="0")"), kSoundConnects,
      "zero_size_pad(F: pad 2 is 0 x 1 mm)"},
+    {"a pad whose hole has no size", R"(<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/><pad name="2" x="3" y="0"
+     drill="0" diameter="1.5"/>)",
+     kSoundConnects, "zero_size_pad(F: pad 2 is 0 x 0 mm)"},
     {"pads on each other", replace_all(kSoundPads, R"(x="2")", R"(x="0.9")"), kSoundConnects,
      "pads_touch(F: pads 1 and 2 touch each other)"},
     {"pads on the wrong side", replace_all(kSoundPads, R"(layer="1")", R"(layer="16")"), kSoundConnects,
@@ -52,6 +55,9 @@ TEST(read_part_to_prove, FindsWhatWouldNotWork) {
     std::erase(missing, "package3d");
     EXPECT_EQ(missing.empty() ? "" : missing.front(), c.missing) << c.name;
   }
+  // Of the last case's library, with one pin on the other.
+  ASSERT_EQ(write_file(path, replace_all(read_file(path).text, R"(y="5")", R"(y="0")")), "");
+  EXPECT_TRUE(read_part_to_prove(path, "D")->missing.back().starts_with("symbol_pins_stacked(S: pins 'A' and 'K'"));
 }
 
 TEST(read_part_to_prove, AsksWhichOfSeveralComponentsIsMeant) {
