@@ -170,6 +170,7 @@ Json handle_update_footprints_from_library(const Json& args, HandlerContext& con
   const std::vector<OpenedLibrary> libraries = read_libraries(args);
   const Json answer =
       live_module_call(context, "board_source", Json::object({{"expectDocument", args["expectDocument"]}}));
+  if (answer.contains("candidates")) return answer;
   if (!answer["source"].is_text())
     throw Refusal{Json::object({{"success", false}, {"errorCode", "board_unreadable"}, {"error", answer["error"]}})};
   const LbrElement root =

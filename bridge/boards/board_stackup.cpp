@@ -100,18 +100,18 @@ Json handle_board_stackup(const Json&, HandlerContext& context) {
   if (const std::error_code error = remove_entry(path))
     return failure("write_failed", fill("{}: {}", {path, problem_text(error)}));
   const Json exported = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
-  if (exported["commandRan"].is_false()) return exported;
+  if (exported["commandRan"].is_false() || exported.contains("candidates")) return exported;
   if (!exported["success"].is_true())
     return plain_failure("could not export .brd for stackup: " + reason_of(exported), {{"_hint", kOpenBoardHint}});
   const FileText board = read_file(path);
   if (!board) return plain_failure("could not read .brd: " + board.problem);
 
-  const Json shown = context.addin("show_3d_board");
+  const Json shown = context.addin("show_3d_board", Json::object({{"documentName", exported["documentId"]}}));
   Json measured;
   const auto measure = [&] { measured = run_script(context, embedded_script("scripts/board_thickness.py")); };
   // Else it may be of some other design.
   const bool is_boards = shown["success"].is_true() && look_at(context, shown["data"]["documentId"], measure);
-  Json reply = success({{"documentName", exported["documentName"]}});
+  Json reply = success({{"documentName", exported["documentName"]}, {"documentId", exported["documentId"]}});
   reply.merge(stackup_of_board(board.text));
   reply.set("fr4", is_boards ? measured_board(measured) : Json());
   reply.set("brdPath", path);

@@ -87,6 +87,7 @@ Json board_summary(const Json& args, HandlerContext& context) {
   Json reply = success({{"mutated", false},
                         {"summary", summary},
                         {"documentName", board["documentName"]},
+                        {"documentId", board["documentId"]},
                         {"revision", board["revision"]},
                         {"roundtripMs", static_cast<std::int64_t>((now_secs() - start) * 1000)}});
   if (board.contains("copperWarning")) reply.set("copperWarning", board["copperWarning"]);

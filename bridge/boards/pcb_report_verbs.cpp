@@ -180,6 +180,7 @@ Json board_report(HandlerContext& context, const Json& args, double start) {
                                          {"tracks", first_items(copper["tracks"], limit)},
                                          {"bodyCols", body_columns()}})},
                   {"documentName", board["documentName"]},
+                  {"documentId", board["documentId"]},
                   {"revision", board["revision"]},
                   {"roundtripMs", milliseconds_since(start)}});
 }

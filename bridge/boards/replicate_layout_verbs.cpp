@@ -165,6 +165,7 @@ Json replicate_layout(const Json& args, HandlerContext& context) {
                   {"revision", moved["revision"]},
                   {"boardId", moved["boardId"]},
                   {"documentName", moved["documentName"]},
+                  {"documentId", moved["documentId"]},
                   {"_hint", mismatches.empty()
                                 ? "Each target channel now sits like the source around its anchor. Route it the same "
                                   "way with fusion_copy_routing."

@@ -62,7 +62,7 @@ constexpr std::string_view kPairsNote =
 
 void address_call(const CheckRun& run, Json& call) {
   copy_known(run.live, {"boardId"}, call);
-  copy_known(run.args, {"expectDocument"}, call);
+  call.set("expectDocument", run.live["documentId"]);  // by then the name may fit another board, too
 }
 
 /// Calls that follow each other get no revision: each takes that of the call before.
@@ -153,7 +153,7 @@ Json place_vias(CheckRun& run, Json result) {
     placed.set("engine", result["engine"]);
     return placed;
   }
-  copy_known(placed, {"applied", "failed", "revision", "boardId", "documentName"}, result);
+  copy_known(placed, {"applied", "failed", "revision", "boardId", "documentName", "documentId"}, result);
   result.set("mutated", true);
   result.erase("apply");
   result.set("_hint", result["planned"]["pad"].is_null() ? kFenceHint : kViasInPadHint);
@@ -175,7 +175,8 @@ Json draw_teardrops(CheckRun& run, Json result) {
     drawn.set("engine", result["engine"]);
     return drawn;
   }
-  copy_known(drawn, {"mutated", "applied", "alreadyThere", "revision", "boardId", "documentName"}, result);
+  copy_known(drawn, {"mutated", "applied", "alreadyThere", "revision", "boardId", "documentName", "documentId"},
+             result);
   result.set("_hint", kTeardropHint);
   return result;
 }

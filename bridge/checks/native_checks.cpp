@@ -86,7 +86,7 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
 
   Json result = run_engine(check, run.input);
   address_plans(run, result);
-  copy_known(run.live, {"boardId", "documentName", "revision", "copperWarning"}, result);
+  copy_known(run.live, {"boardId", "documentName", "documentId", "revision", "copperWarning"}, result);
   return steps.finish(run, std::move(result));
 }
 

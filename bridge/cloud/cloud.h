@@ -2,6 +2,7 @@
 // `aps_not_signed_in` when nobody is signed in to the cloud.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,9 @@ Json handle_aps_search(const Json& args, HandlerContext& context);
 Json handle_aps_recent(const Json& args, HandlerContext& context);
 Json handle_aps_versions(const Json& args, HandlerContext& context);
 Json handle_aps_file_info(const Json& args, HandlerContext& context);
+
+/// The id of the folder that holds a hit of a search; nothing when the cloud doesn't tell.
+std::optional<std::string> folder_of_hit(const HandlerContext& context, const Json& hit);
 
 // Files to and from the cloud
 Json handle_aps_create_folder(const Json& args, HandlerContext& context);

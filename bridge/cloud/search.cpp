@@ -131,27 +131,10 @@ class ShortenedSearches {
   std::map<std::size_t, std::future<std::vector<Json>>> running_;
 };
 
-/// The folder that holds a hit, which is a file or one of its versions.
-std::optional<std::string> parent_folder(const HandlerContext& context, const Json& hit) {
-  const std::string project = aps_id(hit["projectId"].as_text()), id = hit["id"].as_text();
-  const char* const path =
-      contains(id, "fs.file:vf.") ? "/data/v1/projects/{}/versions/{}/item" : "/data/v1/projects/{}/items/{}";
-  const auto parent_in = [](const ApsResponse& answer) {
-    return opt_text_member(answer.body["data"]["relationships"]["parent"]["data"], "id");
-  };
-  const ApsResponse answer = aps_get(context, fill(path, {project, url_component(id)}));
-  if (answer.status != 200) return std::nullopt;
-  if (const auto parent = parent_in(answer)) return parent;
-  const auto item_id = opt_text_member(answer.body["data"], "id");
-  if (!item_id) return std::nullopt;
-  const ApsResponse item = aps_get(context, fill("/data/v1/projects/{}/items/{}", {project, url_component(*item_id)}));
-  return item.status == 200 ? parent_in(item) : std::nullopt;
-}
-
 std::vector<WalkEntry> folders_of(const HandlerContext& context, const std::vector<Json>& hits) {
   std::vector<WalkEntry> folders;
   for (std::size_t i = 0; i < std::min(hits.size(), kRelatedHits) && folders.size() < kRelatedFolders; ++i) {
-    const auto parent = parent_folder(context, hits[i]);
+    const auto parent = folder_of_hit(context, hits[i]);
     if (parent && std::ranges::find(folders, *parent, &WalkEntry::folder_id) == folders.end())
       folders.push_back({{}, hits[i]["projectId"].as_text(), hits[i]["projectName"].as_text(), *parent});
   }
@@ -258,6 +241,23 @@ Json recent(const Json& args, HandlerContext& context) {
 }
 
 }  // namespace
+
+/// The hit is a file or one of its versions.
+std::optional<std::string> folder_of_hit(const HandlerContext& context, const Json& hit) {
+  const std::string project = aps_id(hit["projectId"].as_text()), id = hit["id"].as_text();
+  const char* const path =
+      contains(id, "fs.file:vf.") ? "/data/v1/projects/{}/versions/{}/item" : "/data/v1/projects/{}/items/{}";
+  const auto parent_in = [](const ApsResponse& answer) {
+    return opt_text_member(answer.body["data"]["relationships"]["parent"]["data"], "id");
+  };
+  const ApsResponse answer = aps_get(context, fill(path, {project, url_component(id)}));
+  if (answer.status != 200) return std::nullopt;
+  if (const auto parent = parent_in(answer)) return parent;
+  const auto item_id = opt_text_member(answer.body["data"], "id");
+  if (!item_id) return std::nullopt;
+  const ApsResponse item = aps_get(context, fill("/data/v1/projects/{}/items/{}", {project, url_component(*item_id)}));
+  return item.status == 200 ? parent_in(item) : std::nullopt;
+}
 
 Json handle_aps_search(const Json& args, HandlerContext& context) {
   return run_signed_in(refuses<search>, args, context);

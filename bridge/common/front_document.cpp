@@ -71,16 +71,10 @@ bool is_copy_of(const Json& document, const std::string& library_path) {
 }
 
 Json document_of_library(const Json::Array& documents, const std::string& library_path) {
-  Json copy, namesake;
-  for (const Json& document : documents) {
-    if (!may_be_library(document["productType"].as_text())) continue;
-    const bool may_be_it = !document["openedFrom"].is_text() && !document["isSaved"].is_true();
-    if (is_copy_of(document, library_path))
-      copy = document;
-    else if (may_be_it && glob_match(document["name"].as_text(), normalize_path(library_path)))
-      namesake = document;
-  }
-  return copy.is_null() ? namesake : copy;
+  Json latest;
+  for (const Json& document : documents)
+    if (is_copy_of(document, library_path) && !document["fileIsNewer"].is_true()) latest = document;
+  return latest;
 }
 
 std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name) {

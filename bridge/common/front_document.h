@@ -41,8 +41,8 @@ bool may_be_library(std::string_view product_type);
 /// Whether the program itself has opened the document from that very file, and it is still only a copy of it.
 bool is_copy_of(const Json& document, const std::string& library_path);
 
-/// The open document of a library's file: the latest copy of it, else a library of its name that the user may have
-/// opened from there. Null without either.
+/// The open document that shows what is in the library's file. Null without one: a copy from before the file was
+/// written last isn't it, nor is a library that only bears its name.
 Json document_of_library(const Json::Array& documents, const std::string& library_path);
 
 /// The open documents that a library's name may mean, a schematic of that name included.

@@ -7,6 +7,7 @@
 #include "bridge/documents/documents.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -145,6 +146,7 @@ Json project_info(const Json& args, HandlerContext& context) {
   const BoardFacts board = read_board(context, design);
   return success({
       {"name", design["name"]},
+      {"documentId", design["documentId"]},
       {"project", design["project"]},
       {"files", design["files"]},
       {"open", true},
@@ -170,7 +172,8 @@ std::string asked_design_name(HandlerContext& context, const Json& args, std::st
 }
 
 Json open_design_files(HandlerContext& context, Json args, std::string_view other_name) {
-  if (args["expectDocument"].is_null() && args[other_name].is_text()) args.set("expectDocument", args[other_name]);
+  if (!arg_str(args, {"expectDocument", "documentName", "documentId"}) && args[other_name].is_text())
+    args.set("expectDocument", args[other_name]);
   return docs_script_call(context, "project_files", args);
 }
 

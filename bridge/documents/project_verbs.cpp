@@ -94,18 +94,20 @@ Json write_project(const NewProject& project, const Json& args) {
 struct OpenedProject {
   Json steps = Json::array();  // one for each document
   std::string name;            // in Fusion
+  Json id;                     // of the schematic, which is in front
 };
 
 OpenedProject open_project(const NewProject& project, const Json& plan, HandlerContext& context) {
   OpenedProject opened;
   Json& steps = opened.steps;
   for (const auto& [kind, path] : {std::pair("board", project.board), std::pair("schematic", project.schematic)}) {
-    const LocalDesign design = open_local_design(context, path, kPolls);
+    const LocalDesign design = open_remade_design(context, path, kPolls);
     steps.push_back(fill("{}: {}", {kind, design.id.is_null() ? "not opened" : "opened"}));
     if (design.id.is_null())
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},
                             {{"plan", plan}, {"steps", steps}})};
     opened.name = design.name;
+    opened.id = design.id;
     sleep_secs(kBetweenDocuments);
   }
   return opened;
@@ -131,6 +133,7 @@ Json handle_project_create(const Json& args, HandlerContext& context) {
   reply.merge(plan);
   reply.set("steps", opened.steps);
   reply.set("documentName", opened.name);
+  reply.set("documentId", opened.id);
   reply.set("fabRules", recorded_fab(args));
   reply.set("_hint", kCreatedHint + (opened.name == project.name ? "" : fill(kRenamedHint, {opened.name})));
   return reply;

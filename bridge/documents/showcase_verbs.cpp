@@ -124,7 +124,7 @@ void write_document(const Document& document, const std::string& text) {
 Json open_documents(Document& schematic, Document& board, HandlerContext& context) {
   Json steps = Json::array();
   for (Document* document : {&schematic, &board}) {
-    const LocalDesign design = open_local_design(context, document->path, kPolls);
+    const LocalDesign design = open_remade_design(context, document->path, kPolls);
     const std::string error = design.error.empty() ? "None" : design.error;
     document->id = design.id;
     const bool is_open = !design.id.is_null();
@@ -169,6 +169,7 @@ Json make_showcase(const std::string& path, const Json& args, HandlerContext& co
   const ActivityBanner banner = show_banner(parts.size(), name, context);
   const Json steps = open_documents(schematic, board, context);
   Json reply = success({{"documentName", board.name},
+                        {"documentId", board.id},
                         {"boardDocument", board.name},
                         {"schematicDocument", schematic.name},
                         {"libraryPath", path},
@@ -190,8 +191,9 @@ Json run_record(const Json& answer) {
                               {"libraryPath", answer["libraryPath"]},
                               {"stage", answer["success"].is_true() ? "done" : "failed"},
                               {"finishedAt", now_secs()}});
-  for (const char* key : {"documentName", "schematicDocument", "boardDocument", "partsExpected", "partsPlaced", "parts",
-                          "schPath", "brdPath", "boardMm", "steps", "error", "errorCode", "_hint"})
+  for (const char* key :
+       {"documentName", "documentId", "schematicDocument", "boardDocument", "partsExpected", "partsPlaced", "parts",
+        "schPath", "brdPath", "boardMm", "steps", "error", "errorCode", "_hint"})
     if (!answer[key].is_null()) record.set(key, answer[key]);
   record.set("result", answer);
   return record;

@@ -130,7 +130,7 @@ std::string add_in_error(const LocalDesign& design, std::size_t length) {
 /// Opens the board, then the schematic; the failure's answer when one doesn't come up.
 std::optional<Json> open_project(ProjectFiles& files, Json& steps, HandlerContext& context) {
   for (ProjectFile* file : {&files.board, &files.schematic}) {
-    const LocalDesign design = open_local_design(context, file->path, kPolls);
+    const LocalDesign design = open_remade_design(context, file->path, kPolls);
     file->id = design.id;
     const bool is_open = !design.id.is_null();
     steps.push_back(fill("{} open: {}", {file->kind, is_open ? "ok" : "FAILED: " + add_in_error(design, 80)}));
@@ -176,7 +176,8 @@ Json make_test_project(const Json& args, HandlerContext& context) {
   prefs_set(context.settings_dir(), "testProject",
             Json::object({{"sch", files.schematic.path}, {"brd", files.board.path}, {"docBase", lower(files.name)}}));
   timing_record(context.settings_dir(), kEstimate, now_secs() - started);
-  return success({{"schPath", files.schematic.path},
+  return success({{"documentId", files.board.id},
+                  {"schPath", files.schematic.path},
                   {"brdPath", files.board.path},
                   {"schDocumentId", files.schematic.id},
                   {"brdDocumentId", files.board.id},
@@ -198,7 +199,7 @@ Json show_test_project(HandlerContext& context) {
   if (!project)
     return plain_failure("query (cloud design name) or urn required - or run fusion_make_test_project first.");
   const LocalDesign design = open_local_design(context, (*project)["brd"].as_text(), kReopenPolls);
-  const bool opened = !design.id.is_null() || design.has_changes;
+  const bool opened = !design.id.is_null();
   Json reply = Json::object({{"success", opened},
                              {"view", "project"},
                              {"document", (*project)["docBase"]},

@@ -45,7 +45,7 @@ std::string board_pdf_path(std::string path) {
 std::string export_board(HandlerContext& context, const Json& design, const std::string& folder,
                          const std::string& path) {
   if (open_document_of_kind(design, "board").is_null()) return "no board open";
-  const DesignPicture board = picture_board(context, design["name"].as_text(), folder + "/board.png");
+  const DesignPicture board = picture_board(context, design["documentId"].as_text(), folder + "/board.png");
   return board ? write_pdf(path, {board.page}) : board.problem;
 }
 
@@ -62,17 +62,17 @@ Json export_pdf(const Json& args, HandlerContext& context) {
                    "composite) only");
   const Json design = open_design_files(context, args, "projectPath");
   if (!design["success"].is_true()) return design;
-  const std::string& name = design["name"].as_text();
+  const std::string &name = design["name"].as_text(), &id = design["documentId"].as_text();
   const std::string path =
       arg_path(args, "output")
           .value_or(fill("{}/Documents/{}.pdf", {path_text(context.host().home_dir()), safe_file_stem(name)}));
 
-  const Json hierarchy = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", name}}));
+  const Json hierarchy = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", id}}));
   if (!hierarchy["success"].is_true()) return hierarchy;
   const PictureFolder pictures(context.host().temp_dir());
   std::vector<PdfPage> pages;
   for (std::size_t sheet = 1; sheet <= sheet_count(hierarchy); ++sheet) {
-    const DesignPicture picture = picture_sheet(context, name, sheet, pictures.path(), "sheet");
+    const DesignPicture picture = picture_sheet(context, id, sheet, pictures.path(), "sheet");
     if (!picture) return failure("render_failed", fill("sheet {}: {}", {std::to_string(sheet), picture.problem}));
     pages.push_back(picture.page);
   }
@@ -85,6 +85,7 @@ Json export_pdf(const Json& args, HandlerContext& context) {
   const std::string board_problem = board_wanted ? export_board(context, design, pictures.path(), board_path) : "";
   const bool board = board_wanted && board_problem.empty();
   Json reply = success({{"documentName", name},
+                        {"documentId", id},
                         {"pdfPath", path},
                         {"sheets", pages.size()},
                         {"outputBytes", unreadable ? 0 : size},

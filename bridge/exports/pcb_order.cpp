@@ -243,6 +243,7 @@ Json order(const Json& args, HandlerContext& context) {
   Json reply = success(
       {{"mutated", false},
        {"documentName", document},
+       {"documentId", board["documentId"]},
        {"folder", folder},
        {"ready", ready},
        {"issues", issues.list},

@@ -19,7 +19,11 @@ namespace {
 class Snapshot {
  public:
   Snapshot(HandlerContext& context, const Json& design, std::string folder, const std::string& stem)
-      : context_(context), design_(design), name_(design["name"].as_text()), folder_(std::move(folder)), stem_(stem) {}
+      : context_(context),
+        design_(design),
+        id_(design["documentId"].as_text()),
+        folder_(std::move(folder)),
+        stem_(stem) {}
 
   void copy_sources() {
     copy_source("schematic", "sch");
@@ -28,9 +32,9 @@ class Snapshot {
 
   void picture_sheets() {
     if (open_document_of_kind(design_, "schematic").is_null()) return;
-    const Json hierarchy = run_sch_verb(context_, "sch_hierarchy", Json::object({{"expectDocument", name_}}));
+    const Json hierarchy = run_sch_verb(context_, "sch_hierarchy", Json::object({{"expectDocument", id_}}));
     for (std::size_t sheet = 1; sheet <= sheet_count(hierarchy); ++sheet) {
-      const DesignPicture picture = picture_sheet(context_, name_, sheet, folder_, stem_ + "-sheet");
+      const DesignPicture picture = picture_sheet(context_, id_, sheet, folder_, stem_ + "-sheet");
       if (picture)
         add_page(sheets_, picture.page);
       else
@@ -50,7 +54,8 @@ class Snapshot {
         {"files", files_},
         {"pdfs", Json::object({{"made", pdfs_}, {"skipped", with_pdfs ? Json() : Json("pdfs:false")}})},
         {"notes", notes_},
-        {"design", name_},
+        {"design", design_["name"]},
+        {"documentId", id_},
         {"_hint",
          "A plain-file copy of the design beside Fusion's own cloud versions: EAGLE XML of the schematic and board, a "
          "PNG per sheet and of the board, and PDFs of them. Save a cloud version with fusion_save_document."},
@@ -68,7 +73,7 @@ class Snapshot {
     }
     const std::string target = path(fill(".{}", {extension}));
     const Json answer =
-        context_.addin("export_eagle_source", Json::object({{"outputPath", target}, {"expectDocument", name_}}));
+        context_.addin("export_eagle_source", Json::object({{"outputPath", target}, {"expectDocument", id_}}));
     if (answer["success"].is_true())
       files_.push_back(target);
     else
@@ -77,7 +82,7 @@ class Snapshot {
   }
 
   void picture_the_board() {
-    const DesignPicture picture = picture_board(context_, name_, path("-board.png"));
+    const DesignPicture picture = picture_board(context_, id_, path("-board.png"));
     if (picture)
       add_page(board_, picture.page);
     else
@@ -102,7 +107,7 @@ class Snapshot {
 
   HandlerContext& context_;
   const Json& design_;
-  const std::string name_;
+  const std::string id_;
   const std::string folder_;
   const std::string stem_;
   std::vector<PdfPage> sheets_, board_;

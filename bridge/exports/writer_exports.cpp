@@ -76,7 +76,8 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
   const auto [path, result] =
       write_text(context, args, board, {"zurn-ipc2581", ".xml"}, run_engine("export_ipc2581", input));
   if (path.empty()) return result;
-  Json reply = success({{"mutated", false}, {"documentName", document}, {"path", path}});
+  Json reply =
+      success({{"mutated", false}, {"documentName", document}, {"documentId", board["documentId"]}, {"path", path}});
   for (const std::string_view key : {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"})
     reply.set(key, result[key]);
   reply.merge(result["counts"]);
@@ -97,6 +98,7 @@ Json export_gencad(HandlerContext& context, const Json& args, const Json& board)
   const Json& counts = result["counts"];
   return success({{"mutated", false},
                   {"documentName", document},
+                  {"documentId", board["documentId"]},
                   {"path", path},
                   {"format", "GenCAD 1.4"},
                   {"units", result["units"]},
@@ -163,6 +165,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
   Json reply = Json::object({{"success", true},
                              {"mutated", false},
                              {"documentName", document},
+                             {"documentId", board["documentId"]},
                              {"files", files},
                              {"poursAsDrawn", engine_result["poursAsDrawn"]},
                              {"notes", notes},

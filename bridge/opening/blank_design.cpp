@@ -51,6 +51,7 @@ Json create_blank_design(const Json& args, HandlerContext& context) {
   reply.set("via", "blank EAGLE .sch written on the box, then open_schematic (Document.newDesignFromLocal, no dialog)");
   reply.set("schPath", path);
   reply.set("documentName", name);
+  reply.set("documentId", reply["data"]["documentId"]);
   if (reply["success"].is_true()) reply.set("_hint", fill(kNewDesignHint, {name}));
   return reply;
 }

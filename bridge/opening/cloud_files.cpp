@@ -1,10 +1,14 @@
 #include "bridge/opening/cloud_files.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
+#include <ranges>
 #include <thread>
 
 #include "bridge/cloud/cloud.h"
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
@@ -15,12 +19,13 @@
 
 namespace {
 
-constexpr int kHits = 5;
+constexpr int kHits = 50;
 
 constexpr const char* kBlockedHint =
     "A modal dialog is blocking Fusion — see blockingDialogs for the classified cause + resolution. The multi-link "
     "'Select Electronics Design File' picker is a CEF dialog that must be resolved on the desktop; recovery prompts "
     "use fusion_dismiss_recovery; an update nag must be cleared on the desktop.";
+constexpr const char* kWhichFileHint = "fusion_open_by_urn {urn} opens the one that you mean: its id is the urn.";
 constexpr const char* kStartFirstHint =
     "Fusion isn't running — call fusion_start, then fusion_aps_open again to open it.";
 constexpr const char* kOpeningHint =
@@ -51,6 +56,32 @@ void report_blocking_dialogs(Json& reply, HandlerContext& context) {
   reply.set("dialogBlocking", true);
   reply.set("blockingDialogs", list);
   reply.set("hint", kBlockedHint);
+}
+
+std::string without_extension(const std::string& name) { return name.substr(0, name.rfind('.')); }
+
+/// Files that are one design share project, folder and name.
+std::string design_key(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
+  const auto is_namesake = [&](const Json& other) {
+    return other["name"] == hit["name"] && other["projectId"] == hit["projectId"];
+  };
+  const std::string key = hit["projectId"].as_text() + "\n" + hit["name"].as_text();
+  return std::ranges::count_if(hits, is_namesake) == 1 ? key : key + "\n" + folder_of_hit(context, hit).value_or("");
+}
+
+/// The newest file of the one design that is meant: of those that are called so, if there are any. Null without one.
+Json design_found(const HandlerContext& context, const std::string& asked, Json::Array hits) {
+  const auto is_called_so = [&](const Json& hit) {
+    const std::string name = lower(hit["name"].as_text());
+    return name == lower(asked) || without_extension(name) == lower(asked);
+  };
+  if (std::ranges::any_of(hits, is_called_so)) std::erase_if(hits, std::not_fn(is_called_so));
+  std::map<std::string, Json> designs;
+  for (const Json& hit : hits) designs.try_emplace(design_key(context, hit, hits), hit);
+  const auto found = std::views::values(designs);
+  const Json* one = the_one(
+      "cloud_file", asked, found, [](const Json& hit) { return hit; }, kWhichFileHint);
+  return one ? *one : Json();
 }
 
 struct CloudFile {
@@ -104,7 +135,7 @@ Json handle_aps_open(const Json& args, HandlerContext& context) {
   const Json search = handle_aps_search(Json::object({{"query", name}, {"limit", kHits}}), context);
   // Not being able to search is not the same as finding nothing.
   if (!search["success"].is_true()) return search;
-  const CloudFile file{search["data"]["results"][0]};
+  const CloudFile file{design_found(context, name, search["data"]["results"].items())};
   if (!file.match.is_object())
     return plain_failure(fill("No cloud file matching '{}'.", {name}),
                          {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
@@ -118,6 +149,6 @@ Json handle_aps_open(const Json& args, HandlerContext& context) {
 Json show_cloud_design(const std::string& urn, const std::string& name, HandlerContext& context) {
   if (!urn.empty()) return context.addin("open_by_urn", Json::object({{"urn", urn}, {"intent", "electronics"}}));
   const Json shown = context.addin("activate_document", Json::object({{"name", name}}));
-  if (shown["success"].is_true()) return shown;
+  if (shown["success"].is_true() || shown["errorCode"] == Json("ambiguous_document")) return shown;
   return handle_open_cloud_file(Json::object({{"fileName", name}, {"wait", false}}), context);
 }

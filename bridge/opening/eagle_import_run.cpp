@@ -6,6 +6,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/opening/eagle_import.h"
 #include "bridge/opening/import_dialogs.h"
+#include "bridge/opening/imported_board.h"
 #include "bridge/opening/open_dialog_step.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
@@ -141,42 +142,16 @@ int looks_for_schematic_dialog(const Json& args) {
   return seconds < 0 ? kUsualLooks : static_cast<int>(std::min(seconds, kLongestDialogWait) * 2 / 3);
 }
 
-bool shows_electronics(const Json& state) {
-  const std::string workspace = lower(state["activeWorkspace"].as_text());
-  constexpr std::string_view kWorkspaces[] = {"pcb editor", "schematic editor", "board layout", "3d pcb"};
-  return state["isElectronics"].is_true() && (std::ranges::find(kWorkspaces, workspace) != std::end(kWorkspaces) ||
-                                              contains(workspace, "boardlayout") || workspace.starts_with("schematic"));
-}
-
-/// What Fusion tells of the new design, once that is in front. The design that was in front before
-/// the import doesn't count.
-std::optional<Json> wait_for_design(ImportRun& run) {
+/// The new design's board, once it has its parts; else the one that stayed empty.
+std::optional<ImportedBoard> wait_for_board(ImportRun& run, const std::string& board_file) {
+  ImportedBoardSearch search(run.documents_before, board_file);
   for (int look = 1; look <= kConfirmationLooks; ++look) {
     sleep_secs(kBetweenLooks);
     if (look % kLooksPerCrashCheck == 0)
       stop_on_crash_dialog(run.context, "waiting for the imported design", run.imported);
-    const Json state = run.context.addin("get_app_state")["data"];
-    if (!is_among(run.documents_before, state) && shows_electronics(state)) return state;
+    if (std::optional<ImportedBoard> board = search.look(run.context)) return board;
   }
-  return std::nullopt;
-}
-
-struct PlacedParts {
-  std::int64_t count = 0;
-  Json::Array names;
-};
-
-PlacedParts placed_parts(HandlerContext& context, const Json& design) {
-  const Json answer = context.addin("board_info", Json::object({{"documentName", design["documentId"]}}));
-  const Json& data = answer["data"].is_object() ? answer["data"] : answer;
-  const Json& board = data["summary"].is_object() ? data["summary"] : data;
-  const Json::Array& components = board["components"].items();
-  PlacedParts placed;
-  placed.count = board["componentCount"].as_int(-1);
-  if (placed.count < 0) placed.count = static_cast<std::int64_t>(components.size());
-  for (std::size_t i = 0; i < std::min(components.size(), kMostNames); ++i)
-    placed.names.push_back(components[i]["name"]);
-  return placed;
+  return search.empty_board();
 }
 
 Json finished(const Json& outcome, bool confirmed, bool stale_cancelled) {
@@ -189,8 +164,8 @@ Json finished(const Json& outcome, bool confirmed, bool stale_cancelled) {
   if (!done) {
     reply.set("errorCode", no_parts && outcome["imported"].size() == 2 ? "nothing_instantiated" : "import_not_ready");
     reply.set("error", fill("{}; {} of {} parts are on the board.",
-                            {confirmed ? "The new design is open" : "No new design came to the front",
-                             std::to_string(placed), std::to_string(expected)}));
+                            {confirmed ? "The new design is open" : "No new design came up", std::to_string(placed),
+                             std::to_string(expected)}));
   }
   reply.set("staleDialogCancelled", stale_cancelled);
   reply.set("dialogsDriven", kDialogsDriven);
@@ -232,14 +207,16 @@ Json import_eagle_files(const EagleFiles& files, const Json& args, HandlerContex
   drive_open_dialog_step(run, {"sch", files.schematic, looks_for_schematic_dialog(args)});
   drive_open_dialog_step(run, {"brd", files.board, kBoardLooks, true});
 
-  const std::optional<Json> design = wait_for_design(run);
-  const std::int64_t expected = count_board_parts(files.board);
-  const PlacedParts placed = design ? placed_parts(context, *design) : PlacedParts{};
+  const std::optional<ImportedBoard> board = wait_for_board(run, files.board);
+  const Json::Array parts = board ? board->parts : Json::Array();
+  Json names = Json::array();
+  for (std::size_t i = 0; i < std::min(parts.size(), kMostNames); ++i) names.push_back(parts[i]["name"]);
   const Json outcome = Json::object({{"imported", run.imported},
-                                     {"documentName", design.value_or(Json())["activeDocument"].as_text()},
-                                     {"partsExpected", expected},
-                                     {"partsPlaced", placed.count},
-                                     {"placed", placed.names}});
+                                     {"documentName", board ? board->document["name"] : Json("")},
+                                     {"documentId", board ? board->document["documentId"] : Json()},
+                                     {"partsExpected", count_board_parts(files.board)},
+                                     {"partsPlaced", parts.size()},
+                                     {"placed", names}});
   note(args, context, outcome);
-  return finished(outcome, design.has_value(), stale_cancelled);
+  return finished(outcome, board.has_value(), stale_cancelled);
 }

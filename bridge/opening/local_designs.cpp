@@ -41,8 +41,9 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
       context.addin("execute_text_command",
                     Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
   LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text(), .earlier_copies = {}};
-  design.has_changes = answer["errorCode"] == Json("open_document_has_changes");
-  if (design.has_changes) {
+  if (answer["errorCode"] == Json("open_document_has_changes")) {
+    if (const Json& changed = answer["candidates"][0]; changed["openedFrom"].is_text())
+      design.id = changed["documentId"];
     design.name = answer["documentName"].as_text();
     return design;
   }
@@ -59,19 +60,24 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
   return design;
 }
 
-}  // namespace
-
-LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
-  return open_file(context, path_for_fusion(context, path), polls, false);
-}
-
-LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls) {
-  const std::string file = path_for_fusion(context, path);
-  LocalDesign design = open_file(context, file, polls, true);
+/// Closes what was opened from the file before. What somebody has changed stays.
+LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& file, LocalDesign design) {
   if (design.id.is_null()) return design;
   const Json answer = context.addin("replace_earlier", Json::object({{"documentId", design.id}, {"file", file}}));
   design.earlier_copies = answer["data"]["earlierCopies"];
   return design;
+}
+
+}  // namespace
+
+LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
+  const std::string file = path_for_fusion(context, path);
+  return in_place_of_earlier(context, file, open_file(context, file, polls, false));
+}
+
+LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls) {
+  const std::string file = path_for_fusion(context, path);
+  return in_place_of_earlier(context, file, open_file(context, file, polls, true));
 }
 
 void fit_window(HandlerContext& context, const Json& document_id) {

@@ -10,14 +10,14 @@
 class HandlerContext;
 
 struct LocalDesign {
-  Json id;                   // its documentId; null when it didn't open
-  std::string name;          // as Fusion has it
-  bool has_changes = false;  // a document of that file has changes that it lacks: that one is in front instead
-  std::string error;         // what the add-in said when it refused the command
-  Json earlier_copies;       // of a file that was written anew: [{documentId, name}], what somebody has changed there
+  Json id;              // its documentId; null when it didn't open
+  std::string name;     // as Fusion has it
+  std::string error;    // what the add-in said when it refused the command
+  Json earlier_copies;  // of a file that was written anew: [{documentId, name}], what somebody has changed there
 };
 
-/// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once.
+/// Looks at most `polls` times, every 3 seconds, for a design that didn't open at once. One that is open from that
+/// file, with changes that it lacks, is brought forward instead.
 LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls);
 
 /// The same for a file that the program has written anew. What was opened from it before closes, unless somebody has

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/metadata_coverage.h"
 #include "bridge/common/part_names.h"
@@ -151,9 +152,11 @@ struct Opening {
 
   /// The id of the library's new document, wherever it stands; null without one.
   Json find_opened() const {
-    Json::Array opened = list_open_documents(context.addin_call()).value_or(Json::Array());
-    std::erase_if(opened, [&](const Json& document) { return is_among(open_before, document); });
-    return document_of_library(opened, library.path)["documentId"];
+    for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array()))
+      if (!is_among(open_before, document) && may_be_library(document["productType"].as_text()) &&
+          glob_match(document["name"].as_text(), normalize_path(library.path)))
+        return document["documentId"];
+    return {};
   }
 
   /// Empty when it is open, else why not.

@@ -1,9 +1,11 @@
 #include "bridge/opening/schematic_of_design.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/common/design_views.h"
+#include "bridge/common/front_document.h"
 #include "bridge/opening/cloud_files.h"
 #include "bridge/opening/eagle_import.h"
 #include "core/base/arguments.h"
@@ -18,7 +20,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr double kBecomesActive = 2;  // Fusion answers before the new document is in front
+constexpr double kBecomesReady = 2;  // Fusion answers before it has read the new document
 constexpr int kCandidates = 8;
 constexpr const char* kMechanical = "DesignProductType";
 
@@ -78,37 +80,37 @@ struct CloudOpen {
   Json answer;
 };
 
-std::string product_type_of(const Json& app_state) {
-  const Json& inner = app_state["data"]["productType"];
-  return inner.is_text() ? inner.as_text() : app_state["productType"].as_text();
-}
-
 std::string named_design(const Json& args) {
   std::string query = arg_path(args, "query").value_or("");
   return query.empty() ? arg_path(args, "fileName").value_or("") : query;
 }
 
-Json app_state_after_open(HandlerContext& context) {
-  sleep_secs(kBecomesActive);
-  return context.addin("get_app_state");
+/// The row of the document that was opened, wherever the user is by now. An unknown one may be a design.
+Json opened_document(const Json& answer, HandlerContext& context) {
+  sleep_secs(kBecomesReady);
+  const FrontDocument front = front_document(context);
+  const Json& id = answer["data"]["documentId"];
+  const auto row = std::ranges::find(front.documents, id, [](const Json& document) { return document["documentId"]; });
+  return row == front.documents.end() ? Json::object({{"documentId", id}}) : *row;
 }
 
-Json no_schematic(const CloudOpen& opened, const Json& app_state, const Json& args, HandlerContext& context) {
+Json no_schematic(const CloudOpen& opened, const Json& document, const Json& args, HandlerContext& context) {
   const Json search = handle_aps_search(Json::object({{"query", named_design(args)}, {"limit", kCandidates}}), context);
   Json candidates = Json::array();
   for (const Json& hit : search["data"]["results"].items())
     candidates.push_back(Json::object({{"name", hit["name"]}, {"projectName", hit["projectName"]}, {"id", hit["id"]}}));
-  const Json& document = app_state["data"]["activeDocument"];
+  const Json& name = document["name"];
   return failure(
       "not_an_electronics_design",
       fill("'{}' opened, but it is a 3D or mechanical document (DesignProductType), which has no schematic.",
-           {document.is_text() ? document.as_text() : "?"}),
+           {text_member(document, "name", "?")}),
       kDesignHint,
-      {{"via", opened.via}, {"activeDocument", document}, {"productType", kMechanical}, {"candidates", candidates}});
+      {{"via", opened.via}, {"activeDocument", name}, {"productType", kMechanical}, {"candidates", candidates}});
 }
 
-Json show_schematic_of(const CloudOpen& opened, const Json& args, HandlerContext& context) {
-  Json reply = context.addin("show_schematic", Json::object({{"capture", args["capture"]}}));
+Json show_schematic_of(const CloudOpen& opened, const Json& document, const Json& args, HandlerContext& context) {
+  Json reply = context.addin("show_schematic",
+                             Json::object({{"capture", args["capture"]}, {"documentName", document["documentId"]}}));
   reply.set("opened",
             Json::object({{"via", opened.via}, {"output", opened.answer["output"]}, {"hint", opened.answer["_hint"]}}));
   reply.set("via", opened.via + " + show_schematic");
@@ -119,19 +121,19 @@ Json show_schematic_of(const CloudOpen& opened, const Json& args, HandlerContext
 
 Json open_cloud_schematic(CloudOpen opened, const Json& args, HandlerContext& context) {
   if (!opened.answer["success"].is_true()) return with_via(opened.answer, opened.via);
-  Json app_state = app_state_after_open(context);
+  Json document = opened_document(opened.answer, context);
 
   // A design's 3D model bears the same name, and an address or a search may lead there.
   const std::string name = named_design(args);
-  if (product_type_of(app_state) == kMechanical && opened.via != "open_cloud_file" && !name.empty()) {
+  if (document["productType"] == Json(kMechanical) && opened.via != "open_cloud_file" && !name.empty()) {
     const Json by_name = Json::object({{"fileName", name}, {"projectName", args["projectName"]}});
-    if (handle_open_cloud_file(by_name, context)["success"].is_true()) {
+    if (const Json again = handle_open_cloud_file(by_name, context); again["success"].is_true()) {
       opened.via += " landed on a 3D/mechanical document, then open_cloud_file by exact name";
-      app_state = app_state_after_open(context);
+      document = opened_document(again, context);
     }
   }
-  if (product_type_of(app_state) == kMechanical) return no_schematic(opened, app_state, args, context);
-  return show_schematic_of(opened, args, context);
+  if (document["productType"] == Json(kMechanical)) return no_schematic(opened, document, args, context);
+  return show_schematic_of(opened, document, args, context);
 }
 
 // The actions

@@ -17,6 +17,8 @@
 namespace {
 
 constexpr int kMostParts = 5000;
+constexpr const char* kWithoutSchematic =
+    "The bill was made without a schematic. What only that tells, such as values and order numbers, is missing: ";
 
 // The parts
 
@@ -122,9 +124,8 @@ Json board_bom(const Json& args, HandlerContext& context) {
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
   reply.set("inconsistent", bill["checks"]["inconsistent"]);
-  if (parts.schematic["success"].is_false() && parts.schematic["errorCode"] != Json("no_schematic"))
-    reply.set("warning", "Parts without a value are called by their footprints, the schematic can't be read: " +
-                             parts.schematic["error"].as_text());
+  if (parts.schematic["success"].is_false())
+    reply.set("warning", kWithoutSchematic + parts.schematic["error"].as_text());
   if (arg_path(args, "outputDir")) {
     DesignFiles files(context, parts.board);
     reply.set("files", write_files(bill["files"], files, files.folder(args, "zurn-bom")));

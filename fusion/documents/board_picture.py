@@ -17,7 +17,7 @@ import adsk.fusion
 from argument_values import number_in
 from board_arguments import bad_args, number_of, texts
 from host_files import file_stem
-from open_design import Refused, find_design, in_front, partner, plain_name, wait_until
+from open_design import Refused, asked_name, find_design, identity, in_front, partner, plain_name, wait_until
 from output_files import output_path, written_whole
 
 SIDES = {
@@ -37,7 +37,7 @@ MM = 10  # in Fusion's cm
 
 
 def render_board_3d(app, args):
-    board = board_in_3d(app, args.get("expectDocument"))
+    board = board_in_3d(app, asked_name(args))
     wanted = Wanted(args, file_stem(plain_name(board)))
     problem = f"Fusion did not write {wanted.path}"
     with in_front(app, board):
@@ -60,6 +60,7 @@ def render_board_3d(app, args):
         "height": wanted.height,
         "format": wanted.format,
         "design": board.name,
+        "documentId": identity(board),
         "background": "transparent" if wanted.transparent else "default",
         "quality": "high" if wanted.high_quality else "basic",
         "framed": framed,

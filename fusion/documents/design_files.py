@@ -1,6 +1,6 @@
 """The documents and cloud files that make up a design.
 
-  project_files   expectDocument or project (else the design in front) ->
+  project_files   expectDocument (else the design in front) ->
                   name, documentId, project, modifiedAt, open (true), files: one row for each open document, then
                   one for each other cloud file of that name:
                   {kind, name, open, saved, modified?, tab?, path?, version?, modifiedAt?, createdAt?}
@@ -10,6 +10,7 @@ import contextlib
 
 from open_design import (
     Refused,
+    asked_name,
     file_of,
     find_design,
     identity,
@@ -24,7 +25,7 @@ KINDS_OF_FILES = {"fprj": "project", "fsch": "schematic", "fbrd": "board", "f3d"
 
 
 def project_files(app, args):
-    name = args.get("expectDocument") or args.get("project")
+    name = asked_name(args)
     anchor = find_design(app, name)
     if not anchor:
         front, names = app.activeDocument, sorted({document.name for document in open_tabs(app)})

@@ -4,7 +4,7 @@ from collections import Counter
 from typing import NamedTuple
 
 from editor_lines import type_line
-from open_design import Refused, in_front
+from open_design import Refused, in_front, told
 from user_programs import ulp_output
 
 # A copy of a document holds only what was approved: what a check found is known to the editor alone.
@@ -43,6 +43,7 @@ def erc_results(app, schematic):
         "success": True,
         "mutated": False,
         "schematic": schematic.name,
+        **told(schematic),
         "messages": [_message(one) for one in found],
         "messageCount": len(found),
         "errorCount": errors,

@@ -8,7 +8,7 @@ handle(app, {documentName or expectDocument (else the design in front, if a verb
   linkedBoard  the name of the design's board, None when no board is open
 """
 
-from open_design import Refused, asked_design, asked_name, path_of, plain_name, wait_until
+from open_design import Refused, asked_design, asked_name, identity, path_of, plain_name, wait_until
 from own_documents import own_in_front
 
 DEFAULT_COMMENT = "velquin: saved"
@@ -49,6 +49,7 @@ def save_design(app, documents, comment):
         "success": True,
         "saved": bool(changed),
         "design": name,
+        "documentId": identity(next(iter(documents.values()))),
         "files": [file_row(kind, documents[kind].dataFile) for kind in changed],
         "versions": {kind: {"before": before[kind], "after": after[kind]} for kind in documents},
         "linkedBoard": plain_name(documents["board"]) if "board" in documents else None,

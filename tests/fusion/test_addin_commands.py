@@ -15,6 +15,7 @@ import adsk.core
 import hub_designs
 from zurn_bridge import as_opened, commands, own_documents, png
 from zurn_bridge.assembly import is_fitted
+from zurn_bridge.open_documents import identity
 from zurn_bridge.replies import AnswerFirst
 
 # R1 lies on top, R2 at the bottom, J1 is not populated, LOGO has nothing to solder. Four copper layers.
@@ -320,9 +321,23 @@ class Scratch(CommandsTest):
                 bring_up(f"amp{number}.brd")
                 first = self.app.activeDocument
                 self.open("other.lbr", LIBRARY_FILE)
-                answer = self.run_command("open_board", filePath=path(f"amp{number}.brd", folder))
+                file = path(f"amp{number}.brd", folder)
+                answer = self.run_command("open_board", filePath=file)
                 self.assertEqual(answer.get("errorCode"), code)
-                self.assertEqual(self.app.activeDocument == first, code is not None)
+                if code:
+                    self.assertEqual(answer["documentId"], identity(first))
+                    beside = self.ask("open_board", filePath=file, beside=True)
+                    self.assertNotEqual(beside["documentId"], identity(first))
+                    self.assertTrue(first.isValid)
+
+    def test_a_file_that_is_open_unchanged_is_not_opened_twice(self):
+        path = self.home / "amp.brd"
+        path.write_text(BOARD_FILE, "utf-8")
+        first, again = (self.ask("open_board", filePath=str(path))["documentId"] for _ in range(2))
+        self.assertEqual(again, first)
+        path.write_text(BOARD_FILE.replace("10k", "22k"), "utf-8")
+        self.assertNotEqual(self.ask("open_board", filePath=str(path))["documentId"], first)
+        self.assertEqual(self.names(), ["Untitled", "amp"])
 
     def test_the_programs_own_step_does_not_make_work_its_own(self):
         step = "app.activeProduct.rootComponent.occurrences.addNewComponent(adsk.core.Matrix3D.create())"
@@ -427,6 +442,27 @@ class Cloud(CommandsTest):
                 saved = self.ask("save_to_cloud", **args)
                 files = {file["id"]: file["folder"] for file in self.ask("walk_cloud_tree")["files"]}
                 self.assertEqual((files[saved["fileId"]], saved["versionNumber"]), (folder, version))
+
+    def test_files_in_the_cloud_that_share_a_name_are_asked_for(self):
+        """Nothing is opened, and no design becomes another one's next version."""
+        for folder in ("Audio", "Video"):
+            self.open("PCB.brd", BOARD_FILE)
+            self.ask("save_to_cloud", folderPath=folder)
+            self.ask("close_document")
+        refusal = self.refused("open_cloud_file", fileName="pcb")
+        self.assertEqual(refusal["errorCode"], "ambiguous_cloud_file")
+        audio, video = refusal["candidates"]
+        self.assertTrue(audio["folder"].endswith("/Audio") and video["folder"].endswith("/Video"), refusal)
+        self.ask("open_cloud_file", fileId=video["fileId"])
+        self.ask("close_document")
+
+        self.open("PCB.sch", SCHEMATIC_FILE)
+        refusal = self.refused("save_to_cloud", folderPath="Audio")
+        self.assertEqual((refusal["errorCode"], refusal["candidates"]), ("name_taken", [audio]))
+        self.assertFalse(self.app.activeDocument.isSaved)
+        self.open("PCB.brd", BOARD_FILE)
+        saved = self.ask("save_to_cloud", folderPath="Audio", nextVersionOf=audio["fileId"])
+        self.assertEqual((saved["fileId"], saved["versionNumber"]), (audio["fileId"], 2))
 
     def test_a_design_is_saved_whole_whatever_shows_it(self):
         self.open("amp.sch", SCHEMATIC_FILE)

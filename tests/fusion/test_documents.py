@@ -32,7 +32,8 @@ class DocumentsTest(ModulesTest):
         """EAGLE files that are kept in the folder Audio of the cloud."""
         for name, text in files:
             self.open(name, text)
-            self.ask("save_to_cloud", name=name.partition(".")[0], folderPath="Audio")
+        for name in dict.fromkeys(name.partition(".")[0] for name, _ in files):
+            self.ask("save_to_cloud", documentName=name, name=name, folderPath="Audio")
 
 
 class Facts(DocumentsTest):
@@ -49,16 +50,16 @@ class Facts(DocumentsTest):
     def test_a_design_is_its_tabs_and_its_cloud_files(self):
         self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))
         self.ask("close_document")  # the board
-        schematic, board = self.do("project_files", project="amp")["files"]
+        schematic, board = self.do("project_files", expectDocument="amp")["files"]
         self.assertEqual((schematic["kind"], schematic["open"], schematic["tab"]), ("schematic", True, 1))
         self.assertEqual((board["kind"], board["open"], board["version"]), ("board", False, 1))
         self.assertGreater(board["modifiedAt"], 0)
         self.assertEqual(self.act("project_files", expectDocument="nope")["open"], ["Untitled", "amp v1"])
 
     def test_the_files_of_a_design_bear_versions_of_their_own(self):
-        self.open_saved(("amp.sch", SCHEMATIC_FILE))
-        self.ask("save_to_cloud", folderPath="Audio")
-        self.open_saved(("amp.brd", BOARD))
+        self.open_saved(("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD))
+        self.ask("show_schematic")
+        self.ask("save_to_cloud")
         self.assertEqual(self.names(), ["Untitled", "amp v2", "amp v1"])
         design = self.do("project_files")
         self.assertEqual((design["name"], [row["open"] for row in design["files"]]), ("amp", [True, True]))
@@ -73,8 +74,8 @@ class Facts(DocumentsTest):
         self.open("amp.sch", SCHEMATIC_FILE)
         files = self.do("project_files")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", False)])
-        self.assertEqual(self.refuse("project_files", project="amp"), "ambiguous_document")
-        files = self.do("project_files", project="amp v1")["files"]
+        self.assertEqual(self.refuse("project_files", expectDocument="amp"), "ambiguous_document")
+        files = self.do("project_files", expectDocument="amp v1")["files"]
         self.assertEqual([(row["kind"], row["saved"]) for row in files], [("schematic", True), ("board", True)])
 
     def test_nothing_is_done_to_another_document_than_the_one_meant(self):

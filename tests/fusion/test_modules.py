@@ -41,9 +41,9 @@ class PassedOnVerbs(ModulesTest):
 class SaveDocument(ModulesTest):
     def saved_design(self):
         """A schematic and a board of one name in one folder."""
-        for name, text in [("amp.sch", SCHEMATIC_FILE), ("amp.brd", BOARD_FILE)]:
-            self.open(name, text)
-            self.ask("save_to_cloud", name="amp", folderPath="Audio")
+        self.open("amp.sch", SCHEMATIC_FILE)
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("save_to_cloud", name="amp", folderPath="Audio")
 
     def test_every_changed_document_of_the_design_gets_a_version(self):
         self.saved_design()

@@ -5,6 +5,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/opening/import_dialogs.h"
 #include "bridge/opening/open_dialog_step.h"
+#include "core/base/text.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
@@ -88,6 +89,26 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
   EXPECT_NE(records[0]["documentName"], records[1]["documentName"]);
   for (const Json& shown : fusion.control("state")["windows"].items())
     EXPECT_FALSE(shown["hwnd"] == window && shown["minimized"].is_true()) << "Fusion draws nothing meanwhile";
+}
+
+TEST(new_electronics_from_eagle, KnowsItsBoardAmongThoseThatTheUserOpensMeanwhile) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const std::string schematic = write_design(fusion.home());
+  const std::string his = path_text(fusion.home() / "his.brd");
+  const std::string board = read_file(fusion.home() / "amp.brd").text;
+  ASSERT_EQ(write_file(his, replace_all(board, "\"R2\"", "\"C7\"")), "");
+  int looks = 0;
+  program.program()->gates.around = [&](HandlerContext&, const std::string& command, const Json&,
+                                        const std::function<Json()>& send) {
+    if (command == "document_info" && ++looks == 2) fusion.control("open_document", Json::object({{"path", his}}));
+    return send();
+  };
+  const Json imported = program.run("new_electronics_from_eagle", import_args(schematic));
+  EXPECT_GT(looks, 1);
+  EXPECT_TRUE(imported["success"].is_true()) << imported;
+  EXPECT_EQ(json_text(imported["placed"]), R"(["R1","R2"])");
+  EXPECT_TRUE(imported["documentName"].as_text().starts_with("Untitled")) << imported;
 }
 
 TEST(new_electronics_from_eagle, LeavesNoDialogBehindAndNoOtherWindowTouched) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/channels/addin_client.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
@@ -47,7 +48,7 @@ TEST_F(Designs, BeginWithABlankSchematic) {
 TEST_F(Designs, AreOpenedFromTheCloud) {
   EXPECT_EQ(run("aps_open", R"({"query": "preamp"})")["errorCode"], Json("aps_not_signed_in"));
   fusion.signs_in_to_cloud();
-  ASSERT_TRUE(run("save_to_cloud", R"({"name": "Case"})")["success"].is_true());
+  ASSERT_TRUE(run("save_to_cloud", R"({"documentName": "Untitled", "name": "Case"})")["success"].is_true());
   ASSERT_TRUE(run("schematic", R"({"action": "create"})")["success"].is_true());
   const Json saved = run("save_to_cloud", R"({"name": "Preamp"})");
   ASSERT_TRUE(saved["success"].is_true()) << saved;
@@ -65,6 +66,21 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
     EXPECT_EQ(document_in_front(), "Preamp v1");
   }
 
+  // The user clicks back to his own board as soon as the design is open.
+  close("Preamp");
+  const std::string his = path_text(fusion.home() / "his.brd");
+  ASSERT_EQ(write_file(his, "<eagle version=\"9.6.2\"><drawing><layers/><board/></drawing></eagle>"), "");
+  fusion.control("open_document", Json::object({{"path", his}}));
+  program.program()->gates.around = [](HandlerContext& context, const std::string& command, const Json&,
+                                       const std::function<Json()>& send) {
+    Json answer = send();
+    if (command == "open_by_urn") addin_post(context, "activate_document", Json::object({{"name", "his"}}), 60);
+    return answer;
+  };
+  const Json shown = program.run("schematic", cases[2]);
+  program.program()->gates.around = nullptr;
+  EXPECT_EQ(shown["data"]["documentName"], Json("Preamp")) << shown;
+
   const Json mechanical = run("schematic", R"({"action": "open", "fileName": "Case"})");
   EXPECT_EQ(mechanical["errorCode"], Json("not_an_electronics_design")) << mechanical;
   EXPECT_EQ(mechanical["candidates"].size(), 1u) << mechanical;
@@ -75,6 +91,12 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
   EXPECT_TRUE(run("aps_open", R"({"query": "preamp"})")["data"]["opening"].is_true());
   for (int look = 0; look < 100 && document_in_front() != "Preamp v1"; ++look) sleep_secs(1);
   EXPECT_EQ(document_in_front(), "Preamp v1");
+
+  for (const char* folder : {"Old", "New"})
+    fusion.control("put_design", Json::object({{"name", "PCB"}, {"folder", folder}}));
+  const Json several = run("aps_open", R"({"query": "PCB"})");
+  EXPECT_EQ(several["errorCode"], Json("ambiguous_cloud_file")) << several;
+  EXPECT_EQ(several["candidates"].size(), 2u) << several;
 
   fusion.shows_dialog("save_changes");
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "open_cloud_file", "kind": "error"})"));

@@ -105,6 +105,16 @@ TEST(library_views, TakeTheLibraryThatWasOpenedLast) {
   }
 }
 
+TEST(library_views, ShowTheFileAsItIsNow) {
+  const Desk desk;
+  const std::string path = desk.write("parts.lbr", library());
+  ASSERT_TRUE(desk.run("show_footprint", {{"name", "SOIC8"}, {"libraryPath", path}})["success"].is_true());
+  desk.write("parts.lbr", replace_all(library(), "SOIC8", "SOIC14"));
+  const Json shown = desk.run("show_footprint", {{"name", "SOIC14"}, {"libraryPath", path}});
+  EXPECT_TRUE(shown["success"].is_true()) << shown;
+  EXPECT_EQ(desk.documents(), "Untitled:Desi parts:Elec");
+}
+
 TEST(library_views, AnswerParallelCallersWithTheirOwnPictures) {
   const Desk desk;
   const std::string path = desk.write("parts.lbr", library());

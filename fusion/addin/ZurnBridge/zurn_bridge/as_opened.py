@@ -24,7 +24,8 @@ import adsk.fusion
 
 from . import arguments, designs, documents, eagle
 from .design_contents import DesignContents
-from .open_documents import full_path, note_file
+from .named_documents import told_apart
+from .open_documents import file_state, full_path, is_older_than_file, note_file
 from .replies import CommandFailed
 
 AIRWIRE_LAYER = "19"
@@ -45,9 +46,9 @@ def opening(app, opens):
         yield told
         return
     kind, file = arguments.text(opens, "productType"), arguments.text(opens, "file", default=None)
-    if file and kind not in documents.LIBRARIES and opens.get("replaces") is not True:
+    if file and kind not in documents.LIBRARIES and True not in (opens.get("replaces"), opens.get("beside")):
         refuse_to_hide_changes(app, kind, file)
-    before = documents.open_tabs(app)
+    before, state = documents.open_tabs(app), file and file_state(file)
 
     def opened(of=kind):
         return [tab for tab in of_kind(app, of) if tab not in before]
@@ -60,18 +61,18 @@ def opening(app, opens):
         documents.wait_until(opened, patience)
         if len(opened()) == 1:  # of two, one is the user's
             told["openedId"] = documents.identity(opened()[0])
-            _note_opened(app, opened()[0], file, opens.get("whose"))
+            _note_opened(app, opened()[0], file, state, opens.get("whose"))
         elif not opened():
             blank = [tab for tab in opened(documents.MODEL) if not (tab.isSaved or tab.isModified)]
             told.update({"blankId": documents.identity(tab) for tab in blank[:1]})
 
 
-def _note_opened(app, document, file, whose):
+def _note_opened(app, document, file, state, whose):
     if document.isSaved:
         return
     key = documents.identity(document)
     if file:
-        note_file(document, file)
+        note_file(document, file, state)
     with contextlib.suppress(Exception):  # what can't be read counts as work
         if whose:
             note(app, document, whose == "program")
@@ -82,28 +83,43 @@ def _note_opened(app, document, file, whose):
 def refuse_to_hide_changes(app, kind, file):
     """A second document of a file would stand beside the first one, without what was done there."""
     for document in of_kind(app, kind):
-        why = _lacks(app, document, file)
-        if why:
+        if documents.opened_from(document):
+            is_its, may_be_its = _is_changed_copy(app, document, file), False
+        else:  # the user has opened it, and Fusion doesn't tell from where
+            is_its, may_be_its = False, _is_changed_namesake(document, file)
+        if is_its:
             documents.bring_forward(app, document)
-            raise CommandFailed(
-                f"{file} was not opened: the open document '{document.name}' {why}. It is in front.",
-                "open_document_has_changes",
-                "Go on with the open document. To have the file's state instead, close that document first: saved, or "
-                "with the user's word that its changes may go.",
-                documentName=document.name,
+            why = f"the open document '{document.name}' has changes that it lacks. It is in front."
+            hint = "Go on with the open document, by its documentId. With beside true the file is opened all the same."
+        elif may_be_its:
+            why = f"the open document '{document.name}' has unsaved changes, and may be of this file or of another."
+            hint = (
+                "Ask the user, or look at both. Is it of this file, go on with it, by its documentId. Else post this "
+                "again with beside true, and name each by its documentId from then on."
             )
+        else:
+            continue
+        told = {"documentName": document.name, "documentId": documents.identity(document)}
+        error = f"{file} was not opened: {why}"
+        raise CommandFailed(error, "open_document_has_changes", hint, **told, candidates=[told_apart(app, document)])
 
 
-def _lacks(app, document, file):
-    """What the file lacks of the document; None when that is nothing, or the document isn't the file's."""
-    path = documents.opened_from(document)
-    if path:
-        changed = path == full_path(file) and differs_from_file(app, document)
-        return "has changes that the file lacks" if changed else None
-    # The user has opened it, and Fusion doesn't tell from where.
+def _is_changed_copy(app, document, file):
+    return documents.opened_from(document) == full_path(file) and differs_from_file(app, document)
+
+
+def _is_changed_namesake(document, file):
     name = os.path.splitext(os.path.basename(file))[0]
-    is_namesake = document.name.casefold() == name.casefold() and not document.isSaved and document.isModified
-    return "bears its name, and may have changes that the file lacks" if is_namesake else None
+    return document.name.casefold() == name.casefold() and not document.isSaved and document.isModified
+
+
+def unchanged_copy(app, kind, file):
+    """The open document that holds what the file holds now, because it was opened from there; or None."""
+    for document in of_kind(app, kind):
+        is_files = documents.opened_from(document) == full_path(file) and not document.isSaved
+        if is_files and not is_older_than_file(document) and not differs_from_file(app, document):
+            return document
+    return None
 
 
 def differs_from_file(app, document):

@@ -5,7 +5,10 @@ import re
 import adsk
 
 from . import clock
+from .open_documents import folder_of
 from .replies import CommandFailed
+
+ELECTRONICS_DESIGNS = ("fprj", "fsch", "fbrd")
 
 # How far a running walk through the cloud has come; the server's /status shows it.
 walk_progress = None
@@ -83,6 +86,16 @@ def row(file):
         "name": file.name,
         "id": file.id,
         "fileExtension": file.fileExtension,
+        "versionNumber": file.latestVersionNumber,
+    }
+
+
+def place_row(file):
+    """For a caller who has to tell it from its namesakes."""
+    return {
+        "fileId": file.id,
+        "name": f"{file.name}.{file.fileExtension}",
+        "folder": folder_of(file),
         "versionNumber": file.latestVersionNumber,
     }
 

@@ -74,12 +74,14 @@ def active(app):
     return document
 
 
-def state(app):
-    """What commands that open or show something answer."""
-    document = app.activeDocument
+def state(app, document=None):
+    """What commands that open or show something answer. `document` is what they opened, wherever the user is by now."""
+    front = app.activeDocument
+    document = document or front
     return {
-        "activeDocument": document.name if document else None,
+        "activeDocument": front.name if front else None,
         "documentId": identity(document) if document else None,
+        "documentName": plain_name(document) if document else None,
         "activeWorkspace": workspace(app),
         "productType": product_type(document),
     }

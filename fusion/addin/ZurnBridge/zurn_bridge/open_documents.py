@@ -35,7 +35,7 @@ def kept_in_fusion(name, **first):
 _known = kept_in_fusion(
     "open_documents",
     identities=[],  # (document, id); Fusion's objects can be compared, but not hashed
-    files={},  # by id: the file from which the program opened the document
+    files={},  # by id: (path, state) of the file from which the program opened the document
 )
 
 
@@ -101,13 +101,29 @@ def plain_name(document):
     return file.name if file else document.name
 
 
-def note_file(document, path):
-    _known.files[identity(document)] = full_path(path)
+def note_file(document, path, state):
+    """`state` is file_state() as it was before Fusion read the file."""
+    _known.files[identity(document)] = full_path(path), state
 
 
 def opened_from(document):
     """The file from which the program opened it, or None: Fusion doesn't tell."""
-    return _known.files.get(identity(document))
+    return _known.files.get(identity(document), (None, None))[0]
+
+
+def is_older_than_file(document):
+    """Whether the file from which the program opened it has been written since."""
+    path, state = _known.files.get(identity(document), (None, None))
+    return path is not None and file_state(path) != state
+
+
+def file_state(path):
+    """Another one after each writing; None for a file that is gone."""
+    try:
+        found = os.stat(path)
+        return found.st_mtime_ns, found.st_size
+    except OSError:
+        return None
 
 
 def full_path(path):

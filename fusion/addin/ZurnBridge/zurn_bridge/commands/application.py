@@ -14,7 +14,8 @@
 
 A row: name, isSaved (it has a place in the cloud), isModified, modified, isCloudDocument, productType, documentId,
 bridgeMade (it began as the program's scratch), asOpened (its content was noted, and no change has been found so far;
-with compare true, up to now), openedFrom (the file from which the program opened it, or null).
+with compare true, up to now), openedFrom (the file from which the program opened it, or null), fileIsNewer (which was
+written since).
 
 Closing never loses work that the caller did not give up. close_document closes a document without work at once
 (as_opened.py tells). For another, save true saves it in place first, and save false drops the changes, if the document
@@ -26,6 +27,7 @@ is dropped leaves a copy (closing.py).
 import contextlib
 
 from .. import arguments, as_opened, closing, documents, front_tab, own_documents
+from ..open_documents import is_older_than_file
 from ..replies import AnswerFirst, CommandFailed, Refused, success
 
 SAVED_BEFORE_CLOSE = "velquin: saved before close"
@@ -43,6 +45,7 @@ def row(app, document, compare):
         "bridgeMade": as_opened.is_made(document),
         "asOpened": as_opened.is_noted(document) and not (compare and as_opened.holds_work(app, document)),
         "openedFrom": documents.opened_from(document),
+        "fileIsNewer": is_older_than_file(document),
     }
 
 

@@ -6,9 +6,11 @@ projectName is a project's exact name (else the active project), folderPath a pa
     list_cloud_files          projectName?, folderPath? -> files [file], folders [name], project, folder
     create_cloud_folder       folderName (may be a path), projectName? -> existed, id, folder, project
     save_to_cloud             name?, projectName?, folderPath?, description?, documentId? or documentName? (else the
-                              active one, if a verb has opened it) -> project, folder, fileId, fileName, versionId,
-                              versionNumber. A document that has a file is saved there, unless another name or place is
-                              asked for, which gets a copy. A schematic or board takes the rest of its design along
+                              active one, if a verb has opened it), nextVersionOf? -> project, folder, fileId, fileName,
+                              versionId, versionNumber. A document that has a file is saved there, unless another name
+                              or place is asked for, which gets a copy. A schematic or board takes the rest of its
+                              design along. Where another design has the name there, nextVersionOf must name one of its
+                              files
     walk_cloud_tree           projectName?, folderPath?, limit (500) -> files [file with folder], count, complete
     search_cloud_files        query, projectName? (else all), limit (50) -> files [file with folder, project], count,
                               complete
@@ -78,6 +80,8 @@ def save_to_cloud(app, args):
     else:
         project = cloud.project(app, arguments.text(args, "projectName", default=None))
         folder, _ = cloud.make_folder(project.rootFolder, arguments.text(args, "folderPath", default=""))
+        if documents.product_type(document) in documents.ELECTRONICS:
+            refuse_to_join(folder, name, arguments.text(args, "nextVersionOf", default=None))
     for one in design:
         is_there = is_file(one, name, folder)
         if is_there and one != document and not one.isModified:
@@ -85,6 +89,20 @@ def save_to_cloud(app, args):
         if not (one.save(description) if is_there else one.saveAs(name, folder, description, "")):
             raise CommandFailed(f"Fusion did not save '{one.name}'.", "save_failed")
     return success({"project": project.name, "folder": folder.name, **saved_file(document)})
+
+
+def refuse_to_join(folder, name, wanted):
+    """Files of one name and folder are one design: these would become another's next versions, or its other half."""
+    there = [file for file in folder.dataFiles if file.name.casefold() == name.casefold()]
+    there = [file for file in there if file.fileExtension in cloud.ELECTRONICS_DESIGNS]
+    if there and wanted not in [file.id for file in there]:
+        raise CommandFailed(
+            f"The folder '{folder.name}' has a design named '{name}' already. Nothing was saved.",
+            "name_taken",
+            "Pass another name or folderPath. To make this the next version of that design, pass the fileId of one of "
+            "its files as nextVersionOf.",
+            candidates=[cloud.place_row(file) for file in there],
+        )
 
 
 def is_file(document, name, folder):

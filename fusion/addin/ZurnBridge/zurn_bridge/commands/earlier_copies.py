@@ -15,7 +15,11 @@ from ..replies import success
 
 def replace_earlier(app, args):
     document = documents.identified(app, arguments.text(args, "documentId"))
-    path = full_path(arguments.text(args, "file"))
+    staying = replace(app, document, full_path(arguments.text(args, "file")))
+    return success({"earlierCopies": staying})
+
+
+def replace(app, document, path):
     staying = []
     for earlier in as_opened.of_kind(app, documents.product_type(document)):
         if earlier == document or documents.opened_from(earlier) != path:
@@ -29,7 +33,7 @@ def replace_earlier(app, args):
             rename(app, [earlier, *beside])
         staying.append({"documentId": documents.identity(earlier), "name": earlier.name})
     documents.bring_forward(app, document)
-    return success({"earlierCopies": staying})
+    return staying
 
 
 def is_untouched(app, document):

@@ -1,22 +1,28 @@
 """Opening designs, libraries and models, from this machine's disk and from the cloud.
 
     open_schematic, open_board, import_electronics
-                     filePath: an EAGLE or Fusion electronics file. While its schematic or board is open with changes
-                     that the file lacks, that document comes forward, and the command fails
+                     filePath: an EAGLE or Fusion electronics file. A drawing that is open as the file holds it comes
+                     forward. While one is open with changes that the file lacks, or may lack, the command fails, unless
+                     beside is true
     open_by_urn      urn, intent? "electronics": when the file is a 3D model, the design of the same name beside it
     open_cloud_file  fileId or urn; or fileName, projectName? (else all), folderPath?, fileExtension? ("fprj" is a
-                     design); wait? false answers before the file is open
+                     design); wait? false answers before the file is open. A name that files in several folders have
+                     is refused; complete false tells that not all folders could be looked at
     open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
 
-All answer activeDocument, activeWorkspace and productType. For a file from the cloud, documentId is its own document;
-openedId is the same unless it was open before, and openedIds are all of its design that weren't.
+All answer activeDocument and activeWorkspace, and of the document that was opened documentId, documentName and
+productType. For a file from the cloud, openedId is the same unless it was open before, and openedIds are all of its
+design that weren't.
 """
 
 import os
 
 from .. import arguments, as_opened, cloud, documents
 from ..named_documents import find_document
+from ..open_documents import full_path
+from ..refusals import the_one
 from ..replies import AnswerFirst, CommandFailed, success
+from . import earlier_copies
 
 DRAWINGS = {
     ".brd": documents.BOARD,
@@ -25,14 +31,14 @@ DRAWINGS = {
     ".fsch": documents.SCHEMATIC,
 }
 ELECTRONICS_FILES = (".sch", ".brd", ".lbr", ".fsch", ".fbrd", ".flbr", ".fprj")
-ELECTRONICS_DESIGNS = ("fprj", "fsch", "fbrd")
+WHICH_FILE = "Pass the fileId of the one that you mean, or its projectName and folderPath."
 
 
 def open_local_electronics(app, args):
-    return open_electronics_file(app, arguments.existing_file(args, "filePath", "path"))
+    return open_electronics_file(app, arguments.existing_file(args, "filePath", "path"), args.get("beside") is True)
 
 
-def open_electronics_file(app, path):
+def open_electronics_file(app, path, beside):
     if " " in path:
         raise CommandFailed(
             f"Fusion can't open {path}: a blank ends the path in its text command.",
@@ -40,9 +46,19 @@ def open_electronics_file(app, path):
             "Copy the file into a folder without blanks in its path.",
         )
     kind = DRAWINGS.get(os.path.splitext(path)[1].lower())
-    with as_opened.opening(app, kind and {"productType": kind, "whose": "caller", "file": path}):
+    known = kind and not beside and as_opened.unchanged_copy(app, kind, path)
+    if known:
+        documents.bring_forward(app, known)
+        return success(documents.state(app))
+    opens = kind and {"productType": kind, "whose": "caller", "file": path, "beside": beside}
+    with as_opened.opening(app, opens) as opened:
         app.executeTextCommand(f"Document.newDesignFromLocal {path}")
-    return success(documents.state(app))
+    if "openedId" not in opened:
+        return success(documents.state(app))
+    document = documents.identified(app, opened["openedId"])
+    if not beside:
+        earlier_copies.replace(app, document, full_path(path))
+    return success(documents.state(app, document))
 
 
 def open_by_urn(app, args):
@@ -51,58 +67,75 @@ def open_by_urn(app, args):
 
 def wanted_file(file, args):
     """The electronics design that lies beside its 3D model, when that is what the caller means."""
-    if args.get("intent") == "electronics" and file.fileExtension not in ELECTRONICS_DESIGNS:
+    if args.get("intent") == "electronics" and file.fileExtension not in cloud.ELECTRONICS_DESIGNS:
         for sister in file.parentFolder.dataFiles:
             if sister.name == file.name and sister.fileExtension == "fprj":
                 return sister
     return file
 
 
-def open_file(app, file):
+def open_file(app, file, **more):
     before = documents.open_tabs(app)
     document = app.documents.open(file, True)
     if not document:
         raise CommandFailed(f"Fusion did not open '{file.name}'.", "open_failed")
-    state = {**documents.state(app), "documentId": documents.identity(document)}
+    state = documents.state(app, document)
     if document not in before:
         state["openedId"] = state["documentId"]
-    return success({**state, **documents.newly_open(app, document, before)})
+    return success({**state, **documents.newly_open(app, document, before), **more})
 
 
 def open_cloud_file(app, args):
     if args.get("fileId") or args.get("urn"):
         file = cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))
     else:
-        file = file_by_name(app, args)
+        file, complete = file_by_name(app, args)
+        if not complete:
+            return open_file(app, file, complete=False)
     if args.get("wait") is False:
         return AnswerFirst(success({"opening": cloud.row(file)}), lambda: open_file(app, file))
     return open_file(app, file)
 
 
 def file_by_name(app, args):
-    name = arguments.text(args, "fileName", "name").strip().casefold()
+    """The one that is meant, and whether all folders were looked at."""
+    name = arguments.text(args, "fileName", "name").strip()
     extension = arguments.text(args, "fileExtension", default="").lstrip(".").lower()
-    for file in candidates(app, args):
-        named = name in (file.name.casefold(), f"{file.name}.{file.fileExtension}".casefold())
-        if named and extension in ("", file.fileExtension.lower()):
-            return file
-    kind = f" of the kind .{extension}" if extension else ""
-    raise CommandFailed(f"Cloud file '{args.get('fileName')}'{kind} not found.", "file_not_found")
+    files, complete = files_of(app, args)
+    files = [file for file in files if extension in ("", file.fileExtension.lower())]
+
+    def named(fold):
+        return [file for file in files if fold(name) in (fold(file.name), fold(f"{file.name}.{file.fileExtension}"))]
+
+    designs = {}  # whose files share folder and name
+    for file in named(str) or named(str.casefold):
+        designs.setdefault((file.parentFolder.id, file.name), []).append(file)
+    designs = [design_first(files) for files in designs.values()]
+    found = the_one("cloud_file", name, designs, cloud.place_row, WHICH_FILE)
+    if not found:
+        kind = f" of the kind .{extension}" if extension else ""
+        raise CommandFailed(f"Cloud file '{name}'{kind} not found.", "file_not_found")
+    return found, complete
 
 
-def candidates(app, args):
-    """The files of the folder that is named, or of everything below the project, or below all projects."""
+def files_of(app, args):
+    """Those of the folder that is named, or of everything below the project, or below all projects."""
     project = arguments.text(args, "projectName", default=None)
     path = arguments.text(args, "folderPath", default=None)
     if path:
-        return cloud.folder(cloud.project(app, project).rootFolder, path).dataFiles
+        return list(cloud.folder(cloud.project(app, project).rootFolder, path).dataFiles), True
     roots = [one.rootFolder for one in ([cloud.project(app, project)] if project else cloud.projects(app))]
-    return (file for _, file in cloud.Walk().files(roots))
+    walk = cloud.Walk()
+    return [file for _, file in walk.files(roots)], walk.complete
+
+
+def design_first(files):
+    return next((file for file in files if file.fileExtension == "fprj"), files[0])
 
 
 def open_design(app, args):
     if arguments.text(args, "filePath", "path", default=None):
-        return open_local_file(app, arguments.existing_file(args, "filePath", "path"))
+        return open_local_file(app, arguments.existing_file(args, "filePath", "path"), args.get("beside") is True)
     name = arguments.text(args, "fileName", "name", "documentName", default=None)
     if name and not (args.get("urn") or args.get("fileId")):
         found = find_document(app, name)
@@ -113,10 +146,10 @@ def open_design(app, args):
     return open_cloud_file(app, args)
 
 
-def open_local_file(app, path):
+def open_local_file(app, path, beside):
     extension = os.path.splitext(path)[1].lower()
     if extension in ELECTRONICS_FILES:
-        return open_electronics_file(app, path)
+        return open_electronics_file(app, path, beside)
     manager = app.importManager
     readers = {
         ".f3d": manager.createFusionArchiveImportOptions,
