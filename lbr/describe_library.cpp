@@ -108,17 +108,20 @@ Json describe_footprint(const LbrElement& library, const LbrElement& package, co
   Json pads = Json::array();
   Json courtyard = Json::array();
   int silk = 0;
+  bool is_drawn_below = false;
   for (const LbrElement& child : package.children) {
     if (Json pad = describe_pad(child); !pad.is_null()) pads.push_back(std::move(pad));
     const std::string& layer = lbr_attr_text(child.attributes, "layer");
     if (layer == kCourtyardLayer) add_points(child, courtyard);
     if (layer == kSilkLayer) ++silk;
+    is_drawn_below |= layer == "22" || layer == "52";  // the bottom's silkscreen and documentation
   }
   const auto own_bodies = bodies.find(lbr_name(package));
   const LbrElement* description = lbr_find_child(package.children, "description");
   return Json::object({{"name", lbr_name(package)},
                        {"pads", std::move(pads)},
                        {"touching", describe_touching(library, package)},
+                       {"drawnBelow", is_drawn_below},
                        {"courtyard", std::move(courtyard)},
                        {"silk", silk > 0 ? Json::array({static_cast<double>(silk)}) : Json::array()},
                        {"bodies", own_bodies == bodies.end() ? Json::array() : own_bodies->second},

@@ -78,8 +78,10 @@ Names faults_of(const PartToProve& part, const std::string& library_text) {
   for (const std::optional<std::string>& footprint : part.packages)
     if (footprint) names.push_back(*footprint);
   Names faults;
+  // Fiducials have no pins, and logos no pads either.
+  const auto may_be_meant = [](const std::string& rule) { return rule == "no_pins" || rule == "no_pads"; };
   for (const Json& finding : lint_library_text(library_text, names)["findings"].items())
-    if (finding["severity"].as_text() == "error")
+    if (finding["severity"].as_text() == "error" && !may_be_meant(finding["rule"].as_text()))
       faults.push_back(
           fill("{}({}: {})", {finding["rule"].as_text(), finding["name"].as_text(), finding["detail"].as_text()}));
   // One pin hides the other, and a wire joins both.

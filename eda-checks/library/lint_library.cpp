@@ -141,15 +141,16 @@ int count_lands(const std::vector<Box>& boxes) {
   return lands;
 }
 
-/// A part's leads end on top; on the bottom the footprint is a mirror image.
-void check_side(const Json& pads, Findings& findings) {
+/// On the bottom the part would need a mirror image of the footprint. One that is meant for it is drawn there, too.
+void check_side(const Json& footprint, Findings& findings) {
   std::size_t lands = 0, on_bottom = 0;
-  for (const Json& pad : pads.items()) {
+  for (const Json& pad : footprint["pads"].items()) {
     if (pad["hole"].as_double() > 0) continue;
     ++lands;
     if (pad["bottom"].is_true()) ++on_bottom;
   }
-  if (lands > 0 && on_bottom == lands) findings.add("all_pads_on_bottom", "all its SMD pads are on the bottom side");
+  if (lands > 0 && on_bottom == lands && !footprint["drawnBelow"].is_true())
+    findings.add("all_pads_on_bottom", "all its SMD pads are on the bottom side");
 }
 
 void check_duplicate_pads(const std::vector<LintPad>& pads, Findings& findings) {
@@ -210,7 +211,7 @@ void lint_footprint(const Json& footprint, Findings findings) {
   }
   for (const Json& pair : footprint["touching"].items())
     findings.add("pads_touch", fill("pads {} and {} touch each other", {name_text(pair[0]), name_text(pair[1])}));
-  check_side(footprint["pads"], findings);
+  check_side(footprint, findings);
   check_duplicate_pads(pads, findings);
   findings.add_if_empty(footprint, "courtyard", "no_courtyard", "no courtyard");
   check_origin(footprint, pads, findings);

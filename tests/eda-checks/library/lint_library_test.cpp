@@ -70,7 +70,8 @@ const LintCase kCases[] = {
     {"pads on each other, and on the wrong side",
      "{'footprints': [{'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1, "
      "'bottom': true}, {'hole': 3, 'plated': false}], 'touching': [['1', '2']]},"
-     " {'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1}]}]}",
+     " {'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}, {'number': '2', 'w': 1, 'h': 1}]},"
+     " {'pads': [{'number': '1', 'w': 1, 'h': 1, 'bottom': true}], 'drawnBelow': true}]}",
      {"error pads_touch: pads 1 and 2 touch each other",
       "error all_pads_on_bottom: all its SMD pads are on the bottom side"}},
     {"links aren't judged without footprints", "{'symbols': [{'footprint': 'DIP', 'pins': [{'number': '1'}]}]}", {}},
