@@ -61,7 +61,7 @@ std::optional<std::filesystem::path> HandlerContext::launcher() { return host().
 
 Json HandlerContext::addin(std::string_view command, const Json& args) {
   const auto send = [&](const Json& sent) {
-    Json answer = addin_call_ ? addin_call_(command, sent) : addin_call_compat(*this, command, sent);
+    Json answer = addin_call_ ? addin_call_(command, sent) : gated_addin_call(*this, command, sent);
     const Json& data = answer["data"];
     for (const Json& id : {data["openedId"], data["blankId"]}) note_opened(id);
     for (const Json& id : data["openedIds"].items()) note_opened(id);

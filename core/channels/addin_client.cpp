@@ -16,23 +16,6 @@
 
 namespace {
 
-constexpr double kDefaultTimeout = 60;
-
-struct CommandTimeout {
-  std::string_view command;
-  double seconds;
-};
-
-/// Commands that may take longer than most.
-constexpr CommandTimeout kTimeouts[] = {
-    {"run_modeling_script", 180}, {"open_by_urn", 240},          {"export_board_image", 60},   {"mechanical", 300},
-    {"open_cloud_file", 240},     {"open_design", 180},          {"open_board", 180},          {"open_schematic", 180},
-    {"import_electronics", 180},  {"import_step", 180},          {"export_gerbers", 180},      {"export_step", 180},
-    {"export_stl", 180},          {"export_lbr", 120},           {"export_eagle_source", 120}, {"save_to_cloud", 180},
-    {"set_design_rules", 90},     {"execute_text_command", 120}, {"electron_run", 120},        {"close_document", 120},
-    {"show_3d_board", 120},       {"walk_cloud_tree", 180},
-};
-
 /// Keeps a request on the list for as long as it is on its way.
 class InFlight {
  public:
@@ -106,12 +89,6 @@ std::optional<Json> get(HandlerContext& context, const char* path, double timeou
 }
 
 }  // namespace
-
-double addin_timeout(std::string_view command) {
-  const auto found = std::find_if(std::begin(kTimeouts), std::end(kTimeouts),
-                                  [&](const CommandTimeout& row) { return row.command == command; });
-  return found == std::end(kTimeouts) ? kDefaultTimeout : found->seconds;
-}
 
 bool addin_request_failed(const Json& answer) {
   return !answer["success"].is_true() && answer["error"].as_text().starts_with(kRequestFailed);

@@ -27,8 +27,6 @@ std::optional<Json> addin_health_get(HandlerContext& context, double timeout_sec
 /// Whether the add-in's /health answers.
 bool addin_health(HandlerContext& context, double timeout_seconds);
 
-/// Seconds that a command may take.
-double addin_timeout(std::string_view command);
 /// Whether an answer is the client's report that it got none from the add-in, or none that can be read.
 bool addin_request_failed(const Json& answer);
 /// Whether an answer is the client's report that time ran out.

@@ -8,6 +8,7 @@
 
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/channels/addin_commands.h"
 #include "core/context.h"
 #include "core/desktop/taskbar.h"
 #include "core/records/settings.h"
@@ -19,31 +20,6 @@ namespace {
 constexpr double kBetweenUpdates = 2;
 constexpr double kUnmeasuredSeconds = 30;
 constexpr double kAlmostDone = 95;
-
-struct SlowCommand {
-  std::string_view name;
-  std::string_view title;
-};
-
-/// Those that take pictures aren't here: the banner would take room from the view.
-constexpr SlowCommand kSlowCommands[] = {
-    {"export_cpl", "Exporting the placement list"},
-    {"export_dxf", "Exporting DXF"},
-    {"export_eagle_source", "Exporting EAGLE source"},
-    {"export_gerbers", "Exporting Gerber files"},
-    {"export_lbr", "Exporting library"},
-    {"export_step", "Exporting STEP"},
-    {"export_stl", "Exporting STL"},
-    {"import_electronics", "Importing"},
-    {"import_step", "Importing STEP"},
-    {"open_board", "Opening board"},
-    {"open_by_urn", "Opening a cloud file"},
-    {"open_design", "Opening design"},
-    {"open_schematic", "Opening schematic"},
-    {"save_to_cloud", "Saving to the cloud"},
-    {"search_cloud_files", "Searching your hub"},
-    {"walk_cloud_tree", "Listing your hub"},
-};
 
 std::string named_file(const Json& args) {
   for (const char* key : {"filePath", "outputPath", "schPath"}) {
@@ -103,8 +79,8 @@ ActivityIndicator::ActivityIndicator(const HandlerContext& context) {
 }
 
 std::optional<ActivityBanner> command_banner(HandlerContext& context, std::string_view command, const Json& args) {
-  const auto row = std::ranges::find(kSlowCommands, command, &SlowCommand::name);
-  if (row == std::end(kSlowCommands) || command != context.verb) return std::nullopt;
-  const std::string title(trim(fill("{} {}", {row->title, named_file(args)})));
+  const std::string_view doing = addin_command(command).banner;
+  if (doing.empty() || command != context.verb) return std::nullopt;
+  const std::string title(trim(fill("{} {}", {doing, named_file(args)})));
   return std::make_optional<ActivityBanner>(context, title, "", usual_seconds(context));
 }

@@ -1,11 +1,11 @@
 #include "core/desktop/assertions.h"
 
 #include <algorithm>
-#include <array>
 #include <mutex>
 #include <thread>
 
 #include "core/base/text.h"
+#include "core/channels/addin_commands.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/desktop_state.h"
@@ -23,12 +23,6 @@ constexpr const char* kMarker = "unexpected condition";
 constexpr std::size_t kRemembered = 50;
 constexpr double kLongerThanTheTimeout = 10;
 constexpr double kLongerThanTheCommand = 12;
-
-/// Add-in commands that open or show documents.
-constexpr std::array<std::string_view, 12> kOpenCommands = {
-    "open_lbr",           "open_cloud_file",      "open_by_urn",   "open_schematic",
-    "open_board",         "show_schematic",       "show_2d_board", "show_3d_board",
-    "import_electronics", "execute_text_command", "electron_run",  "new_electronics_from_eagle"};
 
 std::string read_message(HandlerContext& context, std::int64_t hwnd) {
   for (const Json& control : read_controls(context, hwnd))
@@ -79,7 +73,7 @@ struct DialogWatch::Deadline {
 };
 
 DialogWatch::DialogWatch(const HandlerContext& context, std::string_view command, double timeout_seconds) {
-  if (std::find(kOpenCommands.begin(), kOpenCommands.end(), command) == kOpenCommands.end()) return;
+  if (!addin_command(command).opens_documents) return;
   deadline_ = std::make_shared<Deadline>();
   deadline_->at = now_secs() + timeout_seconds + kLongerThanTheTimeout;
   // Nobody waits for the thread: it ends by itself when the deadline has passed.

@@ -5,6 +5,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/channels/addin_commands.h"
 #include "core/channels/scripts.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
@@ -72,7 +73,7 @@ Json document_opened_by(HandlerContext& context, const Json& answer) {
   const Json& id = answer["data"]["openedId"];
   if (!id.is_text()) return {};
   // Not the caller's own way: a run that is being stopped sends nothing more, and would leave its scratch for good.
-  const auto open = list_open_documents(ungated_addin(context, addin_timeout("document_info")));
+  const auto open = list_open_documents(ungated_addin(context, addin_command("document_info").seconds));
   if (!open) return {};
   bridge_docs_follow(context.settings_dir(), *open);
   const auto document = std::ranges::find_if(*open, [&](const Json& row) { return row["documentId"] == id; });

@@ -8,6 +8,7 @@
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/channels/addin_commands.h"
 #include "core/channels/addin_files.h"
 #include "core/context.h"
 #include "core/desktop/activity.h"
@@ -19,9 +20,6 @@ namespace {
 
 constexpr double kDiagnosisSeconds = 15;
 constexpr double kPutBackSeconds = 5;
-
-/// Steps that leave Fusion as the user had it follow all the same.
-constexpr std::array<std::string_view, 2> kPutBack = {"end_turn", "show_2d_board"};
 
 /// An add-in older than the program refuses commands that it doesn't know: say so.
 void explain_unknown_command(HandlerContext& context, Json& answer) {
@@ -43,15 +41,14 @@ constexpr const char* kTimeIsUpHint =
     "the design and at the files before you post the verb again.";
 
 Json step_after_time(HandlerContext& context, std::string_view command, const Json& args) {
-  if (std::ranges::find(kPutBack, command) != kPutBack.end())
-    return addin_post(context, command, args, kPutBackSeconds);
+  if (addin_command(command).puts_back) return addin_post(context, command, args, kPutBackSeconds);
   return failure("out_of_time", fill(kTimeIsUpError, {context.verb}), kTimeIsUpHint, {{"commandRan", false}});
 }
 
 /// The command's own time, or what the verb has left of its own. Some of that is for finding out what holds Fusion up.
 double seconds_for(const HandlerContext& context, std::string_view command) {
   const double left = seconds_left(context);
-  return std::min(addin_timeout(command), left - std::min(kDiagnosisSeconds, left / 2));
+  return std::min(addin_command(command).seconds, left - std::min(kDiagnosisSeconds, left / 2));
 }
 
 constexpr const char* kRunningError =
@@ -114,7 +111,7 @@ Json addin_call(HandlerContext& context, std::string_view command, const Json& a
   return answer;
 }
 
-Json addin_call_compat(HandlerContext& context, std::string_view command, const Json& args) {
+Json gated_addin_call(HandlerContext& context, std::string_view command, const Json& args) {
   const AddinGates& gates = context.program().gates;
   const std::string name(command);
   const auto send = [&] {

@@ -1,4 +1,4 @@
-// An add-in command with all that stands around it. `context.addin(...)` is `addin_call_compat`.
+// An add-in command with all that stands around it. `context.addin(...)` is `gated_addin_call`.
 #pragma once
 
 #include <string_view>
@@ -10,5 +10,5 @@ class HandlerContext;
 /// The whole call: gates before, the post, a diagnosis when it timed out, a
 /// note when the add-in is too old for the command.
 Json addin_call(HandlerContext& context, std::string_view command, const Json& args, double timeout_seconds);
-/// What verbs use: the command's own time-out and fallbacks for older add-ins.
-Json addin_call_compat(HandlerContext& context, std::string_view command, const Json& args);
+/// What verbs use: the same between the gates, with the time that the command may take.
+Json gated_addin_call(HandlerContext& context, std::string_view command, const Json& args);

@@ -1,7 +1,6 @@
 #include "core/lifecycle/etiquette.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 
 #include "core/base/arguments.h"
@@ -9,6 +8,7 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/channels/addin_commands.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/assertions.h"
@@ -26,62 +26,6 @@
 #include "core/system/files.h"
 
 namespace {
-
-struct WindowCommand {
-  std::string_view name;
-  bool may_end_scratch = false;  // by closing or saving it
-};
-
-constexpr bool kMayEndScratch = true;
-constexpr std::array<WindowCommand, 31> kWindowCommands = {{
-    {"close_document", kMayEndScratch},
-    {"close_window"},
-    {"open_cloud_file"},
-    {"open_by_urn"},
-    {"aps_open"},
-    {"open_design"},
-    {"open_lbr"},
-    {"open_schematic"},
-    {"open_board"},
-    {"import_electronics"},
-    {"import_step"},
-    {"new_electronics_from_eagle"},
-    {"show_schematic"},
-    {"show_2d_board"},
-    {"show_3d_board"},
-    {"run_modeling_script", kMayEndScratch},
-    {"execute_text_command"},
-    {"electron_run"},
-    {"attach_3d_package"},
-    {"make_3d_package"},
-    {"build_library_3d"},
-    {"capture_library_views"},
-    {"generate_package"},
-    {"export_optimized_glb"},
-    {"board_stackup"},
-    {"save_to_cloud", kMayEndScratch},
-    {"start"},
-    {"show_symbol"},
-    {"show_footprint"},
-    {"show_3d_package"},
-    {"make_test_project"},
-}};
-
-struct ShowCommand {
-  std::string_view name;
-  const char* title;
-};
-
-constexpr std::array<ShowCommand, 8> kShowCommands = {{
-    {"show_symbol", "Symbol"},
-    {"show_footprint", "Footprint"},
-    {"show_3d_package", "3D package"},
-    {"show_library", "Library"},
-    {"show_project", "Project"},
-    {"show_schematic", "Schematic"},
-    {"show_2d_board", "2D board"},
-    {"show_3d_board", "3D board"},
-}};
 
 constexpr std::size_t kActionsInAnswer = 12;
 constexpr std::size_t kLedgerBytes = 128 << 10;  // some 400 lines
@@ -107,21 +51,11 @@ constexpr const char* kCreateLog =
     "declined a standing Create-new prompt at the chokepoint (raised by a raw EDIT; Yes would fabricate an empty "
     "artifact)";
 
-const WindowCommand* find_window_command(std::string_view command) {
-  const auto found = std::find_if(kWindowCommands.begin(), kWindowCommands.end(),
-                                  [&](const WindowCommand& row) { return row.name == command; });
-  return found == kWindowCommands.end() ? nullptr : &*found;
-}
-
-bool walks_the_cloud(std::string_view command) {
-  return command == "walk_cloud_tree" || command == "search_cloud_files";
-}
-
 /// A command on its way, as these manners see it.
 struct Driven {
   const std::string& command;
   const Json& args;
-  bool changes_windows;
+  const AddinCommand& kind;
   bool foreground;  // the user asked to watch
   double began_at;
 };
@@ -156,7 +90,7 @@ void append_hint(Json& reply, const std::string& hint) {
 }
 
 void report_background_actions(HandlerContext& context, const Driven& driven, Json& reply) {
-  if (!reply["success"].is_false() || !(driven.changes_windows || walks_the_cloud(driven.command))) return;
+  if (!reply["success"].is_false() || !(driven.kind.changes_windows || driven.kind.walks_cloud)) return;
   std::vector<Json> actions = ledger_since(context.settings_dir(), driven.began_at - 1, kLedgerBytes);
   if (actions.empty()) return;
   if (actions.size() > kActionsInAnswer) actions.erase(actions.begin(), actions.end() - kActionsInAnswer);
@@ -196,7 +130,7 @@ void wait_for_addin(HandlerContext& context, double seconds) {
     if (addin_probe(context, "get_app_state", Json::object(), 6)["success"].is_true()) return;
 }
 
-Json take_thumbnail(HandlerContext& context, const Json& args, const char* title) {
+Json take_thumbnail(HandlerContext& context, const Json& args, std::string_view title) {
   wait_for_addin(context, number_arg(args, "captureTimeoutSeconds", 120));
   sleep_secs(number_arg(args, "capturePaintDelay", 2.5));
   const Json shot = screenshot_fusion(context);
@@ -214,8 +148,7 @@ Json take_thumbnail(HandlerContext& context, const Json& args, const char* title
 
 void add_thumbnail(HandlerContext& context, const Driven& driven, Json& reply) {
   if (!driven.args["capture"].is_true() || reply["success"].is_false()) return;
-  for (const ShowCommand& row : kShowCommands)
-    if (row.name == driven.command) reply.set("shot", take_thumbnail(context, driven.args, row.title));
+  if (!driven.kind.shows.empty()) reply.set("shot", take_thumbnail(context, driven.args, driven.kind.shows));
 }
 
 void answer_standing_prompts(HandlerContext& context, Json& reply) {
@@ -253,13 +186,12 @@ void report_focus(const Driven& driven, Json& reply) {
 void after_verb_etiquette(HandlerContext& context, const Driven& driven, Json& reply) {
   const double began_at = now_secs();
   report_background_actions(context, driven, reply);
-  if (driven.changes_windows) report_assertions(context, driven, reply);
+  if (driven.kind.changes_windows) report_assertions(context, driven, reply);
   const double documents_at = now_secs();
-  if (const WindowCommand* row = find_window_command(driven.command); row && row->may_end_scratch)
-    refresh_bridge_docs(context);
+  if (driven.kind.may_end_scratch) refresh_bridge_docs(context);
   add_thumbnail(context, driven, reply);
   const double prompts_at = now_secs();
-  if (driven.changes_windows) {
+  if (driven.kind.changes_windows) {
     clear_prompts(context, reply);
     report_focus(driven, reply);
   }
@@ -271,9 +203,9 @@ void after_verb_etiquette(HandlerContext& context, const Driven& driven, Json& r
 
 Json addin_call_etiquette(HandlerContext& context, const std::string& command, const Json& args,
                           const std::function<Json()>& send) {
-  const Driven driven{command, args, find_window_command(command) != nullptr, asks_for_foreground(args), now_secs()};
+  const Driven driven{command, args, addin_command(command), asks_for_foreground(args), now_secs()};
   Foreground foreground;
-  if (driven.changes_windows) {
+  if (driven.kind.changes_windows) {
     record_driving_verb(context);
     if (driven.foreground)
       foreground = check_foreground(context, driven);

@@ -1,6 +1,6 @@
 """The arguments of the board's actions: refusals tell the caller what was wrong, with the real names."""
 
-from argument_values import number_in, whole_number_in
+from argument_values import flag_in, number_in, text_in, whole_number_in
 from editor_lines import within_reach
 from open_design import Refused
 
@@ -14,20 +14,20 @@ def rows(args, name, form):
     value = args.get(name)
     if not isinstance(value, list) or not value or not all(map(_is_row, value)):
         raise bad_args(f"{name} is [{form}, ...]")
-    return value
+    return [{**row, "ref": text_in(row["ref"])} if "ref" in row else row for row in value]
 
 
 def _is_row(value):
-    return isinstance(value, dict) and isinstance(value.get("ref", ""), str)
+    return isinstance(value, dict) and text_in(value.get("ref", "")) is not None
 
 
 def texts(args, *names):
     """One text or a list of texts, under the first of these names that is there; else none."""
     value = next((args[name] for name in names if args.get(name) is not None), [])
-    value = [value] if isinstance(value, str) else value
-    if not isinstance(value, list) or not all(isinstance(text, str) for text in value):
+    found = [text_in(one) for one in (value if isinstance(value, list) else [value])]
+    if None in found:
         raise bad_args(f"{names[0]} is a text or a list of texts")
-    return value
+    return found
 
 
 def length(args, name, default=None):
@@ -43,6 +43,14 @@ def number_of(args, name, default=None, what="a number"):
     if value is None:
         raise bad_args(f"{name} is {what}, not {args.get(name)}")
     return value
+
+
+def flag(args, name):
+    """True or False; None without it."""
+    value = args.get(name)
+    if value is not None and flag_in(value) is None:
+        raise bad_args(f"{name} is true or false, not {value}")
+    return flag_in(value)
 
 
 def count_of(args, name, default):

@@ -12,7 +12,7 @@ Of two pours that overlap, the one with the lower rank gets the copper. With equ
 import math
 
 from argument_values import whole_number_in
-from board_arguments import bad_args, layer, length, net, point, rows, texts
+from board_arguments import bad_args, flag, layer, length, net, point, rows, texts
 from board_changes import unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
 from copper_actions import on_layers
@@ -53,7 +53,7 @@ def _pour(board, row):
     rank = None if row.get("rank") is None else _rank(row["rank"])
     record = _record(board, row, points, length(row, "width", _WIDTH_MM), rank)
     record["isolate"] = length(row, "isolate") if row.get("isolate") else 0.0
-    return record, {"orphans": row.get("removeDead") is False, "thermals": row.get("thermals") is not False}
+    return record, {"orphans": flag(row, "removeDead") is False, "thermals": flag(row, "thermals") is not False}
 
 
 def _rank(value):
@@ -175,10 +175,10 @@ def _settings(row):
     settings = {name: round(length(row, name), 4) for name in ("isolate", "width") if row.get(name) is not None}
     if row.get("rank") is not None:
         settings["rank"] = _rank(row["rank"])
-    if isinstance(row.get("thermals"), bool):
-        settings["thermals"] = row["thermals"]
-    if isinstance(row.get("removeDead"), bool):
-        settings["orphans"] = not row["removeDead"]
+    if flag(row, "thermals") is not None:
+        settings["thermals"] = flag(row, "thermals")
+    if flag(row, "removeDead") is not None:
+        settings["orphans"] = not flag(row, "removeDead")
     if not settings:
         raise bad_args("What is to change? isolate, width, rank, removeDead or thermals")
     return settings

@@ -10,7 +10,7 @@ import re
 
 from editor_lines import at_point, at_points, confirmed, quoted, straight
 from refusals import the_one
-from sch_arguments import all_of, names_of, number_of, point_of, require, rows_of
+from sch_arguments import all_of, names_of, number_of, point_of, require, rows_of, text_of
 from sch_compare import covers
 from sch_geometry import middle, nearest_on_line, rounded, shifted
 from sch_reading import sfail
@@ -98,7 +98,7 @@ def _plan_entry(sheet, entry):
     if bus is None:
         way_on = _way_onto_bus(sheet, at, end)
         sfail("entry_off_bus", f"The entry from {at} would end at {end}, which is on no bus: {way_on}")
-    member = entry.get("member")
+    member = text_of(entry.get("member"))
     if not member:
         wire = _the_line([wire for wire in sheet.wires if wire.passes(at)], "net", at, "Pass member.")
         member = wire and wire.net

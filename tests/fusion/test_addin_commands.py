@@ -1,6 +1,7 @@
 """The add-in's commands, carried out in a simulated Fusion within the test's own process."""
 
 import json
+import re
 import shutil
 import unittest
 import unittest.mock
@@ -8,7 +9,7 @@ from pathlib import Path
 from unittest import mock
 from xml.etree.ElementTree import Element, SubElement
 
-import surroundings  # noqa: F401
+import surroundings
 from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 
 import adsk.core
@@ -69,6 +70,13 @@ class CommandsTest(FusionTest):
 
     def names(self):
         return [document.name for document in self.app.documents]
+
+
+class Table(CommandsTest):
+    def test_the_program_has_rows_for_no_other_commands(self):
+        table = (surroundings.TOP / "core/channels/addin_commands.cpp").read_text()
+        views = {f"show_{what}" for what in ("3d_package", "footprint", "library", "project", "symbol")}
+        self.assertEqual(set(re.findall(r'\.name = "(\w+)"', table)) - views - set(commands.COMMANDS), set())
 
 
 class Documents(CommandsTest):

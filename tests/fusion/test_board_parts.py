@@ -72,7 +72,9 @@ class Pours(BoardTest):
         self.assertEqual(self.ranks(), [("GND", 1), ("OUT_N", 3), ("OUT_P", 2)])
         self.assertEqual(self.refuse("apply_pours", pours=[{**patch, "net": "IN", "rank": 2}]), "no_free_rank")
         self.assertEqual(self.refuse("change_pours", pours=[{"net": "GND", "rank": 3}]), "no_free_rank")
-        self.read("change_pours", pours=[{"net": "GND", "layer": "F.Cu", "rank": 4, "isolate": 0.4, "thermals": False}])
+        change = {"net": "GND", "layer": "F.Cu", "rank": 4, "isolate": 0.4, "thermals": "false"}
+        self.assertEqual(self.refuse("change_pours", pours=[{**change, "thermals": "no"}]), "bad_args")
+        self.read("change_pours", pours=[change])
         zone = self.read("pour_state")["zones"][0]
         self.assertEqual((zone["rank"], zone["isolate"], zone["thermals"]), (4, 0.4, False))
 
@@ -88,6 +90,7 @@ class Pours(BoardTest):
         self.assertEqual(self.read("remove_pours", nets=["GND", "IN"], only="teardrops")["removed"], 2)
         self.assertEqual(self.read("remove_pours", net="GND")["removed"], 1)
         self.assertEqual(self.refuse("remove_pours", nets=["GND"]), "no_such_item")
+        self.assertEqual(self.refuse("remove_pours", nets=7), "unknown_net")
 
     def test_a_pour_close_beside_a_teardrop_makes_room_too(self):
         """One line's width and the clearance must lie between them; the other pour of the layer has a rank to spare."""

@@ -35,6 +35,7 @@ class Buses(WiringTest):
         cases = [
             ("entry_off_bus", {"sizeMm": 3}),
             ("not_a_member", {"member": "D4"}),
+            ("not_a_member", {"member": 1}),
             ("bad_args", {"member": None, "at": [50.8, 22.86]}),
             ("bad_args", {"direction": "up"}),
         ]

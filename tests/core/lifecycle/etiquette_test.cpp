@@ -71,7 +71,7 @@ TEST(addin_call_etiquette, TellsWhatHappenedAroundACommand) {
       *parse_json(R"({"texts": ["Fusion Electronics has detected an unexpected condition: net.cpp"]})"));
   const Json failed = program.send("execute_text_command", list);
   EXPECT_EQ(failed["errorCode"], Json("fusion_assert")) << failed;
-  EXPECT_TRUE(contains(failed["error"].as_text(), "unexpected condition: net.cpp);"));
+  EXPECT_TRUE(contains(failed["error"].as_text(), "unexpected condition: net.cpp);")) << failed;
 }
 
 TEST(addin_call_etiquette, PicturesWhatWasShown) {

@@ -1,4 +1,4 @@
-"""Numbers as callers write them, for the add-in's commands and for the modules that are sent to it."""
+"""Numbers, names and flags as callers write them, for the add-in's commands and for the modules that are sent to it."""
 
 import math
 import re
@@ -13,6 +13,17 @@ def number_in(value):
     if isinstance(value, bool) or not isinstance(value, (int, float)) or not math.isfinite(value):
         return None
     return value
+
+
+def text_in(value):
+    """The text; a whole number counts as one, since nets and pads have such names. None for whatever else."""
+    is_number = isinstance(value, int) and not isinstance(value, bool)
+    return str(value) if is_number or isinstance(value, str) else None
+
+
+def flag_in(value):
+    """True or False, which may stand in quotes; None for whatever else."""
+    return {"true": True, "false": False}.get(str(value).strip().lower())
 
 
 def whole_number_in(value):

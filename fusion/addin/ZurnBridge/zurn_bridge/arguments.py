@@ -3,7 +3,7 @@
 import os
 
 from . import folders, host_files
-from .argument_values import number_in
+from .argument_values import number_in, text_in
 from .replies import CommandFailed
 
 REQUIRED = object()
@@ -23,11 +23,10 @@ def text(args, *keys, default=REQUIRED):
 def _text(key, value):
     if value is None:
         return ""
-    if isinstance(value, int) and not isinstance(value, bool):
-        return str(value)
-    if not isinstance(value, str):
+    found = text_in(value)
+    if found is None:
         raise CommandFailed(f"{key} must be a text, not {value}.", "bad_args")
-    return value
+    return found
 
 
 def texts(args, *keys):
