@@ -22,7 +22,8 @@ namespace designs {
 namespace {
 
 constexpr std::string_view kIdentifier = "logical_identifier";
-constexpr double kEdgeTolerance = 0.05;  // mm
+constexpr double kEdgeTolerance = 0.05;                            // mm
+constexpr std::string_view kOnePlateAttribute = "ZURN_ONE_PLATE";  // fusion/board/board_model.py reads it
 
 struct Shift {
   double x, y;
@@ -71,11 +72,11 @@ void rename(LbrElement& element, std::string_view key, const std::string& name) 
 /// The board's drawing, taken out of it, and put back as often as asked.
 class BoardCopies {
  public:
-  explicit BoardCopies(LbrElement& board)
+  BoardCopies(LbrElement& board, bool are_cut)
       : plain_(board_section(board, "plain").children),
         elements_(board_section(board, "elements").children),
         signals_(board_section(board, "signals").children),
-        drawing_(drawing_for_copies(std::exchange(plain_, {}))),
+        drawing_(drawing_for_copies(std::exchange(plain_, {}), are_cut)),
         parts_(std::exchange(elements_, {})),
         nets_(std::exchange(signals_, {})),
         part_names_(parts_),
@@ -288,6 +289,19 @@ void draw_fiducial(LbrElements& plain, const Json& at) {
                                                       {"layer", layer}}));
 }
 
+/// For whoever orders the panel: nothing that is drawn shows that its copies hang together on purpose.
+void mark_one_plate(LbrElement& board, const Json& plan) {
+  LbrElement* attributes = lbr_find_child(board.children, "attributes");
+  if (!attributes) {
+    const auto after = std::ranges::find(board.children, "libraries", &LbrElement::tag);
+    attributes = &*board.children.insert(after == board.children.end() ? after : std::next(after),
+                                         lbr_element_new("attributes"));
+  }
+  const std::string copies = fill("{} x {}", {json_text(plan["rows"]), json_text(plan["cols"])});
+  attributes->children.push_back(
+      lbr_element_with_attrs("attribute", {{"name", std::string(kOnePlateAttribute)}, {"value", copies}}));
+}
+
 }  // namespace
 
 BuiltPanel build_panel(LbrElement& document, const Json& plan) {
@@ -298,13 +312,16 @@ BuiltPanel build_panel(LbrElement& document, const Json& plan) {
   const LbrBox edge = board_box(plan, shifts.front());
   refuse_parts_on_next_copy(board, plan, edge);
   built.beyond_board = beyond_board(board, edge);
-  BoardCopies copies(board);
+  const bool are_cut = plan["separation"]["kind"] != Json("none");
+  BoardCopies copies(board, are_cut);
   for (std::size_t i = 0; i < shifts.size(); ++i) copies.place(i, shifts[i]);
 
   LbrElements& plain = board_section(board, "plain").children;
   draw_panel_outline(plain, plan);
   draw_cuts(plain, plan["outlineLayer"]);
   built.outline_left_out = copies.outline_left_out();
+  built.one_plate = !are_cut && shifts.size() > 1;
+  if (built.one_plate) mark_one_plate(board, plan);
   built.copies = shifts.size();
   built.parts = board_section(board, "elements").children.size();
   built.holes = drill_holes(plain, plan["holes"]) + drill_holes(plain, plan["toolingHoles"]);

@@ -110,7 +110,7 @@ bool is_on_outline_layer(const LbrElement& item) { return lbr_attr_text(item.att
 
 }  // namespace
 
-CopiedDrawing drawing_for_copies(LbrElements plain) {
+CopiedDrawing drawing_for_copies(LbrElements plain, bool are_cut) {
   std::vector<Line> lines;
   for (const LbrElement& item : plain)
     if (item.tag == "wire" && is_on_outline_layer(item)) lines.push_back(read_line(item));
@@ -124,8 +124,8 @@ CopiedDrawing drawing_for_copies(LbrElements plain) {
     for (const Shape& shape : shapes)
       if (shape.closed && shape.is_within(*outline)) kept.insert(shape.lines.begin(), shape.lines.end());
     const auto is_edge = [&](const LbrElement* line) { return is_edge_of(outline->box, *line); };
-    left_out = std::ranges::none_of(outline->lines, is_edge);
-    if (!left_out) std::ranges::remove_copy_if(outline->lines, std::inserter(kept, kept.end()), is_edge);
+    left_out = are_cut && std::ranges::none_of(outline->lines, is_edge);
+    if (are_cut && !left_out) std::ranges::remove_copy_if(outline->lines, std::inserter(kept, kept.end()), is_edge);
   }
   plain.remove_if([&](const LbrElement& item) { return is_on_outline_layer(item) && !kept.contains(&item); });
   return {std::move(plain), left_out};

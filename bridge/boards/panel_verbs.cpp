@@ -30,6 +30,9 @@ constexpr const char* kOutlineLeftOut =
     "the board has no straight edge along the box around it, so its outline would cut the copies free: the panel cuts "
     "along the box only. Agree on the board's shape with the fab";
 
+constexpr const char* kOnePlate =
+    "nothing cuts the copies apart: they come as one plate. Pass separation vscore or tabs, or cut them yourself";
+
 constexpr const char* kBeyondBoard =
     "these reach beyond the board's edge, so in the panel they may lie on the neighbouring copies and the rails: draw "
     "them within the outline and panelize again";
@@ -97,6 +100,7 @@ Json handle_panelize(const Json& args, HandlerContext& context) {
           {{"copies", built.copies}, {"parts", built.parts}, {"holes", built.holes}, {"fiducials", built.fiducials}}));
   if (built.outline_left_out)
     reply.member("warnings").push_back(Json::object({{"outlineLeftOut", true}, {"why", kOutlineLeftOut}}));
+  if (built.one_plate) reply.member("warnings").push_back(Json::object({{"onePlate", true}, {"why", kOnePlate}}));
   if (!built.beyond_board.empty()) {
     const Json::Array items(built.beyond_board.begin(), built.beyond_board.end());
     reply.member("warnings").push_back(Json::object({{"beyondBoard", items}, {"why", kBeyondBoard}}));

@@ -171,6 +171,14 @@ Json rule(std::string_view name, const Json& ok, std::string_view detail) {
   return Json::object({{"rule", name}, {"ok", ok}, {"detail", detail}});
 }
 
+/// The whole lists stand beside the rules.
+std::string first_of(std::vector<std::string> refs) {
+  constexpr std::size_t kNamed = 5;
+  const std::size_t more = refs.size() - std::min(refs.size(), kNamed);
+  refs.resize(refs.size() - more);
+  return join(refs, ", ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
+}
+
 Json size_rule(const Tier& tier, const Shipment& shipment) {
   const double most_x = shipment.panel ? kMostPanel : tier.most_x, most_y = shipment.panel ? kMostPanel : tier.most_y;
   const auto [shorter, longer] = std::minmax({shipment.width, shipment.height});
@@ -203,7 +211,7 @@ Json one_side_rule(const BoardFacts& facts) {
   if (facts.bottom_parts.empty()) return rule(kName, true, "all on top");
   return rule(kName, false,
               fill("{} part(s) on the bottom: {}",
-                   {std::to_string(facts.bottom_parts.size()), join(*text_list(facts.bottom_parts), ", ")}));
+                   {std::to_string(facts.bottom_parts.size()), first_of(*text_list(facts.bottom_parts))}));
 }
 
 Json package_rule(const Tier& tier, const BoardFacts& facts) {
@@ -213,7 +221,7 @@ Json package_rule(const Tier& tier, const BoardFacts& facts) {
   for (const Json& part : facts.tiny_footprints.items()) tiny.push_back(part["ref"].as_text());
   std::string detail = fill("smallest two-pad part {} (pad centres {} mm)",
                             {chip.found() ? chip.ref : "-", chip.found() ? mm_text(chip.mm) : "0"});
-  if (!no_tiny) detail += "; footprints named under 0402: " + join(tiny, ", ");
+  if (!no_tiny) detail += "; footprints named under 0402: " + first_of(tiny);
   return rule(fill("smallest package {}", {tier.smallest_package}),
               (no_tiny || !tier.economic) && (!chip.found() || round_mm(chip.mm) >= tier.chip_centres), detail);
 }

@@ -49,6 +49,10 @@ def board_model(board):
         name: len(model[name]) for name in ("components", "pads", "tracks", "arcs", "vias", "polygons", "nets")
     }
     model["revision"] = _revision(model)
+    # The program's own mark on a panel whose copies nothing cuts apart.
+    one_plate = board.find("attributes/attribute[@name='ZURN_ONE_PLATE']")
+    if one_plate is not None:
+        model["uncutPanel"] = one_plate.get("value", "")
     if stray := _stray_layers(board, parts, rules):
         model["copperWarning"] = (
             f"Copper on layer {', '.join(map(str, stray))} is left out: the board's stack has the layers "

@@ -24,7 +24,7 @@ _MILLING_LAYER = "46"
 # A pad's switch for an opening, and the layers on which a footprint may draw that opening itself.
 _OPENINGS = {"mask": ("stop", ("29", "30")), "paste": ("cream", ("31", "32"))}
 _BODY_LAYERS = ("51", "21")
-_LEAST_BODY = 0.15  # of the largest line's area: a smaller one is a mark
+_LEAST_BODY = 0.05  # of the largest line's area: a smaller one is a mark
 
 
 @dataclass(frozen=True)

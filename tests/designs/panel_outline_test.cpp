@@ -15,8 +15,8 @@ std::string line(const char* name, double x1, double y1, double x2, double y2, i
 }
 
 /// The names of what the copies keep.
-std::string kept(const std::string& plain) {
-  const CopiedDrawing drawing = drawing_for_copies(lbr_parse("<plain>" + plain + "</plain>").children);
+std::string kept(const std::string& plain, bool are_cut = true) {
+  const CopiedDrawing drawing = drawing_for_copies(lbr_parse("<plain>" + plain + "</plain>").children, are_cut);
   std::string names = drawing.outline_left_out ? "left out:" : "";
   for (const LbrElement& item : drawing.plain) names += lbr_name(item) + " ";
   return names;
@@ -54,4 +54,9 @@ TEST(drawing_for_copies, KeepsWhatTheCutsAroundTheBoxDoNotReplace) {
       {"no outline", "<hole name='hole'/>", "hole "},
   };
   for (const Case& c : cases) EXPECT_EQ(kept(c.plain), c.kept) << c.what;
+  const std::string corner =
+      line("right", 20, 0, 20, 9) + line("corner", 20, 9, 19, 10, 90) + line("top", 19, 10, 0, 10);
+  EXPECT_EQ(kept(bottom + corner + left + "<circle name='window' layer='20' x='5' y='5' radius='2'/>", false),
+            "window ")
+      << "copies that nothing cuts apart";
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -40,6 +41,12 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   EXPECT_EQ(panel["documentName"], Json("amp-panel-2x2"));
   EXPECT_EQ(json_text(panel["readBack"]), R"({"components":8,"expected":8,"unconnected":4,"outlineClosed":true})");
   EXPECT_EQ(json_text(panel["built"]), R"({"copies":4,"parts":8,"holes":3,"fiducials":3})");
+
+  args.erase("separation");
+  const Json uncut = program.run("panelize", args);
+  EXPECT_TRUE(uncut["warnings"][0]["onePlate"].is_true()) << uncut;
+  const Json order = program.run("jlcpcb_order", Json::object({{"expectDocument", uncut["documentId"]}}));
+  EXPECT_TRUE(contains(json_text(order["notes"]), "2 x 2 copies come as one plate")) << order;
 
   args.set("expectDocument", "other");
   EXPECT_EQ(program.run("panelize", args)["errorCode"], Json("wrong_document"));
