@@ -132,6 +132,10 @@ std::vector<OpenedLibrary> read_libraries(const Json& args) {
   return libraries;
 }
 
+bool is_named(const OpenedLibrary& library, std::string_view name) {
+  return ascii_iequals(library_name_from_path(library.path), name);
+}
+
 /// Its name, library and package, and what became of the package.
 Json plan_row(const LbrElement& part, const LbrElement& board, const std::vector<OpenedLibrary>& libraries) {
   const std::string& footprint = lbr::lbr_attr_text(part.attributes, "package");
@@ -141,11 +145,25 @@ Json plan_row(const LbrElement& part, const LbrElement& board, const std::vector
         {{"ref", lbr::lbr_name(part)}, {"footprint", footprint}, {"library", library}, {"status", status}});
   };
 
-  const LbrElement* wanted = nullptr;
-  const auto source = std::ranges::find_if(libraries, [&](const OpenedLibrary& library) {
-    wanted = lbr::lbr_find_named_ci(designs::library_packages(library.root).children, "package", footprint);
-    return wanted != nullptr;
-  });
+  const auto package_in = [&](const OpenedLibrary& one) {
+    return lbr::lbr_find_named_ci(designs::library_packages(one.root).children, "package", footprint);
+  };
+  std::vector<const OpenedLibrary*> having;
+  for (const OpenedLibrary& one : libraries)
+    if (package_in(one)) having.push_back(&one);
+  // Of several, the part's own library is meant.
+  if (having.size() > 1 && std::ranges::any_of(having, [&](const auto* one) { return is_named(*one, own_library); }))
+    std::erase_if(having, [&](const auto* one) { return !is_named(*one, own_library); });
+  if (having.size() > 1) {
+    Json several = row(own_library, "ambiguous");
+    Json::Array paths;
+    for (const OpenedLibrary* one : having) paths.push_back(one->path);
+    several.set("candidates", paths);
+    several.set("why", "several of the libraries given have a package of that name: pass the one that is meant");
+    return several;
+  }
+  const OpenedLibrary* source = having.empty() ? nullptr : having.front();
+  const LbrElement* wanted = source ? package_in(*source) : nullptr;
   if (!wanted) {
     Json missing = row(own_library, "library_not_found");
     missing.set("why", "no package of that name in the libraries given");

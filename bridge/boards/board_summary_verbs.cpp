@@ -16,7 +16,6 @@
 #include "core/channels/scripts.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
-#include "os-win/os_host.h"
 
 namespace {
 
@@ -185,7 +184,7 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
   if (request["outputPath"].is_null()) {
     const std::string name =
         fill("{}-{}.png", {file_word(asked_design_name(context, args, "board")), file_word(preset)});
-    request.set("outputPath", path_text(context.host().temp_dir() / "zurn-board-layers" / name));
+    request.set("outputPath", asked_design_folder(context, args, "zurn-board-layers") + "/" + name);
   }
 
   Json answer = context.addin("export_board_image", request);

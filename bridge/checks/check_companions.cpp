@@ -34,7 +34,8 @@ void turn_upright(Json& drawing) {
 std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
   Json request = run.args;
   request.set("params", true);
-  if (with_drawing) request.merge(Json::object({{"drawing", true}, {"nets", true}}));
+  request.set("nets", true);
+  if (with_drawing) request.set("drawing", true);
   request.set("limit", kAllParts);  // a part that is left out would pass unchecked
   Json schematic = run_sch_verb(run.context, "schematic_data", request);
   if (schematic["success"].is_false()) return schematic;

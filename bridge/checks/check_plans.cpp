@@ -5,6 +5,7 @@
 
 #include "bridge/checks/check_run.h"
 #include "bridge/schematic/bom_rows.h"
+#include "bridge/schematic/design_comparison.h"
 #include "core/base/json_copy.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -139,6 +140,16 @@ Json hand_on_plan(CheckRun& run, Json result) {
 
 Json compare_with_sheets(CheckRun& run, Json result) {
   if (Json* board_only = result.find("onBoardOnly")) forget_drawn_parts(run.schematic, *board_only);
+  return result;
+}
+
+Json add_out_of_step(CheckRun& run, Json result) {
+  const Json compared = compare_designs(run.schematic, run.input["board"]);
+  if (compared["inStep"].is_false()) {
+    Json& differences = result.set("outOfStep", Json::object());
+    copy_known(compared, {"onSheetNotOnBoard", "strayParts", "valuesDiffer", "footprintsDiffer", "joinedDifferently"},
+               differences);
+  }
   return result;
 }
 

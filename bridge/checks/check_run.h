@@ -45,6 +45,8 @@ void address_plans(const CheckRun& run, Json& result);
 
 Json hand_on_plan(CheckRun& run, Json result);
 Json compare_with_sheets(CheckRun& run, Json result);
+/// Says when what was reviewed isn't what the other half of the design means.
+Json add_out_of_step(CheckRun& run, Json result);
 Json place_vias(CheckRun& run, Json result);
 Json draw_teardrops(CheckRun& run, Json result);
 Json move_designators(CheckRun& run, Json result);

@@ -95,6 +95,15 @@ std::string DesignFiles::folder(const Json& args, const std::string& folder) con
   return chosen.empty() ? wanted : chosen;
 }
 
+std::string DesignFiles::path(const std::string& wanted) const {
+  const Json notes = read_json_file(notes_path(context_)).value_or(Json::object());
+  fs::path chosen = wanted;
+  for (int number = 2; owner(notes[key_of(chosen)]) == Owner::another; ++number)
+    chosen.replace_filename(fs::path(wanted).stem().concat("-" + std::to_string(number)) +=
+                            fs::path(wanted).extension());
+  return path_text(chosen);
+}
+
 void DesignFiles::clear(const std::vector<fs::path>& earlier) {
   const Json notes = read_json_file(notes_path(context_)).value_or(Json::object());
   std::vector<std::pair<fs::path, const Json*>> own;

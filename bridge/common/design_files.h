@@ -22,6 +22,9 @@ class DesignFiles {
   /// design's files are in there. Absolute, with "/" between folders.
   std::string folder(const Json& args, const std::string& folder) const;
 
+  /// `wanted`, with a number behind its stem where a file of another design is.
+  std::string path(const std::string& wanted) const;
+
   /// Clears what an earlier run has written. What the user has changed since, or has written himself, goes to a copy
   /// beside it, "NAME.bak". Nothing is touched when a file of another design is in the way: then this throws Refusal.
   void clear(const std::vector<std::filesystem::path>& earlier);

@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <optional>
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
 #include "bridge/documents/documents.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
+#include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
+#include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
@@ -169,6 +172,13 @@ Json docs_script_call(HandlerContext& context, std::string_view action, const Js
 
 std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {
   return text_member(docs_script_call(context, "asked_design", args), "name", otherwise);
+}
+
+std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder) {
+  Json asked = docs_script_call(context, "asked_design", args);
+  asked.set("documentName", asked["name"]);
+  const std::string name = not_a_device(file_word(text_member(asked, "name", "design")));
+  return DesignFiles(context, asked).folder(Json::object(), fill("{}/{}", {folder, name}));
 }
 
 Json open_design_files(HandlerContext& context, Json args, std::string_view other_name) {

@@ -13,6 +13,9 @@ Json docs_script_call(HandlerContext& context, std::string_view action, const Js
 /// The name of the design that `args` mean; `otherwise` when none is open.
 std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise);
 
+/// FOLDER/NAME below the system's temporary folder, for that design's files alone.
+std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder);
+
 /// The documents and cloud files of the design that args.expectDocument names, else
 /// args[other_name], else of the one in front; a failure when none of them is open.
 Json open_design_files(HandlerContext& context, Json args, std::string_view other_name);

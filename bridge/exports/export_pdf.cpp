@@ -2,6 +2,7 @@
 
 #include <system_error>
 
+#include "bridge/common/design_files.h"
 #include "bridge/documents/documents.h"
 #include "bridge/exports/design_pictures.h"
 #include "bridge/schematic/schematic.h"
@@ -63,9 +64,11 @@ Json export_pdf(const Json& args, HandlerContext& context) {
   const Json design = open_design_files(context, args, "projectPath");
   if (!design["success"].is_true()) return design;
   const std::string &name = design["name"].as_text(), &id = design["documentId"].as_text();
+  const DesignFiles files(context, docs_script_call(context, "asked_design", Json::object({{"expectDocument", id}})));
   const std::string path =
       arg_path(args, "output")
-          .value_or(fill("{}/Documents/{}.pdf", {path_text(context.host().home_dir()), safe_file_stem(name)}));
+          .value_or(
+              files.path(fill("{}/Documents/{}.pdf", {path_text(context.host().home_dir()), safe_file_stem(name)})));
 
   const Json hierarchy = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", id}}));
   if (!hierarchy["success"].is_true()) return hierarchy;
@@ -77,6 +80,7 @@ Json export_pdf(const Json& args, HandlerContext& context) {
     pages.push_back(picture.page);
   }
   if (const std::string problem = write_pdf(path, pages); !problem.empty()) return failure("write_failed", problem);
+  files.note(path);
 
   std::error_code unreadable;
   const std::uintmax_t size = fs::file_size(path, unreadable);
@@ -84,6 +88,7 @@ Json export_pdf(const Json& args, HandlerContext& context) {
   const bool board_wanted = args["board"].is_true();
   const std::string board_problem = board_wanted ? export_board(context, design, pictures.path(), board_path) : "";
   const bool board = board_wanted && board_problem.empty();
+  if (board) files.note(board_path);
   Json reply = success({{"documentName", name},
                         {"documentId", id},
                         {"pdfPath", path},

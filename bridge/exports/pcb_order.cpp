@@ -159,6 +159,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
   issues.add_all(wrong_parts(bill["inconsistent"]));
+  if (bill["warning"].is_text()) notes.push_back(bill["warning"]);
   if (!bill["excluded"].empty()) notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
 
   const std::string placement = folder + "/cpl-jlcpcb.csv";

@@ -27,8 +27,10 @@ Json compare_designs(HandlerContext& context, const Json& expect_document) {
   // Without a name, the schematic was that of the design in front.
   const Json& named = expect_document.is_null() ? schematic["documentId"] : expect_document;
   const Json board = live_module_call(context, "routing_state", Json::object({{"expectDocument", named}}));
-  if (board["success"].is_false()) return board;
+  return board["success"].is_false() ? board : compare_designs(schematic, board);
+}
 
+Json compare_designs(const Json& schematic, const Json& board) {
   Json found = run_engine("cross_check", Json::object({{"sheetParts", components_to_bom_rows(schematic)},
                                                        {"board", board},
                                                        {"netlist", Json::object({{"nets", schematic["nets"]}})}}));

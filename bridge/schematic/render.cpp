@@ -14,7 +14,6 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/system/files.h"
-#include "os-win/os_host.h"
 
 namespace {
 
@@ -27,8 +26,8 @@ std::string sheet_word(const Json& sheet) {
 /// All files of a sheet's renders begin with this. Without a name of the caller's, each design has its own.
 std::string file_base(const Json& args, HandlerContext& context) {
   const std::string name = arg_str(args, "name").value_or("");
-  const std::string folder =
-      arg_path(args, "outputDir").value_or(path_text(context.host().temp_dir()) + "/zurn-schematic-renders");
+  const auto wanted = arg_path(args, "outputDir");
+  const std::string folder = wanted ? *wanted : asked_design_folder(context, args, "zurn-schematic-renders");
   return folder + "/" + file_word(name.empty() ? asked_design_name(context, args, "schematic") : name) + "-s" +
          sheet_word(args["sheet"]);
 }

@@ -1,7 +1,7 @@
 """What Fusion has open, and pictures of it.
 
 handle(app, args, action), by action:
-  asked_design           expectDocument or documentName (else the design in front) -> name, documentId
+  asked_design           expectDocument or documentName (else the design in front) -> name, documentId, design
   document_info          -> name, kind, productType, saved, modified, path, version, project of the document in front
   render_board_3d        see board_picture.py
   project_files          see design_files.py
@@ -9,7 +9,7 @@ handle(app, args, action), by action:
 
 from board_picture import render_board_3d
 from design_files import project_files
-from open_design import Refused, asked_design, file_of, identity, kind_of, path_of, plain_name, product_type
+from open_design import Refused, asked_design, design_key, file_of, identity, kind_of, path_of, plain_name, product_type
 
 
 def handle(app, args, action):
@@ -39,8 +39,10 @@ def document_info(app, args):
 
 
 def design_name(app, args):
-    document = next(iter(asked_design(app, args).values()))
-    return {"name": plain_name(document), "documentId": identity(document)}
+    design = asked_design(app, args)
+    document = next(iter(design.values()))
+    key = design_key(design.get("board", document))  # as answers about the board have it
+    return {"name": plain_name(document), "documentId": identity(document), "design": key}
 
 
 ACTIONS = {

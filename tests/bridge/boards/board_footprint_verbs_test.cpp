@@ -56,7 +56,7 @@ TEST_F(BoardFootprints, SwappedInTheFileAndReopened) {
 
 TEST_F(BoardFootprints, ComparedWithLibraries) {
   const std::string first =
-      library("first.lbr", "<package name='pin'><pad name='1' x='0' y='0' drill='1.1' diameter='1.8'/></package>");
+      library("parts.lbr", "<package name='pin'><pad name='1' x='0' y='0' drill='1.1' diameter='1.8'/></package>");
   const std::string second = library("second.lbr", kDesignPackages.substr(10, kDesignPackages.size() - 21));
   const Json both = Json::array({first, second});
   const Json plan = run_with(Json::object({{"libraries", both}, {"refs", Json::array({"r1", "J1"})}}),
@@ -72,6 +72,11 @@ TEST_F(BoardFootprints, ComparedWithLibraries) {
                                  {"diff", *parse_json(R"({"padsAdded": [], "padsRemoved": [],
                                            "padsChanged": [{"pad": "1", "changes": ["drill 1 -> 1.1"]}]})")}})}))
       << plan;
+
+  const Json others = Json::array({library("others.lbr", "<package name='PIN'/>"), second});
+  const Json unclear =
+      run_with(Json::object({{"libraries", others}, {"refs", Json::array({"J1"})}}), "update_footprints_from_library");
+  EXPECT_EQ(unclear["footprints"][0]["candidates"], others) << "neither is the part's own library";
 
   const Json refused =
       run_with(Json::object({{"libraryPath", first}, {"apply", true}}), "update_footprints_from_library");

@@ -70,7 +70,8 @@ TEST_F(PcbOrder, LeavesTheFilesOfANamesakeAlone) {
   const Json first = in_front();
   fusion.control("open_document", Json::object({{"path", path}}));
   Json second = in_front();
-  for (const char* verb : {"jlcpcb_order", "export_manufacturing", "export_pos", "export_ipc2581", "panelize"}) {
+  for (const char* verb :
+       {"jlcpcb_order", "export_manufacturing", "export_pos", "export_ipc2581", "panelize", "render_board_layers"}) {
     SCOPED_TRACE(verb);
     const auto paths = [&](const Json& design) {
       const Json answer = program.run(verb, design);

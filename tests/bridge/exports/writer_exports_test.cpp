@@ -36,7 +36,7 @@ TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
   EXPECT_TRUE(contains(text_of(gencad["path"]), "$HEADER"));
 
   const Json unnamed = run("export_gencad", R"({"outputDir": ""})");
-  EXPECT_TRUE(unnamed["path"].as_text().ends_with("/zurn-gencad/amp.cad")) << unnamed;
+  EXPECT_TRUE(unnamed["path"].as_text().ends_with("/zurn-gencad/amp/amp.cad")) << unnamed;
 
   ASSERT_EQ(write_file(folder + "/taken", "a file"), "");
   const Json failed = run_with(Json::object({{"outputDir", folder + "/taken"}}), "export_gencad");
