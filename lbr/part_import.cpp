@@ -66,8 +66,8 @@ std::set<std::string> import_footprint(LbrElement& root, const LbrFootprintSpec&
   } else if (old) {
     if (!lbr_has_same_copper(root, *old, root, packages.back()))
       throw LbrError::refused(
-          fill("footprint {} is there with other copper, used by {}: import under another name, or pass footprint to "
-               "join the one that is there",
+          fill("footprint {} is there with other copper, used by {}: import under another name, pass footprint to "
+               "join the one that is there, or change it for all with edit_footprint",
                {old_name, first_names(users)}));
     packages.pop_back();
     lbr_element_set(*old, "name", old_name);

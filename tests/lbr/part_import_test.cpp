@@ -80,8 +80,9 @@ TEST(lbr_import_part, LeavesTheFootprintsOfOthersAlone) {
       "layer='1'/><smd name='1@2' x='0' y='2' dx='1' dy='1' layer='1'/>";
   const std::string same = fill(drawn, {fill(pads, {"1"})}), other = fill(drawn, {fill(pads, {"1.5"})});
   const std::string refused =
-      "footprint soic8 is there with other copper, used by OLD: import under another name, or pass footprint to join "
-      "the one that is there";
+      "footprint soic8 is there with other copper, used by OLD: import under another name, pass footprint to join the "
+      "one "
+      "that is there, or change it for all with edit_footprint";
   const struct {
     const char* name;
     const std::string& there;
