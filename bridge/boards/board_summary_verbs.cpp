@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "bridge/common/open_designs.h"
 #include "bridge/common/refusal.h"
-#include "bridge/documents/documents.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/names.h"

@@ -3,17 +3,13 @@
 #include <algorithm>
 #include <optional>
 
-#include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
-#include "bridge/documents/documents.h"
+#include "bridge/common/open_designs.h"
+#include "bridge/documents/project_rename.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
-#include "core/base/arguments.h"
-#include "core/base/members.h"
-#include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
-#include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
@@ -136,7 +132,7 @@ BoardFacts read_board(HandlerContext& context, const Json& design) {
 }
 
 Json project_info(const Json& args, HandlerContext& context) {
-  Json design = open_design_files(context, args, "project");
+  Json design = open_design_files(context, args);
   if (!design["success"].is_true()) {
     if (design["errorCode"].as_text() == "not_open")
       design.set(
@@ -165,33 +161,6 @@ Json project_info(const Json& args, HandlerContext& context) {
 }
 
 }  // namespace
-
-Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args) {
-  return run_module(context, "documents/documents.py", action, args, "document");
-}
-
-std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {
-  return text_member(docs_script_call(context, "asked_design", args), "name", otherwise);
-}
-
-std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder) {
-  Json asked = docs_script_call(context, "asked_design", args);
-  asked.set("documentName", asked["name"]);
-  const std::string name = not_a_device(file_word(text_member(asked, "name", "design")));
-  return DesignFiles(context, asked).folder(Json::object(), fill("{}/{}", {folder, name}));
-}
-
-Json open_design_files(HandlerContext& context, Json args, std::string_view other_name) {
-  if (!arg_str(args, {"expectDocument", "documentName", "documentId"}) && args[other_name].is_text())
-    args.set("expectDocument", args[other_name]);
-  return docs_script_call(context, "project_files", args);
-}
-
-Json open_document_of_kind(const Json& design, std::string_view kind) {
-  for (const Json& row : design["files"].items())
-    if (row["kind"].as_text() == kind && row["open"].is_true()) return row;
-  return {};
-}
 
 VerbTable document_verbs() {
   return {

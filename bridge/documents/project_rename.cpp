@@ -1,9 +1,10 @@
-// project_rename: gives a design that is kept as EAGLE files on disk another name. Its
-// schematic and board find each other by their file names, so they are renamed together.
+// Gives a design that is kept as EAGLE files on disk another name. Its schematic and
+// board find each other by their file names, so they are renamed together.
+
+#include "bridge/documents/project_rename.h"
 
 #include <algorithm>
 
-#include "bridge/documents/documents.h"
 #include "core/base/arguments.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"

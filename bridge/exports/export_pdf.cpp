@@ -3,7 +3,7 @@
 #include <system_error>
 
 #include "bridge/common/design_files.h"
-#include "bridge/documents/documents.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/exports/design_pictures.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/arguments.h"
@@ -61,7 +61,7 @@ Json export_pdf(const Json& args, HandlerContext& context) {
     return failure("not_supported",
                    "Fusion has no assembly-drawing or fabrication-print output; ask for sheets and board (the "
                    "composite) only");
-  const Json design = open_design_files(context, args, "projectPath");
+  const Json design = open_design_files(context, args);
   if (!design["success"].is_true()) return design;
   const std::string &name = design["name"].as_text(), &id = design["documentId"].as_text();
   const DesignFiles files(context, docs_script_call(context, "asked_design", Json::object({{"expectDocument", id}})));

@@ -4,7 +4,7 @@
 
 #include <stdexcept>
 
-#include "bridge/documents/documents.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/arguments.h"

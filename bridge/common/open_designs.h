@@ -16,10 +16,7 @@ std::string asked_design_name(HandlerContext& context, const Json& args, std::st
 /// FOLDER/NAME below the system's temporary folder, for that design's files alone.
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder);
 
-/// The documents and cloud files of the design that args.expectDocument names, else
-/// args[other_name], else of the one in front; a failure when none of them is open.
-Json open_design_files(HandlerContext& context, Json args, std::string_view other_name);
+/// The documents and cloud files of the design that `args` mean; a failure when none is open.
+Json open_design_files(HandlerContext& context, const Json& args);
 /// The row of the design's open document of that kind ("schematic", "board"), or null.
 Json open_document_of_kind(const Json& design, std::string_view kind);
-
-Json project_rename(const Json& args, HandlerContext& context);

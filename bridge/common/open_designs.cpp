@@ -1,0 +1,33 @@
+#include "bridge/common/open_designs.h"
+
+#include "bridge/common/design_files.h"
+#include "core/base/members.h"
+#include "core/base/names.h"
+#include "core/base/text.h"
+#include "core/channels/scripts.h"
+#include "core/context.h"
+
+Json docs_script_call(HandlerContext& context, std::string_view action, const Json& args) {
+  return run_module(context, "documents/documents.py", action, args, "document");
+}
+
+std::string asked_design_name(HandlerContext& context, const Json& args, std::string_view otherwise) {
+  return text_member(docs_script_call(context, "asked_design", args), "name", otherwise);
+}
+
+std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder) {
+  Json asked = docs_script_call(context, "asked_design", args);
+  asked.set("documentName", asked["name"]);
+  const std::string name = not_a_device(file_word(text_member(asked, "name", "design")));
+  return DesignFiles(context, asked).folder(Json::object(), fill("{}/{}", {folder, name}));
+}
+
+Json open_design_files(HandlerContext& context, const Json& args) {
+  return docs_script_call(context, "project_files", args);
+}
+
+Json open_document_of_kind(const Json& design, std::string_view kind) {
+  for (const Json& row : design["files"].items())
+    if (row["kind"].as_text() == kind && row["open"].is_true()) return row;
+  return {};
+}

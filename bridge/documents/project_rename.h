@@ -1,0 +1,7 @@
+#pragma once
+
+#include "core/base/json.h"
+
+class HandlerContext;
+
+Json project_rename(const Json& args, HandlerContext& context);
