@@ -143,7 +143,7 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
     if (lbr_pad_names(*package).empty())
       throw LbrError::refused(
           fill("footprint {} has no pads to join {}'s pins to", {lbr_name(*package), lbr_name(component)}));
-    LbrJoining joining = lbr_join_footprint(library, component, *package, request.pinmap);
+    LbrJoining joining = lbr_join_footprint(library, component, *package, request.pinmap, device);
     if (!device) device = &lbr_device_for_package(child_elem(component, "devices"), lbr_name(*package));
     made.set("joined", lbr_put_on_footprint(*device, *package, std::move(joining)));
   }

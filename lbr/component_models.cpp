@@ -96,8 +96,8 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
   const auto is_on_it = [&](const LbrElement& device) { return package_of(device) == lbr_name(*package); };
   const bool is_attached = std::ranges::any_of(lbr_contents(component, "devices"), is_on_it);
   if (!is_attached || pinmap) {
-    LbrJoining joining = lbr_join_footprint(library, component, *package, pinmap);
     LbrElement* device = lbr_device_on(component, lbr_name(*package));
+    LbrJoining joining = lbr_join_footprint(library, component, *package, pinmap, device);
     if (!device) {
       LbrElement made = new_device(library, component, *package);
       device = &lbr_find_child(component.children, "devices")->children.emplace_back(std::move(made));

@@ -179,6 +179,17 @@ std::vector<LbrPinmapEntry> read_given(const LbrElement& library, const LbrEleme
   return pinmap;
 }
 
+/// The package without the pads that neither the map nor the device joins.
+LbrElement without_free_pads(LbrElement package, const LbrElement* device, const std::vector<LbrPinmapEntry>& given) {
+  const std::vector<LbrPinmapEntry> now = device ? lbr_device_pinmap(*device) : std::vector<LbrPinmapEntry>();
+  const auto joins = [](const std::vector<LbrPinmapEntry>& pinmap, const LbrElement& pad) {
+    return std::ranges::find(pinmap, lbr_name(pad), &LbrPinmapEntry::pad) != pinmap.end();
+  };
+  if (!now.empty())
+    package.children.remove_if([&](const LbrElement& pad) { return !joins(now, pad) && !joins(given, pad); });
+  return package;
+}
+
 }  // namespace
 
 std::vector<const LbrElement*> lbr_devices_on_copies(const LbrElement& library, const LbrElement& component,
@@ -191,8 +202,11 @@ std::vector<const LbrElement*> lbr_devices_on_copies(const LbrElement& library, 
 }
 
 LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& component, const LbrElement& package,
-                              const std::optional<std::string>& pinmap) {
-  if (pinmap) return {join_by_number(component, package, read_given(library, component, package, *pinmap)), "pinmap"};
+                              const std::optional<std::string>& pinmap, const LbrElement* device) {
+  if (pinmap) {
+    const std::vector<LbrPinmapEntry> given = read_given(library, component, package, *pinmap);
+    return {join_by_number(component, without_free_pads(package, device, given), given), "pinmap"};
+  }
   const bool has_joined_device = lbr_find_deep(component, "connect") != nullptr;
   if (const std::vector<LbrPinmapEntry> numbers = lbr_existing_pinmap(component);
       !has_joined_device && !numbers.empty())
@@ -217,6 +231,12 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
 
 Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoining joining) {
   const std::string pinmap = lbr_pinmap_text(lbr_connects_pinmap(joining.connects));
+  for (LbrElement& connect : joining.connects.children)  // whether one of several pads is enough stays as it was
+    for (const LbrElement& old : lbr_contents(device, "connects"))
+      if (const std::string* route = lbr_attr(old.attributes, "route");
+          route && lbr_attr_text(old.attributes, "gate") == lbr_attr_text(connect.attributes, "gate") &&
+          lbr_attr_text(old.attributes, "pin") == lbr_attr_text(connect.attributes, "pin"))
+        lbr_element_set(connect, "route", *route);
   lbr_element_set(device, "package", lbr_name(package));
   device.children.remove_if([](const LbrElement& child) { return child.tag == "connects"; });
   device.children.push_front(std::move(joining.connects));

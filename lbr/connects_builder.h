@@ -25,10 +25,11 @@ struct LbrJoining {
   std::string as;       // how that is known: "pinmap", "the pin numbers", or a device, such as "BSS138-SOT on SOT23"
 };
 
-/// `pinmap` is the caller's own map, as `lbr_pinmap_text` writes them. Throws LbrError when a pin finds no pad and when
+/// `pinmap` is the caller's own map, as `lbr_pinmap_text` writes them. A pad 3@2 that it doesn't name goes with 3,
+/// unless `device`, which is on the footprint already, leaves it free. Throws LbrError when a pin finds no pad and when
 /// the joining can't be known, and Ambiguous when what is known contradicts itself.
 LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& component, const LbrElement& package,
-                              const std::optional<std::string>& pinmap = {});
+                              const std::optional<std::string>& pinmap = {}, const LbrElement* device = nullptr);
 
 /// Puts the device on the footprint. Answers what callers are told about it: {footprint, pinmap, as}.
 Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoining joining);

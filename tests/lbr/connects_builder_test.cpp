@@ -131,6 +131,26 @@ TEST(lbr_join_footprint, ProposesMapsAndTakesTheRightOne) {
   EXPECT_EQ(join("2:A.D;1:A.G;3:A.X"), "pinmap: FET has no pin A.X");
 }
 
+TEST(lbr_join_footprint, LeavesFreePadsFreeWhenAMapIsPostedBack) {
+  const std::string jack =
+      "<library><packages><package name='J'><smd name='P' x='0'/><smd name='P@1' x='3'/></package></packages><symbols>"
+      "<symbol name='S'><pin name='V'/></symbol></symbols><devicesets><deviceset name='C'><gates><gate name='A' "
+      "symbol='S'/>"
+      "</gates><devices>{}</devices></deviceset></devicesets></library>";
+  const std::pair<const char*, const char*> cases[] = {
+      {"<device name='' package='J'><connects><connect gate='A' pin='V' pad='P'/></connects></device>", "PV"},
+      {"<device name='' package='J'><connects><connect gate='A' pin='V' pad='P P@1' route='any'/></connects></device>",
+       "P@1V PV"},
+      {"", "P@1V PV"},
+  };
+  for (const auto& [device, joined] : cases) {
+    LbrElement root = lbr_parse(fill(jack, {device}));
+    lbr_create_component(root, {"C", {}, {}, "J", "P:A.V"});
+    EXPECT_EQ(pins(root, "J"), joined) << device;
+    EXPECT_EQ(contains(lbr_to_xml(root), "route"), contains(device, "route"));
+  }
+}
+
 TEST(lbr_join_footprint, LeavesFreePadsFreeOnACopy) {
   const std::string jack = "<smd name='P' x='0' y='0' dx='1' dy='1'/><pad name='P@1' x='3' y='0' drill='1'/>";
   LbrElement root = lbr_parse(
