@@ -13,8 +13,8 @@ from sch_compare import junction_rows
 from sch_geometry import MIL, rounded, same
 from sch_reading import sfail
 from sch_room import Room
-from sch_routes import corners, find_pin, first_leg, free_way, moved_pins, points_of, same_net
-from sch_sheet import pin_key, pin_name
+from sch_routes import corners, first_leg, free_way, moved_pins, part_and_pin, points_of, same_net
+from sch_sheet import pin_key, pin_name, sheets_with
 from sch_shorts import Groups, net_at
 from sch_stubs import tidy_stub
 from sch_wires import junction_command
@@ -60,7 +60,12 @@ def sch_connect_pins(edit, args):
 
 def _route_pair(edit, room, pair):
     """Adds the commands."""
-    start, end = find_pin(edit.sheet, pair.get("from")), find_pin(edit.sheet, pair.get("to"))
+    ends = [part_and_pin(edit.sheet, pair.get(end)) for end in ("from", "to")]
+    sheets = [set(sheets_with(edit.before, part)) for part, _ in ends]
+    if all(sheets) and not set.intersection(*sheets):
+        how = "give both the same net by name, with fusion_sch_connect on each sheet"
+        sfail("on_two_sheets", f"{pair['from']} and {pair['to']} are on different sheets: {how}")
+    start, end = (edit.sheet.pin_called(*end) for end in ends)
     if start is end:
         sfail("bad_args", "from and to are the same pin")
     first = pair.get("first")

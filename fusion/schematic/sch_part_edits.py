@@ -19,6 +19,7 @@ from sch_library import named, transform
 from sch_placing import check_designator
 from sch_products import attribute_commands, attributes_after, dropped, order_numbers, value_command
 from sch_reading import sfail
+from sch_room import Room
 from sch_sheet import pin_name
 
 # Parts
@@ -31,6 +32,8 @@ _MEMBERS = {  # of an edit, by its action
     "comment": ("text",),
     "delete": (),
 }
+
+_PLACING = ("move", "moveBy", "rotate")
 
 
 @dataclass
@@ -77,13 +80,26 @@ def sch_edit(edit, args):
     results = [{**row, "result": "ok" if _is_as_planned(part, now, gone) else "mismatch"} for part, row in planned]
     wrong = [row for row in results if row["result"] != "ok"]
     if wrong:
-        placed = {row["check"] for row in wrong} & {"move", "moveBy", "rotate"}
+        placed = any(row["check"] in _PLACING for row in wrong)
         why = " (Fusion leaves a part alone whose pin or wire would land on another net)" if placed else ""
         edit.undo(f"parts {', '.join(row['designator'] for row in wrong)} did not read back as asked{why}")
-    answer = {"applied": len(planned), "results": results, **lost}
+    answer = {"applied": len(planned), "results": _with_what_lies_under(edit, planned, results), **lost}
     joined = _joined_pins(edit, parts)
     # A pin that comes to lie on a wire is connected with it, without a question.
     return edit.reply(**answer, **({"pinsOnOtherNets": joined} if joined else {}))
+
+
+def _with_what_lies_under(edit, planned, results):
+    """Wires follow a part, labels don't, and Fusion sets a part down on anything."""
+    if not any(row["check"] in _PLACING for row in results):
+        return results
+    before, now = Room(edit.sheet), Room(edit.now)
+    for (part, _), row in zip(planned, results):
+        known = before.under(part.old_name)
+        lies_on = [] if part.deleted else [what for what in now.under(part.name) if what not in known]
+        if lies_on and row["check"] in _PLACING:
+            row["liesOn"] = lies_on
+    return results
 
 
 def _parts_of(snapshot, sheet):

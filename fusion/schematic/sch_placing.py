@@ -60,9 +60,11 @@ def sch_place_part(edit, args):
     give(edit, name, value or device.product.value, due)
     # A pin that comes to lie on a wire is connected with it, without a question.
     joined = [pin_name(pin) for pin in _new_pins(edit, name) if pin["net"]]
+    lies_on = Room(edit.now).under(name)
     return edit.reply(
         **answer | {"designator": name},
         **({"pinsOnOtherNets": joined} if joined else {}),
+        **({"liesOn": lies_on} if lies_on else {}),
         **_gates_to_place(edit.after, name, device),
     )
 

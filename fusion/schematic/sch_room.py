@@ -9,7 +9,7 @@ from sch_extent import TEXT_SIZE, part_texts, text_corners, text_length
 from sch_geometry import NEAR, box_round, distance_to_line, ends, same, shifted
 from sch_library import transform
 from sch_reading import sfail
-from sch_sheet import clear_point, pin_key
+from sch_sheet import clear_point, pin_key, pin_name
 from sch_shorts import Groups, net_at
 
 GRID = 2.54  # mm, on which pins and wires lie
@@ -27,6 +27,8 @@ class Room:
         self._symbols, self._texts = [], []  # (what, box)
         for instance in sheet.instances:
             self._add_symbol(sheet.lib, instance)
+        for module in sheet.element.findall("moduleinsts/moduleinst"):
+            self._symbols.append((f"module {module.get('name')}", sheet.module_box(module)))
         for label in sheet.labels:
             self._texts.append((f"label {label.net}", label_box(label.net, label.element)))
         for text in sheet.texts:
@@ -75,14 +77,14 @@ class Room:
         """The pins and wires of other nets that the wire would join, or would seem to join."""
         net, legs = self.nets.of(net), list(zip(way, way[1:]))
         found = [
-            f"pin {pin['ref']}.{pin['name']}"
+            f"pin {pin_name(pin)}"
             for pin in self._pins
             if any(_passes(leg, pin["at"]) for leg in legs) and self.net_of(pin) != net
         ]
         for start, end, other in self._wires:
             meets = any(_passes(leg, point) for leg in legs for point in (start, end))
             if (meets or any(_passes((start, end), corner) for corner in way)) and self.nets.of(other) != net:
-                found.append(f"a wire of {other[1]}" if isinstance(other, tuple) else f"a wire of {other}")
+                found.append(_wire_of(other))
         return list(dict.fromkeys(found))
 
     def crossed(self, way):
@@ -105,6 +107,15 @@ class Room:
     def covered(self, box):
         """The symbols that lie under the box."""
         return [name for name, other in self._symbols if _overlap(box, other)]
+
+    def under(self, part):
+        """What the part's symbols stand on: other symbols, labels and wires."""
+        own = f"symbol {part}"
+        boxes = [box for name, box in self._symbols if name == own]
+        others = self._symbols + [text for text in self._texts if text[0].startswith("label ")]
+        found = [name for name, other in others if name != own and any(_overlap(box, other) for box in boxes)]
+        found += [_wire_of(net) for start, end, net in self._wires if any(_runs_through(b, start, end) for b in boxes)]
+        return list(dict.fromkeys(found))
 
     def crowding(self, box):
         """How many texts, labels and wires lie under the box."""
@@ -133,6 +144,10 @@ def label_box(net, label):
     low, high = (-0.75 * size, 0.75 * size) if xref else (0, size)  # one with a cross-reference is a flag on its wire
     placement = Placement.of(label)
     return box_round([placement.point(corner) for corner in ((0, low), (length, high))])
+
+
+def _wire_of(net):
+    return f"a wire of {net[1] if isinstance(net, tuple) else net}"
 
 
 def _passes(leg, point):

@@ -14,13 +14,17 @@ OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}
 
 def find_pin(sheet, name):
     """The row of a pin written with its part, as U1.VIN."""
+    return sheet.pin_called(*part_and_pin(sheet, name))
+
+
+def part_and_pin(sheet, name):
     name = str(name or "")
     if "." not in name:
         sfail("bad_args", f"A pin is Ref.Pin, for example U1.3 (got {name})")
     # A pin's name can hold dots as well, such as 3.3V.
     dots = [at for at in range(len(name) - 1, 0, -1) if name[at] == "."] or [0]
     dot = next((at for at in dots if name[:at] in sheet.lib.parts), dots[-1])
-    return sheet.pin_called(name[:dot], name[dot + 1:])
+    return name[:dot], name[dot + 1:]
 
 
 def corners(start, end, first="h", via=()):

@@ -9,8 +9,8 @@ from typing import NamedTuple
 from xml.etree.ElementTree import Element
 
 from board_geometry import Placement
-from sch_geometry import at, distance_to_line, ends, same
-from sch_library import sheet_pins
+from sch_geometry import at, box_round, distance_to_line, ends, same
+from sch_library import named, sheet_pins, transform
 from sch_pin_names import pin_called
 from sch_reading import sfail
 
@@ -162,6 +162,12 @@ class Sheet:
     @cached_property
     def texts(self):
         return [Text(text.text or "", at(text), text) for text in self.element.findall("plain/text")]
+
+    def module_box(self, instance):
+        """Of a placed module, whose origin is its middle."""
+        module = named(self._snapshot.schematic, "modules/module", instance.get("module"))
+        size = (0, 0) if module is None else (float(module.get("dx", 0)) / 2, float(module.get("dy", 0)) / 2)
+        return box_round([transform(instance, corner) for corner in (size, (-size[0], -size[1]))])
 
     @cached_property
     def instances(self):

@@ -222,6 +222,17 @@ class Parts(PartsTest):
                 parts = {row["designator"]: row["comment"] for row in self.verb("schematic_data")["components"]}
                 self.assertEqual([parts.get(name) for name in ("R1", "R2", "R3")], values)
 
+    def test_what_a_part_comes_to_stand_on_is_told(self):
+        """The label of OUT ends at (78.74, 76.2)."""
+        place = {"x": 3200, "y": 3040}
+        lies_on = ["label OUT"]
+        self.assertEqual(self.verb("sch_place_part", library="parts", symbol="R", **place)["liesOn"], lies_on)
+        self.type("UNDO;")
+        aside = {"designator": "R2", "action": "moveBy", "dy": -100}
+        self.assertNotIn("liesOn", self.verb("sch_edit", edits=[aside])["results"][0])
+        moved = self.verb("sch_edit", edits=[{"designator": "R1", "action": "move", **place}])["results"][0]
+        self.assertEqual(moved["liesOn"], ["label OUT", "a wire of MID"])  # which follows it across the sheet
+
     def test_a_turn_that_would_join_nets_asks_nobody(self):
         self.type("NET 'X' (15.24mm 55.88mm) (25.4mm 55.88mm);")
         start = self.revision()

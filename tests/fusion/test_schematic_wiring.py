@@ -187,6 +187,14 @@ class Connections(WiringTest):
         chosen = self.verb("sch_connect_pins", pairs=[{"from": "R4.2", "to": "U1.OUT", "first": "v"}])["routes"][0]
         self.assertEqual(chosen["liesOn"], ["pin U1.IN"])
 
+    def test_wires_go_round_modules(self):
+        self.type("EDIT .s2; ADD 'R-0603@parts' 'R4' (139.7mm 55.88mm); EDIT .s1;")  # PSU1 stands before it
+        pair = {"from": "R3.2", "to": "R4.1"}
+        route = self.verb("sch_connect_pins", sheet=2, pairs=[pair], dryRun=True)["routes"][0]
+        self.assertEqual(len(route["points"]), 4)
+        chosen = self.verb("sch_connect_pins", sheet=2, pairs=[{**pair, "first": "h"}])["routes"][0]
+        self.assertEqual(chosen["liesOn"], ["module PSU1"])
+
     def test_a_stub_that_ends_on_another_pin_is_undone(self):
         self.type("MOVE 'R1' (55.88mm 50.8mm);")  # its left pin is 5.08 mm from the right one of R2
         answer = self.run_verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "X", "stubMil": 200}])
