@@ -54,10 +54,6 @@ std::size_t set_params(LbrElement& library, LbrElement& component, const LbrPara
   return params.size();
 }
 
-}  // namespace
-
-namespace {
-
 /// A component may well have variants that are meant to have no footprint.
 bool waits_for_footprint(const LbrElement& device) {
   return std::ranges::any_of(lbr_find_all_deep(device, "attribute"),

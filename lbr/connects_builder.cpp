@@ -114,6 +114,14 @@ std::vector<Witness> other_users(const LbrElement& library, const LbrElement& co
   return witnesses;
 }
 
+/// One that leaves a pin without a pad is no example to follow.
+bool joins_all_pins(const LbrElement& library, const LbrElement& component, const Witness& witness) {
+  std::set<Pin> joined;
+  for (const LbrPinmapEntry& entry : witness.pinmap()) joined.emplace(entry.gate, entry.pin);
+  const std::vector<Pin> pins = lbr_component_pins(library, component);
+  return pins.empty() ? !joined.empty() : joined == std::set<Pin>(pins.begin(), pins.end());
+}
+
 /// The one answer that all give. Throws Ambiguous when they differ.
 const Witness& agreed(const LbrElement& component, const LbrElement& package, const std::vector<Witness>& witnesses) {
   std::vector<const Witness*> different;
@@ -214,8 +222,9 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
 
   std::vector<Witness> witnesses = other_users(library, component, package);
   const bool is_used_alike = !witnesses.empty();
-  for (const LbrElement* device : lbr_devices_on_copies(library, component, package))
-    witnesses.push_back(own_witness(component, *device));
+  for (const LbrElement* copy : lbr_devices_on_copies(library, component, package))
+    witnesses.push_back(own_witness(component, *copy));
+  std::erase_if(witnesses, [&](const Witness& witness) { return !joins_all_pins(library, component, witness); });
   if (witnesses.empty()) {
     if (has_joined_device) throw unknown_joining(component, package);
     throw LbrError::refused(
@@ -223,8 +232,8 @@ LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& compo
   }
   // A component whose footprints number their pins differently may do so on a copy, too.
   if (!is_used_alike)
-    for (const LbrElement* device : devices_with_the_same_pads(library, component, package))
-      witnesses.push_back(own_witness(component, *device));
+    for (const LbrElement* alike : devices_with_the_same_pads(library, component, package))
+      if (lbr_find_deep(*alike, "connect")) witnesses.push_back(own_witness(component, *alike));
   const Witness& witness = agreed(component, package, witnesses);
   return {witness.connects, witness.name};
 }

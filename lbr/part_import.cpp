@@ -18,6 +18,7 @@
 #include "lbr/package_refs.h"
 #include "lbr/part_specs.h"
 #include "lbr/pin_pads.h"
+#include "lbr/rename_footprint.h"
 #include "lbr/symbol_builder.h"
 
 namespace lbr {
@@ -30,12 +31,8 @@ constexpr std::size_t kListedUsers = 5;
 
 /// The components that use the footprint, but for `own`.
 std::vector<std::string> other_users(const LbrElement& library, const std::string& footprint, std::string_view own) {
-  std::vector<std::string> users;
-  for (const LbrElement& component : lbr_contents(library, "devicesets")) {
-    const std::vector<std::string> footprints = lbr_footprints_of(component);
-    if (std::ranges::find(footprints, footprint) != footprints.end() && !ascii_iequals(lbr_name(component), own))
-      users.push_back(lbr_name(component));
-  }
+  std::vector<std::string> users = lbr_deviceset_using_package(lbr_contents(library, "devicesets"), footprint);
+  std::erase_if(users, [&](const std::string& user) { return ascii_iequals(user, own); });
   return users;
 }
 

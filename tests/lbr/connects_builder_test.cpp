@@ -86,6 +86,8 @@ const JoinCase kJoins[] = {
     {"a copy, when equal pads elsewhere are other pins", kSot + device("-T", "TO220", "1", "2", "3"), "", "COPY", ""},
     {"a component with the same pins on that footprint", kSot, other("IRF540", "Q", "1", "2", "3"), "TO220",
      "1G 2D 3S"},
+    {"one that leaves a pin without a pad", kSot,
+     replace_all(other("IRF540", "Q", "1", "2", "3"), "<connect gate='B' pin='D' pad='2'/>", ""), "TO220", ""},
     {"one with other pins there", kSot, other("IGBT", "T", "1", "2", "3"), "TO220", ""},
     {"two that differ there", kSot, other("IRF540", "Q", "1", "2", "3") + other("ODD", "Q", "2", "1", "3"), "TO220",
      ""},
