@@ -97,10 +97,20 @@ class BoundSteps {
   HandlerContext& context_;
 };
 
+/// Whether the verb goes to what is in front, since its caller names neither a document nor a file.
+bool means_what_is_in_front(const Json& args) {
+  return std::ranges::none_of(args.members(), [](const Json::Member& member) {
+    const std::string_view name = member.first;
+    const bool is_document = name == "documentId" || name == "documentName" || name == "expectDocument";
+    const bool is_file = lower(name).ends_with("path") && name != "outputPath";
+    return (is_document || is_file) && !member.second.is_null();
+  });
+}
+
 Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
   if (verb.turn == Turn::none) return verb.handler(args, context);
   std::optional<DesignTurn> turn;
-  if (verb.turn != Turn::reads) {
+  if (verb.turn != Turn::reads || means_what_is_in_front(args)) {
     const DesignUse use = verb.turn == Turn::keeps ? DesignUse::keeps : DesignUse::changes;
     turn.emplace(verb.name, use, patience(verb.name, context));
     if (!turn->is_taken()) return editor_busy(context);

@@ -19,8 +19,8 @@ enum class DialogCheck {
 
 /// How a verb's steps in Fusion go with what other callers do there.
 enum class Turn {
-  none,     // one step that changes no design, or none at all
-  reads,    // several steps: all go to the design that the first one found
+  none,   // one step that neither changes nor reads a design, or none at all
+  reads,  // all steps go to the design that the first one found; without a name it waits for whoever keeps one in front
   changes,  // one step: it waits for whoever keeps a design
   keeps,    // several: nobody changes a design in between, and the user's tab comes back at the end
 };

@@ -7,6 +7,7 @@
 #include "core/cloud/state.h"
 #include "core/desktop/desktop_state.h"
 #include "core/desktop/opened_documents.h"
+#include "core/held_tab.h"
 #include "core/lifecycle/addin_call.h"
 #include "core/lifecycle/state.h"
 #include "core/system/clock.h"
@@ -26,9 +27,27 @@ namespace {
 /// How long a step waits for another caller's step to end.
 constexpr double kStepPatience = 60;
 
+constexpr double kAtDesk = 60;  // so long after his last input in Fusion, the user counts as working there
+constexpr double kPause = 2;    // without input
+constexpr double kBetweenLooks = 0.5;
+constexpr double kLongestWait = 10;  // for all steps of a verb: who never pauses gets his tab back all the same
+
 std::string address_from(std::string address) {
   while (address.ends_with('/')) address.pop_back();
   return address;
+}
+
+/// What the add-in is told of the verb. While the user works in Fusion, a step waits for a pause, and his tab comes
+/// back after it. `turn` remembers how long the verb has waited so far.
+Json turn_of_step(OsHost& host, Json& turn) {
+  Json told = turn;
+  told.erase("waited");
+  if (!turn["keepsTab"].is_true() || !host.user_works_in_fusion(kAtDesk)) return told;
+  double waited = turn["waited"].as_double();
+  for (; waited < kLongestWait && host.user_works_in_fusion(kPause); waited += kBetweenLooks) sleep_secs(kBetweenLooks);
+  turn.set("waited", waited);
+  told.set("givesBack", !HeldTab::is_held());
+  return told;
 }
 
 }  // namespace
@@ -69,7 +88,7 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
   };
   if (steps_.turn.is_null()) return send(args);
   Json sent = args;
-  sent.set("turn", steps_.turn);
+  sent.set("turn", turn_of_step(host(), steps_.turn));
   Json answer = send(sent);
   // Others may read in between, which must not end a verb in its middle.
   for (const double deadline = now_secs() + kStepPatience; answer["notRun"].is_true() && now_secs() < deadline;) {

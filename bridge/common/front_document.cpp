@@ -9,6 +9,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/screenshots.h"
+#include "core/held_tab.h"
 
 namespace {
 
@@ -47,6 +48,7 @@ FrontDocument front_document(HandlerContext& context) {
 }
 
 bool look_at(HandlerContext& context, const Json& document_id, const std::function<void()>& look) {
+  const HeldTab held;
   for (int looks = 0; looks < kMostLooks; ++looks) {
     if (looks > 0) context.addin("activate_document", Json::object({{"name", document_id}}));
     look();

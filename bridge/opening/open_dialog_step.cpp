@@ -8,6 +8,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/dialog_closing.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/windows.h"
 #include "core/records/ledger.h"
@@ -43,7 +44,7 @@ std::optional<std::int64_t> wait_for_dialog(ImportRun& run, const OpenDialogStep
     sleep_secs(kBetweenLooks);
     // The dialog of the step before may still be fading away.
     const std::optional<std::int64_t> dialog = find_open_dialog(run.context, &run.listing_problem);
-    if (dialog && dialog != run.last_dialog) return dialog;
+    if (dialog && dialog != run.last_dialog && !is_users_dialog(run.context, *dialog)) return dialog;
     if (look % kLooksPerCrashCheck == 0)
       stop_on_crash_dialog(run.context, fill("waiting for the {} Open dialog", {step.kind}), run.imported);
   }

@@ -1,6 +1,7 @@
 #include "core/desktop/assertions.h"
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <thread>
 
@@ -20,6 +21,7 @@ namespace {
 
 constexpr const char* kCategory = "fusion_unexpected_condition";
 constexpr const char* kMarker = "unexpected condition";
+constexpr std::array<std::string_view, 2> kErrorBoxes = {"lbr_open_error", "launch_error"};
 constexpr std::size_t kRemembered = 50;
 constexpr double kLongerThanTheTimeout = 10;
 constexpr double kLongerThanTheCommand = 12;
@@ -53,6 +55,16 @@ std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
   return message.empty() ? "Fusion Electronics has detected an unexpected condition" : message;
 }
 
+std::vector<Json> answer_error_boxes(HandlerContext& context) {
+  std::vector<Json> answered;
+  for (const ClassifiedWindow& dialog : classify_window(context)) {
+    const bool is_error = std::ranges::count(kErrorBoxes, dialog.category) > 0;
+    if (!is_error || !dialog.hwnd || is_users_dialog(context, *dialog.hwnd)) continue;
+    if (click_control(context, *dialog.hwnd, "OK", 12)) answered.push_back(dialog.to_json());
+  }
+  return answered;
+}
+
 std::vector<std::string> fusion_asserts_since(HandlerContext& context, double since) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);
@@ -80,7 +92,9 @@ DialogWatch::DialogWatch(const HandlerContext& context, std::string_view command
   std::thread([deadline = deadline_, context = HandlerContext(context.program_pointer(), context.caller())]() mutable {
     for (; !deadline->has_passed(); sleep_secs(1)) {
       save_prompt_sentinel(context);
-      if (kelo_client_from_env()) fusion_assert_dismiss(context);
+      if (!kelo_client_from_env()) continue;
+      fusion_assert_dismiss(context);
+      answer_error_boxes(context);
     }
   }).detach();
 }

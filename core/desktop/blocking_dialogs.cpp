@@ -121,6 +121,12 @@ std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional
   return dialogs;
 }
 
+std::vector<Json> certain_dialogs(HandlerContext& context) {
+  std::vector<Json> dialogs = detect_blocking_dialogs(context);
+  std::erase_if(dialogs, [](const Json& dialog) { return dialog["closable"].is_false(); });
+  return dialogs;
+}
+
 std::string dialog_names(const std::vector<Json>& dialogs) {
   std::vector<std::string> names;
   for (const Json& dialog : dialogs)

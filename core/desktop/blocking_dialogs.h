@@ -16,6 +16,9 @@ class HandlerContext;
 /// Only reads. When the agent gives no list there are no dialogs, and `problem` says why.
 std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional<std::string>* problem = nullptr);
 
+/// Those of them that surely are dialogs: others may show a document. For whoever is about to call Fusion busy.
+std::vector<Json> certain_dialogs(HandlerContext& context);
+
 /// 'Save' (save_changes), 'Fusion' (unknown)
 std::string dialog_names(const std::vector<Json>& dialogs);
 

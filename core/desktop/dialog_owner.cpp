@@ -132,6 +132,12 @@ bool others_work_in_fusion(HandlerContext& context) {
                              [](std::thread::id thread) { return thread != std::this_thread::get_id(); });
 }
 
+double user_in_fusion_at(HandlerContext& context) {
+  DesktopState& state = *context.program().desktop;
+  const std::lock_guard lock(state.mutex);
+  return state.user_in_fusion_at;
+}
+
 void expect_dialogs(HandlerContext& context, double seconds) {
   DesktopState& state = *context.program().desktop;
   const std::lock_guard lock(state.mutex);

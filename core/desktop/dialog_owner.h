@@ -25,6 +25,9 @@ bool raised_by_program_since(HandlerContext& context, std::int64_t hwnd, double 
 /// and after the program's commands, and by the janitor.
 void note_dialogs(HandlerContext& context, const WindowList& fusion_windows);
 
+/// When the user was last seen to work in Fusion; 0 if never.
+double user_in_fusion_at(HandlerContext& context);
+
 /// For so long, dialogs may come up that the program has caused; they count as its own unless the user is in Fusion.
 void expect_dialogs(HandlerContext& context, double seconds);
 

@@ -139,6 +139,15 @@ RecoveryRelocation handle_relocate_recovery(HandlerContext& context) {
   return relocation;
 }
 
+bool has_recovery_file(OsHost& host, std::string_view document_name) {
+  const std::optional<fs::file_time_type> running_since = host.fusion_started_at();
+  const std::string name = lower(document_name);
+  for (const fs::path& folder : recovery_folders(host))
+    for (const fs::path& entry : entries(folder))
+      if (running_since && changed_since(entry, *running_since) && lower(path_text(entry.stem())) == name) return true;
+  return false;
+}
+
 std::vector<std::int64_t> recovery_prompts_to_keep(HandlerContext& context) {
   const std::vector<RecoveryPrompt> prompts = find_recovery_prompts(context);
   std::vector<std::int64_t> kept;

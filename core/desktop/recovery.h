@@ -7,11 +7,13 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "core/base/json.h"
 
 class HandlerContext;
+class OsHost;
 
 struct RecoveryRelocation {
   int moved = 0;  // files and folders
@@ -25,6 +27,9 @@ struct RecoveryRelocation {
 /// Moves the recovery files out of Fusion's reach, and tells of it (see rescued_work.h).
 /// Those that the running Fusion has written stay: they are its user's safety net.
 RecoveryRelocation handle_relocate_recovery(HandlerContext& context);
+
+/// Whether the running Fusion has written a recovery file of that document.
+bool has_recovery_file(OsHost& host, std::string_view document_name);
 
 /// For whoever closes dialogs by other rules: moves the files when a recovery prompt is open. The prompts that
 /// must stay open, since a file couldn't be moved and would be gone with its prompt.

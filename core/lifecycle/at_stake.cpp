@@ -7,7 +7,9 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
+#include "core/desktop/dialog_owner.h"
 #include "core/desktop/own_documents.h"
+#include "core/desktop/recovery.h"
 #include "core/desktop/windows.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
@@ -59,6 +61,13 @@ std::string sentence_on(const AtStake& stake) {
 }  // namespace
 
 std::vector<std::string> unsaved_documents(HandlerContext& context) { return what_is_at_stake(context).documents; }
+
+bool nothing_is_at_stake(HandlerContext& context) {
+  const AtStake stake = what_is_at_stake(context);
+  if (!stake.seen_at || *stake.seen_at < user_in_fusion_at(context)) return false;
+  return std::ranges::all_of(stake.documents,
+                             [&](const std::string& name) { return has_recovery_file(context.host(), name); });
+}
 
 void advise_to_wait(HandlerContext& context, Json& reply) {
   const AtStake stake = what_is_at_stake(context);

@@ -13,6 +13,10 @@ class HandlerContext;
 /// The names of the documents with unsaved work.
 std::vector<std::string> unsaved_documents(HandlerContext& context);
 
+/// Whether ending Fusion now loses nothing: it has told of its documents since the user was last seen to work in it,
+/// and what they hold beyond their files is in its recovery files.
+bool nothing_is_at_stake(HandlerContext& context);
+
 /// For an answer about a Fusion that runs and doesn't answer: puts `unsavedDocuments` [name] on it, with
 /// `unsavedDocumentsSeenAt`, null when Fusion has told nobody, and the advice at the end of its `_hint`.
 void advise_to_wait(HandlerContext& context, Json& reply);

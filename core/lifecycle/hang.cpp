@@ -10,7 +10,6 @@
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/windows.h"
-#include "core/lifecycle/at_stake.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/start.h"
 #include "core/lifecycle/state.h"
@@ -176,17 +175,15 @@ bool hang_may_be_work(const Json& verdict) {
   return phase == "suspect" || phase == "busy-not-hung" || phase == "long-op-in-flight";
 }
 
-std::vector<std::string> restart_hung_fusion(HandlerContext& context, const Json& verdict) {
-  std::vector<std::string> lost = unsaved_documents(context);
+void restart_hung_fusion(HandlerContext& context, const Json& verdict) {
   FusionProcesses hung = fusion_processes(context);
   const auto is_judged = [&](std::uint32_t pid) { return std::ranges::count(verdict["pids"].items(), Json(pid)) > 0; };
   // With no other Fusion there, its helpers go too.
   if (!std::ranges::all_of(context.host().fusion_pids(), is_judged)) std::erase_if(hung.pids, std::not_fn(is_judged));
   const std::lock_guard turn(context.program().lifecycle->starting);
-  if (still_running(context, hung).empty()) return lost;  // another request has done it meanwhile
-  end_processes(context, hung);                           // its documents can't be reached
+  if (still_running(context, hung).empty()) return;  // another request has done it meanwhile
+  end_processes(context, hung);                      // its documents can't be reached
   sleep_secs(6);
   // A second Fusion is the user's: starting one beside it would end in a question, or restart his.
   if (context.host().fusion_pids().empty()) handle_start(context);
-  return lost;
 }

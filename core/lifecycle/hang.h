@@ -19,9 +19,9 @@ Json hang_gate(HandlerContext& context);
 /// Whether Fusion most likely works, or nobody can tell yet.
 bool hang_may_be_work(const Json& verdict);
 
-/// Ends the processes that `hang_gate` found hung, and starts Fusion again unless another one runs. The documents
-/// whose unsaved changes went with them, as far as Fusion had told.
-std::vector<std::string> restart_hung_fusion(HandlerContext& context, const Json& verdict);
+/// Ends the processes that `hang_gate` found hung, and starts Fusion again unless another one runs. Their unsaved
+/// changes go with them: hung_fusion.h decides about that.
+void restart_hung_fusion(HandlerContext& context, const Json& verdict);
 
 /// Windows' stand-ins for windows of Fusion that stopped answering. A stand-in
 /// belongs to the system, so it is known by the title of the window behind it.

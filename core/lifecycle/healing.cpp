@@ -8,6 +8,8 @@
 #include "core/channels/scripts.h"
 #include "core/channels/sidecar.h"
 #include "core/context.h"
+#include "core/desktop/assertions.h"
+#include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/fusion_options.h"
 #include "core/desktop/rescued_work.h"
 #include "core/lifecycle/at_stake.h"
@@ -25,6 +27,10 @@ namespace {
 constexpr std::array kCompared = {"installed", "installing", "running",      "ready",       "needsSignin",
                                   "updating",  "addinStale", "addinVersion", "lastReadyAt", "lastSignedInAt",
                                   "_hint",     "statusVerb", "kicadIngest"};
+
+constexpr const char* kBehindDialogs =
+    "A dialog is open in Fusion ({}), and Fusion may do nothing until it is answered: fusion_check_dialogs tells its "
+    "text, its buttons and whose it is. {}";
 
 Json ask_sidecar(HandlerContext& context, const char* verb, const Json& args = Json::object()) {
   return sidecar_forward_long(context.program(), verb, args, context.caller());
@@ -100,6 +106,15 @@ void add_user(HandlerContext& context, ReadinessFacts& facts) {
     facts.modeling_orientation = modeling_orientation(context.host(), text_member(*facts.fusion_user, "userId"));
 }
 
+/// Work ends by itself, and a question doesn't.
+void tell_of_dialogs(HandlerContext& context, Json& reply) {
+  answer_error_boxes(context);
+  const std::vector<Json> dialogs = certain_dialogs(context);
+  if (dialogs.empty()) return;
+  reply.set("blockingDialogs", dialogs);
+  reply.set("_hint", fill(kBehindDialogs, {dialog_names(dialogs), text_member(reply, "_hint")}));
+}
+
 }  // namespace
 
 Json handle_readiness(HandlerContext& context) {
@@ -111,7 +126,10 @@ Json handle_readiness(HandlerContext& context) {
   if (result.launch_seconds) timing_record(context.settings_dir(), "launch", *result.launch_seconds, "cold");
   if (result.restart_attempt) restart_through_sidecar(context, *result.restart_attempt);
   result.reply.set("readinessOwner", "exe");
-  if (result.silent) advise_to_wait(context, result.reply);
+  if (result.silent) {
+    advise_to_wait(context, result.reply);
+    tell_of_dialogs(context, result.reply);
+  }
   tell_of_rescued_work(context, now_secs() - kRescuedWorkToldFor, result.reply);
   if (const auto warning = display_adapter_warning(context.host())) result.reply.set("displayWarning", *warning);
   return std::move(result.reply);

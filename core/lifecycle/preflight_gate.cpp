@@ -13,12 +13,14 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/assertions.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialog_closing.h"
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/hang.h"
+#include "core/lifecycle/hung_fusion.h"
 #include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/probes.h"
 #include "core/lifecycle/restart.h"
@@ -26,6 +28,7 @@
 #include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/start.h"
 #include "core/lifecycle/state.h"
+#include "core/lifecycle/timeout_gate.h"
 #include "core/log.h"
 #include "core/records/ledger.h"
 #include "core/records/timings.h"
@@ -38,6 +41,7 @@ constexpr double kBetweenAutomaticRestarts = 240;
 constexpr double kMainThreadSeconds = 6;
 constexpr double kAnswerSeconds = 15;  // for telling that Fusion is still starting
 constexpr double kLongestStart = 3600;
+constexpr double kLongCommand = 10;
 
 constexpr const char* kNotInstalledHint =
     "Fusion 360 isn't installed. Do NOT tell the user to install it themselves - OFFER to install it FOR them and do "
@@ -52,12 +56,6 @@ constexpr const char* kStartHint =
     "This is a launch failure, NOT a bad request - the command itself was never run. Check fusion_readiness "
     "(needsSignin true means Autodesk sign-in is blocking the launch, which is a human step). Pass noAutoStart:true to "
     "get the old refuse-immediately behaviour.";
-constexpr const char* kHungError =
-    "Fusion 360 itself is NOT RESPONDING (hung host process, held {}s with the add-in refusing a 20s probe); the "
-    "add-in cannot answer while it is.";
-constexpr const char* kHungHint =
-    "Do NOT hunt for a blocking dialog - there is not one. Nothing reaches Fusion over IPC while the host is hung. The "
-    "bridge force-restarted it; poll fusion_readiness.";
 constexpr const char* kWorkingError =
     "Fusion's main thread is not answering right now - most likely WORKING on something heavy (a STEP import or save "
     "starves the add-in's probes), not hung.";
@@ -164,16 +162,7 @@ Refusal check_sign_in(HandlerContext& context, const std::string& command) {
 
 Refusal check_hang(HandlerContext& context) {
   const Json verdict = hang_gate(context);
-  if (verdict["hung"].is_true()) {
-    ledger_append(context.settings_dir(), "hang_gate_kill",
-                  Json::object({{"heldSeconds", verdict["heldSeconds"]}, {"signals", verdict["signals"]}}));
-    const std::vector<std::string> lost = restart_hung_fusion(context, verdict);
-    return plain_failure(fill(kHungError, {json_text(verdict["heldSeconds"])}), {{"errorCode", "fusion_host_hung"},
-                                                                                 {"unsavedDocuments", lost},
-                                                                                 {"hungSignals", verdict["signals"]},
-                                                                                 {"restartAttempted", true},
-                                                                                 {"_hint", kHungHint}});
-  }
+  if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict);
   if (!hang_may_be_work(verdict)) return std::nullopt;
   return plain_failure(kWorkingError, {{"errorCode", "fusion_addin_busy"},
                                        {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
@@ -238,6 +227,15 @@ DialogCheck clear_dialogs(HandlerContext& context, const std::string& command) {
                                {"_hint", kExpiredHint}})};
 }
 
+/// A command that runs for long may wait behind a dialog, and whoever waits for it would do so for ever.
+Refusal check_running_command(HandlerContext& context, const std::string& command, const Json& status) {
+  if (status["elapsedSeconds"].as_double() < kLongCommand || !answer_error_boxes(context).empty()) return std::nullopt;
+  const std::vector<Json> dialogs = certain_dialogs(context);
+  if (dialogs.empty()) return std::nullopt;
+  if (Refusal refusal = refuse_behind_users_dialog(command, dialogs)) return refusal;
+  return others_work_in_fusion(context) ? behind_another_verb(command, dialogs) : main_thread_busy(status, dialogs);
+}
+
 /// The add-in answers, and yet a dialog may hold up Fusion's main thread: the command would wait behind it until its
 /// time is up.
 Refusal check_main_thread(HandlerContext& context, const std::string& command) {
@@ -300,7 +298,7 @@ Json addin_missing(HandlerContext& context) {
 
 std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::string& command, const Json& args) {
   if (Refusal refusal = open_closed_fusion(context, command, args)) return refusal;
-  if (addin_busy_status(context)) return std::nullopt;
+  if (const auto status = addin_busy_status(context)) return check_running_command(context, command, *status);
   if (Refusal refusal = check_sign_in(context, command)) return refusal;
   if (addin_health_wait(context, 5)) return check_main_thread(context, command);
   if (Refusal refusal = check_hang(context)) return refusal;

@@ -213,7 +213,8 @@ class Restart {
   std::optional<Json> end_fusion() {
     if (still_running(context_, fusion_).empty()) return std::nullopt;  // the user has been quicker
     if (ending_ != Ending::kill) {
-      const Json answer = handle_stop(Json::object({{"skipCleanClose", ending_ == Ending::close_windows}}), context_);
+      const Json answer =
+          stop_fusion(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}})).reply;
       const bool stopped = answer["success"].as_bool(true);
       step("stop", {{"ok", stopped}, {"errorCode", answer["errorCode"]}});
       if (!stopped && !force_) return refuse_not_stopped(answer);

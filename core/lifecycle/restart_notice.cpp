@@ -2,30 +2,23 @@
 
 #include <algorithm>
 #include <optional>
-#include <thread>
 #include <vector>
 
 #include "core/base/text.h"
-#include "core/channels/agent_client.h"
 #include "core/desktop/own_documents.h"
-#include "core/desktop/owner_notification.h"
+#include "core/desktop/user_question.h"
 #include "core/lifecycle/restart.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/stop.h"
 #include "core/records/ledger.h"
-#include "core/system/clock.h"
-#include "core/system/files.h"
 #include "os-win/os_host.h"
 
 namespace {
 
-constexpr double kQuietSeconds = 900;
-constexpr double kPatienceSeconds = 1800;
 /// Somebody may read for a while, with Fusion in front of them.
 constexpr double kAtWorkSeconds = 600;
 constexpr std::size_t kNamesInAnswer = 20;
 constexpr std::size_t kNamesInNotice = 5;
-constexpr const char* kNoticeFile = "addin_restart_toast.json";
 constexpr const char* kRestartButton = "Save and restart";
 constexpr const char* kLaterButton = "I'll handle it";
 
@@ -121,60 +114,6 @@ std::string notice_text(const Names& users, const Json& info) {
               {json_text(info["openDocuments"]), unsaved > 0 ? fill(", {} unsaved", {std::to_string(unsaved)}) : ""});
 }
 
-Json send_notice(HandlerContext& context, const std::string& text) {
-  const Json notice =
-      Json::object({{"title", "Fusion needs a restart"},
-                    {"body", text},
-                    {"level", "info"},
-                    {"target", "all"},
-                    {"buttons", Json::array({Json::object({{"label", kRestartButton}, {"id", "restart"}}),
-                                             Json::object({{"label", kLaterButton}, {"id", "later"}})})}});
-  if (!kelo_client_from_env()) return Json::object({{"error", "kelo loopback unavailable"}});
-  const KeloAnswer answer = kelo_post("notify_user", notice, context.caller(), 20);
-  return answer ? answer.value() : Json::object({{"error", kelo_error_text(answer.error())}});
-}
-
-/// Null when the agent gave none.
-Json notification_id(const Json& answer) {
-  for (const Json* id : {&answer["id"], &answer["data"]["id"], &answer["notificationId"]})
-    if (id->is_text()) return *id;
-  return {};
-}
-
-void follow_choice(const HandlerContext& context, const std::string& notification) {
-  // Nobody waits for the thread: it ends when the user has answered or the notice is too old.
-  std::thread([own = HandlerContext(context.program_pointer(), context.caller()), notification]() mutable {
-    restart_choice_watch(own, notification);
-  }).detach();
-}
-
-/// Asks the user, unless they were asked a short while ago; what became of the notice.
-Json ask_user(HandlerContext& context, const std::string& text) {
-  const auto record = context.settings_dir() / kNoticeFile;
-  if (now_secs() - read_json_file(record).value_or(Json())["at"].as_double() <= kQuietSeconds)
-    return Json::object({{"delivered", false}, {"suppressed", "already toasted recently"}});
-  const Json answer = send_notice(context, text);
-  const Json id = notification_id(answer);
-  // Without the record the user is asked again sooner.
-  (void)write_file(record, json_text(Json::object({{"at", now_secs()}, {"id", id}})));
-  if (id.is_text()) follow_choice(context, id.as_text());
-  return Json::object({{"delivered", notice_was_delivered(answer)},
-                       {"id", id},
-                       {"error", answer["error"]},
-                       {"choices", Json::array({kRestartButton, kLaterButton})}});
-}
-
-// The user's answer
-
-/// The button as the agent names it, by its id or its label; null when none was pressed.
-Json pressed_button(const Json& answer) {
-  const Json& response = answer["response"];
-  for (const Json* button :
-       {&answer["buttonId"], &answer["button"], &response["action"], &response["button"], &response["id"], &response})
-    if (button->is_text()) return *button;
-  return {};
-}
-
 void carry_out(HandlerContext& context, const std::string& notification, const Json& choice) {
   const auto note = [&](const char* action, const Json& what) { ledger_append(context.settings_dir(), action, what); };
   note("restart_choice_seen",
@@ -210,19 +149,15 @@ Json addin_restart_info(HandlerContext& context, const Json& args, const AddinCa
   decide_by_policy(context, users, info);
   if (args["userDecides"].is_true()) info.merge(Json::object({{"autoRestart", false}, {"userMessage", question}}));
   if (!args["fireToast"].is_false() && !info["autoRestart"].is_true())
-    info.set("toast", ask_user(context, notice_text(users, info)));
+    info.set("toast", ask_user(context,
+                               {.record = "addin_restart_toast.json",
+                                .title = "Fusion needs a restart",
+                                .text = notice_text(users, info),
+                                .buttons = {{"restart", kRestartButton}, {"later", kLaterButton}}},
+                               carry_out));
   return info;
 }
 
 void restart_choice_watch(HandlerContext& context, const std::string& notification) {
-  if (!kelo_client_from_env()) return;
-  const Json question = Json::object({{"id", notification}, {"target", "all"}});
-  for (const double deadline = now_secs() + kPatienceSeconds; now_secs() < deadline; sleep_secs(5)) {
-    const Json answer = kelo_post("notify_response", question, context.caller(), 30).value_or_null();
-    const Json& told = answer["data"].is_object() ? answer["data"] : answer;
-    const Json choice = pressed_button(told);
-    if (!choice.is_text() && !told["pending"].is_false() && !told["dismissed"].is_true()) continue;
-    carry_out(context, notification, choice);
-    return;
-  }
+  wait_for_answer(context, notification, carry_out);
 }

@@ -4,12 +4,14 @@
 #include <map>
 
 #include "core/base/arguments.h"
+#include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialogs.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
 #include "core/desktop/windows.h"
@@ -17,6 +19,7 @@
 #include "core/lifecycle/kill.h"
 #include "core/records/ledger.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 
@@ -28,11 +31,20 @@ constexpr const char* kStuckHint =
     "lost.";
 constexpr const char* kUnsavedHint =
     "Those changes are someone's work. Ask whoever owns them, or save them (fusion_save_document) and stop again. "
-    "fusion_kill force-closes Fusion and loses them.";
+    "fusion_kill force-closes Fusion, and leaves only copies of them.";
 constexpr const char* kUploadingError =
     "Fusion was not stopped: it still uploads to the hub, and closing it now would lose that.";
 constexpr const char* kUploadingHint =
     "Poll fusion_interactive until activeJobs is false, then stop again. fusion_kill loses what is on its way.";
+
+constexpr const char* kHoldsWork = "{} has unsaved changes";
+constexpr const char* kNothingClosedError =
+    "Fusion was not stopped, and nothing was closed: {} hold unsaved changes that the bridge did not make.";
+constexpr const char* kAtWorkError = "Fusion was not stopped: the user works in it at this moment.";
+constexpr const char* kAtWorkHint =
+    "Nothing was closed. Ask him; he can close it himself. Once he has done nothing in it for a minute, this verb "
+    "closes it.";
+constexpr double kAtWorkSeconds = 60;
 
 constexpr const char* kNothingOpenHint = "They show no window, so nothing is open in them: fusion_kill ends them.";
 constexpr const char* kNoWindowHint = "They can't be asked to close, and may have documents open.";
@@ -181,6 +193,27 @@ Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
   return {StopOutcome::no_window, std::move(reply), nothing_open};
 }
 
+/// Before anything closes: what holds work, as far as the add-in tells. Fusion would ask about it only in the middle.
+std::optional<Stop> refuse_as_a_whole(HandlerContext& context) {
+  const Json documents = compare_documents(context)["openDocuments"];
+  if (!documents.is_array()) return std::nullopt;
+  Json unsaved = Json::array();
+  std::vector<std::string> names;
+  for (const Json& document : documents.items()) {
+    if (!holds_work(document)) continue;
+    names.push_back(py_str_literal(document["name"].as_text()));
+    unsaved.push_back(Json::object({{"documentId", document["documentId"]},
+                                    {"window", document["name"]},
+                                    {"prompt", fill(kHoldsWork, {names.back()})}}));
+  }
+  if (!names.empty())
+    return Stop{StopOutcome::unsaved_work, failure("unsaved_work", fill(kNothingClosedError, {join(names, ", ")}),
+                                                   kUnsavedHint, {{"unsavedWork", unsaved}})};
+  if (is_uploading(ungated_addin(context, kCompareSeconds)))
+    return Stop{StopOutcome::unsaved_work, failure("upload_in_progress", kUploadingError, kUploadingHint)};
+  return std::nullopt;
+}
+
 Stop stopped_for_unsaved_work(const std::vector<UnsavedWork>& unsaved) {
   Json list = Json::array();
   std::vector<std::string> prompts;
@@ -238,10 +271,17 @@ std::optional<Json> refuse_beside_second_fusion(HandlerContext& context) {
 
 Stop stop_fusion(HandlerContext& context, const Json& args) {
   std::optional<std::string> unseen;
-  const std::vector<Json> dialogs = detect_blocking_dialogs(context, &unseen);
+  std::vector<Json> dialogs = detect_blocking_dialogs(context, &unseen);
+  // An offer of an update is nobody's work, and is made again.
+  const auto offers = std::ranges::stable_partition(
+      dialogs, [](const Json& dialog) { return dialog["category"] != Json("update_nag"); });
+  const std::vector<Json> updates(offers.begin(), offers.end());
+  dialogs.erase(offers.begin(), offers.end());
   if (unseen) return nothing_to_close(context, {{}, unseen});
   if (auto refusal = refuse_behind_users_dialog("fusion_stop", dialogs))
     return {StopOutcome::unsaved_work, *std::move(refusal)};
+  if (auto refusal = refuse_as_a_whole(context)) return *std::move(refusal);
+  for (const Json& update : updates) request_close(context, update["hwnd"].as_int());
   const FusionProcesses processes = fusion_processes(context);
   CleanClose documents;
   if (!args["skipCleanClose"].is_true()) documents = close_documents_cleanly(context);
@@ -260,4 +300,7 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   return stopped(context, windows, documents, processes);
 }
 
-Json handle_stop(const Json& args, HandlerContext& context) { return stop_fusion(context, args).reply; }
+Json handle_stop(const Json& args, HandlerContext& context) {
+  if (context.host().user_works_in_fusion(kAtWorkSeconds)) return failure("user_at_work", kAtWorkError, kAtWorkHint);
+  return stop_fusion(context, args).reply;
+}

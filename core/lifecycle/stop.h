@@ -1,4 +1,5 @@
-// Closing Fusion the way a person does: documents first, then its windows. It
+// Closing Fusion the way a person does: documents first, then its windows, and neither
+// while it is known that something would have to stay open. It
 // never ends Fusion by force, and a save prompt for anybody's unsaved work is
 // cancelled, so nothing is saved, discarded or lost.
 #pragma once
@@ -30,5 +31,5 @@ Stop stop_fusion(HandlerContext& context, const Json& args = Json::object());
 /// Whoever restarts Fusion asks first: of two that run, each with a window, nobody knows which one is meant, and the
 /// other one is at work. Nothing with only one there.
 std::optional<Json> refuse_beside_second_fusion(HandlerContext& context);
-/// Answers fusion_stop.
+/// Answers fusion_stop, which never closes Fusion while the user works in it.
 Json handle_stop(const Json& args, HandlerContext& context);

@@ -9,10 +9,12 @@
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
 #include "core/context.h"
+#include "core/desktop/assertions.h"
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 #include "core/lifecycle/hang.h"
+#include "core/lifecycle/hung_fusion.h"
 #include "core/lifecycle/probes.h"
 #include "core/records/ledger.h"
 #include "os-win/os_host.h"
@@ -41,10 +43,11 @@ constexpr const char* kDialogSuffix =
     "UIA; answer it by button name (desktop_ui_click {hwnd, name}) or cancel it (desktop_close_window {hwnd}), then "
     "re-run the verb.";
 constexpr const char* kStuckMessage =
-    "The ZurnBridge add-in is alive but its main thread is not responding (status: {}, pending: {}). Fusion 360 likely "
-    "has a modal dialog open (Document Recovery, error, or update prompt) that is blocking execution. READ the "
-    "screenshots to identify the dialog, then dismiss it with fusion_send_key {\"key\": \"escape\"}, which keeps "
-    "everything as it is.";
+    "The ZurnBridge add-in is alive but its main thread takes up no work (status: {}, pending: {}), and no dialog is "
+    "to "
+    "be seen. Fusion most likely works on something, or through a queue of commands: WAIT and poll fusion_readiness. "
+    "Do "
+    "NOT press Escape: it would end the command that the user is in.";
 constexpr const char* kQueuedError =
     "The add-in is BUSY running a long command, not dead - your command is queued behind it.";
 constexpr const char* kQueuedHint =
@@ -58,13 +61,6 @@ constexpr const char* kWorkingError =
 constexpr const char* kWorkingHint =
     "WAIT and re-poll. A real hang is only declared after 180s of continuous silence with Fusion idle (not using CPU), "
     "including a 20s probe, and then the bridge restarts Fusion itself.";
-constexpr const char* kHungError =
-    "Fusion 360 itself is NOT RESPONDING (the host process stopped pumping its message queue), so the add-in cannot "
-    "answer.";
-constexpr const char* kHungHint =
-    "This is NOT a blocking dialog and NOT an add-in crash - do not go looking for a modal, there is not one. Nothing "
-    "reaches Fusion over IPC while it is hung; only a restart clears it. The bridge already force-restarted it (kill + "
-    "start) - poll fusion_readiness until ready:true.";
 constexpr const char* kGoneHint =
     "Only a restart of Fusion loads the add-in again: fusion_restart_for_addin {save:true} saves what has a place, and "
     "refuses while anybody's unsaved work is at risk. The host process IS responding - this is the add-in only, so no "
@@ -94,29 +90,6 @@ Json no_reason_found(const std::string& command, const Scene& scene) {
       "addin_command_timeout",
       {{"message", fill(kTimeoutMessage, {command, main_thread_of(scene.health)})},
        {"data", Json::object({{"command", command}, {"health", scene.health}, {"postOpenScreenshot", scene.shots}})}});
-}
-
-/// What surely is a dialog: the others may show a document.
-std::vector<Json> dialogs_beside_work(const Scene& scene) {
-  std::vector<Json> dialogs;
-  for (const ClassifiedWindow& dialog : scene.dialogs)
-    if (dialog.closable.value_or(true)) dialogs.push_back(dialog.to_json());
-  return dialogs;
-}
-
-Json main_thread_busy(const Json& status, const Scene& scene) {
-  Json reply = plain_failure(fill("Fusion main thread busy — {} running for {}s.",
-                                  {text_member(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
-                             {{"errorCode", "main_thread_busy"},
-                              {"busyCommand", status["busyCommand"]},
-                              {"elapsedSeconds", status["elapsedSeconds"]},
-                              {"_hint", kMainThreadBusyHint}});
-  if (!status["walkProgress"].is_null()) reply.set("progress", status["walkProgress"]);
-  if (const std::vector<Json> dialogs = dialogs_beside_work(scene); !dialogs.empty()) {
-    reply.set("blockingDialogs", dialogs);
-    reply.set("_hint", kMayAskHint);
-  }
-  return reply;
 }
 
 Json dialogs_cleared(HandlerContext& context, const std::string& command, const std::vector<Json>& found,
@@ -158,7 +131,13 @@ Json main_thread_blocked(const std::string& command, const Scene& scene, const s
 Json diagnose_main_thread(HandlerContext& context, const std::string& command, const Scene& scene) {
   const bool blocked = scene.health["main_thread"] == Json("blocked");
   if (scene.health["pending_commands"].as_int() <= 0 && !blocked) return no_reason_found(command, scene);
-  if (const auto status = addin_busy_status(context)) return main_thread_busy(*status, scene);
+  if (const auto boxes = answer_error_boxes(context); !boxes.empty())
+    return dialogs_cleared(context, command, boxes, {});
+  if (const auto status = addin_busy_status(context)) {
+    const std::vector<Json> dialogs = certain_dialogs(context);
+    if (auto refusal = refuse_behind_users_dialog(command, dialogs)) return *std::move(refusal);
+    return main_thread_busy(*status, dialogs);
+  }
 
   const std::vector<Json> found = detect_blocking_dialogs(context);
   if (auto refusal = refuse_behind_users_dialog(command, found)) return *std::move(refusal);
@@ -188,16 +167,6 @@ Json working_on_something(const Json& verdict) {
                                        {"_hint", kWorkingHint}});
 }
 
-Json host_hung(const Json& verdict) {
-  const Json::Array& signals = verdict["signals"].items();
-  return plain_failure(
-      kHungError, {{"errorCode", "fusion_host_hung"},
-                   {"hungSignals", verdict["signals"]},
-                   {"ghostWindow", std::find(signals.begin(), signals.end(), Json("GhostWindow")) != signals.end()},
-                   {"restartAttempted", true},
-                   {"_hint", kHungHint}});
-}
-
 Json addin_gone() {
   return plain_failure("ZurnBridge add-in not responding (it may have crashed).",
                        {{"errorCode", "fusion_addin_not_responding"}, {"hostResponding", true}, {"_hint", kGoneHint}});
@@ -207,16 +176,28 @@ Json diagnose_silence(HandlerContext& context, const std::string& command) {
   if (const auto status = addin_busy_status(context)) return queued_behind(*status);
   const Json verdict = hang_gate(context);
   if (hang_may_be_work(verdict)) return working_on_something(verdict);
-  if (verdict["hung"].is_true()) {
-    const std::vector<std::string> lost = restart_hung_fusion(context, verdict);
-    return host_hung(verdict).merge(Json::object({{"unsavedDocuments", lost}}));
-  }
+  if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict);
   if (const auto evidence = addin_alive_evidence(context, context.host().fusion_pids()))
     return addin_busy_reply(context, command, *evidence);
   return addin_gone();
 }
 
 }  // namespace
+
+Json main_thread_busy(const Json& status, const std::vector<Json>& dialogs) {
+  Json reply = plain_failure(fill("Fusion main thread busy — {} running for {}s.",
+                                  {text_member(status, "busyCommand", "unknown"), json_text(status["elapsedSeconds"])}),
+                             {{"errorCode", "main_thread_busy"},
+                              {"busyCommand", status["busyCommand"]},
+                              {"elapsedSeconds", status["elapsedSeconds"]},
+                              {"_hint", kMainThreadBusyHint}});
+  if (!status["walkProgress"].is_null()) reply.set("progress", status["walkProgress"]);
+  if (!dialogs.empty()) {
+    reply.set("blockingDialogs", dialogs);
+    reply.set("_hint", kMayAskHint);
+  }
+  return reply;
+}
 
 Json addin_command_gate(HandlerContext& context, const std::string& command) {
   const Scene scene = look_around(context);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "core/base/json.h"
 
@@ -12,3 +13,7 @@ class HandlerContext;
 /// held up by a dialog (closed when that was safe), hung (and restarted), or the
 /// add-in has gone. Never restarts a Fusion that is busy or waits for an answer.
 Json addin_command_gate(HandlerContext& context, const std::string& command);
+
+/// What is answered while a command runs for long: `status` is the add-in's. It may wait for an answer in one of the
+/// dialogs.
+Json main_thread_busy(const Json& status, const std::vector<Json>& dialogs);

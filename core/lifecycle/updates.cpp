@@ -16,10 +16,12 @@
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
 #include "core/system/clock.h"
+#include "os-win/os_host.h"
 
 namespace {
 
 constexpr double kIdleAfter = 180;
+constexpr double kAtWorkSeconds = 600;
 constexpr double kBoundedSearch = 25;
 constexpr const char* kLastOffer = "lastUpdateOffer";
 constexpr std::array<std::string_view, 4> kButtons = {"Update Now", "Update now", "Install Now", "Restart Now"};
@@ -83,6 +85,7 @@ Json take_offer(HandlerContext& context) {
   const Json offer = check_fusion_update(context, false);
   if (!offer["offered"].is_true()) return Json::object({{"applied", false}, {"why", "no update offered"}});
   const std::string& button = offer["button"].as_text();
+  if (context.host().user_works_in_fusion(kAtWorkSeconds)) return defer(context, button, "the user works in it");
   if (ends_fusion(button))
     if (const auto why = why_fusion_must_stay(context)) return defer(context, button, *why);
   return click(context, offer["hwnd"].as_int(), button);

@@ -11,6 +11,7 @@ namespace {
 
 constexpr const char* kBook = "timings.json";
 constexpr const char* kVerbTimes = "verb-times.jsonl";
+constexpr std::size_t kMostVerbTimes = 2 << 20;  // some 20,000 verbs
 constexpr std::size_t kSamplesKept = 10;
 constexpr double kLongestSample = 7200;
 constexpr double kShortestLimit = 180;
@@ -120,6 +121,10 @@ void verb_time_record(const std::filesystem::path& settings_dir, std::string_vie
                                   {"verb", name},
                                   {"seconds", round_to(seconds, 3)},
                                   {"ok", ok}});
-  (void)append_line(settings_dir / kVerbTimes, json_text(line));
+  const std::filesystem::path times = settings_dir / kVerbTimes;
+  (void)append_line(times, json_text(line));
+  std::error_code error;
+  if (const auto size = std::filesystem::file_size(times, error); !error && size > kMostVerbTimes)
+    (void)write_file(times, read_file_tail(times, kMostVerbTimes / 2).text);
   timing_record(settings_dir, "verb:" + std::string(name), seconds);
 }

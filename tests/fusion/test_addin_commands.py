@@ -1,10 +1,12 @@
 """The add-in's commands, carried out in a simulated Fusion within the test's own process."""
 
+import io
 import json
 import re
 import shutil
 import unittest
 import unittest.mock
+import zipfile
 from pathlib import Path
 from unittest import mock
 from xml.etree.ElementTree import Element, SubElement
@@ -346,6 +348,30 @@ class Scratch(CommandsTest):
         path.write_text(BOARD_FILE.replace("10k", "22k"), "utf-8")
         self.assertNotEqual(self.ask("open_board", filePath=str(path))["documentId"], first)
         self.assertEqual(self.names(), ["Untitled", "amp"])
+
+    def test_fusion_gets_no_file_that_it_cannot_read(self):
+        archive = io.BytesIO()
+        with zipfile.ZipFile(archive, "w") as file:
+            file.writestr("readme.txt", "")
+        cases = [
+            ("empty.brd", b"", "it is empty"),
+            ("broken off.brd", BOARD_FILE[:900].encode(), "breaks off"),
+            ("other.brd", b'(kicad_pcb (version 20240108) (generator "pcbnew"))', "KiCad"),
+            ("sheet.brd", SCHEMATIC_FILE.encode(), "it holds no board"),
+            ("archive.fbrd", archive.getvalue(), "without a drawing"),
+        ]
+        for name, data, why in cases:
+            path = self.home / name.replace(" ", "_")
+            path.write_bytes(data)
+            for command, args in [
+                ("open_board", {"filePath": str(path)}),
+                ("execute_text_command", {"command": f"Document.newDesignFromLocal {path}"}),
+            ]:
+                with self.subTest(name, command=command):
+                    refusal = self.refused(command, **args)
+                    self.assertEqual(refusal["errorCode"], "unreadable_design")
+                    self.assertIn(why, refusal["error"])
+        self.assertEqual(self.desk.asked, [])
 
     def test_the_programs_own_step_does_not_make_work_its_own(self):
         step = "app.activeProduct.rootComponent.occurrences.addNewComponent(adsk.core.Matrix3D.create())"

@@ -10,6 +10,7 @@ import struct
 import tempfile
 import threading
 import time
+import tracemalloc
 import unittest
 import zlib
 from pathlib import Path
@@ -50,6 +51,8 @@ class AddinServer(unittest.TestCase):
 
     def work(self, name, args):
         self.ran.append(name)
+        if name == "nap":
+            time.sleep(0.05)  # together longer than a single one may take
         if name == "wait":
             self.release.wait(20)
         answer = {"success": True, "data": args}
@@ -93,6 +96,17 @@ class AddinServer(unittest.TestCase):
         self.release.set()
         self.assertTrue(self.command("add")["success"])
         self.assertEqual(self.ran, ["add", "wait", "add"])
+
+    def test_a_crowd_gets_its_turns_in_order(self):
+        """Its queue is no dialog: whoever is told of one presses Escape, which ends the command that the user is in."""
+        self.start_main_thread()
+        answers = []
+        threads = [threading.Thread(target=lambda: answers.append(self.command("nap"))) for _ in range(15)]
+        for thread in threads:
+            thread.start()
+        for thread in threads:
+            thread.join()
+        self.assertEqual([answer for answer in answers if not answer["success"]], [])
 
     def test_a_blocked_main_thread_is_told_from_a_busy_one(self):
         self.in_background("first")  # nobody takes up work: as with a dialog in Fusion
@@ -146,6 +160,15 @@ class AddinServer(unittest.TestCase):
             caller.close()
             self.until(lambda: not is_heard())
         self.assertEqual(printed.getvalue(), "")
+
+    def test_what_a_web_page_posts_fills_no_memory(self):
+        tracemalloc.start()
+        self.addCleanup(tracemalloc.stop)
+        body = b"x" * 16_000_000
+        before = tracemalloc.get_traced_memory()[0]
+        tracemalloc.reset_peak()
+        self.assertEqual(self.request("POST", "/command", body, {"Origin": "https://example.com"})[0], 403)
+        self.assertLess(tracemalloc.get_traced_memory()[1] - before, 4_000_000)
 
     def test_web_pages_and_foreign_names_are_refused(self):
         self.start_main_thread()

@@ -17,6 +17,8 @@
 #include "core/system/clock.h"
 #include "core/system/files.h"
 #include "os-win/os_host.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fusion_documents.h"
 #include "tests/support/own_variables.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -147,6 +149,41 @@ TEST(addin_gates, BeginNothingForAVerbWhoseTimeIsUpButPutThingsBack) {
   EXPECT_FALSE(fusion.asked("addin", "show_2d_board").empty());
 }
 
+TEST(addin_gates, LeaveAHungFusionWithWorkInItToTheUser) {
+  const Simulator desktop(Simulator::Fusion::running, 100);
+  const StartedProgram program(desktop);
+  open_changed_document(desktop, "preamp");
+  EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());
+  const std::vector<std::uint32_t> users = program.program()->host->fusion_pids();
+  desktop.control("hang_fusion");
+  (void)program.ask();
+  sleep_secs(180);
+  Json answer;
+  EXPECT_EQ(code_after_waiting([&] { return answer = program.ask(); }), "hung_fusion_has_work");
+  EXPECT_EQ(answer["unsavedDocuments"], Json::array({"preamp"})) << answer;
+  EXPECT_TRUE(contains(json_text(desktop.control("state")["notices"]), "End and restart Fusion"));
+  EXPECT_EQ(program.program()->host->fusion_pids(), users);
+
+  // What Fusion keeps for its next start isn't lost.
+  const std::filesystem::path kept =
+      program.program()->host->local_dir() / "Autodesk" / "Autodesk Fusion 360" / "A" / "CrashRecovery" / "preamp.f3d";
+  ASSERT_EQ(write_file(kept, "his"), "");
+  EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "fusion_host_hung");
+}
+
+TEST(addin_gates, AnswerAnErrorBoxBehindWhichEverybodyWaits) {
+  const Simulator desktop(Simulator::Fusion::running, 20);
+  const StartedProgram program(desktop);
+  // Whatever Fusion says of a file that it doesn't like, in the middle of a command.
+  const Json script =
+      Json::object({{"script", "app.userInterface.messageBox('x.brd has errors and cannot be opened.')"}});
+  const std::future<Json> command =
+      std::async(std::launch::async, [&] { return program.run("fusion_run_modeling_script", script); });
+  ASSERT_TRUE(eventually([&] { return !desktop.control("state")["windows"].empty(); }));
+  sleep_secs(15);
+  EXPECT_TRUE(eventually([&] { return program.ask()["success"].is_true(); }));
+}
+
 TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
   const Simulator desktop(Simulator::Fusion::running, 100);
   const StartedProgram program(desktop);
@@ -154,6 +191,7 @@ TEST(addin_gates, RestartAHungFusionButNoBusyOne) {
   EXPECT_EQ(program.ask()["error"], Json("addin_main_thread_blocked"));
   desktop.control("resume_fusion");
 
+  EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());  // nothing in it would be lost
   desktop.control("hang_fusion");
   const Json suspect = program.ask();
   EXPECT_EQ(suspect["errorCode"], Json("fusion_addin_busy")) << suspect;

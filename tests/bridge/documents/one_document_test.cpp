@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
+#include "core/desktop/windows.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "tests/bridge/open_design.h"
@@ -91,6 +92,48 @@ TEST_F(OneDocument, APanelIsOpenThoughTheUserGoesOnElsewhereAtOnce) {
   };
   const Json panel = run("panelize", R"({"rows": 1, "cols": 2})");
   EXPECT_TRUE(panel["success"].is_true()) << panel;
+}
+
+TEST_F(OneDocument, TheUsersTabComesBackAfterEachStepWhileHeWorksInFusion) {
+  HandlerContext user_sees = program.context();
+  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(user_sees).main}}));
+  int steps = 0, away = 0;
+  program.program()->gates.around = [&](HandlerContext& context, const std::string&, const Json&,
+                                        const std::function<Json()>& send) {
+    Json answer = send();
+    ++steps;
+    away += addin_post(context, "get_app_state", Json::object(), 60)["data"]["activeDocument"] != Json("other");
+    return answer;
+  };
+  const std::string folder = R"({"outputDir": ")" + path_text(fusion.home() / "out") + R"("})";
+  for (const auto& [verb, args] :
+       {std::pair("jlcpcb_order", folder.c_str()), {"bodies", "{}"}, {"project_info", "{}"}}) {
+    SCOPED_TRACE(verb);
+    steps = away = 0;
+    const Json answer = run(verb, args);
+    EXPECT_FALSE(answer["errorCode"] == Json("editor_busy")) << answer;
+    EXPECT_GT(steps, 2);
+    EXPECT_EQ(away, 0);
+  }
+}
+
+TEST_F(OneDocument, WhoNamesNothingWaitsForWhoeverKeepsADesignInFront) {
+  const std::pair<const char*, std::string> cases[] = {
+      {"execute_text_command", R"({"command": "Electron.run MOVE U9 (5 5);"})"},
+      {"run_modeling_script", R"({"script": "result = app.activeDocument.name"})"},
+      {"electron_run", R"({"command": "MOVE U9 (5 5);"})"},
+      {"export_gerbers", R"({"outputDir": ")" + path_text(fusion.home() / "out") + R"("})"},
+      {"board_bom", "{}"},
+  };
+  const DesignTurn order("jlcpcb_order", DesignUse::keeps, 1);
+  std::vector<std::future<Json>> answers;  // on threads of their own: this one has the turn
+  for (const auto& [verb, args] : cases)
+    answers.push_back(std::async(std::launch::async, [&, verb, args] { return program.run(verb, *parse_json(args)); }));
+  for (std::size_t i = 0; i < answers.size(); ++i) {
+    SCOPED_TRACE(cases[i].first);
+    const Json answer = answers[i].get();
+    EXPECT_EQ(answer["errorCode"], Json("editor_busy")) << answer;
+  }
 }
 
 TEST_F(OneDocument, NobodyChangesADesignWhileAVerbKeepsIt) {

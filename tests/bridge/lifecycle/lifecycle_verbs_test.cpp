@@ -7,6 +7,7 @@
 
 #include "core/base/text.h"
 #include "core/busy.h"
+#include "core/desktop/windows.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/state.h"
@@ -155,7 +156,7 @@ TEST(fusion_stop, KeepsUnsavedWork) {
   const Json stopped = program.run("fusion_stop");
   EXPECT_EQ(stopped["errorCode"], Json("unsaved_work")) << stopped;
   EXPECT_NE(stopped["unsavedWork"][0]["prompt"].as_text().find("preamp"), std::string::npos);
-  EXPECT_EQ(open_documents(fusion), std::vector<std::string>{"preamp"});
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "preamp", "scratch"}));
 
   // Without the clean close, Fusion asks about scratch too.
   const Json id = program.run("close_document", Json::object({{"name", "preamp"}}))["documentId"];
@@ -164,6 +165,29 @@ TEST(fusion_stop, KeepsUnsavedWork) {
   EXPECT_TRUE(program.run("fusion_stop", Json::object({{"skipCleanClose", true}}))["success"].is_true());
   EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array());
   EXPECT_FALSE(runs(program));
+}
+
+TEST(fusion_stop, ClosesAllOrNothing) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  HandlerContext context = program.context();
+  for (const char* name : {"saved", "drawn"}) open_changed_document(fusion, name);
+  ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", "saved"}}))["success"].is_true());
+  const std::vector<std::string> open = open_documents(fusion);
+  const Json refused = program.run("fusion_stop");
+  EXPECT_EQ(refused["errorCode"], Json("unsaved_work")) << refused;
+  EXPECT_EQ(open_documents(fusion), open);
+
+  const Json drawn = refused["unsavedWork"][0]["documentId"];
+  EXPECT_TRUE(
+      program.run("close_document", Json::object({{"documentId", drawn}, {"save", false}}))["success"].is_true());
+  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+  EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("user_at_work"));
+  EXPECT_TRUE(runs(program));
+  fusion.shows_dialog("update_nag");
+  fusion.control("user", Json::object({{"idle", 3600}}));
+  const Json stopped = program.run("fusion_stop");
+  EXPECT_TRUE(stopped["success"].is_true()) << stopped;
 }
 
 TEST(fusion_stop, TakesSilenceOfTheDesktopForNoAnswer) {

@@ -210,7 +210,7 @@ class WhoseDocument : public TwoParts {
          },
          {"design"}},  // the others were asked for
         {"kill's clean close", [&] { close_documents_cleanly(context); }, all},
-        {"stop", is_refused("stop", "{}", "unsaved_work"), all, true},
+        {"stop", is_refused("stop", "{}", "unsaved_work"), {}},
         {"restart", is_refused("restart_for_addin", R"({"wait": true})", "unsaved_named_document"), all},
     };
   }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/system/files.h"
 #include "tests/support/temporary_folder.h"
 
 TEST(timing_stats, PicksSamplesWithTiesToEven) {
@@ -32,6 +33,15 @@ TEST(launch_progress, CreepsOnWhenALaunchTakesLonger) {
   EXPECT_EQ(late["etaSec"], Json(63));
   EXPECT_EQ(late["confidence"], Json("unknown"));
   EXPECT_EQ(launch_progress(Json(), 1000, 900, "x")["etaSec"], Json(150)) << "a clock that went backwards";
+}
+
+TEST(verb_time_record, KeepsTheListOfTimesShort) {
+  const TemporaryFolder folder;
+  const std::filesystem::path times = folder.path() / "verb-times.jsonl";
+  ASSERT_EQ(write_file(times, std::string(3 << 20, '\n')), "");
+  verb_time_record(folder.path(), "readiness", 1, true);
+  EXPECT_LT(std::filesystem::file_size(times), 2u << 20);
+  EXPECT_TRUE(read_file(times).text.ends_with("\"ok\":true}\n"));
 }
 
 TEST(timing_record, KeepsTheLastTenSamples) {

@@ -66,8 +66,13 @@ def in_front(app, document):
                 bring_forward(app, before)
 
 
-def end_turn(app, turn_id):
+def give_back(app, turn):
     """Brings the user's tab back, unless he has gone elsewhere himself."""
-    turn = ended(turn_id)
     if turn and turn.home and turn.home.isValid and app.activeDocument == turn.left:
         bring_forward(app, turn.home)
+    if turn:
+        turn.home = turn.left = None
+
+
+def end_turn(app, turn_id):
+    give_back(app, ended(turn_id))

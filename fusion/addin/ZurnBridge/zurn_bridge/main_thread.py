@@ -1,16 +1,18 @@
 """Hands commands from the server's threads to Fusion's main thread, one at a time.
 
 Fusion's interface may only be used on its main thread, and a script that lets Fusion process events would let the next
-command run in its middle. So a command gets its turn only when the one before it has ended; who waits longer than a
-moment for a turn is told what holds it up.
+command run in its middle. So a command gets its turn only when those before it have ended. Who waits for more than a
+moment behind one and the same command is told what holds it up.
 """
 
+import collections
 import threading
 
 from . import clock
 from .replies import AnswerFirst, CommandFailed
 
 PATIENCE_SECONDS = 2
+LONGEST_QUEUE = 30  # seconds, while the commands before this one come to their ends
 SHORTEST_PATIENCE = 0.25  # real seconds: with a fast clock, a loaded machine still gets this long for a short command
 
 
@@ -34,7 +36,7 @@ class MainThread:
         self._call_main_thread = call_main_thread
         self._changed = threading.Condition()
         self._job = None  # handed over or running
-        self._waiting = 0
+        self._queue = collections.deque()  # in the order in which they came
         self._unheard_since = None  # when the main thread was called and has not come yet
 
     def run(self, name, work, caller_waits=lambda: True):
@@ -97,21 +99,38 @@ class MainThread:
     def pending(self):
         """How many commands have not ended."""
         with self._changed:
-            return self._waiting + (self._job is not None)
+            return len(self._queue) + (self._job is not None)
 
     def _take_turn(self, name, work):
+        job = Job(name, work)
         with self._changed:
-            self._waiting += 1
+            self._queue.append(job)
             try:
-                patience = max(clock.real(PATIENCE_SECONDS), SHORTEST_PATIENCE)
-                if not self._changed.wait_for(lambda: self._job is None, patience):
-                    raise held_up(name, self._job)
+                self._wait_in_queue(job)
             finally:
-                self._waiting -= 1
-            self._job = Job(name, work)
+                self._queue.remove(job)
+                self._changed.notify_all()
+            job.handed_over_at = clock.now()
+            self._job = job
             if self._unheard_since is None:
                 self._unheard_since = self._job.handed_over_at
             return self._job
+
+    def _wait_in_queue(self, job):
+        patience = max(clock.real(PATIENCE_SECONDS), SHORTEST_PATIENCE)
+        while True:
+            before = self._job
+            if self._changed.wait_for(lambda: self._job is None and self._queue[0] is job, patience):
+                return
+            if before is not None and self._job is before:
+                raise held_up(job.name, before)
+            if seconds_since(job.handed_over_at) > LONGEST_QUEUE:
+                raise CommandFailed(
+                    f"Fusion main thread busy — {len(self._queue)} commands wait for their turn.",
+                    "main_thread_busy",
+                    "Fusion runs one command at a time. Wait and send this one again; nothing of it was run.",
+                    notRun=True,
+                )
 
     def _withdraw(self, job):
         with self._changed:

@@ -19,6 +19,7 @@ from .main_thread import CallerGone
 from .replies import to_json
 
 LARGEST_BODY = 64 * 1024 * 1024
+PIECE = 64 * 1024
 REMEMBERED_REQUESTS = 100
 
 
@@ -72,13 +73,21 @@ class Request(BaseHTTPRequestHandler):
             self.reply(404, failure("not found"))
 
     def do_POST(self):
-        body = self.read_body()  # also of a refused request: its answer would get lost otherwise
         if refusal := self.refusal():
-            self.reply(403, refusal)
+            self.refuse(403, refusal)
         elif self.path != "/command":
-            self.reply(404, failure("not found"))
+            self.refuse(404, failure("not found"))
+        elif self.body_length() > LARGEST_BODY:
+            self.refuse(400, failure("The request is too large."))
         else:
-            self.run_command(body)
+            self.run_command(self.rfile.read(self.body_length()))
+
+    def refuse(self, status, answer):
+        """Its answer would get lost if the body wasn't read; and many large ones at once would fill Fusion's memory."""
+        left = self.body_length()
+        while left > 0 and (piece := self.rfile.read(min(left, PIECE))):
+            left -= len(piece)
+        self.reply(status, answer)
 
     def run_command(self, body):
         try:
@@ -98,10 +107,9 @@ class Request(BaseHTTPRequestHandler):
         why = callers.refusal(self.client_address[0], self.headers)
         return why and failure(why)
 
-    def read_body(self):
-        """None when it is too large."""
+    def body_length(self):
         length = self.headers.get("Content-Length") or "0"
-        return self.rfile.read(int(length)) if length.isdigit() and int(length) <= LARGEST_BODY else None
+        return int(length) if length.isdigit() else 0
 
     def caller_waits(self):
         """False once the caller has hung up."""
@@ -133,8 +141,6 @@ class Request(BaseHTTPRequestHandler):
 
 def read_command(body):
     """The name, the arguments and the id in a request's body; raises ValueError with a sentence for the caller."""
-    if body is None:
-        raise ValueError("The request is too large.")
     try:
         request = json.loads(body)
     except (ValueError, RecursionError):

@@ -18,6 +18,8 @@ _steps = kept_in_fusion(
 class Turn:
     """What a verb has asked so far, so that all its steps go to the same documents."""
 
+    gives_back = False  # the user is at his desk: his tab comes back at the end of each step
+
     def __init__(self, told):
         self.keeps_tab = told.get("keepsTab") is True  # its document stays in front between its steps
         self.document = told.get("document") or None  # what steps mean that name none
@@ -28,9 +30,10 @@ class Turn:
 
 @contextlib.contextmanager
 def step_of(turn):
-    """Around one step. `turn` is {"id", "keepsTab", "document"}, or None for a step by itself."""
+    """Around one step. `turn` is {"id", "keepsTab", "document", "givesBack"?}, or None for a step by itself."""
     if turn:
         _steps.turn = _steps.turns.setdefault(turn["id"], Turn(turn))
+        _steps.turn.gives_back = turn.get("givesBack") is True
         while len(_steps.turns) > _MOST_TURNS:  # a program that has ended says nothing
             del _steps.turns[next(iter(_steps.turns))]
     try:

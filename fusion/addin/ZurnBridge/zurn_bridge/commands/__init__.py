@@ -4,9 +4,10 @@ A command is a function (app, args) that runs on Fusion's main thread. It return
 Each module's description lists its commands with what they take and what their `data` holds.
 """
 
+import contextlib
 import traceback
 
-from .. import documents, own_documents, verb_steps
+from .. import documents, front_tab, own_documents, verb_steps
 from ..replies import AnswerFirst, CommandFailed, Refused, raised
 from . import (
     application,
@@ -60,6 +61,10 @@ def answer(command, app, args):
     with verb_steps.step_of(args.get("turn")):
         with own_documents.noting_own(app):
             reply = outcome(command, app, args)
+        turn = verb_steps.running()
+        if turn and turn.gives_back:
+            with contextlib.suppress(Refused):  # what was done stays done
+                front_tab.give_back(app, turn)
         if isinstance(reply, AnswerFirst):
             return reply._replace(afterwards=lambda: finish(app, reply.afterwards))
         if isinstance(reply, dict):

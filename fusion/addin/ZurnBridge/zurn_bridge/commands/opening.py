@@ -17,7 +17,7 @@ design that weren't.
 
 import os
 
-from .. import arguments, as_opened, cloud, documents
+from .. import arguments, as_opened, closing, cloud, documents, drawing_files
 from ..named_documents import find_document
 from ..open_documents import full_path
 from ..refusals import the_one
@@ -45,6 +45,7 @@ def open_electronics_file(app, path, beside):
             "path_has_blanks",
             "Copy the file into a folder without blanks in its path.",
         )
+    drawing_files.refuse_unreadable(path)
     kind = DRAWINGS.get(os.path.splitext(path)[1].lower())
     known = kind and not beside and as_opened.unchanged_copy(app, kind, path)
     if known:
@@ -52,7 +53,10 @@ def open_electronics_file(app, path, beside):
         return success(documents.state(app))
     opens = kind and {"productType": kind, "whose": "caller", "file": path, "beside": beside}
     with as_opened.opening(app, opens) as opened:
-        app.executeTextCommand(f"Document.newDesignFromLocal {path}")
+        app.executeTextCommand(f"{drawing_files.OPENING}{path}")
+    if "blankId" in opened:
+        closing.close(app, documents.identified(app, opened["blankId"]))
+        raise CommandFailed(f"Fusion could not read {path}, and showed an empty design.", "unreadable_design")
     if "openedId" not in opened:
         return success(documents.state(app))
     document = documents.identified(app, opened["openedId"])

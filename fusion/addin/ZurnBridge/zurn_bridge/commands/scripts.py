@@ -15,7 +15,7 @@ import traceback
 
 import adsk
 
-from .. import arguments, as_opened, documents
+from .. import arguments, as_opened, documents, drawing_files
 from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
@@ -50,8 +50,11 @@ def script_traceback(error):
 
 
 def execute_text_command(app, args):
+    command = arguments.text(args, "command")
+    if command.startswith(drawing_files.OPENING):
+        drawing_files.refuse_unreadable(command[len(drawing_files.OPENING):].strip())
     with documents.meant_in_front(app, args), as_opened.opening(app, args.get("opens")) as opened:
-        output = app.executeTextCommand(arguments.text(args, "command"))
+        output = app.executeTextCommand(command)
     return success({"output": output or "", **opened})
 
 
