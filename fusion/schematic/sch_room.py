@@ -13,6 +13,7 @@ from sch_sheet import clear_point, pin_key, pin_name
 from sch_shorts import Groups, net_at
 
 GRID = 2.54  # mm, on which pins and wires lie
+_CLEAR = 0.5  # mm between a text and a symbol: how wide letters run is only estimated
 _REFERENCE = "/1.A4"  # what a label with a cross-reference shows behind the net's name
 _REACH = 60  # grid steps from the place that was asked for to the farthest one tried
 
@@ -105,8 +106,9 @@ class Room:
     # Texts and parts
 
     def covered(self, box):
-        """The symbols that lie under the box."""
-        return [name for name, other in self._symbols if _overlap(box, other)]
+        """The symbols that lie under the box, or so near that its text would touch them."""
+        wider = [*shifted(box[:2], (-_CLEAR, -_CLEAR)), *shifted(box[2:], (_CLEAR, _CLEAR))]
+        return [name for name, other in self._symbols if _overlap(wider, other)]
 
     def under(self, part):
         """What the part's symbols stand on: other symbols, labels and wires."""

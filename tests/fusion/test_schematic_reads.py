@@ -96,6 +96,8 @@ class SheetReads(SchematicTest):
         self.assertEqual((items["labels"][0]["text"], items["labels"][0]["kind"]), ("OUT", "global"))
         ground = {"id": "power:GND1", "ref": "GND1", "net": "GND", "text": "GND", "at": [88.9, 63.5]}
         self.assertEqual(items["powerPorts"], [ground])
+        self.type("NAME 'AGND' (88.9mm 66mm);")  # the symbol goes on saying GND
+        self.assertEqual(self.verb("sch_items", kinds=["powerPorts"])["powerPorts"], [{**ground, "net": "AGND"}])
         second = self.verb("sch_items", sheet=2, kinds=["labels", "sheets"])
         self.assertEqual(second["labels"][0]["id"], "port:PSU1:VIN")
         self.assertEqual(second["sheets"][0]["sizeMm"], [30.48, 20.32])
