@@ -36,6 +36,9 @@ constexpr std::string_view kHint =
 constexpr std::string_view kUnknownStack =
     "the board's rules give no thickness or copper weight: set them with fusion_set_design_rules {druText}, for two "
     "layers of 1 oz and 1.6 mm the lines 'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
+constexpr std::string_view kNumbersHint =
+    "Give the parts the attribute LCSC in the schematic (fusion_sheet_params), and order again. Numbers that are "
+    "written into the bill itself stay in a copy when it is made anew: order with that one, and pass lcscMissing [].";
 constexpr std::string_view kNeedsPanel =
     "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one takes it only in a panel";
 constexpr std::string_view kPanelHint = "fusion_panelize makes the panel: order that one.";
@@ -129,7 +132,8 @@ Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
   }
   for (const Json& rule : standard.size() < economic.size() ? standard : economic)
     if (!assembly["panelHelps"].is_true() || is_about_numbers(rule))
-      issues.add("assembly_check", fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}));
+      issues.add("assembly_check", fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}),
+                 is_about_numbers(rule) ? Json(kNumbersHint) : Json());
   return assembly;
 }
 

@@ -278,13 +278,16 @@ Json engine_assembly_check(const CheckInput& input) {
   const BoardFacts facts = read_board_facts(*board);
   const Json economic = check_tier(kEconomic, shipment, facts), standard = check_tier(kStandard, shipment, facts);
   const Json& lines_without_lcsc = input.args()["lcscMissing"];
-  Shipment as_panel = shipment;
+  // Order numbers are another matter, which no panel helps.
+  Shipment alone = shipment, as_panel = shipment;
+  alone.lines_without_lcsc = as_panel.lines_without_lcsc = 0;
   as_panel.panel = true;
   as_panel.width = as_panel.height = kStandard.least_side;
-  as_panel.lines_without_lcsc = 0;
-  const bool panel_helps = !shipment.panel && !economic["ok"].is_true() && !standard["ok"].is_true() &&
-                           !size_rule(kStandard, shipment)["ok"].is_true() &&
-                           check_tier(kStandard, as_panel, facts)["ok"].is_true();
+  const auto takes = [&](const Tier& tier, const Shipment& way) {
+    return check_tier(tier, way, facts)["ok"].is_true();
+  };
+  const bool panel_helps = !shipment.panel && !takes(kEconomic, alone) &&
+                           !size_rule(kStandard, alone)["ok"].is_true() && takes(kStandard, as_panel);
   return Json::object({{"success", true},
                        {"fab", Json::object({{"name", "JLCPCB"}, {"source", kFabSource}, {"read", kFabRead}})},
                        {"service", economic["ok"].is_true()   ? economic["tier"]

@@ -17,7 +17,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE, FusionTest
 import adsk.core
 import hub_designs
 from zurn_bridge import as_opened, commands, own_documents, png
-from zurn_bridge.assembly import is_fitted
+from zurn_bridge.assembly import has_solder, is_fitted
 from zurn_bridge.open_documents import identity
 from zurn_bridge.replies import AnswerFirst
 
@@ -648,6 +648,23 @@ class Sources(CommandsTest):
         self.assertEqual((rules["description"], rules["rules"]["msWidth"]), ("My 'rules'", "0.15mm"))
         exported = self.ask("set_design_rules", action="export", outputPath=f"{self.home}/r.dru")
         self.assertIn("msWidth = 0.15mm\n", Path(exported["path"]).read_text())
+
+    def test_which_footprints_are_soldered(self):
+        paste, bare, drawn = {"layer": "1"}, {"layer": "1", "cream": "no"}, {"layer": "31"}
+        for name, shapes, soldered in (
+            ("a chip", [("smd", paste), ("smd", bare)], True),
+            ("a chip that draws its stencil", [("smd", bare), ("polygon", drawn)], True),
+            ("a fiducial or test pad", [("smd", bare)], False),
+            ("a card's edge with holes for its screw", [("smd", bare), ("pad", {"drill": "2.6"})], False),
+            ("a plug", [("pad", {"drill": "1"}), ("pad", {"drill": "1"})], True),
+            ("a wire's hole", [("pad", {"drill": "1"})], True),
+            ("a screw's hole", [("pad", {"drill": "2.5"})], False),
+        ):
+            with self.subTest(name):
+                package = Element("package")
+                for tag, attributes in shapes:
+                    SubElement(package, tag, attributes)
+                self.assertEqual(has_solder(package), soldered)
 
     def test_which_parts_are_fitted(self):
         for case in json.loads((Path(__file__).parents[1] / "support/fitted_parts.json").read_text()):

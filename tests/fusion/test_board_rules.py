@@ -60,6 +60,18 @@ class Checks(BoardTest):
         routing = self.read("routing_drc")
         self.assertEqual((routing["unconnected"], routing["splitNets"][0]["net"]), (2, "GND"))
 
+    def test_what_was_approved_hides_no_error(self):
+        lines = [f'<wire x1="{x}" y1="10.3" x2="{x + 2}" y2="10.3" width="0.25" layer="1"/>' for x in (6, 11)]
+        board = BOARD.replace("</signals>", f'<signal name="X">{"".join(lines)}</signal></signals>')
+        self.open("amp.brd", board)
+        self.read("run_drc")
+        *approved, left = [one.signature for one in self.session.active.editor.findings if one.severity == "error"]
+        self.assertTrue(approved)
+        approvals = "".join(f'<approved hash="{one}"/>' for one in approved)
+        self.open("amp.brd", board.replace("</signals>", f"</signals><errors>{approvals}</errors>"))
+        drc = self.read("run_drc", limit=1)
+        self.assertEqual((drc["errors"], drc["violations"][0]["approved"]), (1, False))
+
     def test_no_result_is_no_clean_board(self):
         cases = [
             ("the check did not run", lambda line: line.replace("DRC;", "SHOW;")),

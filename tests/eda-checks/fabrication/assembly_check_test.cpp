@@ -133,7 +133,7 @@ TEST(assembly_check, SaysWhenAPanelMakesItReady) {
         .is_true();
   };
   EXPECT_TRUE(helps("30", "bottom", "{'lcscMissing': 3}")) << "the numbers are another matter";
-  EXPECT_FALSE(helps("30", "top", "{'lcscMissing': []}")) << "ready as it is";
+  EXPECT_FALSE(helps("30", "top", "{'lcscMissing': 3}")) << "ready as it is, but for its numbers";
   EXPECT_FALSE(helps("80", "bottom", "{}")) << "large enough";
 }
 

@@ -3,12 +3,13 @@
 namespace eda {
 namespace {
 
-/// 90 x 40 mm; two equal chips on top, a header with one drilled pad below, and a hole.
+/// 90 x 40 mm; two equal chips on top, a header with one drilled pad below, a solder jumper, and a hole.
 constexpr const char* kBoard =
     "{'outline': [[0, 0], [90, 0], [90, 40], [0, 40]], 'vias': [{'drill': 0.3}], 'components': ["
     "{'ref': 'R1', 'pattern': 'R'}, {'ref': 'R2', 'pattern': 'R'}, {'ref': 'J1', 'side': 'bottom'}, {'ref': 'X1'},"
-    "{'ref': 'R3', 'pattern': 'S', 'fitted': false}],"
-    "'pads': [{'ref': 'R1'}, {'ref': 'R1'}, {'ref': 'R2', 'layer': 'F.Cu'}, {'ref': 'R2'}, {'ref': 'J1'}, {'ref': "
+    "{'ref': 'R3', 'pattern': 'S', 'fitted': false}, {'ref': 'JP7', 'soldered': false}],"
+    "'pads': [{'ref': 'JP7'}, {'ref': 'R1'}, {'ref': 'R1'}, {'ref': 'R2', 'layer': 'F.Cu'}, {'ref': 'R2'}, {'ref': "
+    "'J1'}, {'ref': "
     "'R3'}, "
     "{'ref': 'J1', 'drill': 1, 'layer': '*.Cu'}, {'drill': 3}]}";
 constexpr const char* kRows = "[{'layers': 6, 'setup': 90}, {'layers': 2, 'setup': 10, 'perM2': 100}, {'layers': 2}]";
