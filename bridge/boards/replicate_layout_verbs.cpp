@@ -10,6 +10,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
@@ -158,19 +159,22 @@ Json replicate_layout(const Json& args, HandlerContext& context) {
     moved.set("moves", moves);
     return moved;
   }
-  return success({{"mutated", true},
-                  {"moved", moves.size()},
-                  {"moves", moves},
-                  {"footprintMismatches", mismatches},
-                  {"revision", moved["revision"]},
-                  {"boardId", moved["boardId"]},
-                  {"documentName", moved["documentName"]},
-                  {"documentId", moved["documentId"]},
-                  {"_hint", mismatches.empty()
-                                ? "Each target channel now sits like the source around its anchor. Route it the same "
-                                  "way with fusion_copy_routing."
-                                : "Moved, but footprintMismatches lists parts whose footprint differs from their "
-                                  "source part: their pads will not line up with the source's routing."}});
+  Json answer =
+      success({{"mutated", true},
+               {"moved", moves.size()},
+               {"moves", moves},
+               {"footprintMismatches", mismatches},
+               {"revision", moved["revision"]},
+               {"boardId", moved["boardId"]},
+               {"documentName", moved["documentName"]},
+               {"documentId", moved["documentId"]},
+               {"_hint", mismatches.empty()
+                             ? "Each target channel now sits like the source around its anchor. Route it the same "
+                               "way with fusion_copy_routing."
+                             : "Moved, but footprintMismatches lists parts whose footprint differs from their "
+                               "source part: their pads will not line up with the source's routing."}});
+  copy_known(moved, {"conflicts", "warning"}, answer);
+  return answer;
 }
 
 }  // namespace

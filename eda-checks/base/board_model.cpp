@@ -15,12 +15,16 @@ namespace {
 // A stack-up with more copper layers than any board has is a mistake in the data.
 constexpr std::int64_t kMostCopperLayers = 256;
 
-void add_inner_layers(const Json& record, BoardModel& board) {
-  for (const auto& [layer, size] : record["innerSizes"].members()) board.layers.add(layer);
+/// What has rings of its own inside the board is on the outer layers, too.
+void add_ring_layers(const Json& record, BoardModel& board) {
+  const auto& rings = record["innerSizes"].members();
+  for (const auto& [layer, size] : rings) board.layers.add(layer);
+  for (const char* layer : {"F.Cu", "B.Cu"})
+    if (!rings.empty()) board.layers.add(layer);
 }
 
 void read_pad(const Json& record, BoardModel& board, Pad& pad) {
-  add_inner_layers(record, board);
+  add_ring_layers(record, board);
   pad.ref = board.refs.add_value(record["ref"]);
   pad.net = board.nets.add(record_net(record));
   pad.layer = board.layers.add_value(record["layer"]);
@@ -71,7 +75,7 @@ void read_arc(const Json& record, BoardModel& board, Arc& arc) {
 }
 
 void read_via(const Json& record, BoardModel& board, Via& via) {
-  add_inner_layers(record, board);
+  add_ring_layers(record, board);
   via.net = board.nets.add(record_net(record));
   via.at = record_point(record["position"]);
   via.size = via.number("size");

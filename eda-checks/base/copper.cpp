@@ -40,14 +40,22 @@ void add_drawn(const Polygon& polygon, std::vector<CopperPiece>& pieces) {
   }
 }
 
-/// Where the rules make a ring on an inner layer wider than `outer_size`.
-void add_inner_rings(const BoardModel& board, CopperPiece ring, Point center, double outer_size,
-                     std::vector<CopperPiece>& pieces) {
-  for (const auto& [layer, size] : (*ring.record->json)["innerSizes"].members()) {
-    if (!(size.as_double() > outer_size)) continue;
-    ring.layer = board.layers.find(layer);
-    ring.shape = CopperShape::disc(center, size.as_double() / 2);
-    pieces.push_back(ring);
+/// A pad or via that goes through the board: as outside, unless it has a ring of its own on a layer. `size` is that of
+/// a ring outside.
+void add_plated(const BoardModel& board, CopperPiece piece, Point center, double size,
+                std::vector<CopperPiece>& pieces) {
+  const Json& rings = (*piece.record->json)["innerSizes"];
+  if (rings.members().empty()) return pieces.push_back(std::move(piece));
+  for (NameId layer = 1; layer < board.layers.size(); ++layer) {
+    const std::string& name = board.layers.text(layer);
+    if (!is_copper_layer(name)) continue;
+    CopperPiece there = piece;
+    there.layer = layer;
+    if (rings.contains(name)) {
+      const double ring = rings[name].as_double();
+      there.shape = CopperShape::disc(center, (ring > piece.record->number("drill") ? ring : size) / 2);
+    }
+    pieces.push_back(std::move(there));
   }
 }
 
@@ -65,8 +73,8 @@ void add_kind(const BoardModel& board, CopperPiece::Kind kind, std::vector<Coppe
     case CopperPiece::kPad:
       for (const Pad& pad : board.pads) {
         const NameId layer = is_through_pad(pad) ? kEveryLayer : pad.layer;
-        pieces.push_back({kind, &pad, pad.net, layer, pad_or_hole(pad), pad.ref});
-        add_inner_rings(board, pieces.back(), hole_center(pad), min_number(pad.size_x, pad.size_y), pieces);
+        add_plated(board, {kind, &pad, pad.net, layer, pad_or_hole(pad), pad.ref}, hole_center(pad),
+                   min_number(pad.size_x, pad.size_y), pieces);
       }
       for (const Pad& hole : board.part_holes) {
         pieces.push_back({kind, &hole, hole.net, kEveryLayer, pad_or_hole(hole), hole.ref});
@@ -86,8 +94,8 @@ void add_kind(const BoardModel& board, CopperPiece::Kind kind, std::vector<Coppe
       break;
     case CopperPiece::kVia:
       for (const Via& via : board.vias) {
-        pieces.push_back({kind, &via, via.net, kEveryLayer, CopperShape::disc(via.at, via.size / 2)});
-        add_inner_rings(board, pieces.back(), via.at, via.size, pieces);
+        add_plated(board, {kind, &via, via.net, kEveryLayer, CopperShape::disc(via.at, via.size / 2)}, via.at, via.size,
+                   pieces);
       }
       break;
     case CopperPiece::kDrawn:

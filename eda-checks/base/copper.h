@@ -33,8 +33,8 @@ struct CopperPiece {
 /// All pieces of these kinds, kind by kind. Pours and the lines of their hatching are
 /// none: they give way when they are poured again. A hole counts as copper where it is larger than its pad.
 ///
-/// Pads and vias count inside the board as they are outside, and with a wider ring where the rules give them one: a
-/// ring that was removed there comes back once something joins it.
+/// What goes through the board comes once for each layer where it has rings of its own inside. A ring that was removed
+/// there counts as large as outside: it comes back once something joins it.
 std::vector<CopperPiece> board_copper(const BoardModel& board,
                                       const std::vector<CopperPiece::Kind>& kinds = {
                                           CopperPiece::kPad, CopperPiece::kTrack, CopperPiece::kVia, CopperPiece::kArc,

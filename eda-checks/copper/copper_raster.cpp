@@ -106,17 +106,6 @@ bool CopperRaster::copper_at(Point p) const {
   return cells_[static_cast<std::size_t>(v) * static_cast<std::size_t>(nx_) + static_cast<std::size_t>(u)] != 0;
 }
 
-bool CopperRaster::has_copper(const Box& area) const {
-  const Cells range{whole_cells((area.x0 - origin_.x) / step_, nx_), whole_cells((area.y0 - origin_.y) / step_, ny_),
-                    whole_cells(std::ceil((area.x1 - origin_.x) / step_), nx_),
-                    whole_cells(std::ceil((area.y1 - origin_.y) / step_), ny_)};
-  for (int j = range.j0; j < range.j1; ++j) {
-    const auto row = cells_.begin() + static_cast<std::ptrdiff_t>(j) * nx_;
-    if (std::count(row + range.i0, row + std::max(range.i0, range.i1), 1) > 0) return true;
-  }
-  return false;
-}
-
 std::size_t CopperRaster::copper_cells() const {
   return static_cast<std::size_t>(std::count(cells_.begin(), cells_.end(), 1));
 }

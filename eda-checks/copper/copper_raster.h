@@ -24,8 +24,6 @@ class CopperRaster {
 
   /// False beyond the grid.
   bool copper_at(Point p) const;
-  /// Whether any cell that reaches into the area is copper.
-  bool has_copper(const Box& area) const;
   std::size_t copper_cells() const;
   double copper_area() const { return static_cast<double>(copper_cells()) * step_ * step_; }  // mm2
   double step() const { return step_; }

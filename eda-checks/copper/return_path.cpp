@@ -18,6 +18,7 @@
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/copper_maps.h"
 #include "eda-checks/copper/gap_runs.h"
+#include "eda-checks/copper/patch_copper.h"
 
 namespace eda {
 namespace {
@@ -32,10 +33,9 @@ constexpr const char* kNoReferenceNote =
 constexpr const char* kFixNote =
     "A plan only: nothing changed. Each patch is a pour of the reference net round one gap run, on the neighbouring "
     "layer with the most reference copper. Read it (a patch can cut through other routing's space: the tool pours "
-    "round "
-    "it, keeping clearance), then run the verb with args, repour, and run return_path again. floating patches overlap "
-    "no "
-    "copper of their net yet: tie each to it with a via (place_vias) or it is an island.";
+    "round it, keeping clearance), then run the verb with args, repour, and run return_path again. Pouring leaves out "
+    "what hangs on no pad, via or track of its net. So it would floating patches: tie each to its net first, with a "
+    "via in it (place_vias).";
 constexpr const char* kGapsHint =
     "Each row is a net whose tracks on that layer run over no pour or plane on either neighbouring layer for "
     "unreferencedMm (from firstGapAt). Its return current detours around the gap: more loop area, more emission and "
@@ -237,17 +237,20 @@ struct Plan {
   Json pours = Json::array(), closes = Json::array(), floating = Json::array();
 };
 
-void add_patches(const References& references, const Finding& finding, double margin, Plan& plan) {
+void add_patches(const CheckInput& input, const References& references, const Finding& finding, double margin,
+                 Plan& plan) {
   const std::optional<Box>& board_box = references.inputs.board->outline_box;
   const std::optional<std::size_t> position = patch_layer(references, finding.position);
   if (!position || !board_box) return;
   const std::string& layer = references.inputs.roles[*position].board_layer;
   const std::string net = patch_net(references, layer);
   if (net.empty()) return;
+  const PatchCopper copper(input, *references.inputs.board, net, layer);
 
   for (std::size_t i = 0; i < finding.runs.size(); ++i) {
-    const auto is_in_run = [&](const Box& gap) { return rect_gap(gap, finding.runs[i]) < kRoundingMm; };
-    if (std::none_of(finding.closable.begin(), finding.closable.end(), is_in_run)) continue;
+    std::vector<Box> gaps = finding.closable;
+    std::erase_if(gaps, [&](const Box& gap) { return rect_gap(gap, finding.runs[i]) >= kRoundingMm; });
+    if (gaps.empty()) continue;
     const Box patch = within(finding.runs[i].grown(margin), board_box->grown(-kEdgeMm));
     if (!(patch.x0 < patch.x1 && patch.y0 < patch.y1)) continue;
     const std::string name = fill("Return {} {}", {finding.net, std::to_string(i + 1)});
@@ -255,18 +258,19 @@ void add_patches(const References& references, const Finding& finding, double ma
     Json points = Json::array();
     for (const Point& corner : corners) points.push_back(point_pair(corner));
     plan.pours.push_back(
-        Json::object({{"net", net}, {"layer", layer}, {"name", name}, {"removeDead", false}, {"points", points}}));
+        Json::object({{"net", net}, {"layer", layer}, {"name", name}, {"removeDead", true}, {"points", points}}));
     plan.closes.push_back(Json::object({{"net", finding.json["net"]}, {"layer", finding.json["layer"]}}));
-    if (!references.maps.by_layer[*position].has_copper(patch)) {
+    if (!copper.joins(patch, gaps)) {
       plan.floating.push_back(Json::object({{"name", name}, {"layer", layer}}));
     }
   }
 }
 
 /// Null when no pour would close a gap.
-Json plan_fix(const References& references, const std::vector<Finding>& findings, double margin) {
+Json plan_fix(const CheckInput& input, const References& references, const std::vector<Finding>& findings) {
+  const double margin = number_arg(input.args(), "fixMarginMm", 1);
   Plan plan;
-  for (const Finding& finding : findings) add_patches(references, finding, margin, plan);
+  for (const Finding& finding : findings) add_patches(input, references, finding, margin, plan);
   if (plan.pours.empty()) return {};
   return Json::object({{"verb", "apply_pours"},
                        {"args", Json::object({{"pours", plan.pours}})},
@@ -301,7 +305,7 @@ Json engine_return_path(const CheckInput& input) {
                               {"nets", nets},
                               {"ok", findings.empty()},
                               {"resolutionMm", references.maps.step()},
-                              {"fix", plan_fix(references, findings, number_arg(input.args(), "fixMarginMm", 1))},
+                              {"fix", plan_fix(input, references, findings)},
                               {"_hint", findings.empty() ? kCoveredHint : kGapsHint}});
   // Pouring them may close the gaps without any new pour.
   const Json not_poured = pours_without_regions(*inputs);

@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "eda-checks/base/answers.h"
 #include "eda-checks/base/board_area.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
@@ -57,6 +58,21 @@ FanoutCopper plan_fanout_copper(const BoardModel& board, const CheckInput& input
   return copper;
 }
 
+/// Tracks, vias and drawn copper of the board itself, without the tracks that follow one of these parts.
+std::vector<CopperPiece> copper_to_keep_off(const BoardModel& board, const PartMap& parts,
+                                            const std::vector<std::string>& moving) {
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) {
+    return piece.part > 0 || std::ranges::any_of(moving, [&](const std::string& ref) {
+             const auto part = find_part(parts, ref);
+             return part != parts.end() && std::ranges::any_of(part->second.pads, [&](const Pad* pad) {
+                      return pad->net == piece.net && shape_gap(pad_copper_shape(*pad), piece.shape) < kRounding;
+                    });
+           });
+  });
+  return copper;
+}
+
 struct Move {
   const PlacedPart* part;
   Pose pose;
@@ -70,8 +86,8 @@ struct Plan {
 
 class DecouplingPlanner {
  public:
-  DecouplingPlanner(const BoardModel& board, const PartMap& parts, PartMap::const_iterator ic, const Box& ic_box,
-                    double gap, const DecouplingCaps& selection, const FanoutCopper& fanout)
+  DecouplingPlanner(const CheckInput& input, const BoardModel& board, const PartMap& parts, PartMap::const_iterator ic,
+                    const Box& ic_box, double gap, const DecouplingCaps& selection, const FanoutCopper& fanout)
       : board_(board),
         area_(board),
         parts_(parts),
@@ -82,6 +98,7 @@ class DecouplingPlanner {
         gap_(gap),
         selection_(selection),
         fanout_(fanout),
+        copper_(board, copper_to_keep_off(board, parts, selection.caps), Clearances(input, board, 0)),
         pads_from_elsewhere_(pads_from_elsewhere(board, ic->second.bottom)) {}
 
   /// A capacitor without a place stays where it is and is in the way of the
@@ -225,8 +242,19 @@ class DecouplingPlanner {
       return false;
     }
     if (!area_.has_room_for(box)) return false;
-    return std::none_of(cap.pads.begin(), cap.pads.end(),
-                        [&](const Pad* pad) { return is_in_fanout(moved_pad(cap, *pad, pose)); });
+    return std::none_of(cap.pads.begin(), cap.pads.end(), [&](const Pad* pad) {
+      const Pad moved = moved_pad(cap, *pad, pose);
+      return is_in_fanout(moved) || is_on_copper(moved);
+    });
+  }
+
+  bool is_on_copper(const Pad& pad) const {
+    const CopperShape shape = pad_copper_shape(pad);
+    return std::ranges::any_of(
+        copper_.near(pad.layer, shape_bbox(shape).grown(copper_.clearances().widest())), [&](const CopperPiece* piece) {
+          const double apart = copper_.apart({CopperKind::pad, pad.net, 0}, *piece);
+          return piece->net != pad.net && shape_gap(shape, piece->shape) < max_number(apart, kRounding) - kGapTolerance;
+        });
   }
 
   bool is_in_fanout(const Pad& pad) const {
@@ -247,6 +275,7 @@ class DecouplingPlanner {
   double gap_;
   const DecouplingCaps& selection_;
   const FanoutCopper& fanout_;
+  CopperIndex copper_;
   std::vector<Box> pads_from_elsewhere_;
   std::vector<Box> obstacles_;
   std::set<std::string> used_pins_;
@@ -358,7 +387,7 @@ Json engine_place_decoupling(const CheckInput& input) {
   FanoutCopper fanout;
   if (!args["leaveFanout"].is_false()) fanout = plan_fanout_copper(*board, input, ic->first);
   const double gap = read_gap(args);
-  const Plan plan = DecouplingPlanner(*board, parts, ic, *ic_box, gap, selection, fanout).plan();
+  const Plan plan = DecouplingPlanner(input, *board, parts, ic, *ic_box, gap, selection, fanout).plan();
   const std::optional<std::vector<PartBody>> bodies = read_bodies(input);
   return Json::object({{"success", true},
                        {"ic", ic->first},

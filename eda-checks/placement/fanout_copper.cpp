@@ -105,7 +105,7 @@ class FanoutReviewer {
     return conflict(piece,
                     {{"with", kind_name(other)},
                      {"net", board_.nets.text(other.net)},
-                     {"layer", other.layer == kEveryLayer ? "every" : board_.layers.text(other.layer)},
+                     {"layer", other.kind == CopperPiece::kVia ? "every" : board_.layers.text(other.layer)},
                      {"near", point_pair(shape_bbox(other.shape).center())}},
                     gap);
   }

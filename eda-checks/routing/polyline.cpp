@@ -1,6 +1,24 @@
 #include "eda-checks/routing/polyline.h"
 
+#include <algorithm>
+
 namespace eda {
+namespace {
+
+constexpr double kSamePlaceMm = 0.001;
+
+bool meet(Point a, Point b) { return distance(a, b) < kSamePlaceMm; }
+
+/// Puts `line` behind `chain` where they have an end in common. Either may be turned round for it.
+bool join(Polyline& chain, Polyline& line) {
+  if (!meet(chain.back(), line.front()) && !meet(chain.back(), line.back())) std::ranges::reverse(chain);
+  if (!meet(chain.back(), line.front())) std::ranges::reverse(line);
+  if (!meet(chain.back(), line.front())) return false;
+  chain.insert(chain.end(), line.begin() + 1, line.end());
+  return true;
+}
+
+}  // namespace
 
 double polyline_length(const Polyline& line) {
   double length = 0;
@@ -12,6 +30,32 @@ Point unit_vector(Point direction) {
   const double length = std::sqrt(direction.x * direction.x + direction.y * direction.y);
   if (!(length > 0)) return {0, 0};
   return {direction.x / length, direction.y / length};
+}
+
+std::vector<Polyline> joined_lines(std::vector<Polyline> lines) {
+  std::vector<Polyline> chains;
+  while (!lines.empty()) {
+    Polyline chain = std::move(lines.front());
+    lines.erase(lines.begin());
+    const auto joins = [&](Polyline& line) { return join(chain, line); };
+    for (auto next = std::ranges::find_if(lines, joins); next != lines.end(); next = std::ranges::find_if(lines, joins))
+      lines.erase(next);
+    chains.push_back(std::move(chain));
+  }
+  return chains;
+}
+
+std::vector<Point> points_along(const Polyline& line, double step) {
+  std::vector<Point> points;
+  double along = 0;  // from the beginning of the piece
+  for (std::size_t i = 1; i < line.size(); ++i) {
+    const Point a = line[i - 1], u = unit_vector({line[i].x - a.x, line[i].y - a.y});
+    const double length = distance(a, line[i]);
+    for (; along < length; along += step) points.push_back({a.x + u.x * along, a.y + u.y * along});
+    along -= length;
+  }
+  if (!line.empty()) points.push_back(line.back());
+  return points;
 }
 
 Polyline offset_polyline(const Polyline& line, double distance) {

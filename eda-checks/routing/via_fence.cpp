@@ -1,6 +1,7 @@
 // via_fence: rows of vias that shield tracks, or the board's edge.
 
 #include <algorithm>
+#include <map>
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
@@ -19,13 +20,11 @@ namespace eda {
 namespace {
 
 constexpr const char* kHint =
-    "A plan only: run place_vias with apply.args, then repour so pours join the vias, then run_drc. candidates - vias "
-    "are the spots where other copper, a pad or the edge was too close, and skippedWithoutCopper those where the net "
-    "has "
-    "no copper on any layer that a via could join.";
+    "A plan only: run place_vias with apply.args, then repour so pours join the vias, then run_drc. openMm is how much "
+    "of the fence lies farther than a pitch from its vias, because other copper, a pad or the edge was too close; "
+    "withoutCopperMm the part of it where the net has no copper on any layer that a via could join.";
 constexpr const char* kNoRoomHint =
-    "Lower clearance or size, change offsetMm, or check the nets have tracks. Where skippedWithoutCopper is above 0, "
-    "the "
+    "Lower clearance or size, change offsetMm, or check the nets have tracks. Where withoutCopperMm is above 0, the "
     "net has no copper to join: pour it there first (apply_pours).";
 
 constexpr std::string_view kNoPlane = "{} has no pour: the vias join nothing until it has one (apply_pours).";
@@ -33,6 +32,7 @@ constexpr std::string_view kNoPlane = "{} has no pour: the vias join nothing unt
 constexpr double kRimToEdge = 0.3;      // mm
 constexpr double kRoundingMm = 0.002;   // of two vias' coordinates
 constexpr double kCurveCosine = 0.996;  // edges that turn by less than 5 degrees form a curve
+constexpr int kPlacesInPitch = 8;       // that are tried
 constexpr std::size_t kMostVias = 5000;
 constexpr double kMostPlaces = 50'000;
 
@@ -99,27 +99,28 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   return fence;
 }
 
-std::vector<const Track*> fenced_tracks(const BoardModel& board, const Fence& fence) {
+/// Tracks that follow each other are one line, so that the spacing goes on from one to the next.
+std::vector<Polyline> fenced_lines(const BoardModel& board, const Fence& fence) {
   const NameSet nets(board.nets, fence.nets);
-  std::vector<const Track*> tracks;
+  std::map<std::pair<NameId, NameId>, std::vector<Polyline>> tracks;  // by net and layer
   for (const Track& track : board.tracks) {
-    if (nets.contains(track.net) && board.layer(track).ends_with(".Cu")) tracks.push_back(&track);
+    if (nets.contains(track.net) && board.layer(track).ends_with(".Cu") && distance(track.start, track.end) > 0)
+      tracks[{track.net, track.layer}].push_back({track.start, track.end});
   }
-  return tracks;
+  std::vector<Polyline> lines;
+  for (auto& [of, pieces] : tracks) std::ranges::move(joined_lines(std::move(pieces)), std::back_inserter(lines));
+  return lines;
 }
 
-/// Both sides of the track, the left one first.
-void add_places_along(const Track& track, const Fence& fence, std::vector<Point>& places) {
-  const double length = distance(track.start, track.end);
-  if (!(length > 0)) return;
-  const Point u{(track.end.x - track.start.x) / length, (track.end.y - track.start.y) / length};
-  const int steps = static_cast<int>(length / fence.pitch);
-  for (int k = 0; k <= steps; ++k) {
-    const double along = steps > 0 ? k * length / steps : length * 0.5;
-    const Point base{track.start.x + u.x * along, track.start.y + u.y * along};
-    for (const double side : {1.0, -1.0}) {
-      places.push_back({base.x - fence.offset * u.y * side, base.y + fence.offset * u.x * side});
-    }
+/// Where the vias of one row may stand, in their order and close to each other.
+using Row = std::vector<Point>;
+
+/// Both sides of the line, the left one first. A short one has a via in its middle.
+void add_rows_along(const Polyline& line, const Fence& fence, std::vector<Row>& rows) {
+  for (const double side : {1.0, -1.0}) {
+    Row row = points_along(offset_polyline(line, fence.offset * side), fence.pitch / kPlacesInPitch);
+    if (polyline_length(line) < fence.pitch) row = {row[row.size() / 2]};
+    rows.push_back(std::move(row));
   }
 }
 
@@ -141,7 +142,8 @@ Ring distinct_points(Ring ring) {
 }
 
 /// A ring just inside of the board's edge. The spacing goes on round its corners.
-void add_places_at_edge(const Ring& outline, const Fence& fence, std::vector<Point>& places) {
+Row row_at_edge(const Ring& outline, const Fence& fence) {
+  Row places;
   const double inward = doubled_area(outline) > 0 ? 1 : -1, inset = fence.edge_inset;
   const auto direction = [&](std::size_t i) {
     const Point a = outline[i % outline.size()], b = outline[(i + 1) % outline.size()];
@@ -155,19 +157,20 @@ void add_places_at_edge(const Ring& outline, const Fence& fence, std::vector<Poi
     const double length = distance(a, outline[(i + 1) % outline.size()]);
     const double last = length - margin(u, direction(i + 1));
     double along = max_number(carry, margin(direction(i + outline.size() - 1), u));
-    for (; along <= last; along += fence.pitch) {
+    for (; along <= last; along += fence.pitch / kPlacesInPitch) {
       places.push_back({a.x + u.x * along - inset * u.y * inward, a.y + u.y * along + inset * u.x * inward});
     }
     carry = max_number(along - length, 0);
   }
+  return places;
 }
 
 /// Null when the fence can be made and has a sane number of vias, else the check's answer.
-Json fence_problem(const BoardModel& board, const Fence& fence, const std::vector<const Track*>& tracks) {
+Json fence_problem(const BoardModel& board, const Fence& fence, const std::vector<Polyline>& lines) {
   if (const Json problem = via_size_problem(fence.via); !problem.is_null()) return problem;
   if (!(fence.pitch > 0)) return engine_fail("bad_args", "pitchMm must be above 0");
   double places = 0;
-  for (const Track* track : tracks) places += 2 * (distance(track->start, track->end) / fence.pitch + 1);
+  for (const Polyline& line : lines) places += 2 * (polyline_length(line) / fence.pitch + 1);
   for (std::size_t i = 0; fence.edge && i < board.outline.size(); ++i) {
     places += distance(board.outline[i], board.outline[(i + 1) % board.outline.size()]) / fence.pitch + 1;
   }
@@ -186,48 +189,79 @@ CopperIndex copper_to_keep_off(const BoardModel& board, const Fence& fence, cons
 
 /// The least distance between two vias of the fence.
 double distance_apart(const Fence& fence) {
-  double apart = 0.6 * fence.pitch;
+  double apart = 0.5 * fence.pitch - kRoundingMm;  // more would leave gaps that no via fits into
   // With a wide pitch, vias on one side of a track would suppress those on the other.
   if (!fence.nets.empty()) apart = min_number(apart, 2 * fence.offset - kRoundingMm);
   return max_number(apart, fence.via.drill + fence.hole_wall);
 }
 
-struct Chosen {
-  std::vector<Point> vias;
-  std::size_t without_copper = 0;  // places with room, but nothing to join there
-  bool net_is_poured = false;
-};
+class FencePlan {
+ public:
+  FencePlan(const BoardModel& board, const CheckInput& input, const Fence& fence)
+      : fence_(fence),
+        via_net_(board.nets, {fence.via_net}),
+        area_(board),
+        copper_(copper_to_keep_off(board, fence, via_net_)),
+        holes_(board, fence.hole_wall),
+        to_join_(board, engine_pours(input), via_net_),
+        apart_(distance_apart(fence)) {
+    for (const Via& via : board.vias)
+      if (via_net_.contains(via.net)) there_.push_back(via.at);
+  }
 
-/// The places where a via fits, in their order, each clear of those before it.
-Chosen choose_places(const BoardModel& board, const CheckInput& input, const Fence& fence,
-                     const std::vector<Point>& places) {
-  const NameSet via_net(board.nets, {fence.via_net});
-  const BoardArea area(board);
-  const CopperIndex copper = copper_to_keep_off(board, fence, via_net);
-  const HoleIndex holes(board, fence.hole_wall);
-  const NetCopper to_join(board, engine_pours(input), via_net);
-  std::vector<Point> there;  // vias of the fence's net
-  for (const Via& via : board.vias) {
-    if (via_net.contains(via.net)) there.push_back(via.at);
+  /// Each via stands as far from the one before as the pitch allows, or nearer where nothing farther has room.
+  void add(const Row& row) {
+    std::optional<Point> last;
+    for (std::size_t next = 0; next < row.size();) {
+      while (last && next < row.size() && distance(*last, row[next]) < apart_) ++next;
+      std::size_t end = std::min(next + 1, row.size());
+      while (last && end < row.size() && distance(*last, row[end]) <= fence_.pitch + kRoundingMm) ++end;
+      std::size_t chosen = end;
+      while (chosen > next && !has_via(row[chosen - 1])) --chosen;
+      if (chosen > next) {
+        last = row[chosen - 1];
+      } else if (last) {
+        last.reset();
+      } else {
+        ++open_;
+      }
+      next = chosen > next ? chosen : end;
+    }
   }
-  Chosen chosen;
-  chosen.net_is_poured = to_join.is_poured();
-  const double apart = distance_apart(fence);
-  const auto is_crowded = [&](const std::vector<Point>& vias, Point p) {
-    return std::any_of(vias.begin(), vias.end(), [&](Point via) { return distance(via, p) < apart; });
-  };
-  for (const Point place : places) {
+
+  const std::vector<Point>& vias() const { return vias_; }
+  bool net_is_poured() const { return to_join_.is_poured(); }
+  double open_mm() const { return open_ * fence_.pitch / kPlacesInPitch; }
+  double without_copper_mm() const { return without_copper_ * fence_.pitch / kPlacesInPitch; }
+
+ private:
+  /// Whether one stands there, sets one where it fits.
+  bool has_via(Point place) {
     const Point p{round_mm(place.x), round_mm(place.y)};  // as it will be drilled
-    if (chosen.vias.size() >= kMostVias) break;
-    if (!area.holds(p, p, fence.rim_to_edge + fence.rings.inner / 2) || !holes.has_room(p, fence.via.drill)) continue;
-    if (!copper.has_room_for_via(0, p, fence.rings) || is_crowded(there, p) || is_crowded(chosen.vias, p)) continue;
-    if (to_join.reaches(p, fence.rings.outer / 2))
-      chosen.vias.push_back(p);
-    else
-      ++chosen.without_copper;
+    const auto is_near = [&](Point via) { return distance(via, p) < apart_; };
+    if (std::ranges::any_of(there_, is_near) || std::ranges::any_of(vias_, is_near)) return true;
+    if (vias_.size() >= kMostVias || !holes_.has_room(p, fence_.via.drill) ||
+        !area_.holds(p, p, fence_.rim_to_edge + fence_.rings.inner / 2) ||
+        !copper_.has_room_for_via(0, p, fence_.rings))
+      return false;
+    if (!to_join_.reaches(p, fence_.rings.outer / 2)) {
+      ++without_copper_;
+      return false;
+    }
+    vias_.push_back(p);
+    return true;
   }
-  return chosen;
-}
+
+  const Fence& fence_;
+  NameSet via_net_;
+  BoardArea area_;
+  CopperIndex copper_;
+  HoleIndex holes_;
+  NetCopper to_join_;
+  double apart_;
+  std::vector<Point> there_, vias_;    // of the fence's net: the board's, and those planned
+  int open_ = 0, without_copper_ = 0;  // places
+};
 
 /// Null when the arguments name a fence, else the check's answer.
 Json argument_problem(const Json& args, const BoardModel& board) {
@@ -247,18 +281,20 @@ Json engine_via_fence(const CheckInput& input) {
   if (!board) return no_board(input);
   if (const Json problem = argument_problem(input.args(), *board); !problem.is_null()) return problem;
   const Fence fence = read_fence(input, *board);
-  const std::vector<const Track*> tracks = fenced_tracks(*board, fence);
-  if (const Json problem = fence_problem(*board, fence, tracks); !problem.is_null()) return problem;
+  const std::vector<Polyline> lines = fenced_lines(*board, fence);
+  if (const Json problem = fence_problem(*board, fence, lines); !problem.is_null()) return problem;
 
-  std::vector<Point> places;
-  for (const Track* track : tracks) add_places_along(*track, fence, places);
-  if (fence.edge) add_places_at_edge(distinct_points(board->outline), fence, places);
-  const auto [vias, without_copper, net_is_poured] = choose_places(*board, input, fence, places);
+  std::vector<Row> rows;
+  for (const Polyline& line : lines) add_rows_along(line, fence, rows);
+  if (fence.edge) rows.push_back(row_at_edge(distinct_points(board->outline), fence));
+  FencePlan plan(*board, input, fence);
+  for (const Row& row : rows) plan.add(row);
+  const std::vector<Point>& vias = plan.vias();
   Json points = Json::array();
   for (const Point p : vias) points.push_back(point_pair(p));
   const Json planned = Json::object({{"vias", vias.size()},
-                                     {"candidates", places.size()},
-                                     {"skippedWithoutCopper", without_copper},
+                                     {"openMm", round_mm(plan.open_mm())},
+                                     {"withoutCopperMm", round_mm(plan.without_copper_mm())},
                                      {"via", fence.via.record()},
                                      {"pitchMm", round_mm(fence.pitch)},
                                      {"offsetMm", round_mm(fence.offset)},
@@ -274,7 +310,7 @@ Json engine_via_fence(const CheckInput& input) {
                               {"planned", planned},
                               {"apply", build_place_vias_plan(fence.via_net, vias, fence.via)},
                               {"_hint", kHint}});
-  if (!net_is_poured) answer.set("warning", fill(kNoPlane, {fence.via_net}));
+  if (!plan.net_is_poured()) answer.set("warning", fill(kNoPlane, {fence.via_net}));
   return answer;
 }
 

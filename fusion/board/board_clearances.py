@@ -2,7 +2,7 @@
 
 import math
 
-from board_copper import Copper, all_copper, gap
+from board_copper import Copper, all_copper, gap, hangs_on
 from board_rules import NetClasses
 
 _TOLERANCE_MM = 1e-5  # the board's file has six decimals
@@ -33,21 +33,40 @@ class Clearances:
         found, there = [], list(self._there)
         for piece in pieces:
             its_ends = [end for end in ends if end.net == piece.net]
-            for other in there:
-                if other.net == piece.net or not other.shares_layer(piece):
-                    continue
-                clearance = self._clearance(piece, other)
-                distance = gap(piece, other, clearance)
-                if distance >= clearance - _TOLERANCE_MM:
-                    continue
-                beside = [gap(end, other, clearance) for end in its_ends if end.shares_layer(other)]
-                nearest = min(beside, default=clearance)
-                if distance < max(nearest, 2 * _TOLERANCE_MM) - _TOLERANCE_MM:
-                    found.append(_conflict(piece, other, distance, clearance))
+            found += self._too_close(piece, there, its_ends)
             edge = self._edge_conflict(piece, its_ends)
             found += [edge] if edge else []
             there.append(piece)
         return found
+
+    def _too_close(self, piece, there, ends):
+        for other in there:
+            if other.net == piece.net or not other.shares_layer(piece):
+                continue
+            clearance = self._clearance(piece, other)
+            distance = gap(piece, other, clearance)
+            if distance >= clearance - _TOLERANCE_MM:
+                continue
+            beside = [gap(end, other, clearance) for end in ends if end.shares_layer(other)]
+            nearest = min(beside, default=clearance)
+            if distance < max(nearest, 2 * _TOLERANCE_MM) - _TOLERANCE_MM:
+                yield _conflict(piece, other, distance, clearance)
+
+    def conflicts_of_parts(self, refs):
+        """Where the copper of these parts, or a track that hangs on it, comes too close to any that isn't theirs."""
+        found = []
+        for ref in refs:
+            own = [piece for piece in self._there if piece.part == ref]
+            tracks = [piece for piece in self._there if not piece.part and any(hangs_on(piece, pad) for pad in own)]
+            others = [piece for piece in self._there if piece.part != ref]
+            for piece in own + tracks:
+                ends = [pad for pad in own if pad.net == piece.net and pad is not piece]
+                found += self._too_close(piece, others, ends if piece in tracks else ())
+        return found
+
+    def keep(self, piece):
+        """Counts as there from now on."""
+        self._there.append(piece)
 
     def shorts(self, pieces):
         """Where the pieces touch copper of another net."""

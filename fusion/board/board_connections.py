@@ -24,24 +24,24 @@ def pad_groups(model, zones):
     for piece in fixed_copper(model) + poured_copper(zones):
         if piece.net:
             copper[piece.net].append(piece)
-    # The pads come first in the copper, in the model's order.
-    pads = defaultdict(list)
-    for pad in model["pads"]:
-        if pad["net"]:
-            pads[pad["net"]].append(pad)
     groups = {}
-    for net, of_net in pads.items():
-        joined = defaultdict(list)
-        for pad, piece in zip(of_net, _joined(copper[net], [pad.get("anyOf") for pad in of_net])):
-            joined[piece].append(pad["key"])
-        groups[net] = list(joined.values())
+    for net, of_net in copper.items():
+        joined = defaultdict(dict)  # for the order of their keys
+        for piece, group in zip(of_net, _joined(of_net)):
+            if piece.kind == "pad":
+                joined[group][piece.key] = None
+        if joined:
+            groups[net] = list(map(list, joined.values()))
     return groups
 
 
-def _joined(copper, tags):
-    """For each piece the number of the group that it belongs to. The first ones are joined where they share a tag."""
-    group = list(range(len(copper)))
-    group[:len(tags)] = [tags.index(tag) if tag else i for i, tag in enumerate(tags)]
+def _joined(copper):
+    """For each piece the number of the group that it belongs to."""
+    group, first = list(range(len(copper))), {}
+    for i, piece in enumerate(copper):
+        if piece.record:
+            # Pads of one pin count as joined.
+            group[i] = first.setdefault(piece.record.get("anyOf") or id(piece.record), i)
 
     def root(i):
         while group[i] != i:

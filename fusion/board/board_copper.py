@@ -9,17 +9,21 @@ EVERY_LAYER = "*.Cu"
 _ROW_MM = 1.0
 _FEW_EDGES = 16
 _ARC_ERROR_MM = 1e-4
+_TOUCHING_MM = 0.001
 
 
 class Copper:
     """Everything within `radius` of a line, or of an area when it is `filled`.
 
-    `kind` is "wire", "via", "pour", or "pad" with its name in `key`.
+    `kind` is "wire", "via", "pour", or "pad" with its name in `key`. Pieces of one `record` of the board model hang
+    together, and belong to the part that it names.
     """
 
-    __slots__ = ("kind", "net", "layers", "points", "radius", "filled", "holes", "key", "box", "_edges", "_rows")
+    __slots__ = (
+        "kind", "net", "layers", "points", "radius", "filled", "holes", "key", "record", "box", "_edges", "_rows",
+    )
 
-    def __init__(self, kind, net, layers, points, radius=0.0, filled=False, holes=(), key=""):
+    def __init__(self, kind, net, layers, points, radius=0.0, filled=False, holes=(), key="", record=None):
         self.kind = kind
         self.net = net
         self.layers = layers  # None: all
@@ -28,6 +32,7 @@ class Copper:
         self.filled = filled and len(points) > 2
         self.holes = holes
         self.key = key
+        self.record = record
         x0, y0, x1, y1 = bounds(points)
         self.box = (x0 - radius, y0 - radius, x1 + radius, y1 + radius)
         rings = [points, *holes] if self.filled else []
@@ -40,6 +45,11 @@ class Copper:
         if self.kind == "pad":
             return f"pad {self.key}" if self.key else "a hole"
         return f"a {self.kind} of {self.net or 'no net'}"
+
+    @property
+    def part(self):
+        """The designator of the part whose copper it is; "" for the board's own."""
+        return (self.record or {}).get("ref", "")
 
     def shares_layer(self, other):
         return self.layers is None or other.layers is None or not self.layers.isdisjoint(other.layers)
@@ -82,7 +92,7 @@ def gap(a, b, limit):
     if len(a.points) > len(b.points):
         a, b = b, a
     reach = a.radius + b.radius
-    least = limit + reach
+    least = farthest = limit + reach
     for edge in a.edges(_grown(b.box, limit + a.radius)):
         box = (x0, y0, x1, y1) = _grown(bounds(edge), least)
         for c, d in b.edges(box):
@@ -91,7 +101,17 @@ def gap(a, b, limit):
             least = min(least, _segment_distance(*edge, c, d))
             if least <= reach:
                 return 0.0
-    return least - reach
+    return least - reach if least < farthest else limit  # rounding would bring it below the limit
+
+
+def touch(one, other):
+    """Whether the two are joined where they lie, whatever their nets."""
+    return one.shares_layer(other) and gap(one, other, _TOUCHING_MM) < _TOUCHING_MM
+
+
+def hangs_on(track, pad):
+    """Whether it is one of the tracks that follow the pad when its part is moved."""
+    return track.kind == "wire" and not track.part and track.net == pad.net != "" and touch(track, pad)
 
 
 def _grown(box, by):
@@ -121,15 +141,15 @@ def point_distance(p, a, b):
 
 def all_copper(model):
     """Everything that new copper keeps clear of: all that is there but for what is poured, and the parts' pegs."""
-    return fixed_copper(model) + _wide_inner_rings(model) + _part_holes(model) + _copper_texts(model)
+    return fixed_copper(model) + _part_holes(model) + _copper_texts(model)
 
 
 def fixed_copper(model):
     """What conducts and isn't poured, pads first."""
-    found = [pad_copper(pad) for pad in model["pads"]]
+    found = pads_copper(model, model["pads"])
     found += [track_copper(track) for track in model["tracks"]]
     found += [arc_copper(arc) for arc in model["arcs"]]
-    found += [via_copper(via, model["copperLayers"]) for via in model["vias"]]
+    found += [piece for via in model["vias"] for piece in via_copper(via, model["copperLayers"])]
     return found + [area_copper(area) for area in model["polygons"] if area["kind"] != "pour"]
 
 
@@ -138,27 +158,33 @@ def own_tracks(model):
     return [track for track in model["tracks"] if "ref" not in track]
 
 
+def pads_copper(model, pads):
+    """The pads as they are on each layer."""
+    return [piece for pad in pads for piece in _with_rings(pad_copper(pad), pad, model["copperLayers"])]
+
+
 def pad_copper(pad):
-    """As outside, on all its layers: an inner ring that is removed comes back once something joins it."""
+    """The pad as it is outside."""
     layers = None if pad["layer"] == EVERY_LAYER else frozenset([pad["layer"]])
     if len(pad.get("copperPoints", ())) > 2:
         points = [tuple(point) for point in pad["copperPoints"]]
-        return Copper("pad", pad["net"], layers, points, filled=True, key=pad["key"])
+        return Copper("pad", pad["net"], layers, points, filled=True, key=pad["key"], record=pad)
     place = Placement(pad["x"], pad["y"], pad["rotation"])
     width, height = pad["sizeX"] / 2, pad["sizeY"] / 2
     if pad["shape"] == "round":
         radius = min(width, height)
         ends = [place.point((width - radius, height - radius)), place.point((radius - width, radius - height))]
-        return Copper("pad", pad["net"], layers, ends if width != height else ends[:1], radius, key=pad["key"])
+        ends = ends if width != height else ends[:1]
+        return Copper("pad", pad["net"], layers, ends, radius, key=pad["key"], record=pad)
     cut = 2 * min(width, height) / (2 + math.sqrt(2)) if pad["shape"] == "octagonal" else 0.0
     corners = [(cut - width, -height), (width - cut, -height), (width, cut - height), (width, height - cut)]
     corners = [place.point(corner) for corner in dict.fromkeys((*corners, *((-x, -y) for x, y in corners)))]
-    return Copper("pad", pad["net"], layers, corners, filled=True, key=pad["key"])
+    return Copper("pad", pad["net"], layers, corners, filled=True, key=pad["key"], record=pad)
 
 
 def track_copper(track):
     ends = [(track[end]["x"], track[end]["y"]) for end in ("start", "end")]
-    return Copper("wire", track["net"], frozenset([track["layer"]]), ends, track["width"] / 2)
+    return Copper("wire", track["net"], frozenset([track["layer"]]), ends, track["width"] / 2, record=track)
 
 
 def arc_copper(arc):
@@ -169,49 +195,49 @@ def arc_copper(arc):
     pieces = math.ceil(sweep / widest)
     angles = [math.radians(arc["startAngle"] + i * sweep / pieces) for i in range(pieces + 1)]
     points = [(center[0] + arc["radius"] * math.cos(a), center[1] + arc["radius"] * math.sin(a)) for a in angles]
-    return Copper("wire", arc["net"], frozenset([arc["layer"]]), points, arc["width"] / 2)
+    return Copper("wire", arc["net"], frozenset([arc["layer"]]), points, arc["width"] / 2, record=arc)
 
 
 def area_copper(area):
     """An area as drawn, and the line around it."""
     points, layers = [tuple(point) for point in area["points"]], frozenset([area["layer"]])
-    return Copper("wire", area["net"], layers, points, area["width"] / 2, filled=True)
+    return Copper("wire", area["net"], layers, points, area["width"] / 2, filled=True, record=area)
 
 
 def via_copper(via, copper_layers):
     """A via lies on the layers from its first to its last."""
     first, last = sorted(copper_layers.index(layer) for layer in via["layers"])
-    center = (via["position"]["x"], via["position"]["y"])
-    return Copper("via", via["net"], frozenset(copper_layers[first:last + 1]), [center], via["size"] / 2)
+    reached = copper_layers[first:last + 1]
+    outside = Copper("via", via["net"], frozenset(reached), [place_of(via)], via["size"] / 2, record=via)
+    return _with_rings(outside, via, reached)
 
 
 def new_via_copper(via, rules):
     """What a via will be, with the rings that the rules give it inside."""
-    inner = rules.inner_sizes(via["drill"], "Via", via["size"], None)
-    return [via_copper(via, rules.copper_layers), *_wider_inside("via", via, place_of(via), via["size"], inner)]
+    return via_copper({**via, **rules.inner_sizes(via["drill"], "Via", via["size"], None)}, rules.copper_layers)
 
 
 def place_of(via):
     return via["position"]["x"], via["position"]["y"]
 
 
-def _wide_inner_rings(model):
-    """The rules may give a hole more copper inside the board than outside."""
-    rings = []
-    for via in model["vias"]:
-        reached = via_copper(via, model["copperLayers"]).layers
-        rings += [r for r in _wider_inside("via", via, place_of(via), via["size"], via) if r.layers <= reached]
-    for pad in model["pads"]:
-        outside = min(pad["sizeX"], pad["sizeY"])
-        rings += _wider_inside("pad", pad, tuple(pad.get("holeAt", (pad["x"], pad["y"]))), outside, pad)
-    return rings
+def _with_rings(outside, hole, reached):
+    """What goes through the board has a round ring inside, as large as the rules say, whatever it is outside.
 
-
-def _wider_inside(kind, hole, center, outside, sizes):
-    return [
-        Copper(kind, hole["net"], frozenset([layer]), [center], size / 2, key=hole.get("key", ""))
-        for layer, size in sizes.get("innerSizes", {}).items()
-        if size > outside
+    Where the ring was removed it counts all the same: it comes back once something joins it.
+    """
+    if not hole.get("innerSizes"):
+        return [outside]
+    center = place_of(hole) if "position" in hole else tuple(hole.get("holeAt", (hole["x"], hole["y"])))
+    usual = hole["size"] if "size" in hole else min(hole["sizeX"], hole["sizeY"])
+    rings = defaultdict(set)
+    for layer in hole["innerSizes"].keys() & set(reached):
+        size = hole["innerSizes"][layer]
+        rings[size if size > hole["drill"] else usual].add(layer)
+    outside.layers = frozenset(reached).difference(*rings.values())
+    return [outside] + [
+        Copper(outside.kind, outside.net, frozenset(layers), [center], size / 2, key=outside.key, record=hole)
+        for size, layers in rings.items()
     ]
 
 
@@ -219,7 +245,7 @@ def _part_holes(model):
     """Those for the pegs of soldered parts; the board's other holes are among its pads."""
     soldered = {pad["ref"] for pad in model["pads"] if pad["ref"]}
     holes = (hole for hole in model["holes"] if hole["ref"] in soldered)
-    return [Copper("pad", "", None, [(hole["x"], hole["y"])], hole["drill"] / 2) for hole in holes]
+    return [Copper("pad", "", None, [(hole["x"], hole["y"])], hole["drill"] / 2, record=hole) for hole in holes]
 
 
 def _copper_texts(model):

@@ -4,7 +4,7 @@ import hashlib
 import json
 import math
 
-from board_copper import arc_copper, area_copper, gap, pad_copper, track_copper
+from board_copper import arc_copper, area_copper, pad_copper, touch, track_copper
 from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded_point
 from board_outline import read_outline
 from board_parts import PadReader, component_record, drawn_bodies, drawn_points, hole_records, read_parts
@@ -12,7 +12,6 @@ from board_rules import DesignRules
 from eagle_form import is_copper
 
 _LONGEST_TEARDROP_MM = 10
-_TOUCHING_MM = 0.001
 
 
 def board_model(board):
@@ -120,7 +119,7 @@ class _Copper:
         ]
         reached = [(pad["net"], pad_copper(pad)) for pad in pads if pad["net"]] if loose else []
         for net, copper in reached:  # grows on the way
-            touching = [one for one in loose if _touch(one[1], copper)]
+            touching = [one for one in loose if touch(one[1], copper)]
             for record, _ in touching:
                 record["net"] = net
             reached += [(net, piece) for _, piece in touching]
@@ -188,10 +187,6 @@ class _Copper:
             "net": net,
             **self._rules.inner_sizes(drill, "Via", size, via),
         }
-
-
-def _touch(one, other):
-    return one.shares_layer(other) and gap(one, other, _TOUCHING_MM) < _TOUCHING_MM
 
 
 def _point(point):

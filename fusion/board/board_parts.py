@@ -166,7 +166,7 @@ class PadReader:
             if len(points) < 2:
                 continue
             # A pad that goes through the board has the area on this layer only.
-            covered = [pad for pad in pads if pad["layer"] == layer and "copperPoints" not in pad]
+            covered = [pad for pad in pads if pad["layer"] == layer and "copperPoints" not in pad and _is_area(shape)]
             covered = [pad for pad in covered if all(contains(points, corner) for corner in _corners(pad))]
             for pad in covered:
                 pad.update(copperPoints=[rounded_point(p) for p in points], customShape=True)
@@ -228,6 +228,12 @@ class PadReader:
             "shape": shape,
             **({"closed": closed} if closed else {}),
         }
+
+
+def _is_area(shape):
+    """Lines and rings leave the place that they run round free, and so do cutouts in pours."""
+    is_ring = shape.tag == "circle" and number(shape, "width") > 0
+    return shape.tag != "wire" and not is_ring and shape.get("pour") != "cutout"
 
 
 def _corners(pad):

@@ -2,7 +2,7 @@
 
     place_planned_vias, place_vias  vias [{net, x, y, size, drill}] -> applied, failed
     remove_items     tracks [{net, layer, start {x, y}, end {x, y}}], vias [{net, x, y}] -> removed
-    set_track_width  width, net or nets, layer? -> changed
+    set_track_width  width, net or nets, layer? -> changed, noRoom: the tracks that stay as they are, and why
     autoroute        nets? (else all that is not routed) -> before, unconnected
     repour           -> poured, unconnected, splitNets
 """
@@ -10,7 +10,7 @@
 from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
-from board_copper import arc_copper, new_via_copper, own_tracks, pad_copper, place_of, point_distance, track_copper
+from board_copper import arc_copper, new_via_copper, own_tracks, pads_copper, place_of, point_distance, track_copper
 from board_geometry import rounded, turned
 from editor_lines import at_point, at_points, quoted, within_reach
 from open_design import Refused
@@ -126,10 +126,11 @@ def set_track_width(edit, args):
         raise bad_args("net or nets names whose tracks are to change")
     only = layer(edit.board, args["layer"]) if args.get("layer") else None
     model = edit.board.model
+    staying = []
 
     def changes(track):
         is_asked = "ref" not in track and track["net"] in nets and only in (None, track["layer"])
-        return is_asked and abs(track["width"] - width) > 1e-4
+        return is_asked and abs(track["width"] - width) > 1e-4 and track not in staying
 
     def to_change(model):
         return list(filter(changes, model["tracks"] + model["arcs"]))
@@ -137,10 +138,11 @@ def set_track_width(edit, args):
     tracks = to_change(model)
     if not tracks:
         return {"changed": 0, "mutated": False}
-    wider = [{**track, "width": width} for track in tracks if track["width"] < width]
-    copper = [arc_copper(track) if "center" in track else track_copper(track) for track in wider]
-    pads = [pad_copper(pad) for pad in model["pads"] if pad["net"] in nets]
-    refuse_conflicts(Clearances(edit.board).conflicts(copper, pads))
+    tight = _without_room(edit.board, tracks, width, nets)
+    staying += [track for track, _ in tight]
+    tracks = to_change(model)
+    if not tracks:
+        refuse_conflicts([conflict for _, conflict in tight])
     by_layer = {}
     for track in tracks:
         by_layer.setdefault(track["layerId"], []).append(_click(model, track))
@@ -148,7 +150,33 @@ def set_track_width(edit, args):
     wrong = _unexpected_widths(model, edit.board.model, nets, changes, width)
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
-    return {"changed": len(tracks) - len(to_change(edit.board.model))}
+    answer = {"changed": len(tracks) - len(to_change(edit.board.model))}
+    if tight:
+        answer["noRoom"] = [
+            {**{name: track[name] for name in ("layer", "width", "start", "end") if name in track}, **conflict}
+            for track, conflict in tight[:MOST_LISTED]
+        ]
+        answer["warning"] = (
+            f"{len(tight)} of {len(tight) + len(tracks)} tracks stay as wide as they were: other copper is too close."
+        )
+    return answer
+
+
+def _without_room(board, tracks, width, nets):
+    """(the track, what is too close) for those that can't be that wide beside the others."""
+    clearances = Clearances(board)
+    pads = pads_copper(board.model, [pad for pad in board.model["pads"] if pad["net"] in nets])
+    tight = []
+    for track in tracks:
+        if track["width"] < width:
+            wide = {**track, "width": width}
+            copper = arc_copper(wide) if "center" in wide else track_copper(wide)
+            conflicts = clearances.conflicts([copper], pads)
+            if conflicts:
+                tight.append((track, conflicts[0]))
+            else:
+                clearances.keep(copper)
+    return tight
 
 
 def _unexpected_widths(before, after, nets, changes, width):

@@ -2,16 +2,22 @@
 
     move_parts    parts [{ref, x?, y?, rotation?, side?}] -> moved. What isn't given stays; `rotation` is a number of
                   degrees, or EAGLE's text such as "MR180", which tells the side as well; `side` is "top" or "bottom"
+                  No pad comes to lie on copper of another net. `conflicts` tells what else is too close now
     remove_parts  refs -> removed
 """
 
+import copy
 import re
 
 from argument_values import number_in
 from board_arguments import bad_args, number_of, rows, texts
 from board_changes import alike, unexpected
+from board_clearances import Clearances
+from board_copper import fixed_copper, hangs_on, touch
+from board_model import board_model
 from editor_lines import at_point, quoted
 from open_design import Refused
+from route_net import MOST_LISTED
 
 _TURN = re.compile(r"(S?)(M?)R([\d.]+)")
 _FOLLOWING = ("pads", "tracks", "arcs", "polygons", "outlineEdges")  # what a part takes with it
@@ -23,15 +29,70 @@ def move_parts(edit, args):
     for row in rows(args, "parts", "{ref, x, y, rotation}"):
         part = _part(parts, row.get("ref"))
         moves[part["ref"]] = (part, _target(part, row))
-    lines = [line for part, target in moves.values() for line in _lines(edit.board, part, target)]
-    if not lines:
+    lines = {ref: _lines(edit.board, *move) for ref, move in moves.items()}
+    moves = {ref: move for ref, move in moves.items() if lines[ref]}  # the others stand there already
+    if not moves:
         return {"moved": 0, "mutated": False}
-    edit.run(lines)
+    _refuse_short_circuits(edit.board, {ref: target for ref, (_, target) in moves.items()})
+    edit.run([line for of_part in lines.values() for line in of_part])
     _check(edit, moves)
     answer = {"moved": len(moves)}
+    conflicts = Clearances(edit.board).conflicts_of_parts(moves)
+    if conflicts:
+        answer["conflicts"] = conflicts[:MOST_LISTED]
+        answer["warning"] = (
+            f"In {len(conflicts)} places the moved parts, or tracks that followed them, are too close to other copper."
+        )
     if edit.before.model["tracks"] != edit.board.model["tracks"]:
-        answer["_hint"] = "Tracks followed their parts, whatever lies there: fusion_routing_drc finds what they touch."
+        answer["_hint"] = (
+            "Tracks followed their parts, whatever lies there. Take those in conflicts away (fusion_remove_items) and "
+            "route them again; fusion_routing_drc is the proof."
+        )
     return answer
+
+
+def _refuse_short_circuits(board, targets):
+    """Tracks that hang on the parts follow them, and are not in the way."""
+    elements = board.content.find("elements")
+    moved = copy.copy(board.content)
+    moved[:] = [_moved_elements(elements, targets) if section is elements else section for section in moved]
+    before, after = (fixed_copper(model) for model in (board.model, board_model(moved)))
+    pads = [piece for piece in before if piece.part in targets]
+    staying = [piece for piece in after if piece.part or not any(hangs_on(piece, pad) for pad in pads)]
+    known = {(str(piece), other.net) for piece, other in _short_circuits(pads, before)}
+    found = [
+        (str(piece), str(other))
+        for piece, other in _short_circuits([piece for piece in after if piece.part in targets], staying)
+        if (str(piece), other.net) not in known
+    ]
+    if found:
+        raise Refused(
+            "short_circuit",
+            f"{found[0][0]} would lie on {found[0][1]}. No part was moved",
+            conflicts=[{"copper": piece, "with": other} for piece, other in found[:MOST_LISTED]],
+            _hint="fusion_find_space finds free places. Parts that make room for each other move in one call.",
+        )
+
+
+def _moved_elements(elements, targets):
+    moved = copy.copy(elements)
+    for index, element in enumerate(elements):
+        target = targets.get(element.get("name"))
+        if target:
+            moved[index] = copy.copy(element)
+            side = "M" if target["side"] == "bottom" else ""
+            moved[index].attrib.update(x=str(target["x"]), y=str(target["y"]), rot=f"{side}R{target['rotation']:g}")
+    return moved
+
+
+def _short_circuits(pieces, others):
+    """Pairs that touch, of two nets and not of one part."""
+    return [
+        (piece, other)
+        for piece in pieces
+        for other in others
+        if piece.net != other.net and piece.part != other.part and touch(piece, other)
+    ]
 
 
 def _part(parts, ref):

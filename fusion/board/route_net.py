@@ -13,7 +13,7 @@ from dataclasses import dataclass, field
 from board_arguments import bad_args, layer, length, net, point
 from board_changes import unexpected
 from board_clearances import Clearances
-from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pad_copper, place_of, track_copper
+from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pads_copper, place_of, track_copper
 from board_geometry import rounded
 from eagle_form import place_of_layer
 from editor_lines import at_points, quoted, straight
@@ -54,7 +54,7 @@ def draw(edit, tracks, vias, end_pads=()):
     """Draws all as one set, which keeps clear of other nets and leaves their pours whole, and reads it back."""
     copper = [track_copper(track) for track in tracks]
     copper += [piece for via in vias for piece in new_via_copper(via, edit.board.rules)]
-    refuse_conflicts(Clearances(edit.board).conflicts(copper, list(map(pad_copper, end_pads))))
+    refuse_conflicts(Clearances(edit.board).conflicts(copper, pads_copper(edit.board.model, end_pads)))
     crossed = _crossed_pours(edit.board, copper)
     pieces = _pieces(edit, crossed) if crossed else {}
     edit.run(_track_lines(edit.board, tracks) + via_lines(edit.board, vias))
@@ -62,7 +62,6 @@ def draw(edit, tracks, vias, end_pads=()):
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
     if crossed:
-        edit.pour()
         for name, count in _pieces(edit, crossed).items():
             if count > pieces[name]:
                 edit.undo(f"The route splits the pour of {name}: its pads would lie on {count} separate pieces")
@@ -81,9 +80,8 @@ def refuse_conflicts(conflicts):
 
 
 def _pieces(edit, nets):
-    """On how many pieces of copper the pads of these nets lie, once the pours are poured."""
-    if not all(zone["filled"] for zone in edit.board.zones if zone["net"] in nets):
-        edit.pour()
+    """On how many pieces of copper the pads of these nets lie, once the pours go round all that is there by now."""
+    edit.pour()
     split = {entry["net"]: entry["pieces"] for entry in edit.board.connections["splitNets"]}
     return {name: split.get(name, 1) for name in nets}
 

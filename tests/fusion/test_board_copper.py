@@ -84,6 +84,27 @@ class RouteNet(BoardTest):
         via = {"net": "OUT_N", "x": 10, "size": 0.6, "drill": 0.3}
         self.assertEqual(self.refuse("place_vias", vias=[{**via, "y": 11.1}]), "too_close")
 
+    def test_inside_the_board_a_pad_is_a_ring_whatever_it_is_outside(self):
+        """J1 is 3.6 mm long outside, and a ring of 1.5 mm inside."""
+        long_pad = BOARD.replace('diameter="1.8"', 'diameter="1.8" shape="long"').replace("(1*16)", "(1*2+15*16)")
+        self.open("amp.brd", long_pad)
+        for on_layer, code in (("F.Cu", "too_close"), ("In1.Cu", None)):
+            with self.subTest(on_layer):
+                beside = route(at(26.3, 3, on_layer), at(26.3, 7, on_layer), net="OUT_P")
+                self.assertEqual(self.act("route_net", **beside).get("errorCode"), code)
+        before = self.read("routing_state")["unconnected"]
+        beside_the_ring = [at(23.4, 5, "In1.Cu"), at(23.4, 10, "In1.Cu"), at(23.4, 10), {"pad": "R2.2"}]
+        for path, joined in ((beside_the_ring, 0), ([{"pad": "J1.1"}, beside_the_ring[0]], 1)):
+            with self.subTest(joined):
+                self.assertEqual(before - self.read("route_net", **route(*path))["unconnected"], joined)
+
+    def test_a_route_is_not_blamed_for_a_cut_that_was_there(self):
+        """The user's track came after the pour was poured last."""
+        self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
+        self.read("repour")
+        self.app.executeTextCommand("Electron.run LAYER 1; LINE 'OUT_N' 0.3mm (20mm 0.5mm) (20mm 19.5mm);")
+        self.read("route_net", **route(at(8, 15), at(12, 15), net="OUT_P"))
+
     def test_a_route_that_cuts_a_pour_in_two_is_undone(self):
         corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((1, 1), (29, 1), (29, 19), (1, 19)))
         pour = f'<polygon width="0.2" layer="1" isolate="0.3">{corners}</polygon>'
@@ -282,6 +303,9 @@ class ViasAndTracks(BoardTest):
         """Its track runs 0.175 mm below R2's pad of IN."""
         track = '<wire x1="12" y1="9.175" x2="14" y2="9.175" width="0.2" layer="1"/>'
         self.open("amp.brd", BOARD.replace("</signals>", f'<signal name="X">{track}</signal></signals>'))
+        answer = self.read("set_track_width", nets=["IN", "X"], width=0.3)
+        self.assertEqual((answer["changed"], [one["with"] for one in answer["noRoom"]]), (1, ["pad R2.1"]))
+        self.assertEqual(sorted(track["width"] for track in self.read("routing_state")["tracks"]), [0.2, 0.3])
         self.assertEqual(self.refuse("set_track_width", nets=["IN", "X"], width=0.3), "too_close")
 
     def test_the_autorouter_joins_what_is_left(self):

@@ -88,6 +88,16 @@ class Pads(unittest.TestCase):
         self.assertNotIn("copperPoints", smaller["pads"][0])
         self.assertEqual([(p["net"], p["kind"]) for p in smaller["polygons"]], [("A", "copper")])
 
+    def test_are_no_larger_for_what_runs_round_them(self):
+        corners = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((-3, -3), (3, -3), (3, 3), (-3, 3)))
+        for drawn in (
+            '<circle x="0" y="0" radius="3" width="0.2" layer="1"/>',
+            f'<polygon width="0" layer="1" pour="cutout">{corners}</polygon>',
+        ):
+            with self.subTest(drawn):
+                pad = pad_of(package='<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>' + drawn)
+                self.assertNotIn("copperPoints", pad)
+
     def test_that_go_through_have_what_is_drawn_on_one_layer_there_only(self):
         area = "".join(f'<vertex x="{x}" y="{y}"/>' for x, y in ((-3, -3), (3, -3), (3, 3), (-3, 3)))
         package = f'<pad name="1" x="0" y="0" drill="1"/><polygon width="0" layer="1">{area}</polygon>'

@@ -30,6 +30,27 @@ class Parts(BoardTest):
         track = self.read("routing_state")["tracks"][0]
         self.assertNotEqual(track["start"], {"x": 5.85, "y": 10}, "the track follows the pad")
 
+    def test_no_pad_comes_to_lie_on_copper_of_another_net(self):
+        """IN's track runs from R1 to R2 at y = 10, and follows them."""
+        cases = [
+            ("on a track", [{"ref": "R10", "x": 10, "y": 10, "rotation": 0}], "short_circuit"),
+            ("on a part", [{"ref": "R10", "x": 15, "y": 10}], "short_circuit"),
+            ("on the other side of the board", [{"ref": "R10", "x": 10, "y": 10, "side": "bottom"}], None),
+            ("over its own track", [{"ref": "R1", "x": 8}], None),
+            ("in the place of a part that leaves", [{"ref": "R3", "y": 2}, {"ref": "R10", "x": 15, "y": 5}], None),
+        ]
+        for name, parts, code in cases:
+            with self.subTest(name):
+                self.open("amp.brd", BOARD)
+                self.assertEqual(self.act("move_parts", parts=parts).get("errorCode"), code)
+
+    def test_tracks_that_follow_onto_other_copper_are_told(self):
+        answer = self.read("move_parts", parts=[{"ref": "R1", "x": 5, "y": 16}, {"ref": "R2", "x": 15}])
+        self.assertEqual((answer["moved"], "conflicts" in answer), (1, False), "R2 stands there already")
+        self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 10}])
+        answer = self.read("move_parts", parts=[{"ref": "R1", "x": 5, "y": 10}])
+        self.assertEqual([(one["net"], one["with"]) for one in answer["conflicts"]], [("IN", "a via of GND")])
+
     def test_refusals(self):
         locked = BOARD.replace('name="J1" library', 'name="J1" locked="yes" library')
         self.open("amp.brd", locked)

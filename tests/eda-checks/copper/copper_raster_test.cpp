@@ -55,12 +55,4 @@ TEST(CopperRaster, LeavesHolesWithinRings) {
   EXPECT_FALSE(raster.copper_at({10, 0.5}));
 }
 
-TEST(CopperRaster, TellsWhetherAnAreaHasCopper) {
-  CopperRaster raster = grid();
-  raster.paint_stroke({2.5, 2.5}, {2.5, 2.5}, 0.5);
-  EXPECT_TRUE(raster.has_copper({0, 0, 2.1, 2.1}));
-  EXPECT_FALSE(raster.has_copper({0, 0, 1.9, 5}));
-  EXPECT_TRUE(raster.has_copper({-1e300, -1e300, 1e300, 1e300}));
-}
-
 }  // namespace eda

@@ -43,12 +43,31 @@ TEST(return_path, FindsATrackThatLeavesItsReference) {
 
   const Json& fix = answer["fix"];
   EXPECT_EQ(plain(fix["args"]),
-            "{pours:[{net:GND,layer:B.Cu,name:Return CLK 1,removeDead:false,"
+            "{pours:[{net:GND,layer:B.Cu,name:Return CLK 1,removeDead:true,"
             "points:[[19.25,4.0],[38.75,4.0],[38.75,6.0],[19.25,6.0]]}]}");
   EXPECT_EQ(plain(fix["closes"]), "[{net:CLK,layer:F.Cu}]");
-  EXPECT_EQ(plain(fix["floating"]), "[]");
-  EXPECT_EQ(plain(return_path(track("CLK", "F.Cu", 30, 38), kTwoLayers, kHalfPour)["fix"]["floating"]),
-            "[{name:Return CLK 1,layer:B.Cu}]");
+}
+
+struct PatchCase {
+  const char* name;
+  std::string tracks;
+  bool floats;
+};
+
+// CLK runs over no copper from x = 20 on. GND's tracks lie on the patch's layer.
+const PatchCase kPatches[] = {
+    {"nothing of its net there", track("CLK", "F.Cu", 2, 38), true},
+    {"a track of its net", track("CLK", "F.Cu", 2, 38) + "," + track("GND", "B.Cu", 30, 31, 5.5), false},
+    {"one behind another net's",
+     track("CLK", "F.Cu", 2, 38) + "," + track("GND", "B.Cu", 22, 23, 7.5) + "," + track("D", "B.Cu", 16, 39.9, 6.3),
+     true},
+};
+
+TEST(return_path, TellsWhichPatchesHangOnNothing) {
+  for (const PatchCase& c : kPatches) {
+    const Json fix = return_path(c.tracks, kTwoLayers, kHalfPour, ", 'nets': ['CLK'], 'fixMarginMm': 3")["fix"];
+    EXPECT_EQ(plain(fix["floating"]), c.floats ? "[{name:Return CLK 1,layer:B.Cu}]" : "[]") << c.name;
+  }
 }
 
 struct PathCase {

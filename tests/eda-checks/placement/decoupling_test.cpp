@@ -106,9 +106,13 @@ TEST(place_decoupling, LeavesRoomForTheFanout) {
   // A signal leaves to the right, where C1 would go.
   const char* pads = ", {'ref': 'U1', 'name': '5', 'x': 11.5, 'y': 10.5, 'sizeX': 1, 'sizeY': 0.5, 'net': 'SDA'}";
   const Json beside = run("place_decoupling", with_u1("{'ic': 'U1', 'caps': ['C1']}", "", pads));
-  const Json over = run("place_decoupling", with_u1("{'ic': 'U1', 'caps': ['C1'], 'leaveFanout': false}", "", pads));
+  Json routed = with_u1("{'ic': 'U1', 'caps': ['C1'], 'leaveFanout': false}", "", pads);
+  const Json over = run("place_decoupling", routed);
   EXPECT_EQ(placements(over), "C1 at U1.2 13.3,10.0 0.0");
   EXPECT_EQ(placements(beside), "C1 at U1.2 13.3,11.3 0.0");
+  routed.member("board").set("tracks", json("[{'net': 'SDA', 'layer': 'F.Cu', 'width': 0.2, 'start': {'x': 12.5, 'y': "
+                                            "9}, 'end': {'x': 14, 'y': 9.6}}]"));
+  EXPECT_EQ(placements(run("place_decoupling", routed)), "C1 at U1.2 13.3,11.3 0.0") << "a track lies there";
 }
 
 struct SelectionCase {

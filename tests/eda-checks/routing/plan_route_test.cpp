@@ -125,6 +125,14 @@ TEST(plan_route, KnowsTheRingsThatItsViasGetInside) {
     EXPECT_GE(std::abs(at[1].as_double() - 5.9) - 0.1 - radius, 0.2 - 1e-9) << json_text(at);
 }
 
+TEST(plan_route, PassesAPadInsideTheBoardWhereItIsASmallRing) {
+  const std::string pad =  // up to y = 5.7 outside, and to 2.95 inside
+      ", {'ref': 'J', 'name': '1', 'net': 'GND', 'x': 10, 'y': 2.2, 'layer': '*.Cu', 'drill': 1, 'sizeX': 1.6, "
+      "'sizeY': 7, 'shape': 'round', 'innerSizes': {'In1.Cu': 1.5}}";
+  EXPECT_EQ(path_text(run("plan_route", route_input(", 'layers': ['F.Cu', 'In1.Cu']", kFrontWall, pad))),
+            "A.1, 8.5 5.0 F.Cu, 8.5 5.0 In1.Cu, 17.0 5.0 In1.Cu, 17.0 5.0 F.Cu, B.1");
+}
+
 /// The copper of a planned route: tracks and, on every layer, vias.
 struct PlannedCopper {
   Point a, b;

@@ -1,0 +1,84 @@
+#include "eda-checks/copper/patch_copper.h"
+
+#include <algorithm>
+
+#include "eda-checks/base/records.h"
+
+namespace eda {
+namespace {
+
+constexpr double kPenMm = 0.2;  // the line that pours are drawn with: no copper is narrower
+constexpr double kUsualClearanceMm = 0.2;
+constexpr NameId kNoNet = 0;  // all copper is in its way
+
+std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net, bool own) {
+  std::vector<CopperPiece> copper = board_copper(board);
+  std::erase_if(copper, [&](const CopperPiece& piece) { return net.contains(piece.net) != own; });
+  return copper;
+}
+
+Clearances pour_clearances(const CheckInput& input, const BoardModel& board) {
+  Clearances clearances(input, board, kUsualClearanceMm);
+  for (const Polygon& polygon : board.polygons) clearances.raise_to(polygon.number("isolate"));
+  return clearances;
+}
+
+CopperRaster other_pours(const CheckInput& input, const BoardModel& board, const NameSet& net,
+                         const std::string& layer) {
+  CopperRaster raster(ring_bounds(board.outline), kPenMm);
+  for (const Json& pour : engine_pours(input)) {
+    if (pour["layer"] != Json(layer) || net.contains(board.nets.find(record_net(pour)))) continue;
+    for (const Json& island : pour["fills"].items()) {
+      std::vector<Ring> rings{json_point_list(island["outline"])};
+      for (const Json& hole : island["holes"].items()) rings.push_back(json_point_list(hole));
+      raster.fill_rings(rings);
+    }
+  }
+  return raster;
+}
+
+}  // namespace
+
+PatchCopper::PatchCopper(const CheckInput& input, const BoardModel& board, const std::string& net,
+                         const std::string& layer)
+    : layer_(board.layers.find(layer)),
+      own_(board, copper_of(board, NameSet(board.nets, {net}), true), Clearances(0)),
+      others_(board, copper_of(board, NameSet(board.nets, {net}), false), pour_clearances(input, board)),
+      poured_by_others_(other_pours(input, board, NameSet(board.nets, {net}), layer)) {}
+
+bool PatchCopper::has_room(Point p) const {
+  return !poured_by_others_.copper_at(p) && others_.has_room({CopperKind::wire, kNoNet, kPenMm}, layer_, p, p);
+}
+
+bool PatchCopper::joins(const Box& patch, const std::vector<Box>& gaps) const {
+  const int columns = static_cast<int>(patch.width() / kPenMm) + 1,
+            rows = static_cast<int>(patch.height() / kPenMm) + 1;
+  std::vector<char> seen(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
+  std::vector<std::pair<int, int>> reached;
+  const auto place = [&](int column, int row) { return Point{patch.x0 + column * kPenMm, patch.y0 + row * kPenMm}; };
+  const auto reach = [&](int column, int row) {
+    if (column < 0 || row < 0 || column >= columns || row >= rows) return;
+    char& is_seen =
+        seen[static_cast<std::size_t>(row) * static_cast<std::size_t>(columns) + static_cast<std::size_t>(column)];
+    if (!is_seen && has_room(place(column, row))) reached.emplace_back(column, row);
+    is_seen = 1;
+  };
+  for (int row = 0; row < rows; ++row) {
+    for (int column = 0; column < columns; ++column) {
+      const Point p = place(column, row);
+      if (!own_.has_room({CopperKind::wire, kNoNet, kPenMm}, layer_, p, p)) reach(column, row);
+    }
+  }
+  while (!reached.empty()) {
+    const auto [column, row] = reached.back();
+    reached.pop_back();
+    const Point p = place(column, row);
+    const Box cell = segment_box(p, p).grown(kPenMm);
+    if (std::ranges::any_of(gaps, [&](const Box& gap) { return rect_gap(gap, cell) <= 0; })) return true;
+    for (const auto& [dx, dy] : {std::pair(1, 0), std::pair(-1, 0), std::pair(0, 1), std::pair(0, -1)})
+      reach(column + dx, row + dy);
+  }
+  return false;
+}
+
+}  // namespace eda
