@@ -7,7 +7,6 @@ whether a name was refused because it fits both: a test that fails after that co
 be looked at.
 """
 
-import contextlib
 import os
 from collections import Counter
 from pathlib import Path
@@ -18,7 +17,6 @@ from documents import OpenDocument
 from editor.drawing import Drawing
 
 COMPANY_FILE = "company.txt"  # in the user's local application data
-_PATIENCE = 5  # seconds of this machine, for a main thread that is held up
 _HARM = {"changed", "saved", "closed"}
 
 
@@ -39,8 +37,7 @@ class Company:
     def before_step(self, command, turn):
         """Called on any thread, before the add-in hears of a command. `turn` is what the program says of its verb."""
         if self._steps_there and self._session.started:
-            with contextlib.suppress(TimeoutError):
-                self._session.main_thread.call(lambda: self._come_between(command, turn), _PATIENCE)
+            self._session.main_thread.post(lambda: self._come_between(command, turn))
 
     def _come_between(self, command, turn):
         self._step = command
@@ -57,14 +54,14 @@ class Company:
         """To the tab that the test, or the program, had left in front."""
         if self._left in self._session.documents and self._session.active.is_namesake:
             self._session.activate(self._left)
-        self._left = None
+            self._left = None
 
     def _go_to_namesake(self):
         front = self._session.active
-        namesake = next((one for one in self._namesakes() if one.name == front.name), None)
-        if namesake and not front.is_namesake:
+        namesakes = [one for one in self._namesakes() if one.name == front.name]
+        if namesakes and not front.is_namesake:
             self._left = front
-            self._session.activate(namesake)
+            self._session.activate(max(namesakes, key=lambda one: one.product_type == front.product_type))
 
     def _open_namesakes(self):
         front = self._session.active
@@ -82,7 +79,7 @@ class Company:
         namesake.is_namesake = namesake.modified = True
         namesake.opened_from = Path("/another folder")
         if drawing:
-            for part in drawing.content.iterfind("*/*[@value]"):
+            for part in (*drawing.content.iterfind("parts/part"), *drawing.content.iterfind("elements/element")):
                 part.set("value", "another")
             drawing.content.insert(0, Element("description"))
         else:

@@ -60,7 +60,7 @@ class DesktopRequests:
                 "saved": document.cloud_file is not None,
                 "modified": document.modified,
                 "active": document is session.active,
-                "visible": document.visible,
+                "tab": session.tabs().index(document) if document.visible else None,
             }
             for document in self._documents()
         ]

@@ -160,10 +160,8 @@ class OpenDesign : public testing::Test {
   void open(std::string_view name, std::string_view text) const {
     const std::string path = path_text(fusion.home() / name);
     const char* kind = name.ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
-    const Json state = program.run("get_app_state");
-    for (const Json& document : state["data"]["documents"].items())
-      if (document["productType"] == Json(kind) && document["name"] == Json(name.substr(0, name.find('.'))))
-        program.run("close_document", Json::object({{"name", document["documentId"]}, {"save", false}}));
+    if (const Json before = program.open_document(name.substr(0, name.find('.')), kind); !before.is_null())
+      program.run("close_document", Json::object({{"name", before}, {"save", false}}));
     EXPECT_EQ(write_file(path, text), "");
     fusion.control("open_document", Json::object({{"path", path}}));
   }

@@ -16,7 +16,7 @@ class InCompany(FusionTest):
 
     def step(self, command="run", turn=None):
         """What the add-in's port does before each command."""
-        with mock.patch.object(self.session.main_thread, "call", lambda task, timeout: task()):
+        with mock.patch.object(self.session.main_thread, "post", lambda task: task()):
             self.session.company.before_step(command, turn)
         return self.session.active.is_namesake
 

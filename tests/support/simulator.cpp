@@ -12,6 +12,7 @@
 #include "core/cloud/account.h"
 #include "core/cloud/tokens.h"
 #include "core/system/clock.h"
+#include "core/system/environment.h"
 #include "core/system/files.h"
 #include "core/system/http.h"
 #include "os-win/os_host.h"
@@ -58,6 +59,8 @@ Simulator::~Simulator() {
   if (refused && !harmed && testing::Test::HasFailure())
     std::cout << "[  SKIPPED ] The name fits both designs, and was refused.\n";  // ctest looks for the first word
 }
+
+bool Simulator::has_company() const { return find_environment("ZURN_SIM_COMPANY").has_value(); }
 
 Json Simulator::control(std::string_view what, const Json& args) const {
   Json request = Json::object({{"do", what}});

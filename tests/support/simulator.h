@@ -24,7 +24,7 @@ class Simulator {
 
   /// With Fusion running, its add-in answers when the constructor is done. A busy machine gets less than `speed`.
   explicit Simulator(Fusion fusion = Fusion::running, double speed = 20);
-  /// In company (simulator/company.py) the test fails when somebody harmed a namesake of its designs.
+  /// In company the test fails when somebody harmed a namesake of its designs.
   ~Simulator();
 
   /// Asks the control route to do something (simulator/desktop/control.py lists
@@ -51,6 +51,9 @@ class Simulator {
 
   /// Requests that the add-in ("addin"), the agent ("agent") or the cloud ("cloud") saw, oldest first.
   std::vector<Json> asked(std::string_view where, std::string_view command) const;
+
+  /// Whether the tests are tried in company (simulator/company.py).
+  bool has_company() const;
 
   /// The user's home on that desktop.
   const std::filesystem::path& home() const { return home_.path(); }

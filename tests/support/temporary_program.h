@@ -18,7 +18,10 @@ class TemporaryProgram {
   /// Beside a simulated Fusion.
   explicit TemporaryProgram(const Simulator& fusion);
 
-  Json run(std::string_view verb, const Json& args = Json::object()) const { return router_->run(verb, args); }
+  /// In company, where names fit two designs, the test's own go by their ids.
+  Json run(std::string_view verb, Json args = Json::object()) const;
+  /// The documentId of what the test has open under that name, or null.
+  Json open_document(std::string_view name, std::string_view product_type = {}) const;
   const Router& router() const { return *router_; }
   const std::shared_ptr<Program>& program() const { return program_; }
   /// The record that handlers get.
@@ -28,5 +31,6 @@ class TemporaryProgram {
  private:
   TemporaryFolder folder_;
   std::shared_ptr<Program> program_;
+  const Simulator* fusion_ = nullptr;
   std::unique_ptr<Router> router_;
 };
