@@ -17,9 +17,10 @@ UPLOAD_SECONDS = 60
 
 def handle(app, args, action):
     try:
+        design = asked_design(app, args)
         if not asked_name(args):
             own_in_front(app)
-        return save_design(app, asked_design(app, args), args.get("comment") or DEFAULT_COMMENT)
+        return save_design(app, design, args.get("comment") or DEFAULT_COMMENT)
     except Refused as refused:
         return refused.answer
 

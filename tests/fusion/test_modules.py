@@ -76,6 +76,17 @@ class SaveDocument(ModulesTest):
         saved = self.save(documentName=refusal["candidates"][0]["documentId"])
         self.assertEqual([file["kind"] for file in saved["files"]], ["board"])
 
+    def test_a_verb_saves_the_design_that_it_was_about(self):
+        """Also when the user has gone to a document of his own since."""
+        self.saved_design()
+        self.session.mark_modified(self.session.active)
+        verb = {"id": self.id()}
+        self.ask("detect_layers", turn=verb)
+        self.open_by_hand("his.sch", SCHEMATIC_FILE)
+        script = bundle("documents/save_document.py") + "result = handle(app, {}, 'save_document')"
+        saved = self.ask("run_modeling_script", script=script, turn=verb)["result"]
+        self.assertEqual([file["kind"] for file in saved["files"]], ["board"])
+
     def test_a_save_without_a_new_version_is_a_failure(self):
         self.saved_design()
         board = self.session.active

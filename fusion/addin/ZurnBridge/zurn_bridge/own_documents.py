@@ -12,6 +12,7 @@ from .front_tab import CLOCK_SPEED
 from .named_documents import told_apart
 from .open_documents import identity, kept_in_fusion, open_tabs
 from .refusals import Refused
+from .verb_steps import used_document
 
 _MOST_CLOSED = 50
 
@@ -35,8 +36,11 @@ def noting_own(app):
 
 
 def own_in_front(app):
-    """For closing, saving and renaming where no document is named: what a person has opened must be named."""
-    document = app.activeDocument
+    """For closing, saving and renaming where no document is named: what a person has opened must be named.
+
+    A step that has looked for its verb's design means that, whatever the user has brought to the front since.
+    """
+    document = used_document(app)
     if not document:
         raise Refused("no_document", "No document is open.")
     if identity(document) not in _noted.opened:
