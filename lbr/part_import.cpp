@@ -55,7 +55,8 @@ std::set<std::string> import_footprint(LbrElement& root, const LbrFootprintSpec&
   const Json made = lbr_create_footprint(root, spec.name, spec.description, spec.layout);
 
   std::set<std::string> old_pads;
-  if (users.empty() && old) {
+  const bool is_replaced = old && users.empty();
+  if (is_replaced) {
     for (const std::string& pad : lbr_pad_names(*old)) old_pads.insert(pad);
     packages.remove_if([old](const LbrElement& each) { return &each == old; });
     // Devices keep their footprint, whose name may now be spelled in another letter case.
@@ -73,7 +74,7 @@ std::set<std::string> import_footprint(LbrElement& root, const LbrFootprintSpec&
   Json step = Json::object({{"build_footprint", report["footprint"]},
                             {"pads", made["pads"]},
                             {"padAliases", made["padAliases"]},
-                            {"replaced", old && users.empty()}});
+                            {"replaced", is_replaced}});
   if (!users.empty()) step.set("keptFor", users);
   if (!made["resized"].is_null()) step.set("resized", made["resized"]);
   report.member("steps").push_back(std::move(step));

@@ -1,7 +1,6 @@
 #include "bridge/proving/part_to_prove.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "bridge/common/library_edit.h"
 #include "bridge/views/part_in_3d.h"
@@ -123,7 +122,7 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
   part.name = trim(name);
   if (part.name.empty())
     if (const std::string* only = the_one(
-            "component", std::filesystem::path(library_path).filename().string(), part.names.devicesets,
+            "component", library_path.substr(library_path.rfind('/') + 1), part.names.devicesets,
             [](const std::string& component) {
               return Json::object({{"name", component}});
             },
