@@ -252,6 +252,10 @@ class Companions(unittest.TestCase):
         self.assertEqual([layer["copperUm"] for layer in layers], [70, 18, 18, 70])
         self.assertEqual([layer.get("dielectricUm") for layer in layers], [100, 1200, 100, None])
 
+    def test_a_list_that_nobody_touched_tells_no_thickness(self):
+        rules = f'<param name="mtIsolate" value="1.5mm{" 0.15mm 0.2mm" * 7}"/>'
+        self.assertEqual([layer.get("dielectricUm") for layer in board(rules=rules)["stack"]["layers"]], [None] * 4)
+
     def test_texts_in_copper_take_room(self):
         texts = '<text x="9" y="2" size="1" layer="16" rot="MR0">v17</text>'
         texts += '<text x="1" y="1" size="1" layer="21">A</text>'

@@ -52,6 +52,16 @@ TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   EXPECT_EQ(failed["files"], set["files"]);
 }
 
+TEST_F(Manufacturing, LeavesTheSetOfAnotherDesignInItsFolder) {
+  into_folder("export_manufacturing", R"({"silkPrep": false})");
+  const std::string bill = text("bom/bom.csv");
+  open("radio.brd", replace_all(routed_board(), "U1", "U9"));
+  const Json args = Json::object({{"expectDocument", "radio"}, {"outputDir", path_text(folder)}, {"silkPrep", false}});
+  EXPECT_EQ(program.run("export_manufacturing", args)["errorCode"], Json("file_of_another_design"));
+  EXPECT_EQ(text("bom/bom.csv"), bill);
+  EXPECT_NE(text("gerber/amp-gerbers.zip"), "");
+}
+
 TEST_F(Manufacturing, PoursAnewForEveryFormat) {
   const std::string plane = R"(<signal name="GND"><polygon width="0.2" layer="1"><vertex x="1" y="1"/>
 <vertex x="39" y="1"/><vertex x="39" y="29"/><vertex x="1" y="29"/></polygon>)";

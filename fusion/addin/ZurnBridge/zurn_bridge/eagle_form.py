@@ -17,6 +17,9 @@ from xml.etree import ElementTree
 from xml.etree.ElementTree import Element, SubElement
 
 TOP = 1
+# What every new board has, with the thickness of a whole board between its first two layers: of more layers it tells
+# nothing.
+_UNTOUCHED_ISOLATION = re.compile(r"1\.[56]mm(?: 0\.15mm 0\.2mm){7}")
 _MM_PER_UNIT = {"mm": 1.0, "mil": 0.0254, "mic": 0.001, "um": 0.001, "in": 25.4, "inch": 25.4, "": 1.0}
 
 # Copper has 16 places from top to bottom, or 64 with extended layers. The layers 17 to 256 are no copper.
@@ -132,6 +135,8 @@ def _listed_rows(rules, places):
         {"layer": layer_at_place(place), "copperMm": thickness("mtCopper", _PLACES, i)}
         for i, place in enumerate(places)
     ]
+    if len(places) > 2 and _UNTOUCHED_ISOLATION.fullmatch(rules.get("mtIsolate", "").strip()):
+        return rows
     for i, row in enumerate(rows[:-1]):
         row["dielectricMm"] = thickness("mtIsolate", _PLACES - 1, i)
     return rows
