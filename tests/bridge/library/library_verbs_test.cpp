@@ -130,6 +130,22 @@ TEST_F(FootprintVerbsTest, LandPatternIsPlannedWithoutALibrary) {
   EXPECT_GT(plan["lines"].as_int(), 4);
 }
 
+TEST_F(FootprintVerbsTest, LandPatternsOfAllFamiliesArePlanned) {
+  const std::pair<const char*, int> cases[] = {
+      {R"({"family":"chip","span":1.6,"padLength":0.9,"padWidth":0.95,"polarized":true})", 2},
+      {R"({"family":"sot","leftPins":2,"rightPins":1,"pitch":0.95,"span":2,"padLength":1,"padWidth":0.6})", 3},
+      {R"({"family":"quad","pinsPerSideX":3,"pinsPerSideY":5,"pitch":0.5,"span":3,"spanY":4,"padLength":0.8,"padWidth":0.25})",
+       16},
+      {R"({"family":"bga","rows":3,"cols":4,"pitch":0.5,"ballPad":0.27,"missing":["B2"]})", 11},
+  };
+  for (const auto& [given, pads] : cases) {
+    Json args = *parse_json(given);
+    args.merge(Json::object({{"name", "X"}, {"dryRun", true}}));
+    const Json plan = program.run("footprint_from_land_pattern", args);
+    EXPECT_EQ(plan["pads"].size(), static_cast<std::size_t>(pads)) << plan;
+  }
+}
+
 TEST_F(FootprintVerbsTest, LandPatternBecomesAFootprint) {
   const char* verb = "fusion_footprint_from_land_pattern";
   const Json written = edit(fill(R"({"libraryPath":"{}","dryRun":false})", {path}).c_str(), verb);
