@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "bridge/checks/native_checks.h"
+#include "core/base/json_copy.h"
 #include "core/channels/scripts.h"
 #include "lbr/xml.h"
 
@@ -118,6 +119,7 @@ Json handle_silkscreen_prep(const Json& args, HandlerContext& context) {
                                {"mutated", false},
                                {"before", designators_on_pads_count(before)},
                                {"engine", before["engine"]}});
+  copy_known(before, {"documentName", "documentId"}, summary);
   const Json request = only_those_on_pads(args, before);
   if (!args["moveText"].is_false() && !args["dryRun"].is_true() && !request["refs"].empty()) {
     Json moved = handle_native_check("silk_designators", request, context);

@@ -8,6 +8,7 @@
 #include "bridge/schematic/design_bill.h"
 #include "bridge/schematic/schematic.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -57,6 +58,7 @@ Json bom(const Json& args, HandlerContext& context) {
     DesignFiles files(context, inputs);
     write_order_files(files, files.folder(args, "zurn-bom/" + not_a_device(file_word(document))), bill);
   }
+  copy_known(inputs, {"documentName", "documentId"}, bill);
   bill.set("variants", names_of(parts.variants["variants"]));
   warn_if_unread(parts.variants, bill);
   warn_if_unread(parts.board, bill);

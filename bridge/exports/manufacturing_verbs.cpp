@@ -171,6 +171,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   const double start = now_secs();
   const Json board =
       live_module_call(context, "layer_stack", Json::object({{"expectDocument", args["expectDocument"]}}));
+  if (board.contains("candidates")) return board;  // of several designs, it isn't known which is meant
   const bool has_board = board["success"].is_true();
   DesignFiles design_files(context, board);
   const std::string name = text_member(board, "documentName", text_arg(args, "expectDocument", "board"));
@@ -192,6 +193,8 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   const bool complete = set.issues.empty();
   Json reply = Json::object({{"success", complete},
                              {"mutated", set.changed_board},
+                             {"documentName", board["documentName"]},
+                             {"documentId", board["documentId"]},
                              {"outputDir", folder},
                              {"files", files_below(folder)},
                              {"steps", set.steps},

@@ -159,6 +159,8 @@ Json export_pos(const Json& args, HandlerContext& context) {
   }
   if (ascii_iequals(text_arg(args, "fab"), "jlcpcb")) write(stem + "-cpl-jlcpcb.csv", jlcpcb_list(rows));
   Json reply = success({{"mutated", false},
+                        {"documentName", board["documentName"]},
+                        {"documentId", board["documentId"]},
                         {"files", files},
                         {"parts", parts},
                         {"units", inches ? "in" : "mm"},

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/base/json_copy.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -207,8 +208,7 @@ Json handle_bodies(const Json& args, HandlerContext& context) {
   if (model_3d["error"].is_text())
     return failure("no_3d_board", model_3d["error"].as_text(), {}, {{"returnedTo2d", back["success"]}});
   Json reply = bodies_reply(model_3d, board);
-  reply.set("boardId", board["boardId"]);
-  reply.set("revision", board["revision"]);
+  copy_known(board, {"documentName", "documentId", "boardId", "revision"}, reply);
   reply.set("returnedTo2d", !back["success"].is_false());
   return reply;
 }

@@ -18,6 +18,7 @@
 #include "bridge/simulation/spice_runs.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
@@ -306,6 +307,7 @@ Json handle_simulate(const Json& args, HandlerContext& context) {
                         {"export", netlist.exported},
                         {"elapsedSec", round_to(now_secs() - started, 2)},
                         {"_hint", kHint}});
+  copy_known(netlist.exported, {"documentName", "documentId"}, reply);
   if (const std::vector<std::string> misread = misread_values(netlist.scan); !misread.empty())
     reply.set("warning",
               "SPICE reads these values otherwise than people do, so the signals are those of another circuit: " +

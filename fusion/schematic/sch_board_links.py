@@ -11,7 +11,7 @@ from board_geometry import Placement
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from editor_lines import quoted, type_line
-from open_design import in_front, partner
+from open_design import in_front, partner, told
 from sch_arguments import names_of
 from sch_geometry import at, rounded
 from sch_reading import read_document, sch_doc, sfail
@@ -121,6 +121,7 @@ def cross_probe(app, args):
     return {
         "success": not nothing,
         "mutated": False,
+        **told(design.schematic),
         "schematic": design.schematic.name,
         "board": design.board and design.board.name,
         "matches": matches,
@@ -146,6 +147,7 @@ def cross_check(app, args):
     return {
         "success": True,
         "mutated": False,
+        **told(design.schematic),
         "sheet": design.schematic.name,
         "board": design.board.name,
         "sameProject": True,

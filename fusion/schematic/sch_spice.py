@@ -6,7 +6,7 @@
 import re
 
 from host_files import file_stem
-from open_design import in_front, plain_name
+from open_design import in_front, plain_name, told
 from output_files import output_path
 from sch_files import export_file
 from sch_reading import sch_doc
@@ -26,7 +26,7 @@ def export_spice(app, args):
     return {
         "success": True,
         "mutated": False,
-        "documentName": plain_name(document),
+        **told(document),
         "path": path,
         "dialect": "ngspice",
         "elements": sum(line[:1] not in ("", "*", ".", "+", "_") for line in lines),

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <string>
 
 #include "core/system/files.h"
@@ -138,7 +139,7 @@ class OpenDesign : public testing::Test {
   /// On the board that is open.
   Json run(std::string_view verb, std::string_view args = "{}") const { return run_with(*parse_json(args), verb); }
   Json run_with(Json args, std::string_view verb) const {
-    args.set("expectDocument", "amp");
+    args.set("expectDocument", documents_.at("amp.brd"));
     return program.run(verb, args);
   }
 
@@ -156,13 +157,16 @@ class OpenDesign : public testing::Test {
   const Simulator fusion;
   const TemporaryProgram program{fusion};
 
-  /// In place of the document that is open under that name.
-  void open(std::string_view name, std::string_view text) const {
+  /// In place of the document that was opened from that file before.
+  void open(const std::string& name, std::string_view text) const {
+    Json& document = documents_[name];
+    if (document.is_text()) program.run("close_document", Json::object({{"name", document}, {"save", false}}));
     const std::string path = path_text(fusion.home() / name);
-    const char* kind = name.ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
-    if (const Json before = program.open_document(name.substr(0, name.find('.')), kind); !before.is_null())
-      program.run("close_document", Json::object({{"name", before}, {"save", false}}));
     EXPECT_EQ(write_file(path, text), "");
     fusion.control("open_document", Json::object({{"path", path}}));
+    document = program.run("get_app_state")["data"]["documentId"];
   }
+
+ private:
+  mutable std::map<std::string, Json> documents_;  // by file: the documentId
 };

@@ -24,7 +24,7 @@ class Namesakes : public testing::Test {
     const std::string path = path_text(fusion.home() / name);
     EXPECT_EQ(write_file(path, text), "");
     const char* verb = name.ends_with(".brd") ? "open_board" : "open_schematic";
-    const Json opened = program.run(verb, Json::object({{"filePath", path}}));
+    const Json opened = program.run(verb, Json::object({{"filePath", path}, {"beside", true}}));
     EXPECT_TRUE(opened["success"].is_true()) << opened;
     return opened["data"]["documentId"];
   }

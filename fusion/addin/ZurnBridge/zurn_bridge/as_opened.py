@@ -82,11 +82,11 @@ def _note_opened(app, document, file, state, whose):
 
 def refuse_to_hide_changes(app, kind, file):
     """A second document of a file would stand beside the first one, without what was done there."""
+    is_open = any(documents.opened_from(document) == full_path(file) for document in of_kind(app, kind))
     for document in of_kind(app, kind):
-        if documents.opened_from(document):
-            is_its, may_be_its = _is_changed_copy(app, document, file), False
-        else:  # the user has opened it, and Fusion doesn't tell from where
-            is_its, may_be_its = False, _is_changed_namesake(document, file)
+        is_its = _is_changed_copy(app, document, file)
+        # What the user has opened may be of any file: Fusion doesn't tell.
+        may_be_its = not (is_open or documents.opened_from(document)) and _is_changed_namesake(document, file)
         if is_its:
             documents.bring_forward(app, document)
             why = f"the open document '{document.name}' has changes that it lacks. It is in front."

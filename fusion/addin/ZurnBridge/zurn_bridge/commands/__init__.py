@@ -41,7 +41,8 @@ COMMANDS = {
 
 # What is in front counts for these where no name is given, so each says which document it was.
 ON_A_DOCUMENT = {
-    command for module in (board, electronics, gerbers, models, sources) for command in module.COMMANDS.values()
+    scripts.execute_text_command,
+    *(command for module in (board, electronics, gerbers, models, sources) for command in module.COMMANDS.values()),
 }
 
 
@@ -61,17 +62,16 @@ def answer(command, app, args):
     with verb_steps.step_of(args.get("turn")):
         with own_documents.noting_own(app):
             reply = outcome(command, app, args)
+        if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
+            tell_document(reply, verb_steps.used_document(app))
         turn = verb_steps.running()
         if turn and turn.gives_back:
             with contextlib.suppress(Refused):  # what was done stays done
                 front_tab.give_back(app, turn)
         if isinstance(reply, AnswerFirst):
             return reply._replace(afterwards=lambda: finish(app, reply.afterwards))
-        if isinstance(reply, dict):
-            if reply["success"] and command in ON_A_DOCUMENT:
-                tell_document(reply, verb_steps.used_document(app))
-            if verb_steps.has_moved():
-                reply["movedTab"] = True
+        if isinstance(reply, dict) and verb_steps.has_moved():
+            reply["movedTab"] = True
         return reply
 
 
