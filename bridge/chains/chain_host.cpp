@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/chains/document_steps.h"
+#include "bridge/common/background_steps.h"
 #include "bridge/managed_libraries/publish_library.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/make_package.h"
@@ -80,7 +81,11 @@ class ProgramChainHost final : public ChainHost {
       return sidecar_forward(*program_, name, args, caller_, budget_seconds);
     const Work work(work_);
     try {
-      return with_context([&](HandlerContext& context) { return step->run(args, context); });
+      return with_context([&](HandlerContext& context) {
+        if (name == "activate_document") return step->run(args, context);  // for the user to see
+        const BackgroundSteps steps(context);
+        return step->run(args, context);
+      });
     } catch (const std::exception& error) {
       return thrown_failure(name, error);
     }

@@ -5,6 +5,7 @@
 #include <exception>
 #include <thread>
 
+#include "bridge/common/background_steps.h"
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/step_stories.h"
@@ -132,6 +133,7 @@ class BuildInFlight {
  private:
   Json build() try {
     const LongOperation operation(kVerb);
+    const BackgroundSteps steps(context_);
     BuildBanner banner(context_, args_);
     const auto progress = [&](const Json& part, std::size_t done, std::size_t total) {
       record_.member("parts").push_back(part);

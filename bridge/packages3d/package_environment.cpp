@@ -13,6 +13,7 @@
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/context.h"
+#include "core/held_tab.h"
 #include "core/system/files.h"
 #include "lbr/footprint_reader.h"
 #include "lbr/xml.h"
@@ -80,6 +81,7 @@ Json layers_off(const Json& args) {
 Json run_package_model(HandlerContext& context, const Json& generator, std::string_view action, const Json& args,
                        bool own_step) {
   const Json sent = Json(args).merge(Json::object({{"document", generator}}));
+  const ReleasedTab released;  // the generator comes forward by itself
   return run_script(context, module_script("packages3d/package_model.py", action, sent),
                     own_step ? Json::object({{"ownStepIn", generator}}) : Json::object());
 }

@@ -9,6 +9,7 @@
 #include "core/channels/scripts.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/save_prompts.h"
+#include "core/held_tab.h"
 #include "core/log.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
@@ -46,6 +47,7 @@ bool is_among(const Json::Array& documents, const Json& document) {
 }
 
 bool is_uploading(const AddinCall& addin) {
+  const ReleasedTab released;  // whoever waits for uploads does so for minutes
   const Json script = Json::object({{"script", trim_end(embedded_script("scripts/active_jobs.py"))}});
   const Json answer = addin("run_modeling_script", script);
   return answer["success"].is_true() && answer["data"]["result"]["jobs"].is_true();
@@ -81,6 +83,7 @@ Json document_opened_by(HandlerContext& context, const Json& answer) {
 }
 
 Json close_unless_work(const Json& document, const AddinCall& addin) {
+  const ReleasedTab released;
   if (holds_work(document)) return failure("unsaved_changes", kMayHoldWork);
   return addin("close_document", Json::object({{"documentId", document["documentId"]}}));
 }

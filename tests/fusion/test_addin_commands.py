@@ -572,6 +572,14 @@ class Electronics(CommandsTest):
         self.open("parts.lbr", LIBRARY_FILE)
         self.assertEqual(self.show("2d_board", documentName="amp"), ("amp", "BoardProductType"))
 
+    def test_a_verb_that_only_reads_ends_no_command_of_the_users(self):
+        self.open("amp.brd", BOARD_FILE)
+        self.session.active_command = "ElectronMove"
+        turn = {"id": "report", "keepsTab": True, "givesBack": True}
+        self.assertEqual(self.refused("show_3d_board", turn=turn)["errorCode"], "user_command_running")
+        self.assertEqual(self.session.active_command, "ElectronMove")
+        self.ask("show_3d_board")  # for whoever asks for that view
+
     def test_the_way_back_from_the_3d_board_of_a_saved_design(self):
         self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
         self.show("3d_board")

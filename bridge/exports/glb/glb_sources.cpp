@@ -8,6 +8,7 @@
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
+#include "core/desktop/document_closing.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -83,6 +84,12 @@ std::optional<std::string> export_gerbers(HandlerContext& context, const std::st
   return std::nullopt;
 }
 
+/// What Fusion has made to show the design, and nobody has worked in.
+void close_new_views(HandlerContext& context, const Json::Array& open_before) {
+  for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array()))
+    if (!is_among(open_before, document)) close_unless_work(document, context.addin_call());
+}
+
 }  // namespace
 
 std::optional<GlbPath> GlbPath::from(const Json& args) {
@@ -101,6 +108,7 @@ std::string GlbPath::design_name() const { return sibling("").substr(path_.rfind
 GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const Json& args) {
   // What is in front gets exported, and a library's run or another export would put something else there.
   const EditorTurn turn;
+  const std::optional<Json::Array> open_before = list_open_documents(context.addin_call());
 
   GlbSources sources;
   context.addin("show_3d_board");  // fails for a plain 3D design, which can be exported as it is
@@ -113,5 +121,6 @@ GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const
   sources.gerbers_note =
       wants_gerbers ? export_gerbers(context, glb.sibling("-fab.zip"), sources) : "gerbers:false was passed";
   if (wants_board || wants_gerbers) context.addin("show_3d_board");
+  if (open_before) close_new_views(context, *open_before);
   return sources;
 }

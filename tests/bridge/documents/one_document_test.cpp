@@ -8,6 +8,7 @@
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "tests/bridge/open_design.h"
+#include "tests/support/fusion_documents.h"
 
 namespace {
 
@@ -115,6 +116,15 @@ TEST_F(OneDocument, TheUsersTabComesBackAfterEachStepWhileHeWorksInFusion) {
     EXPECT_GT(steps, 2);
     EXPECT_EQ(away, 0);
   }
+}
+
+TEST_F(OneDocument, AnExportLeavesNoNewBoardInTheDesign) {
+  const std::vector<std::string> open = open_documents(fusion);
+  const Json exported =
+      run("export_optimized_glb", R"({"outputPath": ")" + path_text(fusion.home() / "amp.glb") + R"("})");
+  EXPECT_TRUE(exported["success"].is_true()) << exported;
+  EXPECT_EQ(open_documents(fusion), open);
+  EXPECT_EQ(in_front(), "other");
 }
 
 TEST_F(OneDocument, WhoNamesNothingWaitsForWhoeverKeepsADesignInFront) {

@@ -1,11 +1,14 @@
 // Libraries that get their 3D packages: one component, a part that is imported, or all at once.
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/step_stories.h"
 #include "bridge/views/part_in_3d.h"
+#include "core/channels/addin_client.h"
+#include "core/desktop/windows.h"
 #include "core/editor_turn.h"
 #include "core/records/run_registry.h"
 #include "core/records/settings.h"
@@ -14,6 +17,7 @@
 #include "core/system/files.h"
 #include "lbr/xml.h"
 #include "tests/bridge/packages3d/two_parts.h"
+#include "tests/support/eventually.h"
 #include "tests/support/fusion_documents.h"
 
 namespace {
@@ -244,3 +248,26 @@ TEST(step_story, TellsWhatIsThereBesideTheChip) {
 }
 
 }  // namespace
+
+TEST_F(BindLibraryTest, ALibrarysRunGivesTheUsersTabBackBetweenItsSteps) {
+  open_changed_document(fusion, "his");
+  HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+  std::atomic<int> steps = 0, away = 0;
+  program.program()->gates.around = [&](HandlerContext& own, const std::string& command, const Json&,
+                                        const std::function<Json()>& send) {
+    Json answer = send();
+    if (command != "run_modeling_script") return answer;  // the editor's own steps need the library in front
+    ++steps;
+    away += addin_post(own, "get_app_state", Json::object(), 60)["data"]["activeDocument"] != Json("his");
+    return answer;
+  };
+  const Json part = Json::object({{"package", "SO8"}, {"lbrPath", library}, {"modelPath", model("chip")}});
+  const Json started = run("build_library_3d", {{"lbrPath", library}, {"parts", Json::array({part})}});
+  const auto record = [&] { return program.run("prove_result", Json::object({{"runId", started["runId"]}})); };
+  EXPECT_TRUE(eventually([&] { return record()["stage"] == Json("done"); })) << record();
+  program.program()->gates.around = nullptr;
+  EXPECT_GT(steps, 1);
+  EXPECT_EQ(away, 0);
+  EXPECT_EQ(program.run("get_app_state")["data"]["activeDocument"], Json("his"));
+}

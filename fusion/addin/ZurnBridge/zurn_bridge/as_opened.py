@@ -184,7 +184,7 @@ def showing_view(app, document, kind):
     is_renewed = existing and kind == documents.MODEL and is_noted(existing)
     with own_step(app, existing) if is_renewed else contextlib.nullcontext():
         yield
-    if not existing and is_noted(document):
+    if not existing and (kind == documents.MODEL or is_noted(document)):  # a 3D board only shows the board
         with contextlib.suppress(Exception):
             note(app, designs.member(app, document, kind), is_made(document))
 

@@ -2,12 +2,13 @@
 
 import re
 
-from . import arguments, documents
+from . import arguments, documents, verb_steps
 from .design_documents import design_of, is_view_of, note_view
 from .documents import BOARD, MODEL, SCHEMATIC
 from .named_documents import find_design
 from .replies import CommandFailed, Refused
 
+SELECT = "SelectCommand"  # what runs while no other command does
 SWITCH_COMMANDS = {SCHEMATIC: "SwitchSchDocCmd", BOARD: "SwitchPcbDocCmd"}
 NAMES = {SCHEMATIC: "schematic", BOARD: "2D board", MODEL: "3D board"}
 
@@ -62,11 +63,23 @@ def show(app, args, kind):
 
 def switch(app, start, kind, seconds):
     command = switch_command(app, kind)
+    refuse_in_users_command(app)
     documents.bring_forward(app, start)
     app.executeTextCommand(f"Commands.Start {command}")
     if not documents.wait_until(lambda: is_view_of(app.activeDocument, start, kind), seconds):
         raise CommandFailed(f"Fusion did not show the {NAMES[kind]} within {seconds} seconds.", "view_not_shown")
     note_view(app, app.activeDocument, start)
+
+
+def refuse_in_users_command(app):
+    """Fusion's switch ends the command that the user is in, and a verb that only reads may do without another view."""
+    turn, running = verb_steps.running(), app.userInterface.activeCommand
+    if turn and turn.gives_back and running not in ("", SELECT):
+        raise CommandFailed(
+            f"The user is in the command {running}, which another view would end.",
+            "user_command_running",
+            "Wait until he has finished it, then call again.",
+        )
 
 
 def switch_command(app, kind):

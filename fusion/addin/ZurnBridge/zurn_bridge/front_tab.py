@@ -68,8 +68,10 @@ def in_front(app, document):
 
 def give_back(app, turn):
     """Brings the user's tab back, unless he has gone elsewhere himself."""
-    if turn and turn.home and turn.home.isValid and app.activeDocument == turn.left:
-        bring_forward(app, turn.home)
+    if turn and turn.home and turn.home.isValid:
+        is_where_it_was_left = not turn.left.isValid or app.activeDocument == turn.left  # it may have closed
+        if is_where_it_was_left:
+            bring_forward(app, turn.home)
     if turn:
         turn.home = turn.left = None
 

@@ -91,6 +91,13 @@ def note_move(before, after):
         turn.left = after
 
 
+def note_front(before, after):
+    """The same at the end of a step, for what has come up in front by itself."""
+    turn = _steps.turn
+    if turn and after != before and after != turn.left:
+        note_move(before, after)
+
+
 def has_moved():
     """Whether the verb whose step runs now has to give the user's tab back."""
     turn = _steps.turn

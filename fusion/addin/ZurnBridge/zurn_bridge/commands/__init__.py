@@ -60,11 +60,13 @@ def run(app, main_thread, name, args, caller_waits):
 def answer(command, app, args):
     """`turn` tells of which verb the command is a step; every command takes it."""
     with verb_steps.step_of(args.get("turn")):
+        before = app.activeDocument
         with own_documents.noting_own(app):
             reply = outcome(command, app, args)
         if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
             tell_document(reply, verb_steps.used_document(app))
         turn = verb_steps.running()
+        verb_steps.note_front(before, app.activeDocument)
         if turn and turn.gives_back:
             with contextlib.suppress(Refused):  # what was done stays done
                 front_tab.give_back(app, turn)

@@ -14,11 +14,10 @@ from typing import Callable, NamedTuple, Optional
 
 import adsk
 
+from ...designs import SELECT
 from ...replies import CommandFailed, success
 from . import components, dispatch, exports, inspection, new_design, parameters, session, transactions
 from .model import Model
-
-SELECT = "SelectCommand"
 
 
 class Operation(NamedTuple):
