@@ -91,7 +91,8 @@ void add_points(const LbrElement& element, Json& points) {
 /// The pads that touch each other and aren't on one pin wherever the footprint is used.
 Json describe_touching(const LbrElement& library, const LbrElement& package) {
   Json touching = Json::array();
-  for (const auto& [one, other] : lbr_touching_pads(package)) {
+  for (const LbrPadPair& pair : lbr_touching_pads(package)) {
+    const auto& [one, other] = pair;
     bool is_used = false, is_one_pin = true;
     for (const LbrElement& component : lbr_contents(library, "devicesets"))
       for (const LbrElement& device : lbr_contents(component, "devices")) {
@@ -99,7 +100,8 @@ Json describe_touching(const LbrElement& library, const LbrElement& package) {
         is_used = true;
         is_one_pin &= pin_of_pad(device, lbr_name(*one)) == pin_of_pad(device, lbr_name(*other));
       }
-    if (!is_used || !is_one_pin) touching.push_back(Json::array({lbr_name(*one), lbr_name(*other)}));
+    if (is_used ? !is_one_pin : !lbr_have_one_number(pair))
+      touching.push_back(Json::array({lbr_name(*one), lbr_name(*other)}));
   }
   return touching;
 }

@@ -51,9 +51,13 @@ class PadTrail {
       if (pad.element == deleted) pad.element = nullptr;
   }
   /// A new pad takes the pin of the deleted one whose number it has.
-  void replace(const LbrElement* added) {
+  bool replace(const LbrElement* added) {
     for (Pad& pad : pads_)
-      if (!pad.element && pad.old_number == number_of(*added)) pad.element = added;
+      if (!pad.element && pad.old_number == number_of(*added)) {
+        pad.element = added;
+        return true;
+      }
+    return false;
   }
   std::vector<std::string> deleted() const {
     std::vector<std::string> numbers;
@@ -201,7 +205,8 @@ class PadEditor {
       if (find_pad(package_, *number))
         throw LbrError::refused(fill("pad {} already exists in {}", {*number, footprint_}));
       lbr_check_pad_name(*number);
-      trail_.replace(&add_element(new_pad(pad, *number, root_), *number));
+      const LbrElement& element = add_element(new_pad(pad, *number, root_), *number);
+      if (!trail_.replace(&element)) added_.push_back(&element);
     });
   }
 
@@ -226,6 +231,12 @@ class PadEditor {
   }
 
   const PadTrail& trail() const { return trail_; }
+  /// As they are called now; without those that took the place of a deleted pad.
+  std::vector<std::string> added_names() const {
+    std::vector<std::string> names;
+    for (const LbrElement* pad : added_) names.push_back(number_of(*pad));
+    return names;
+  }
   /// Every change of a number, as it was asked for.
   const Json& renamed() const { return renamed_; }
 
@@ -296,6 +307,7 @@ class PadEditor {
   const LbrElement& root_;
   Json& changes_;
   PadTrail trail_;
+  std::vector<const LbrElement*> added_;
   LbrElements deleted_;  // which keep their addresses: nobody is taken for one of them
   Json renamed_ = Json::array();
 };
@@ -331,6 +343,21 @@ void follow_in_connects(LbrElement& connects, const LbrRenames& renames, const s
   });
 }
 
+/// A new pad 9@2 goes to the pin that has the pads numbered 9, such as a via to that of its heat-sink. Where these are
+/// on several pins it stays free.
+void join_to_its_number(LbrElement& element, std::string_view footprint, const std::string& pad) {
+  for (LbrElement& child : element.children) join_to_its_number(child, footprint, pad);
+  LbrElement* connects = lbr_find_child(element.children, "connects");
+  if (element.tag != "device" || lbr_attr_text(element.attributes, "package") != footprint || !connects) return;
+  std::vector<LbrElement*> of_number;
+  for (LbrElement& connect : connects->children)
+    if (std::ranges::any_of(split_words(lbr_attr_text(connect.attributes, "pad")),
+                            [&](const std::string& other) { return lbr_pad_base(other) == lbr_pad_base(pad); }))
+      of_number.push_back(&connect);
+  if (of_number.size() == 1)
+    lbr_element_set(*of_number.front(), "pad", lbr_attr_text(of_number.front()->attributes, "pad") + " " + pad);
+}
+
 }  // namespace
 
 void lbr_follow_pad_renames(LbrElement& root, std::string_view footprint, const LbrRenames& renames,
@@ -362,6 +389,7 @@ Json lbr_edit_footprint(LbrElement& root, std::string_view name, const Json& req
 
   Json dropped = Json::array();
   lbr_follow_pad_renames(root, name, pads.trail().renames(), pads.trail().deleted(), dropped);
+  for (const std::string& pad : pads.added_names()) join_to_its_number(root, name, pad);
   return Json::object({{"changed", changes}, {"connectsDropped", dropped}, {"renamed", pads.renamed()}});
 }
 

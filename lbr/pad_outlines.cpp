@@ -113,15 +113,17 @@ std::vector<LbrPadPair> lbr_touching_pads(const LbrElement& package) {
   std::vector<LbrPadPair> touching;
   for (auto a = outlines.begin(); a != outlines.end(); ++a)
     for (auto b = a + 1; b != outlines.end(); ++b)
-      if (lbr_pad_base(lbr_name(*a->pad)) != lbr_pad_base(lbr_name(*b->pad)) && lbr_share_a_side(*a->pad, *b->pad) &&
-          lbr_gap(*a, *b) <= 0)
-        touching.emplace_back(a->pad, b->pad);
+      if (lbr_share_a_side(*a->pad, *b->pad) && lbr_gap(*a, *b) <= 0) touching.emplace_back(a->pad, b->pad);
   return touching;
+}
+
+bool lbr_have_one_number(const LbrPadPair& pads) {
+  return lbr_pad_base(lbr_name(*pads.first)) == lbr_pad_base(lbr_name(*pads.second));
 }
 
 void lbr_refuse_touching_pads(const LbrElement& package, const std::vector<LbrPadPair>& known) {
   for (const LbrPadPair& pair : lbr_touching_pads(package))
-    if (std::ranges::find(known, pair) == known.end())
+    if (!lbr_have_one_number(pair) && std::ranges::find(known, pair) == known.end())
       throw LbrError::refused(fill(
           "pads {} and {} of {} touch each other, which shorts them. Pads of one pin have one number, such as 9 and "
           "9@2",

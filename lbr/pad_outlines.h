@@ -29,9 +29,11 @@ double lbr_gap(const LbrPadOutline& a, const LbrPadOutline& b);
 bool lbr_share_a_side(const LbrElement& a, const LbrElement& b);
 
 using LbrPadPair = std::pair<const LbrElement*, const LbrElement*>;
-/// The pads that touch each other although they have different numbers: a short, unless one pin has both.
+/// The pads that touch each other: a short, unless one pin has both.
 std::vector<LbrPadPair> lbr_touching_pads(const LbrElement& package);
-/// Throws LbrError when pads touch each other and aren't among `known`.
+/// Whether both are for one pin by their names, as 9 and 9@2 are.
+bool lbr_have_one_number(const LbrPadPair& pads);
+/// Throws LbrError when pads of different numbers touch each other and aren't among `known`.
 void lbr_refuse_touching_pads(const LbrElement& package, const std::vector<LbrPadPair>& known = {});
 
 }  // namespace lbr

@@ -98,6 +98,10 @@ TEST(lbr_describe_library, ListsPadsThatTouchUnlessOnePinHasBoth) {
   };
   for (const auto& [connects, touching] : cases)
     EXPECT_EQ(json_text(lbr_describe_library(fill(library, {connects}))["footprints"][0]["touching"]), touching);
+  // A via that was left off its heat-sink's pin.
+  const std::string via =
+      replace_all(fill(library, {R"(<connect gate="G" pin="GND" pad="1"/>)"}), R"(name="2")", R"(name="1@2")");
+  EXPECT_EQ(json_text(lbr_describe_library(via)["footprints"][0]["touching"]), R"([["1","1@2"]])");
 }
 
 TEST(lbr_describe_library, NeedsALibrary) {

@@ -146,6 +146,9 @@ const FollowCase kFollowCases[] = {
     {"a new number", R"({"pads":[{"number":1,"set":{"newNumber":"A1"}}]})", "A1 2 3", "A=A1,B=2 A1,C=3,A=1", "1>A1"},
     {"a deleted pad leaves the others on their pin", R"({"pads":[{"number":2,"delete":true}]})", "1 3",
      "A=1,B=1,C=3,A=1", ""},
+    {"a new pad goes with those of its number",
+     R"({"addPads":[{"number":"3@2","at":[9,9],"sizeMm":[1,1]},{"number":"1@2","at":[9,5],"sizeMm":[1,1]}]})",
+     "1 2 3 3@2 1@2", "A=1,B=2 1,C=3 3@2,A=1", ""},  // 1 is on two pins here
     {"a pad that is replaced keeps its pin",
      R"({"pads":[{"number":3,"delete":true}],"addPads":[{"number":3,"at":[9,9],"sizeMm":[1,1]}]})", "1 2 3",
      "A=1,B=2 1,C=3,A=1", ""},
