@@ -70,14 +70,15 @@ def all_of(rows, plan):
         try:
             planned.append(plan(row))
         except Refused as refused:
-            failed.append((row, {key: value for key, value in refused.answer.items() if key != "success"}))
+            failed.append((row, refused.answer))
     if failed:
         refuse_all(failed, len(rows))
     return planned
 
 
 def refuse_all(failed, count):
-    """`failed` has (row, {errorCode, error, ...}), of a list of so many rows."""
+    """`failed` has (row, its refusal's answer), of a list of so many rows."""
+    failed = [(row, {key: value for key, value in why.items() if key != "success"}) for row, why in failed]
     first = failed[0][1]
     codes = {why["errorCode"] for _, why in failed}
     error = "; ".join(dict.fromkeys(why["error"].rstrip(".") for _, why in failed))
@@ -87,5 +88,5 @@ def refuse_all(failed, count):
         first["errorCode"] if len(codes) == 1 else "nothing_done",
         error,
         **{key: value for key, value in first.items() if len(failed) == 1 and key not in ("errorCode", "error")},
-        failed=[{**(row if isinstance(row, dict) else {}), **why} for row, why in failed],
+        failed=[{**row, **why} for row, why in failed],
     )

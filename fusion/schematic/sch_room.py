@@ -13,6 +13,7 @@ from sch_sheet import clear_point, pin_key, pin_name
 from sch_shorts import Groups, net_at
 
 GRID = 2.54  # mm, on which pins and wires lie
+OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}  # how a wire leaves a pin on that side
 _CLEAR = 0.5  # mm between a text and a symbol: how wide letters run is only estimated
 _REFERENCE = "/1.A4"  # what a label with a cross-reference shows behind the net's name
 _REACH = 60  # grid steps from the place that was asked for to the farthest one tried
@@ -102,6 +103,17 @@ class Room:
         legs = (box_round(leg) for leg in zip(way, way[1:]))
         thin = (-2 * NEAR, -2 * NEAR), (2 * NEAR, 2 * NEAR)
         return sum(self.crowding([*shifted(leg[:2], thin[0]), *shifted(leg[2:], thin[1])]) for leg in legs)
+
+    def shut_in(self, way, own):
+        """How many other open pins could no longer be wired past the wire."""
+        legs = list(zip(way, way[1:]))
+        exits = [
+            shifted(pin["at"], OUTWARD[pin["side"]], steps * GRID)
+            for pin in self._pins
+            if not pin["net"] and pin is not own
+            for steps in (0.5, 1)
+        ]
+        return sum(any(_passes(leg, point) for leg in legs) for point in exits)
 
     # Texts and parts
 

@@ -5,11 +5,10 @@ import math
 from sch_arguments import point_of
 from sch_geometry import box_round, same, shifted
 from sch_reading import sfail
-from sch_room import GRID
+from sch_room import GRID, OUTWARD
 from sch_sheet import pin_key, pin_name
 
 _ASIDE = 15  # grid steps that a wire may go out of its way
-OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}
 
 
 def find_pin(sheet, name):

@@ -3,10 +3,10 @@
 from typing import NamedTuple
 
 from editor_lines import at_point, at_points, confirmed, quoted
+from refusals import Refused
 from sch_geometry import shifted
 from sch_reading import sfail
-from sch_room import GRID, label_box
-from sch_routes import OUTWARD
+from sch_room import GRID, OUTWARD, Room, label_box
 from sch_sheet import pin_name
 
 # A text begins at the wire's end and runs on in its direction.
@@ -14,7 +14,9 @@ _TURNS = {"right": "R0", "top": "R90", "left": "R180", "bottom": "R270"}
 _BESIDE = {"right": ("top", "bottom"), "left": ("top", "bottom"), "top": ("right", "left"), "bottom": ("right", "left")}
 _STRAIGHT = (2, 1, 3, 4, 5, 6, 8)  # lengths in grid steps, the usual one first
 _REACH = 100  # mm round the pin, farther than any wire with its label
-_ON_A_SYMBOL = 100  # as bad as so many crossings with texts and wires
+_TRIES = 5
+# As bad as so many crossings with texts and wires.
+_ON_A_SYMBOL, _IN_THE_WAY = 100, 50
 
 
 class Stub(NamedTuple):
@@ -33,6 +35,27 @@ class Stub(NamedTuple):
         return commands
 
 
+def tidy_stubs(sheet, asked):
+    """For (pin, net, kind, length) each: the room with all of them in it, the stubs, and {index: why there is none}.
+
+    What finds no room goes before the others the next time.
+    """
+    order = list(range(len(asked)))
+    for _ in range(_TRIES):
+        room, stubs, failed = Room(sheet), {}, {}
+        for pin, net, *_ in asked:  # pins that face each other can be meant for one net
+            room.nets.join(net, room.net_of(pin))
+        for index in order:
+            try:
+                stubs[index] = tidy_stub(room, *asked[index])
+            except Refused as refused:
+                failed[index] = refused.answer
+        if not failed:
+            break
+        order.sort(key=lambda index: index not in failed)
+    return room, [stubs[index] for index in sorted(stubs)], failed
+
+
 def tidy_stub(room, pin, net, kind="label", length=None):
     """The one that lies on least; as long as asked, and straight, where there is a `length`."""
     best, least = None, None
@@ -43,7 +66,7 @@ def tidy_stub(room, pin, net, kind="label", length=None):
         x, y = way[-1]
         label = {"x": x, "y": y, "rot": _TURNS[side], "xref": "yes" if kind == "port" else "no"}
         box = label_box(net, label)
-        lies_on, crowding = near.crossed(way), near.crossings(way)
+        lies_on, crowding = near.crossed(way), near.crossings(way) + _IN_THE_WAY * near.shut_in(way, pin)
         if kind != "wire":
             lies_on, crowding = list(dict.fromkeys(lies_on + near.covered(box))), crowding + near.crowding(box)
         cost = len(lies_on) * _ON_A_SYMBOL + crowding

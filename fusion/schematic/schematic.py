@@ -19,6 +19,7 @@ from sch_engine import Edit, carry_out, refuse_file
 from sch_labels import LABEL_EDITS
 from sch_library_plan import PLAN_READS
 from sch_part_edits import PART_EDITS
+from sch_pin_pairs import PAIR_EDITS
 from sch_placing import PLACING_EDITS
 from sch_reading import pick_sheet, sch_doc, sch_snapshot, sfail
 from sch_regions import REGION_EDITS
@@ -34,6 +35,7 @@ EDITS = {
     **CONNECTION_EDITS,
     **DESIGN_EDITS,
     **LABEL_EDITS,
+    **PAIR_EDITS,
     **PART_EDITS,
     **PLACING_EDITS,
     **REGION_EDITS,

@@ -104,6 +104,7 @@ class OneEdit(EditTest):
         cases = [
             ("designator_not_found", "sch_connect", {"connections": [stub, {**stub, "designator": "R9"}]}),
             ("pin_on_other_net", "sch_connect", {"connections": [stub, {**stub, "pin": 2}]}),
+            ("bad_args", "sch_connect", {"connections": [stub, {**stub, "net": "Y"}]}),
             ("not_supported", "sch_connect", {"connections": [{**stub, "kind": "noErc"}, stub]}),
             ("pin_not_found", "sch_connect_pins", {"pairs": [{"from": ref, "to": "U1.3"} for ref in ("R1.1", "R1.7")]}),
             ("on_two_sheets", "sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "R3.2"}]}),

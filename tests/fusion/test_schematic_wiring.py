@@ -195,6 +195,18 @@ class Connections(WiringTest):
         chosen = self.verb("sch_connect_pins", sheet=2, pairs=[{**pair, "first": "h"}])["routes"][0]
         self.assertEqual(chosen["liesOn"], ["module PSU1"])
 
+    def test_pins_that_no_wire_can_join_get_labels(self):
+        """PSU1 stands between them, 200 mm high."""
+        self.open("high.sch", self.source.replace('dx="30.48" dy="20.32"', 'dx="30.48" dy="200"'))
+        self.type("EDIT .s2; ADD 'R-0603@parts' 'R4' (139.7mm 55.88mm); EDIT .s1;")
+        route = self.verb("sch_connect_pins", sheet=2, pairs=[{"from": "R3.2", "to": "R4.1"}])["routes"][0]
+        self.assertEqual((route["net"], route["points"], len(route["labels"])), ("R3_2", [], 2))
+        nets = {row["name"]: row["net"] for row in self.verb("sch_pins", sheet=2, refs=["R4"])["pins"]}
+        self.assertEqual(nets, {"1": "R3_2", "2": None})
+        self.type("EDIT .s2; ADD 'R-0603@parts' 'R5' (149.86mm 55.88mm); EDIT .s1;")  # its pin 1 is on R4's pin 2
+        route = self.verb("sch_connect_pins", sheet=2, pairs=[{"from": "R4.2", "to": "R5.1"}])["routes"][0]
+        self.assertEqual((route["net"], len(route["labels"])), ("R4_2", 1))
+
     def test_a_stub_that_ends_on_another_pin_is_undone(self):
         self.type("MOVE 'R1' (55.88mm 50.8mm);")  # its left pin is 5.08 mm from the right one of R2
         answer = self.run_verb("sch_connect", connections=[{"designator": "R2", "pin": 2, "net": "X", "stubMil": 200}])

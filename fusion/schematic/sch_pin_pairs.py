@@ -1,0 +1,151 @@
+"""The edit that connects pin with pin.
+
+  sch_connect_pins  pairs [{from, to: U1.1, first? h or v, via? [[x, y]]}] -> wired, routes, junctionsAdded
+"""
+
+import re
+from typing import NamedTuple
+
+from editor_lines import at_points, confirmed
+from sch_arguments import all_of, rows_of
+from sch_compare import junction_rows
+from sch_geometry import rounded, same
+from sch_reading import sfail
+from sch_room import Room
+from sch_routes import corners, first_leg, free_way, moved_pins, part_and_pin, points_of
+from sch_sheet import pin_key, pin_name, sheets_with
+from sch_shorts import Groups, is_given_name, net_at
+from sch_stubs import tidy_stub
+from sch_wires import junction_command
+
+
+class Route(NamedTuple):
+    """A wire; or, where none has a free way, a label at either end."""
+
+    start: dict  # the pins' rows
+    end: dict
+    via: list
+    points: list
+    lies_on: list  # what it couldn't keep clear of
+    stubs: tuple = ()
+
+    def pins(self, sheet):
+        """Its ends, and those that the caller means by their place."""
+        return [self.start, self.end, *(pin for pin in sheet.pins if any(same(pin["at"], at) for at in self.via))]
+
+    def row(self, net, merged):
+        ends = {"from": pin_name(self.start), "fromPad": self.start["number"]}
+        ends |= {"to": pin_name(self.end), "toPad": self.end["number"]}
+        drawn = {"points": [list(point) for point in self.points], "net": net, "merged": merged}
+        labels = {"labels": [rounded(stub.way[-1]) for stub in self.stubs]} if self.stubs else {}
+        return {**ends, **drawn, **labels, **({"liesOn": self.lies_on} if self.lies_on else {})}
+
+
+def sch_connect_pins(edit, args):
+    expected = 'pairs is [{from: "U1.1", to: "R5.2", first?: h|v, via?: [[x, y]]}]'
+    pairs = rows_of(args.get("pairs"), expected, ("from", "to", "first", "via"))
+    room = Room(edit.sheet)
+    routes = all_of(pairs, lambda pair: _route_pair(edit, room, pair))
+    if edit.dry_run:
+        return edit.plan(routes=[route.row(None, []) for route in routes])
+    edit.run()
+    _check_routes(edit, routes)
+    edit.refuse_shorts(_joined_by(edit.sheet, routes))
+    junctions = _join_tees(edit, routes)
+    rows = []
+    for route in routes:
+        net = edit.now.net_of(route.start)
+        rows.append(route.row(net, sorted({route.start["net"], route.end["net"]} - {net, None})))
+    return edit.reply(wired=len(routes), routes=rows, junctionsAdded=junctions)
+
+
+def _route_pair(edit, room, pair):
+    """Adds the commands."""
+    ends = [part_and_pin(edit.sheet, pair.get(end)) for end in ("from", "to")]
+    sheets = [set(sheets_with(edit.before, part)) for part, _ in ends]
+    if all(sheets) and not set.intersection(*sheets):
+        how = "give both the same net by name, with fusion_sch_connect on each sheet"
+        sfail("on_two_sheets", f"{pair['from']} and {pair['to']} are on different sheets: {how}")
+    start, end = (edit.sheet.pin_called(*end) for end in ends)
+    if start is end:
+        sfail("bad_args", "from and to are the same pin")
+    first = pair.get("first")
+    if first not in ("h", "v", None):
+        sfail("bad_args", "first is h or v")
+    via = points_of(pair.get("via") or [], "via is [[x, y]] in mm")
+    passed = [pin for pin in edit.sheet.pins if any(same(pin["at"], at) for at in via)]
+    room.nets.join(*map(room.net_of, (start, end, *passed)))
+    net, way, lies_on = room.net_of(start), None, []
+    if via or first:
+        way = corners(tuple(start["at"]), tuple(end["at"]), first or first_leg(start), via)
+        lies_on = room.touched(way, net) + room.crossed(way)
+    elif not same(start["at"], end["at"]):
+        way = free_way(room, start, end)
+    if not way:
+        return _labelled_ends(edit, room, start, end)
+    points = [tuple(rounded(point)) for point in way]
+    room.add_wire(points, net)
+    edit.commands.append(confirmed("YES", f"NET {at_points(points)}"))
+    return Route(start, end, via, points, lies_on)
+
+
+def _labelled_ends(edit, room, start, end):
+    given = [net for net in (net_at(start), net_at(end), room.net_of(start)) if is_given_name(net)]
+    net = given[0] if given else _new_name(edit, start)
+    room.nets.join(net, room.net_of(start))
+    ends = (start,) if same(start["at"], end["at"]) else (start, end)  # one wire joins pins on one spot
+    stubs = tuple(tidy_stub(room, pin, net) for pin in ends)
+    for stub in stubs:
+        edit.commands += stub.commands(room)
+    return Route(start, end, [], [], [name for stub in stubs for name in stub.lies_on], stubs)
+
+
+def _new_name(edit, pin):
+    """For a net that people will read on labels."""
+    taken = {net.get("name").upper() for net in edit.before.schematic.iter("net")}
+    name = re.sub(r"[^A-Z0-9]+", "_", pin_name(pin).upper()).strip("_")
+    return next(one for one in (name, *(f"{name}_{number}" for number in range(2, len(taken) + 3))) if one not in taken)
+
+
+def _check_routes(edit, routes):
+    ends = [pin for route in routes for pin in (route.start, route.end)]
+    asked = {pin_key(pin) for route in routes for pin in route.pins(edit.sheet)}
+    strays = moved_pins(edit.sheet, edit.now, asked, {pin["net"] for pin in ends})
+    if strays:
+        edit.undo(f"A route also joined pins of other nets ({', '.join(strays[:8])})")
+    bad = [
+        f"{pin_name(route.start)}-{pin_name(route.end)}"
+        for route in routes
+        if edit.now.net_of(route.start) is None or edit.now.net_of(route.start) != edit.now.net_of(route.end)
+    ]
+    if bad:
+        edit.undo(f"After the routes, {', '.join(bad)} are not on one net")
+    if edit.changed("wires", "junctions", "labels"):
+        edit.undo("Parts, texts or buses changed while routing")
+
+
+def _joined_by(sheet, routes):
+    meant = Groups()
+    for route in routes:
+        meant.join_pins(route.pins(sheet), *(stub.net for stub in route.stubs))
+    return meant
+
+
+def _join_tees(edit, routes):
+    """A junction at each corner or end of a route where three or more ends meet now."""
+    present = junction_rows(edit.now)
+    points = {tuple(rounded(point, 3)) for route in routes for point in route.points}
+    tees = sorted(
+        point
+        for point in points
+        if edit.now.ends_at(point) >= 3 and not any(same(point, known) for known in present)
+    )
+    if tees:
+        nets = edit.now.pin_nets
+        edit.again([junction_command(point) for point in tees])
+        if nets != edit.now.pin_nets:
+            edit.undo("The junctions of the routes joined other nets")
+    return [list(point) for point in tees]
+
+
+PAIR_EDITS = {"sch_connect_pins": sch_connect_pins}
