@@ -4,6 +4,7 @@
 
 #include "core/base/numbers.h"
 #include "core/base/text.h"
+#include "lbr/new_library.h"
 #include "lbr/xml.h"
 
 namespace designs {
@@ -72,18 +73,6 @@ std::string copper_layer_row(int number) {
 
 }  // namespace
 
-constexpr std::string_view schematic_layers_fragment =
-    "<layers>"
-    R"(<layer number="91" name="Nets" color="2" fill="1" visible="yes" active="yes"/>)"
-    R"(<layer number="92" name="Busses" color="1" fill="1" visible="yes" active="yes"/>)"
-    R"(<layer number="93" name="Pins" color="2" fill="1" visible="no" active="yes"/>)"
-    R"(<layer number="94" name="Symbols" color="4" fill="1" visible="yes" active="yes"/>)"
-    R"(<layer number="95" name="Names" color="7" fill="1" visible="yes" active="yes"/>)"
-    R"(<layer number="96" name="Values" color="7" fill="1" visible="yes" active="yes"/>)"
-    R"(<layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/>)"
-    R"(<layer number="98" name="Guide" color="6" fill="1" visible="yes" active="yes"/>)"
-    "</layers>";
-
 std::string eagle_document(std::string_view layers, std::string_view drawing) {
   return fill("{}{}{}</drawing></eagle>\n", {eagle_head_template, layers, drawing});
 }
@@ -92,7 +81,7 @@ std::string board_layers_block() {
   std::string rows = "<layers>";
   for (int number = 1; number <= kBottom; ++number) rows += copper_layer_row(number);
   for (const auto& [number, name] : kBoardLayers) rows += layer_row(number, name, "7");
-  return rows.append(schematic_layers_fragment.substr(std::string_view("<layers>").size()));
+  return rows.append(lbr::kSymbolLayers) + "</layers>";
 }
 
 std::optional<std::string_view> layer_setup(long long copper_layers) {
@@ -105,8 +94,10 @@ std::optional<std::string_view> layer_setup(long long copper_layers) {
   }
 }
 
+std::string schematic_layers_block() { return fill("<layers>{}</layers>", {lbr::kSymbolLayers}); }
+
 std::string empty_schematic(std::string_view attributes) {
-  return eagle_document(schematic_layers_fragment, fill(empty_schematic_template, {attributes}));
+  return eagle_document(schematic_layers_block(), fill(empty_schematic_template, {attributes}));
 }
 
 std::string empty_board(std::string_view layer_setup) {

@@ -14,7 +14,7 @@ namespace designs {
 std::string eagle_document(std::string_view layers, std::string_view drawing);
 
 /// The `<layers>` block of a schematic, and of a board, which has those layers too.
-extern const std::string_view schematic_layers_fragment;
+std::string schematic_layers_block();
 std::string board_layers_block();
 
 /// EAGLE's text for a stack of so many copper layers: "(1+2*15+16)" for 4. Fusion

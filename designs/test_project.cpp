@@ -186,7 +186,7 @@ TestProject test_project_documents(const ProjectPart& main, const std::optional<
   }
 
   const LbrElement* layers = lbr_find_deep(main.library, "layers");
-  return {schematic_document(schematic_layers_fragment, schematic),
+  return {schematic_document(schematic_layers_block(), schematic),
           board_document(layers ? element_text(*layers) : std::string(), board)};
 }
 

@@ -64,12 +64,11 @@ LbrElement cut_down(LbrElement deviceset, const std::optional<std::string>& foot
   return deviceset;
 }
 
-/// Splits one library. The parsed document keeps everything but the sections; for each
-/// part small ones are put in their place, and the document is written again.
+/// Splits one library. Each part gets a copy of the document with small sections in place of the library's.
 class Splitter {
  public:
   Splitter(LbrElement& document, LbrElement& library, const std::string& folder, const SaveFile& save)
-      : document_(document), library_(library), folder_(folder), save_(save) {
+      : without_sections_(document), folder_(folder), save_(save) {
     for (auto child = library.children.begin(); child != library.children.end();) {
       const auto next = std::next(child);
       if (!lbr_is_not_section(child->tag)) sections_.splice(sections_.end(), library.children, child);
@@ -120,21 +119,19 @@ class Splitter {
     const std::string path = path_text(std::filesystem::path(folder_) / (file.path + ".lbr"));
     file.path = path;
 
-    const LbrElements kept = library_.children;
-    const auto atts = std::ranges::find(library_.children, "atts", &LbrElement::tag);  // Fusion has them after symbols
-    library_.children.insert(atts, container_of("packages", packages_, file.packages));
-    library_.children.insert(atts, container_of("symbols", symbols_, file.symbols));
-    library_.children.push_back(lbr_element_new("devicesets"));
-    library_.children.back().children.push_back(std::move(deviceset));
-    const std::string problem = save_(path, lbr_to_xml(document_));
-    library_.children = kept;
-
+    LbrElement document = without_sections_;
+    LbrElements& sections = lbr_find_deep(document, "library")->children;
+    const auto atts = std::ranges::find(sections, "atts", &LbrElement::tag);  // Fusion has them after symbols
+    sections.insert(atts, container_of("packages", packages_, file.packages));
+    sections.insert(atts, container_of("symbols", symbols_, file.symbols));
+    sections.push_back(lbr_element_new("devicesets"));
+    sections.back().children.push_back(std::move(deviceset));
+    const std::string problem = save_(path, lbr_to_xml(document));
     if (!problem.empty()) throw LbrError::not_a_library(fill("cannot write {}: {}", {path, problem}));
     files_.insert_or_assign(key, std::move(file));
   }
 
-  LbrElement& document_;
-  LbrElement& library_;
+  const LbrElement& without_sections_;
   const std::string& folder_;
   const SaveFile& save_;
   LbrElements sections_;

@@ -50,15 +50,6 @@ constexpr std::string_view lbr_header_template = R"(<?xml version="1.0" encoding
 <layer number="49" name="Reference" color="7" fill="1" visible="yes" active="yes"/>
 <layer number="51" name="tDocu" color="7" fill="1" visible="yes" active="yes"/>
 <layer number="52" name="bDocu" color="7" fill="1" visible="yes" active="yes"/>
-<layer number="91" name="Nets" color="2" fill="1" visible="yes" active="yes"/>
-<layer number="92" name="Busses" color="1" fill="1" visible="yes" active="yes"/>
-<layer number="93" name="Pins" color="2" fill="1" visible="no" active="yes"/>
-<layer number="94" name="Symbols" color="4" fill="1" visible="yes" active="yes"/>
-<layer number="95" name="Names" color="7" fill="1" visible="yes" active="yes"/>
-<layer number="96" name="Values" color="7" fill="1" visible="yes" active="yes"/>
-<layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/>
-<layer number="98" name="Guide" color="6" fill="1" visible="yes" active="yes"/>
-</layers>
 )";
 
 constexpr std::string_view lbr_tail_template = R"(</description>
@@ -75,9 +66,20 @@ constexpr std::string_view lbr_tail_template = R"(</description>
 
 }  // namespace
 
+constexpr std::string_view kSymbolLayers =
+    R"(<layer number="91" name="Nets" color="2" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="92" name="Busses" color="1" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="93" name="Pins" color="2" fill="1" visible="no" active="yes"/>)"
+    R"(<layer number="94" name="Symbols" color="4" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="95" name="Names" color="7" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="96" name="Values" color="7" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="97" name="Info" color="7" fill="1" visible="yes" active="yes"/>)"
+    R"(<layer number="98" name="Guide" color="6" fill="1" visible="yes" active="yes"/>)";
+
 std::string lbr_new_library_xml(std::string_view description) {
   const std::string escaped = replace_all(replace_all(description, "&", "&amp;"), "<", "&lt;");
-  return fill("{}<library>\n<description>{}{}", {lbr_header_template, escaped, lbr_tail_template});
+  return fill("{}{}\n</layers>\n<library>\n<description>{}{}",
+              {lbr_header_template, replace_all(kSymbolLayers, "><", ">\n<"), escaped, lbr_tail_template});
 }
 
 }  // namespace lbr

@@ -23,7 +23,7 @@ constexpr std::string_view kTimingMisses[] = {"ACTIVE document",  "addin_command
                                               "main thread busy", "main_thread_busy",      "its time of"};
 
 constexpr const char* kWhySkipped =
-    "called from an AI thread: bind and place only (issue #88). Proof frames are for web control; ask for them with "
+    "called from an AI thread: bind and place only. Proof frames are for web control; ask for them with "
     "prove:true or fusion_capture_library_views {packages} for one part.";
 constexpr const char* kSkippedHint =
     "Bound, not proven: every part with a urn in bind.parts is placed in the library. No evidence frames were captured "

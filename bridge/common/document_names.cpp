@@ -30,14 +30,14 @@ bool is_short_form(std::string_view shown, std::string_view library) {
 
 }  // namespace
 
-std::string normalize_path(std::string_view path) {
+std::string library_document_name(std::string_view path) {
   const std::string forward = replace_all(path, "\\", "/");
   const std::string file = forward.substr(forward.rfind('/') + 1);
   const std::size_t dot = file.rfind('.');
   return lower(dot == std::string::npos ? path : std::string_view(file).substr(0, dot));
 }
 
-bool glob_match(std::string_view document_name, std::string_view library_name) {
+bool document_shows_library(std::string_view document_name, std::string_view library_name) {
   const std::string shown = lower(trim(document_name)), library = lower(trim(library_name));
   if (shown.empty() || library.empty()) return false;
   if (begins_with_name(shown, library) && are_marks(std::string_view(shown).substr(library.size()))) return true;

@@ -6,9 +6,9 @@
 
 /// The name under which Fusion opens a library's file: the file's name without its
 /// extension, in lower case.
-std::string normalize_path(std::string_view path);
+std::string library_document_name(std::string_view path);
 
 /// Whether a document shows that library, by the name that Fusion lists or puts in
 /// its title. Fusion adds marks: "parts*", "parts v3", "parts (1)"; a name that only
 /// contains the library's ("spare parts") is another document's.
-bool glob_match(std::string_view document_name, std::string_view library_name);
+bool document_shows_library(std::string_view document_name, std::string_view library_name);

@@ -81,7 +81,8 @@ Json document_of_library(const Json::Array& documents, const std::string& librar
 
 std::vector<Json> documents_named_after(const Json::Array& documents, std::string_view library_name) {
   std::vector<Json> named;
-  std::ranges::copy_if(documents, std::back_inserter(named),
-                       [&](const Json& document) { return glob_match(document["name"].as_text(), library_name); });
+  std::ranges::copy_if(documents, std::back_inserter(named), [&](const Json& document) {
+    return document_shows_library(document["name"].as_text(), library_name);
+  });
   return named;
 }

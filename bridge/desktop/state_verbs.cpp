@@ -95,7 +95,7 @@ void report_windows(Json& reply, HandlerContext& context) {
                                     {"title", dialog.title},
                                     {"className", dialog.class_name},
                                     {"rect", dialog.rect.to_json()}}));
-  for (const ClassifiedWindow& dialog : classify_window(context, windows)) blocking.push_back(dialog.to_json());
+  for (const ClassifiedWindow& dialog : list_dialogs(context, windows)) blocking.push_back(dialog.to_json());
   reply.set("dialogs", dialogs);
   reply.set("blockingDialogs", blocking);
 }

@@ -49,7 +49,7 @@ Json open_design_first(const Json& args, HandlerContext& context) {
 }
 
 void report_blocking_dialogs(Json& reply, HandlerContext& context) {
-  const std::vector<ClassifiedWindow> dialogs = classify_window(context);
+  const std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
   if (dialogs.empty()) return;
   Json list = Json::array();
   for (const ClassifiedWindow& dialog : dialogs) list.push_back(dialog.to_json());

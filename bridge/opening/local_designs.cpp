@@ -21,7 +21,7 @@ Json find_late(HandlerContext& context, const Json::Array& before, std::string_v
   Json::Array late = list_open_documents(context.addin_call()).value_or(Json::Array());
   std::erase_if(late, [&](const Json& document) {
     return is_among(before, document) || document["productType"] != Json(kind) ||
-           !glob_match(document["name"].as_text(), name);
+           !document_shows_library(document["name"].as_text(), name);
   });
   return late.size() == 1 ? late.front() : Json();
 }

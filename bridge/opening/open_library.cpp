@@ -154,7 +154,7 @@ struct Opening {
   Json find_opened() const {
     for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array()))
       if (!is_among(open_before, document) && may_be_library(document["productType"].as_text()) &&
-          glob_match(document["name"].as_text(), normalize_path(library.path)))
+          document_shows_library(document["name"].as_text(), library_document_name(library.path)))
         return document["documentId"];
     return {};
   }

@@ -251,9 +251,9 @@ class EditorCamera {
         (!contains(workspace, "librar") || contains(workspace, "design")))
       return failed("wrong_editor_captured", fill(kWrongEditor, {py_str_literal(front.workspace), view.name}));
     if (!library_path_.empty() && !front.shows_library(library_path_))
-      return failed(
-          "wrong_editor_captured",
-          fill(kWrongLibrary, {py_str_literal(front.name), py_str_literal(normalize_path(library_path_)), view.name}));
+      return failed("wrong_editor_captured",
+                    fill(kWrongLibrary, {py_str_literal(front.name),
+                                         py_str_literal(library_document_name(library_path_)), view.name}));
     return true;
   }
 

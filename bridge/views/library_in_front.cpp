@@ -49,7 +49,7 @@ Json ensure_library_in_front(HandlerContext& context, const std::string& library
     const Json wanted = find_open(front.documents);
     if (front.is_known && front.shows(wanted)) {
       const std::optional<std::string> on_screen = document_on_screen(context);
-      if (!on_screen || glob_match(*on_screen, normalize_path(library_path)))
+      if (!on_screen || document_shows_library(*on_screen, library_document_name(library_path)))
         return Json::object({{"ok", true},
                              {"activeDocument", document},
                              {"documentId", front.id},

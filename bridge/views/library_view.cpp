@@ -107,7 +107,7 @@ Json edit_part(HandlerContext& context, const std::string& name, std::string_vie
 /// Answers No to Fusion's offers to create a part; whether one was about this part.
 bool decline_create_prompts(HandlerContext& context, const std::string& name) {
   bool any = false, about_this = false;
-  for (const ClassifiedWindow& prompt : classify_window(context)) {
+  for (const ClassifiedWindow& prompt : list_dialogs(context)) {
     if (prompt.category != "create_confirm" || !prompt.hwnd || is_users_dialog(context, *prompt.hwnd)) continue;
     std::string text = prompt.title;
     for (const Json& control : read_controls(context, *prompt.hwnd)) text += " " + control["name"].as_text();

@@ -94,7 +94,7 @@ struct WantedLibrary {
   std::string path, name;
 
   explicit WantedLibrary(const Json& args) : path(library_path(args)), name(trim(text_arg(args, "name"))) {}
-  std::string label() const { return name.empty() ? normalize_path(path) : name; }
+  std::string label() const { return name.empty() ? library_document_name(path) : name; }
   /// A name is the caller's own word for the document, a path tells the whole name.
   bool is(const FrontDocument& front) const {
     if (!path.empty()) return front.shows_library(path);

@@ -42,7 +42,7 @@ void remember(HandlerContext& context, const std::string& message) {
 }  // namespace
 
 std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
-  const std::vector<ClassifiedWindow> dialogs = classify_window(context);
+  const std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
   const auto found = std::find_if(dialogs.begin(), dialogs.end(), [&](const ClassifiedWindow& dialog) {
     return dialog.category == kCategory && dialog.hwnd && !is_users_dialog(context, *dialog.hwnd);
   });
@@ -57,7 +57,7 @@ std::optional<std::string> fusion_assert_dismiss(HandlerContext& context) {
 
 std::vector<Json> answer_error_boxes(HandlerContext& context) {
   std::vector<Json> answered;
-  for (const ClassifiedWindow& dialog : classify_window(context)) {
+  for (const ClassifiedWindow& dialog : list_dialogs(context)) {
     const bool is_error = std::ranges::count(kErrorBoxes, dialog.category) > 0;
     if (!is_error || !dialog.hwnd || is_users_dialog(context, *dialog.hwnd)) continue;
     if (click_control(context, *dialog.hwnd, "OK", 12)) answered.push_back(dialog.to_json());

@@ -110,7 +110,7 @@ std::vector<Json> detect_blocking_dialogs(HandlerContext& context, std::optional
   std::vector<Json> dialogs;
   for (const Json& window : list_win32_dialogs(list.windows)) dialogs.push_back(describe_file_dialog(context, window));
 
-  const std::vector<ClassifiedWindow> classified = classify_window(context, list.windows);
+  const std::vector<ClassifiedWindow> classified = list_dialogs(context, list.windows);
   for (const QtWindow& window : fusion_qt_windows(list.windows)) {
     const DialogContent content = read_content(context, window.hwnd);
     if (is_workspace(content)) continue;

@@ -212,7 +212,7 @@ Json dismiss_blocking_dialogs(const Json& args, HandlerContext& context) {
   if (windows.error) return cannot_see(*windows.error, "Nothing was closed. Retry when the desktop agent answers.");
 
   const std::vector<std::string> categories = wanted_categories(args);
-  std::vector<ClassifiedWindow> dialogs = classify_window(context, windows.windows);
+  std::vector<ClassifiedWindow> dialogs = list_dialogs(context, windows.windows);
   std::erase_if(dialogs, [&](const ClassifiedWindow& dialog) { return !is_wanted(categories, dialog.category); });
   if (!dialogs.empty()) keep_recovery_prompts(context, dialogs);
   Json::Array file_dialogs;

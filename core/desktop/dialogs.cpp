@@ -125,7 +125,7 @@ Json screenshots_of(HandlerContext& context, const std::vector<ClassifiedWindow>
 
 /// What was open before, or is the user's, says nothing about a verb.
 std::vector<ClassifiedWindow> raised_since(HandlerContext& context, double began_at) {
-  std::vector<ClassifiedWindow> dialogs = classify_window(context);
+  std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
   std::erase_if(dialogs, [&](const ClassifiedWindow& dialog) {
     return !dialog.hwnd || !raised_by_program_since(context, *dialog.hwnd, began_at);
   });
@@ -165,11 +165,11 @@ Json ClassifiedWindow::to_json() const {
   return json;
 }
 
-std::vector<ClassifiedWindow> classify_window(HandlerContext& context, WindowSearch search) {
-  return classify_window(context, list_fusion_windows(context, search).windows);
+std::vector<ClassifiedWindow> list_dialogs(HandlerContext& context, WindowSearch search) {
+  return list_dialogs(context, list_fusion_windows(context, search).windows);
 }
 
-std::vector<ClassifiedWindow> classify_window(HandlerContext& context, const std::vector<Json>& windows) {
+std::vector<ClassifiedWindow> list_dialogs(HandlerContext& context, const std::vector<Json>& windows) {
   const Rect main = main_window_rect(windows);
   std::vector<ClassifiedWindow> dialogs;
   for (const QtWindow& window : fusion_qt_windows(windows))

@@ -29,10 +29,10 @@ struct ClassifiedWindow {
 };
 
 /// Fusion's dialogs, classified; none when the agent gives no list.
-std::vector<ClassifiedWindow> classify_window(HandlerContext& context,
-                                              WindowSearch search = WindowSearch::fusion_processes);
+std::vector<ClassifiedWindow> list_dialogs(HandlerContext& context,
+                                           WindowSearch search = WindowSearch::fusion_processes);
 /// The same for a list that is already there.
-std::vector<ClassifiedWindow> classify_window(HandlerContext& context, const std::vector<Json>& fusion_windows);
+std::vector<ClassifiedWindow> list_dialogs(HandlerContext& context, const std::vector<Json>& fusion_windows);
 
 /// The texts and controls of a window, as UI Automation tells them; none when it can't be read.
 std::vector<Json> read_controls(HandlerContext& context, std::int64_t hwnd);

@@ -152,7 +152,7 @@ void add_thumbnail(HandlerContext& context, const Driven& driven, Json& reply) {
 }
 
 void answer_standing_prompts(HandlerContext& context, Json& reply) {
-  for (const ClassifiedWindow& dialog : classify_window(context)) {
+  for (const ClassifiedWindow& dialog : list_dialogs(context)) {
     if (!dialog.hwnd || is_users_dialog(context, *dialog.hwnd)) continue;
     const auto click = [&](const char* button) { click_control(context, *dialog.hwnd, button, kPromptClickSeconds); };
     if (dialog.category == "upload_in_progress") {

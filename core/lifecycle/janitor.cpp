@@ -85,7 +85,7 @@ void close_own_documents(HandlerContext& context, JanitorState& state) {
 
 /// "Yes" would make an empty artifact in the user's library.
 void decline_create_prompts(HandlerContext& context) {
-  for (const ClassifiedWindow& dialog : classify_window(context)) {
+  for (const ClassifiedWindow& dialog : list_dialogs(context)) {
     if (dialog.category != "create_confirm" || !dialog.hwnd || is_users_dialog(context, *dialog.hwnd)) continue;
     click_control(context, *dialog.hwnd, "No", 12);
     const Json matched_on = dialog.to_json()["matchedOn"];

@@ -49,7 +49,7 @@ constexpr const char* kNotInstalledHint =
 constexpr const char* kNotRunningHint =
     "Call fusion_start to start Fusion 360, then wait for the add-in to become ready (fusion_start blocks until "
     "ready). Then retry this command.";
-constexpr const char* kStartLog = "{} needs Fusion; it is closed - launching it (page issue #64)";
+constexpr const char* kStartLog = "{} needs Fusion; it is closed - launching it";
 constexpr const char* kStartError =
     "Fusion was closed so the bridge tried to open it for you, and the launch did not come up: {}";
 constexpr const char* kStartHint =

@@ -52,7 +52,7 @@ constexpr const char* kBusyLaterHint =
     "finishes.";
 constexpr const char* kSilentLog =
     "warm start found NO add-in after a ~30s persistence window (never busy, never answered) - restarting Fusion so "
-    "the add-in loads (issue #39, #41 busy guard, + the 2026-08-22 library-matrix persistence gate)";
+    "the add-in loads";
 constexpr const char* kNotStartedHint =
     "The install is COMPLETE - do NOT re-stream. Retry fusion_start (it now picks the FusionLauncher.exe that has its "
     ".ini beside it; a stale lock from a just-killed instance also clears on a retry). If it keeps failing, "
@@ -191,7 +191,7 @@ bool wait_for_process(HandlerContext& context) {
 /// Closes what the launcher says about a failed launch; the title of the last such window.
 Json close_launch_errors(HandlerContext& context) {
   Json title;
-  for (const ClassifiedWindow& window : classify_window(context, WindowSearch::desktop)) {
+  for (const ClassifiedWindow& window : list_dialogs(context, WindowSearch::desktop)) {
     if (window.category != "launch_error" && !contains(lower(window.title), "streamed application")) continue;
     if (window.hwnd) request_close(context, *window.hwnd, 10);
     title = window.title;
@@ -243,7 +243,7 @@ Json ended_while_starting() {
 
 void close_safe_dialogs(HandlerContext& context) {
   const std::vector<std::string> safe = dialog_rule_sets("AUTO_DISMISS");
-  for (const ClassifiedWindow& window : classify_window(context, WindowSearch::desktop))
+  for (const ClassifiedWindow& window : list_dialogs(context, WindowSearch::desktop))
     if (window.hwnd && std::find(safe.begin(), safe.end(), window.category) != safe.end())
       request_close(context, *window.hwnd, 10);
 }

@@ -128,7 +128,7 @@ std::optional<std::string> answer_save_prompt(HandlerContext& context, Discardab
 
 /// Whether Fusion asked if it may lose what it still uploads.
 bool decline_loss_of_upload(HandlerContext& context) {
-  for (const ClassifiedWindow& dialog : classify_window(context))
+  for (const ClassifiedWindow& dialog : list_dialogs(context))
     if (dialog.category == "upload_in_progress" && dialog.hwnd) return request_close(context, *dialog.hwnd, 10);
   return false;
 }

@@ -76,7 +76,7 @@ struct Scene {
 Scene look_around(HandlerContext& context) {
   Scene scene;
   scene.shots = screenshot_with_dialogs(context, 2);
-  scene.dialogs = classify_window(context);
+  scene.dialogs = list_dialogs(context);
   scene.health = addin_health_get(context, 2).value_or(Json());
   return scene;
 }

@@ -41,10 +41,10 @@ const PathCase kPathCases[] = {
 
 }  // namespace
 
-TEST(glob_match, KnowsALibraryByItsDocumentsName) {
-  for (const MatchCase& c : kMatchCases) EXPECT_EQ(glob_match(c.document, c.library), c.matches) << c.name;
+TEST(document_shows_library, KnowsALibraryByItsDocumentsName) {
+  for (const MatchCase& c : kMatchCases) EXPECT_EQ(document_shows_library(c.document, c.library), c.matches) << c.name;
 }
 
-TEST(normalize_path, IsTheDocumentsName) {
-  for (const PathCase& c : kPathCases) EXPECT_EQ(normalize_path(c.path), c.name);
+TEST(library_document_name, IsTheDocumentsName) {
+  for (const PathCase& c : kPathCases) EXPECT_EQ(library_document_name(c.path), c.name);
 }

@@ -73,7 +73,7 @@ void run_everything_that_clears_dialogs(const TemporaryProgram& program) {
   Json reply = Json::object();
   dialog_report(reply, context, 0);
   check_error_dialog(reply, context, 0);
-  classify_window(context, WindowSearch::desktop);
+  list_dialogs(context, WindowSearch::desktop);
 }
 
 }  // namespace
@@ -135,7 +135,7 @@ TEST(desktop, KnowsEveryDialogOfFusion) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.dialog);
     const std::int64_t hwnd = fusion.shows_dialog(c.dialog);
-    const std::vector<ClassifiedWindow> dialogs = classify_window(context, WindowSearch::desktop);
+    const std::vector<ClassifiedWindow> dialogs = list_dialogs(context, WindowSearch::desktop);
     ASSERT_EQ(dialogs.size(), 1u);
     EXPECT_EQ(dialogs[0].hwnd, hwnd);
     EXPECT_EQ(dialogs[0].category, c.category);

@@ -11,7 +11,7 @@
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
-TEST(classify_window, TellsWhetherAnUnknownWindowMayBeClosed) {
+TEST(list_dialogs, TellsWhetherAnUnknownWindowMayBeClosed) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
   HandlerContext context = program.context();
@@ -40,7 +40,7 @@ TEST(classify_window, TellsWhetherAnUnknownWindowMayBeClosed) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.changes);
     const std::int64_t hwnd = fusion.shows_dialog("unknown", *parse_json(c.changes));
-    const std::vector<ClassifiedWindow> dialogs = classify_window(context);
+    const std::vector<ClassifiedWindow> dialogs = list_dialogs(context);
     ASSERT_EQ(dialogs.size(), 1u);
     EXPECT_EQ(dialogs[0].category, "unknown");
     EXPECT_EQ(dialogs[0].closable, std::string_view(c.why_not).empty());
@@ -50,7 +50,7 @@ TEST(classify_window, TellsWhetherAnUnknownWindowMayBeClosed) {
   for (const Json& window : windows.items())
     fusion.control("change_window", Json::object({{"hwnd", window["hwnd"]}, {"minimized", true}}));
   fusion.shows_dialog("unknown");
-  EXPECT_EQ(classify_window(context).at(0).not_closable_why, "") << "a minimised Fusion is smaller than its dialogs";
+  EXPECT_EQ(list_dialogs(context).at(0).not_closable_why, "") << "a minimised Fusion is smaller than its dialogs";
 }
 
 TEST(window_controls, AsksTheAgentOnceInTwentySeconds) {

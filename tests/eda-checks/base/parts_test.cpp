@@ -73,6 +73,10 @@ const StackCase kStacks[] = {
      "[{'ref': 'U1', 'x0': -9, 'x1': 9, 'y0': -9, 'y1': 9, 'z0': 1, 'z1': 3}, {'ref': 'R1', 'x0': -3, 'x1': 3, 'y0': "
      "-1, 'y1': 1, 'z1': 1.5}]",
      false},
+    {"as high, but beside it", "R1",
+     "[{'ref': 'U1', 'x0': 5, 'x1': 9, 'y0': -9, 'y1': 9, 'z0': 0, 'z1': 3}, {'ref': 'R1', 'x0': -3, 'x1': 3, 'y0': "
+     "-1, 'y1': 1, 'z1': 3}]",
+     true},
     {"without bodies nobody can tell", "TP1", "[]", false},
 };
 

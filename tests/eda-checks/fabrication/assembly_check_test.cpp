@@ -137,6 +137,15 @@ TEST(assembly_check, SaysWhenAPanelMakesItReady) {
   EXPECT_FALSE(helps("80", "bottom", "{}")) << "large enough";
 }
 
+TEST(assembly_check, AsksForFiducialsInTheStandardServiceOnly) {
+  const Json answer = run(
+      "assembly_check", json(fill("{'board': {'outline': [[0, 0], [90, 0], [90, 90], [0, 90]], 'components': [{'ref': "
+                                  "'R1'}], 'pads': [{}]}}",
+                                  {chip("R1", "95")})));
+  EXPECT_EQ(broken(answer["economic"]), "");
+  EXPECT_TRUE(broken(answer["standard"]).starts_with("0 fiducial(s) on the board")) << answer;
+}
+
 TEST(assembly_check, DescribesTheBoard) {
   const Json answer = check({", {'ref': 'R1'}", chip("R1", "95") + ", {'ref': 'J1', 'drill': 1}"});
   EXPECT_EQ(plain(answer["board"]),

@@ -122,6 +122,7 @@ TEST(silk_designators, SaysWhatIsMissing) {
   EXPECT_EQ(run("silk_designators", json("{'board': {}, 'silk': {}}"))["errorCode"].as_text(), "no_outline");
   EXPECT_EQ(run("silk_designators", json("{'board': {'outline': [[0, 0]]}}"))["error"].as_text(),
             "pass silk_state as silk: each part's body box and designator");
+  EXPECT_EQ(run("silk_designators", with_r1("{'refs': ['R1', 'R9']}"))["errorCode"].as_text(), "no_such_part");
 }
 
 }  // namespace eda
