@@ -18,7 +18,7 @@ from sch_geometry import MIL, box_round
 from sch_library import named
 from sch_products import attributes_after, dropped, give, order_numbers, value_command
 from sch_reading import sfail
-from sch_room import Room
+from sch_room import GRID, Room
 from sch_sheet import gates_placed, pin_name
 from sch_sheet_reads import frame_of
 from sch_shorts import Groups, is_given_name
@@ -106,13 +106,20 @@ def _point(edit, device, gate, args):
 
 
 def _free_spot(edit, device, gate, args):
-    """Where the gate's symbol touches nothing, near the sheet's lower left corner."""
+    """Where the gate's symbol touches nothing: near the sheet's lower left corner, or beside a frame that is full."""
     element = named(device.deviceset, "gates/gate", gate)
     symbol = named(device.source.element, "symbols/symbol", element.get("symbol"))
     points = [] if symbol is None else outline_points(symbol)
     box = box_round([turned(point, _rotation(args)) for point in points or [(0, 0)]])
-    frame = frame_of(edit.before, edit.sheet)
-    return Room(edit.sheet).free_spot(box, _LOWER_LEFT, frame and frame["rect"])
+    frame, room = frame_of(edit.before, edit.sheet), Room(edit.sheet)
+    spot = room.free_spot(box, _LOWER_LEFT, frame and frame["rect"])
+    if spot is None and frame:
+        _, low, right, _ = frame["rect"]
+        beside = [round((edge + 25.4) / GRID) * GRID for edge in (right - box[0], low - box[1])]
+        spot = room.free_spot(box, beside)
+    if spot is None:
+        sfail("no_room", "No free place was found on the sheet: pass x and y, or another sheet")
+    return spot
 
 
 _WIRE_IT = (

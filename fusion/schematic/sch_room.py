@@ -8,7 +8,6 @@ from sch_drawing import outline_points
 from sch_extent import TEXT_SIZE, part_texts, text_corners, text_length
 from sch_geometry import NEAR, box_round, distance_to_line, ends, same, shifted
 from sch_library import transform
-from sch_reading import sfail
 from sch_sheet import clear_point, pin_key, pin_name
 from sch_shorts import Groups, net_at
 
@@ -137,7 +136,7 @@ class Room:
         return texts + sum(_runs_through(box, start, end) for start, end, _ in self._wires)
 
     def free_spot(self, box, near, frame=None):
-        """Where a symbol can stand with that box round its own origin: the nearest place that touches nothing."""
+        """The nearest place where a symbol with that box round its own origin touches nothing; None without one."""
         inside = frame or (0, 0, math.inf, math.inf)
         steps = [2 * GRID * step for step in range(-_REACH, _REACH + 1)]
         for by in sorted(((dx, dy) for dx in steps for dy in steps), key=lambda by: math.hypot(*by)):
@@ -148,7 +147,7 @@ class Room:
                 continue
             if not self.covered(place) and not self.crowding(place):
                 return spot
-        sfail("no_room", "No free place was found on the sheet: pass x and y, or another sheet")
+        return None
 
 
 def label_box(net, label):

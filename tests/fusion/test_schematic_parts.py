@@ -175,6 +175,10 @@ class Parts(PartsTest):
                 apart = max(ax, bx) < x1 or x2 < min(ax, bx) or max(ay, by) < y1 or y2 < min(ay, by)
                 self.assertTrue(apart, (name, boxes[name], (ax, ay, bx, by)))
 
+    def test_a_part_for_which_the_frame_has_no_place_comes_beside_it(self):
+        self.open("small.sch", SCHEMATIC.replace('x2="280" y2="216"', 'x2="15" y2="15"'))
+        self.assertGreater(self.verb("sch_place_part", library="parts", symbol="R")["atMil"][0] * 0.0254, 15)
+
     def test_a_value_is_only_taken_away_on_request(self):
         self.assertEqual(self.refusal("sch_edit", edits=[{"designator": "R2", "action": "comment"}]), "bad_args")
         self.verb("sch_edit", edits=[{"designator": "R1", "action": "comment", "text": 0}])
