@@ -121,7 +121,7 @@ Json run_sch_verb(HandlerContext& context, std::string_view verb, const Json& ar
 VerbTable schematic_verbs() {
   VerbTable table = {
       {.name = "cross_check", .handler = cross_check, .turn = Turn::reads},
-      {.name = "read_schematic", .handler = read_schematic},
+      {.name = "read_schematic", .handler = read_schematic, .turn = Turn::reads},
       {.name = "sch_batch", .handler = sch_batch, .turn = Turn::changes},
       {.name = "update_pcb", .handler = update_pcb, .turn = Turn::reads},
   };

@@ -149,7 +149,7 @@ Json with_version(const Json& args, HandlerContext& context) {
 
 VerbTable sheet_file_verbs() {
   return {
-      {.name = "netlist", .handler = with_version<netlist>},
+      {.name = "netlist", .handler = with_version<netlist>, .turn = Turn::reads},
       {.name = "read_sheet_file", .handler = with_version<handle_read_sheet_file>},
   };
 }

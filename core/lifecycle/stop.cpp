@@ -195,7 +195,10 @@ Stop nothing_to_close(HandlerContext& context, const MainWindows& main) {
 
 /// Before anything closes: what holds work, as far as the add-in tells. Fusion would ask about it only in the middle.
 std::optional<Stop> refuse_as_a_whole(HandlerContext& context) {
-  const Json documents = compare_documents(context)["openDocuments"];
+  Json documents = compare_documents(context)["openDocuments"];
+  // Comparing large boards takes long; what has been found so far will do for a refusal.
+  if (!documents.is_array())
+    documents = addin_post(context, "document_info", Json::object(), kCompareSeconds)["data"]["openDocuments"];
   if (!documents.is_array()) return std::nullopt;
   Json unsaved = Json::array();
   std::vector<std::string> names;

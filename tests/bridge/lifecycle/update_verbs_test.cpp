@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/desktop/driving.h"
+#include "core/desktop/windows.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
 
@@ -36,9 +37,13 @@ TEST(fusion_tool_update, TakesAnUpdateWhenNobodyIsDisturbed) {
   EXPECT_EQ(fusion.dialog_answers(), "");
   fusion.control("close_window", Json::object({{"hwnd", hwnd}}));
 
-  // This one only downloads.
+  // This one only downloads. While the user works here, it's his to press.
   fusion.shows_dialog("update_offer");
   HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"focus", *fusion_windows(context).main}}));
+  EXPECT_TRUE(update("apply")["deferred"].is_true());
+  EXPECT_EQ(fusion.dialog_answers(), "");
+  fusion.control("user", Json::object({{"idle", 3600}}));
   record_driving_verb(context);
   const Json applied = update("apply");
   EXPECT_TRUE(applied["applied"].is_true()) << applied;

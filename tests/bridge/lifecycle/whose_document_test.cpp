@@ -211,7 +211,7 @@ class WhoseDocument : public TwoParts {
          {"design"}},  // the others were asked for
         {"kill's clean close", [&] { close_documents_cleanly(context); }, all},
         {"stop", is_refused("stop", "{}", "unsaved_work"), {}},
-        {"restart", is_refused("restart_for_addin", R"({"wait": true})", "unsaved_named_document"), all},
+        {"restart", is_refused("restart_for_addin", R"({"wait": true})", "unsaved_named_document"), {"design"}},
     };
   }
 
@@ -259,6 +259,9 @@ TEST_F(WhoseDocument, NoWorkIsLostAndNoScratchPilesUp) {
   // Only whoever says so gives work up.
   succeeds("restart_for_addin", {{"wait", true}, {"save", false}});
   EXPECT_EQ(open_documents(fusion), Names{"Untitled"});
+  const Json rescued = run("readiness", {})["rescuedWork"];
+  ASSERT_FALSE(rescued.empty());
+  EXPECT_GT(rescued.items().back()["documents"].size(), 5u) << rescued;
   EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array());
 }
 

@@ -152,7 +152,7 @@ def close_all_documents(app, args):
                 saved.append(name)
             to_close.append((document, name))
     if would_prompt or failed:  # Fusion can't end, so the user goes on with what he has open
-        to_close = [(document, name) for document, name in to_close if as_opened.is_noted(document)]
+        to_close = [one for one in to_close if as_opened.is_made(one[0]) and as_opened.is_noted(one[0])]
     for document, name in to_close:
         with noting_failure(failed, name):
             if document.isValid and not as_opened.serves_work(app, document):
