@@ -12,6 +12,7 @@
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "lbr/fusion_form.h"
 
 namespace fs = std::filesystem;
 
@@ -34,6 +35,7 @@ constexpr const char* kFilesMissingHint =
     "Push both files to the box first (send_files, a space-free folder is best) and pass their absolute Windows paths. "
     "No dialog was opened. For a .sch alone use fusion_schematic {action:\"open\", schPath, withBoard:false}; for a "
     ".brd that already carries placed parts use fusion_open_board {filePath}. Neither needs a dialog.";
+constexpr const char* kUnreadableHint = "No dialog was opened. Export the file again, or fetch it once more.";
 constexpr const char* kApproveToStart =
     "Zurn Bridge is asking for your OK to fill in Fusion's Open dialog for the import: click Approve in the Zurn "
     "Bridge window, on its notification, or in Tessaly.";
@@ -60,6 +62,14 @@ void require_files(const EagleFiles& files) {
   if (missing.empty()) return;
   throw Refusal{failure("eagle_files_missing", fill(kFilesMissing, {join(missing, " and ")}), kFilesMissingHint,
                         {{"schPath", files.schematic}, {"brdPath", files.board}, {"missing", missing}})};
+}
+
+/// Fusion shows an error box for a file that it can't read, behind which everybody waits.
+void require_drawing(const std::string& path, std::string_view content) {
+  const lbr::LbrElement root =
+      or_refuse("unreadable_design", [&] { return lbr::lbr_parse_to_read(read_file(path).text); });
+  if (!lbr::lbr_find_deep(root, content))
+    refuse("unreadable_design", fill("{} holds no {}.", {path, std::string(content)}), kUnreadableHint);
 }
 
 bool needs_approval(HandlerContext& context) {
@@ -127,6 +137,8 @@ Json handle_new_electronics_from_eagle(const Json& args, HandlerContext& context
   try {
     const EagleFiles files = files_arg(args, waits);
     require_files(files);
+    require_drawing(files.schematic, "schematic");
+    require_drawing(files.board, "board");
     if (waits) return import_eagle_files(files, args, context);
     return add_display_warning(context.host(), start_in_background(files, args, context));
   } catch (Refusal& refusal) {

@@ -59,6 +59,10 @@ TEST(new_electronics_from_eagle, RefusesBeforeItTouchesFusion) {
   EXPECT_EQ(json_text(missing["missing"]), R"(["schPath","brdPath"])");
   EXPECT_EQ(missing["brdPath"], Json("C:/no/AMP.brd"));
   EXPECT_EQ(run(import_args(schematic))["errorCode"], Json("use_open_board_instead"));
+  for (const char* text : {"", "<eagle><drawing><sch", "<eagle><drawing><board/></drawing></eagle>"}) {
+    ASSERT_EQ(write_file(folder.path() / "amp.sch", text), "");
+    EXPECT_EQ(run(import_args(schematic))["errorCode"], Json("unreadable_design")) << text;
+  }
 }
 
 TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
