@@ -8,7 +8,7 @@ from sch_geometry import MIL, rounded
 from sch_reading import sfail
 from sch_routes import moved_pins, same_net
 from sch_sheet import pin_key, pin_name
-from sch_shorts import Groups, net_at
+from sch_shorts import Groups
 from sch_stubs import tidy_stubs
 
 
@@ -57,7 +57,7 @@ def _read_connection(sheet, connection):
             f"{pin_name(pin)} is already on {pin['net']}: disconnect it first (fusion_sch_delete_wire) or connect it "
             f"to {pin['net']}",
         )
-    if not same_net(net_at(pin) or net, net):
+    if not same_net(sheet.symbol_net(pin) or net, net):
         sfail("named_by_symbols", f"{pin['ref']} is the symbol of {pin['pin']}, and would go on showing it on {net}")
     length = None
     if connection.get("stubMil") is not None:

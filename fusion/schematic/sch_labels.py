@@ -134,8 +134,9 @@ def _refuse_stale_symbols(snapshot, net, new):
     symbols = [
         pin["ref"]
         for number, element in enumerate(snapshot.sheets, 1)
-        for pin in Sheet(snapshot, number, element).pins
-        if pin["electrical"] == "supply" and same_net(pin["net"], net) and not same_net(pin["pin"], new)
+        for sheet in [Sheet(snapshot, number, element)]
+        for pin in sheet.pins
+        if same_net(pin["net"], net) and not same_net(sheet.symbol_net(pin) or new, new)
     ]
     if symbols:
         sfail(

@@ -14,7 +14,7 @@ from sch_reading import sfail
 from sch_room import Room
 from sch_routes import corners, first_leg, free_way, moved_pins, part_and_pin, points_of
 from sch_sheet import pin_key, pin_name, sheets_with
-from sch_shorts import Groups, is_given_name, net_at
+from sch_shorts import Groups, is_given_name
 from sch_stubs import tidy_stub
 from sch_wires import junction_command
 
@@ -90,7 +90,8 @@ def _route_pair(edit, room, pair):
 
 
 def _labelled_ends(edit, room, start, end):
-    given = [net for net in (net_at(start), net_at(end), room.net_of(start)) if is_given_name(net)]
+    shown = [pin["net"] or edit.sheet.symbol_net(pin) for pin in (start, end)]
+    given = [net for net in (*shown, room.net_of(start)) if is_given_name(net)]
     net = given[0] if given else _new_name(edit, start)
     room.nets.join(net, room.net_of(start))
     ends = (start,) if same(start["at"], end["at"]) else (start, end)  # one wire joins pins on one spot

@@ -9,7 +9,7 @@ from sch_extent import TEXT_SIZE, part_texts, text_corners, text_length
 from sch_geometry import NEAR, box_round, distance_to_line, ends, same, shifted
 from sch_library import transform
 from sch_sheet import clear_point, pin_key, pin_name
-from sch_shorts import Groups, net_at
+from sch_shorts import Groups
 
 GRID = 2.54  # mm, on which pins and wires lie
 OUTWARD = {"left": (-1, 0), "right": (1, 0), "top": (0, 1), "bottom": (0, -1)}  # how a wire leaves a pin on that side
@@ -23,6 +23,7 @@ class Room:
 
     def __init__(self, sheet):
         self.nets = Groups()
+        self._sheet = sheet
         self._pins = sheet.pins
         self._wires = [(wire.start, wire.end, ("bus", wire.net) if wire.bus else wire.net) for wire in sheet.all_wires]
         self._symbols, self._texts = [], []  # (what, box)
@@ -59,7 +60,7 @@ class Room:
         return part
 
     def net_of(self, pin):
-        return self.nets.of(net_at(pin) or pin_key(pin))
+        return self.nets.of(pin["net"] or self._sheet.symbol_net(pin) or pin_key(pin))
 
     def add_wire(self, way, net):
         self._wires += [(start, end, net) for start, end in zip(way, way[1:])]

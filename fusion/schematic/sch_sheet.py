@@ -182,6 +182,15 @@ class Sheet:
         """The net that the pin of this row, also one read earlier, is on; None for no net."""
         return self.pin_nets.get(pin_key(pin))
 
+    def symbol_net(self, pin):
+        """The net whose name a supply symbol shows; None for the pins of parts, which can be supplies as well."""
+        return pin["pin"] if pin["electrical"] == "supply" and pin["ref"] in self._supply_symbols else None
+
+    @cached_property
+    def _supply_symbols(self):
+        refs = {instance.get("part") for instance in self.instances}
+        return {ref for ref in refs if ref in self.lib.parts and self.lib.is_supply(self.lib.parts[ref])}
+
     @cached_property
     def pin_nets(self):
         """{(part, gate, pin): net}"""

@@ -100,6 +100,13 @@ class Labels(WiringTest):
         pins = self.verb("sch_pins", references=["R3"], sheet=2)["pins"]
         self.assertEqual((self.net("R1.1"), self.net("R1.2"), pins[1]["net"]), ("AUDIO", "HALF", "AUDIO"))
 
+    def test_a_regulators_output_shows_no_nets_name(self):
+        """Its pin is a supply, as that of a ground symbol is."""
+        self.open("regulator.sch", self.source.replace('direction="out"', 'direction="sup"'))
+        self.verb("sch_edit_label", edits=[{"net": "OUT", "rename": "3V3"}])
+        self.verb("sch_connect", connections=[{"designator": "U1", "pin": "OUT", "net": "3V3"}])
+        self.assertEqual(self.net("U1.OUT"), "3V3")
+
     def test_names_that_can_not_be_given(self):
         self.type("NET 'A' (10mm 90mm) (20mm 90mm); NET 'B' (10mm 95mm) (20mm 95mm);")
         start = self.revision()
