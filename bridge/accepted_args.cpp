@@ -7,11 +7,14 @@
 #include "bridge/common/part_names.h"
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "core/channels/addin_client.h"
+#include "core/desktop/own_documents.h"
 
 namespace {
 
 constexpr std::string_view kAnyOther = "*";  // the handler has a list of its own for what its entry leaves out
 constexpr double kSimilarEnough = 0.6;
+constexpr double kListSeconds = 10;
 
 /// Programs add them to any verb, and people never do.
 bool is_between_programs(std::string_view name) {
@@ -37,7 +40,29 @@ BadArgument unknown_argument(const VerbSpec& entry, const std::string& name) {
                      {entry["name"].as_text(), meant, known.empty() ? "none" : join(known, ", ")})};
 }
 
+/// Whether the open document with that id is called so, with or without its version; false when that can't be told.
+bool is_called(HandlerContext& context, const Json& id, const std::string& name) {
+  const Json listed = addin_probe(context, "document_info", Json::object(), kListSeconds);
+  for (const Json& row : listed["data"]["openDocuments"].items()) {
+    const std::string its_name = document_name_key(row["name"].as_text()), wanted = document_name_key(name);
+    if (row["documentId"] == id) return its_name == wanted || its_name.starts_with(wanted + " v");
+  }
+  return false;
+}
+
 }  // namespace
+
+Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerContext& context) {
+  const Json& id = args["documentId"];
+  Json rest = args;
+  if (!id.is_text()) return rest;
+  const std::string_view document = first_name(entry, "documentId");
+  for (const auto& [name, value] : args.members())
+    if (name != "documentId" && first_name(entry, name) == document && !value.as_text().empty() && !(value == id) &&
+        is_called(context, id, value.as_text()))
+      rest.erase(name);
+  return rest;
+}
 
 Json accepted_args(const VerbSpec& entry, const Json& args) {
   Json accepted = Json::object();

@@ -3,7 +3,13 @@
 
 #include "bridge/catalog.h"
 
+class HandlerContext;
+
 /// What a caller posted, as the verb's handler reads it: second names ("the same as ...") have become the first ones,
 /// flags (whose text begins with true or false) are true or false, and null is missing. Throws BadArgument for what the
 /// entry doesn't list, and for two names of one thing that say different things.
 Json accepted_args(const VerbSpec& entry, const Json& args);
+
+/// Answers tell a document's name beside its documentId, and callers post both back: the name is left out where it is
+/// that document's.
+Json without_repeated_names(const VerbSpec& entry, const Json& args, HandlerContext& context);

@@ -127,9 +127,10 @@ std::optional<double> seconds_of(const Catalog* catalog, std::string_view full_n
 }
 
 /// As the verb's handler reads them. What has no entry is promised to nobody, and only its own callers know it.
-Json args_by_entry(const Catalog* catalog, std::string_view full_name, const Json& args) {
-  const VerbSpec* entry = catalog && args.is_object() ? catalog->find(full_name) : nullptr;
-  return entry ? accepted_args(*entry, args) : args;
+Json args_by_entry(HandlerContext& context, const Json& args) {
+  const Catalog* catalog = context.program().catalog.get();
+  const VerbSpec* entry = catalog && args.is_object() ? catalog->find("fusion_" + context.verb) : nullptr;
+  return entry ? accepted_args(*entry, without_repeated_names(*entry, args, context)) : args;
 }
 
 }  // namespace
@@ -169,8 +170,7 @@ Json Router::run(std::string_view command, const Json& args, const CallerContext
     else if (found == verbs_.end())
       reply = hand_to_sidecar(resolved.name, resolved.args, context);
     else
-      reply = dispatch(*found->second, args_by_entry(program_->catalog.get(), "fusion_" + context.verb, resolved.args),
-                       context);
+      reply = dispatch(*found->second, args_by_entry(context, resolved.args), context);
   } catch (const std::exception& error) {
     reply = handler_failed(resolved.name, error);
   } catch (...) {

@@ -21,7 +21,7 @@ READS_AS_FLAG = re.compile(r"""args_?(?:\["(\w+)"\]\.is_(?:true|false)|\.get\("(
 LEFT_OUT = {
     *("drawingSheet", "eventCallbackUrl", "keep", "png"),  # which the program passes to steps of its own
     *("f3dUrn", "scale", "svg", "waitSeconds"),  # of verbs that no entry promises
-    "caller",  # which any verb may get
+    *("caller", "documentId"),  # which any verb may get, and any on a document
     "avoidPours",  # true, or names of nets
     *("document", "list", "schematic"),  # no arguments: they stand behind `args` in other calls
 }

@@ -64,6 +64,11 @@ TEST(simulated_fusion, DoesWhatItIsAskedToTheDocumentThatIsNamed) {
     EXPECT_EQ(typed["documentName"], Json("amp")) << typed;
     EXPECT_EQ(front()["activeDocument"], Json("case")) << "the user's tab comes back";
   }
+  Json both =
+      Json::object({{"documentId", id}, {"documentName", "amp"}, {"script", "result = app.activeDocument.name"}});
+  EXPECT_EQ(program.run("run_script", both)["data"]["result"], Json("amp")) << "as answers tell them";
+  both.set("documentName", "case");
+  EXPECT_EQ(program.run("run_script", both)["errorCode"], Json("bad_args"));
   const Json closed = program.run("close_document", Json::object({{"documentId", id}, {"save", "false"}}));
   EXPECT_EQ(closed["data"]["closed"], Json("amp")) << closed;
 }

@@ -43,6 +43,16 @@ def meant_in_front(app, args, kinds=None):
         yield
 
 
+def in_its_document(command, kinds=None):
+    """A command for what is in front, carried out in the document that `expectDocument` names."""
+
+    def run(app, args):
+        with meant_in_front(app, args, kinds):
+            return command(app, args)
+
+    return run
+
+
 def one_of_kinds(app, name, kinds=None):
     return named_documents.find_one(app, name, kinds) or _not_open(app, name)
 

@@ -5,10 +5,12 @@
                      is one component that stands so
     export_step      outputPath, documentName? (an electronics design, for its 3D board) -> path, fileSize
     export_stl       outputPath, documentName? -> path, fileSize
-    export_dxf       outputPath, sketch? (else the first) -> path, sketch. Board layers as DXF are another verb's work
+    export_dxf       outputPath, expectDocument?, sketch? (else the first) -> path, sketch. Board layers as DXF are
+                     another verb's work
     inspect_bodies   limit (200), documentName? -> bodies (how many), items [{name, component, sizeMm, minMm, maxMm,
                      volumeMm3, faces, visible}]
-    take_screenshot  outputPath?, width (1600), height (1000) -> path. Of an electronics editor: what it shows
+    take_screenshot  outputPath?, expectDocument?, width (1600), height (1000) -> path. Of an electronics
+                     editor: what it shows
 """
 
 import math
@@ -158,7 +160,7 @@ COMMANDS = {
     "import_step": import_step,
     "export_step": export_step,
     "export_stl": export_stl,
-    "export_dxf": export_dxf,
+    "export_dxf": documents.in_its_document(export_dxf, (documents.MODEL,)),
     "inspect_bodies": inspect_bodies,
-    "take_screenshot": take_screenshot,
+    "take_screenshot": documents.in_its_document(take_screenshot),
 }

@@ -1,8 +1,9 @@
 """Scripts and Fusion's text commands.
 
-    run_modeling_script   script -> result: what the script left in its variable `result`; beside data: output, the
-                          text that it printed. An exception: error, exception, traceback, output. ownStepIn? (a
-                          documentId): the script is the program's own step in its scratch, and no work
+    run_modeling_script   script, expectDocument? that it is meant for -> result: what the script left in its variable
+                          `result`; beside data: output, the text that it printed. An exception: error, exception,
+                          traceback, output. ownStepIn? (a documentId): the script is the program's own step in its
+                          scratch, and no work
     execute_text_command  command, expectDocument? that it is meant for, opens? (see as_opened.py) -> output: the text
                           that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
@@ -66,7 +67,7 @@ def list_text_commands(app, args):
 
 
 COMMANDS = {
-    "run_modeling_script": run_modeling_script,
+    "run_modeling_script": documents.in_its_document(run_modeling_script),
     "execute_text_command": execute_text_command,
     "list_text_commands": list_text_commands,
 }

@@ -2,8 +2,9 @@
 
     export_eagle_source  outputPath: a .sch, .brd or .lbr, which says what of the design is written; documentName?
                          -> path, backup (where a file is that was there before), fileSize
-    export_lbr           outputPath -> path, fileSize, preview: the library in front as an editor script. The preview
-                         begins with the script's EDIT lines, which name every symbol, footprint and component
+    export_lbr           outputPath, expectDocument? -> path, fileSize, preview: the library in front as an editor
+                         script. The preview begins with the script's EDIT lines, which name every symbol, footprint and
+                         component
 """
 
 import os
@@ -49,4 +50,7 @@ def export_lbr(app, args):
     return success({"path": path, "fileSize": os.path.getsize(path), "preview": preview})
 
 
-COMMANDS = {"export_eagle_source": export_eagle_source, "export_lbr": export_lbr}
+COMMANDS = {
+    "export_eagle_source": export_eagle_source,
+    "export_lbr": documents.in_its_document(export_lbr, documents.LIBRARIES),
+}
