@@ -72,7 +72,9 @@ TEST_F(Namesakes, KeepApartByTheirDocumentId) {
     if (c.verb == std::string_view("project_snapshot"))
       for (int file = 0; file < 2; ++file)
         EXPECT_TRUE(contains(read_file(answer["files"][file].as_text()).text, "U1")) << answer;
-    EXPECT_EQ(run(c.verb, c.args, "amp")["errorCode"], Json("ambiguous_document"));
+    if (fusion.has_company()) continue;  // there a test's names are turned into ids
+    const Json asks = run(c.verb, c.args, "amp");
+    EXPECT_EQ(asks["errorCode"], Json("ambiguous_document")) << asks;
   }
 }
 

@@ -21,5 +21,5 @@ def the_one(kind, asked, found, told, hint):
 
 
 def several_fit(kind, asked, candidates, hint):
-    error = f"'{asked}' fits {len(candidates)} {kind}s."
+    error = f"'{asked}' fits {len(candidates)} {kind.replace('_', ' ')}s."
     return Refused(f"ambiguous_{kind}", error, candidates=candidates, _hint=hint)
