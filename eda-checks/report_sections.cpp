@@ -44,13 +44,58 @@ std::string texts_of(const Json& record, std::initializer_list<std::string_view>
   return join(texts, " ");
 }
 
-/// One row for each record, `most` at most.
+constexpr std::size_t kMostInLine = 12, kMostAlike = 3;
+
+/// The first ones, and how many more there are.
+std::string some_of(const std::vector<std::string>& texts) {
+  const std::vector<std::string> first(
+      texts.begin(), texts.begin() + static_cast<std::ptrdiff_t>(std::min(texts.size(), kMostInLine)));
+  const std::size_t more = texts.size() - first.size();
+  return join(first, "; ") + (more > 0 ? fill(" and {} more", {std::to_string(more)}) : "");
+}
+
+/// Rows with one label are one with their number, where they are many.
+std::vector<Row> without_repeats(const std::vector<Row>& rows) {
+  std::vector<std::pair<std::string, std::vector<std::string>>> groups;
+  for (const Row& row : rows) {
+    const auto known = std::ranges::find(groups, row.label, [](const auto& group) { return group.first; });
+    (known == groups.end() ? groups.emplace_back(row.label, std::vector<std::string>()) : *known)
+        .second.push_back(row.value);
+  }
+  std::vector<Row> lines;
+  for (const auto& [label, values] : groups) {
+    if (values.size() > kMostAlike)
+      lines.push_back({fill("{}, {} times", {label, std::to_string(values.size())}), some_of(values)});
+    else
+      for (const std::string& value : values) lines.push_back({label, value});
+  }
+  return lines;
+}
+
+/// A row for each record, `most` at most. What is left out is counted.
 template <typename MakeRow>
 void add_rows(ReportSection& section, const Json& records, std::size_t most, MakeRow make_row) {
-  for (const Json& record : records.items()) {
-    if (most-- == 0) return;
-    section.rows.push_back(make_row(record));
-  }
+  std::vector<Row> rows;
+  for (const Json& record : records.items()) rows.push_back(make_row(record));
+  rows = without_repeats(rows);
+  const std::size_t more = rows.size() > most ? rows.size() - most : 0;
+  rows.resize(rows.size() - more);
+  std::ranges::move(rows, std::back_inserter(section.rows));
+  if (more > 0) section.rows.push_back({"not listed", fill("{} more", {std::to_string(more)})});
+}
+
+/// A finding of a review, which may stand for many.
+Row finding_row(const Json& finding, std::string label, std::string value) {
+  if (!finding.contains("count")) return {std::move(label), std::move(value)};
+  std::vector<std::string> subjects;
+  for (const Json& subject : finding["of"].items()) subjects.push_back(value_text(subject));
+  return {fill("{}, {} times", {label, value_text(finding["count"])}), some_of(subjects)};
+}
+
+/// What has only warnings has neither passed nor failed: they are to be read.
+Verdict verdict_on_findings(const Json& counts) {
+  if (counts["error"] != Json(0)) return Verdict::needs_work;
+  return counts["warning"].as_int() > 0 ? Verdict::info : Verdict::pass;
 }
 
 constexpr std::size_t kAll = static_cast<std::size_t>(-1);
@@ -128,16 +173,17 @@ ReportSection assembly_section(const Json& answer) {
 }
 
 ReportSection schematic_section(const Json& answer) {
+  const Json& counts = answer["counts"];
   ReportSection section{"Schematic review", fill("{} errors, {} warnings, {} pins on {} nets",
-                                                 {count_text(answer["errors"]), count_text(answer["warnings"]),
+                                                 {value_text(counts["error"]), value_text(counts["warning"]),
                                                   value_text(answer["pins"]), value_text(answer["nets"])})};
   for (const char* severity : {"errors", "warnings"}) {
-    add_rows(section, answer[severity], 30 - section.rows.size(), [](const Json& finding) {
+    add_rows(section, answer[severity], kAll, [](const Json& finding) {
       const std::string place = texts_of(finding, {"pin", "net", "ics"});
-      return Row{in_words(finding["check"]), place.empty() ? value_text(finding["message"]) : place};
+      return finding_row(finding, in_words(finding["check"]), place.empty() ? value_text(finding["message"]) : place);
     });
   }
-  section.verdict = verdict_on(answer["pins"], answer["ok"]);
+  section.verdict = answer["pins"] == Json(0) ? Verdict::info : verdict_on_findings(counts);
   return section;
 }
 
@@ -210,11 +256,11 @@ ReportSection review_section(const Json& answer) {
   ReportSection section{"Design review",
                         fill("{} errors, {} warnings, {} notes",
                              {value_text(counts["error"]), value_text(counts["warning"]), value_text(counts["info"])})};
-  add_rows(section, answer["findings"], 30, [](const Json& finding) {
-    return Row{fill("{} ({})", {in_words(finding["check"]), value_text(finding["severity"])}),
-               value_text(finding["message"])};
+  add_rows(section, answer["findings"], kAll, [](const Json& finding) {
+    return finding_row(finding, fill("{} ({})", {in_words(finding["check"]), value_text(finding["severity"])}),
+                       value_text(finding["message"]));
   });
-  section.verdict = counts["error"] == Json(0) ? Verdict::pass : Verdict::needs_work;
+  section.verdict = verdict_on_findings(counts);
   return section;
 }
 

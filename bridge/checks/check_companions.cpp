@@ -45,6 +45,11 @@ std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
   return {};
 }
 
+/// A board may have no schematic.
+std::optional<Json> unless_missing(std::optional<Json> failure) {
+  return failure && (*failure)["errorCode"] == Json("no_schematic") ? std::nullopt : failure;
+}
+
 }  // namespace
 
 FabRecord fab_record_for(const CheckRun& run, std::string_view vendor) {
@@ -102,6 +107,10 @@ std::optional<Json> add_schematic(CheckRun& run) {
   run.input.set("netlist", Json::object({{"nets", run.schematic["nets"]}}));
   return {};
 }
+
+std::optional<Json> add_sheet_parts_if_any(CheckRun& run) { return unless_missing(add_sheet_parts(run)); }
+
+std::optional<Json> add_schematic_if_any(CheckRun& run) { return unless_missing(add_schematic(run)); }
 
 std::optional<Json> add_bodies(CheckRun& run) {
   require_bodies(run);

@@ -33,6 +33,9 @@ std::optional<Json> add_missing_part_numbers(CheckRun& run);
 std::optional<Json> add_always_checked(CheckRun& run);
 std::optional<Json> add_sheet_parts(CheckRun& run);
 std::optional<Json> add_schematic(CheckRun& run);
+/// The same for checks that tell what they leave out.
+std::optional<Json> add_sheet_parts_if_any(CheckRun& run);
+std::optional<Json> add_schematic_if_any(CheckRun& run);
 std::optional<Json> add_bodies(CheckRun& run);
 std::optional<Json> require_bodies(CheckRun& run);
 std::optional<Json> add_report_companions(CheckRun& run);

@@ -150,8 +150,9 @@ class ManufacturingSet {
   }
 
   Json export_format(const std::string& format) {
-    if (format == "ipc2581") return handle_board_writer_export("export_ipc2581", request_for(format), context_);
-    if (format != "odb") return plain_failure(fill("{} is not a format here: odb or ipc2581", {format}));
+    if (format == "ipc2581" || format == "gencad")
+      return handle_board_writer_export("export_" + format, request_for(format), context_);
+    if (format != "odb") return plain_failure(fill("{} is not a format here: odb, ipc2581 or gencad", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");
     return live_module_call(context_, "export_odb", request);

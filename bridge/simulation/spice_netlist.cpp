@@ -57,6 +57,22 @@ bool may_run_other_programs(const std::string& line) {
   return !RE2::FullMatch(line, plain_model) || contains(model, "d_process") || contains(model, "d_cosim");
 }
 
+/// Resistors, capacitors and inductors with their value as ngspice reads it. Behind "10k 1%" and "100nF 50V" it would
+/// take the second number, it knows one of the two letters for micro, and a blank ends a number.
+std::string with_plain_value(const std::string& element) {
+  static const RE2 parts(R"(([RrCcLl]\S*\s+\S+\s+\S+\s+\d[\d.,]*)(.*))");
+  static const RE2 unit(R"(\s*((?:MEG|Meg|meg|[pnuµμmkKMGRr])?\d*(?:F|H|Ω|Ω|[Oo]hms?)?)($|[\s/±,;].*))");
+  static const RE2 rating(
+      R"((?i)^[\s/±,]*(?:\d[\d.]*\s?(?:%|V|m?W|m?A|ppm)|[XYZ]\d[A-Z]|C0G|NP0|0201|0402|0603|0805|1206|1210)($|[\s/,;]))");
+  std::string value, rest, letters;
+  if (!RE2::FullMatch(element, parts, &value, &rest)) return element;
+  RE2::FullMatch(std::string(rest), unit, &letters, &rest);
+  while (RE2::Replace(&rest, rating, "\\1")) {
+  }
+  for (const char* micro : {"µ", "μ"}) letters = replace_all(letters, micro, "u");
+  return std::string(trim(value + letters + rest));
+}
+
 /// The words up to a remark at the end of the line.
 std::vector<std::string> element_words(std::string_view line) { return split_words(line.substr(0, line.find(';'))); }
 
@@ -146,10 +162,11 @@ NetlistScan scan_netlist(std::string_view text) {
     } else if (is_one_of(command, {".op", ".tran", ".ac", ".dc", ".noise"})) {
       scan.analyses.push_back(line);
     } else {
-      scan.body.push_back(line);
+      const std::string plain = subcircuits == 0 ? with_plain_value(line) : line;
+      scan.body.push_back(plain);
       if (command == ".subckt") ++subcircuits;
       if (command == ".ends") subcircuits = std::max(subcircuits - 1, 0);
-      if (subcircuits == 0 && is_element(line)) scan.elements.push_back(line);
+      if (subcircuits == 0 && is_element(line)) scan.elements.push_back(plain);
     }
   }
   scan.nets = nets_of(scan.elements);

@@ -134,8 +134,12 @@ std::string powershell_literal(std::string_view text) {
 }
 
 std::string csv_cell(std::string_view text) {
-  const std::string cell = (text.starts_with('=') || text.starts_with('@') ? "'" : "") + std::string(text);
-  return cell.find_first_of(",\"\n\r") == std::string::npos ? cell : "\"" + replace_all(cell, "\"", "\"\"") + "\"";
+  // -5V and +3V3 are names, -2+3 is none.
+  constexpr std::string_view kOfNames = "0123456789.ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_";
+  const bool is_formula = contains("=@\t\r", text.substr(0, 1)) ||
+                          (contains("+-", text.substr(0, 1)) && text.find_first_not_of(kOfNames, 1) != text.npos);
+  const std::string cell = (!text.empty() && is_formula ? "'" : "") + std::string(text);
+  return cell.find_first_of(",;\t\"\n\r") == std::string::npos ? cell : "\"" + replace_all(cell, "\"", "\"\"") + "\"";
 }
 
 std::string url_component(std::string_view text) {

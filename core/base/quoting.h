@@ -26,8 +26,9 @@ std::string xml_unescape(std::string_view text);
 std::string eagle_word(std::string_view text);
 /// One PowerShell string: 'text', a quote inside doubled.
 std::string powershell_literal(std::string_view text);
-/// One cell of a CSV file, in quotes where it needs them. What begins with "=" or "@", which spreadsheets take for a
-/// formula, gets a "'" in front.
+/// One cell of a CSV file, in quotes where it holds what some program separates cells by. What a spreadsheet would
+/// take for a formula gets a "'" in front: all that begins with "=" or "@", and with "+" or "-" unless that is a number
+/// or a name.
 std::string csv_cell(std::string_view text);
 /// A part of an address: everything but A-Z a-z 0-9 - . _ ~ as %XX.
 std::string url_component(std::string_view text);

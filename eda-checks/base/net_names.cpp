@@ -136,6 +136,11 @@ std::optional<double> parse_capacitance(std::string_view value) {
   return amount && amount->has_unit ? std::optional(amount->number) : std::nullopt;
 }
 
+std::optional<double> parse_resistance(std::string_view value) {
+  const std::optional<Amount> amount = parse_amount(value);
+  return amount ? std::optional(amount->number) : std::nullopt;
+}
+
 bool amounts_differ(const std::vector<std::string>& values) {
   std::map<bool, double> first;  // with a unit, and without
   return std::ranges::any_of(values, [&](const std::string& value) {

@@ -47,8 +47,18 @@ std::string first_text(const Json& record, std::initializer_list<std::string_vie
   return {};
 }
 
+/// Whether both are one name, written with other signs between the words or in another case.
+bool same_name(std::string_view one, std::string_view other) {
+  const auto letters = [](std::string_view name) {
+    std::string kept = ascii_upper(name);
+    std::erase_if(kept, [](char c) { return (c >= ' ' && c < '0') || (c > '9' && c < 'A') || c == '_'; });
+    return kept;
+  };
+  return letters(one) == letters(other);
+}
+
 bool has_name(const Attributes::value_type& attribute, AttributeNames names) {
-  return std::ranges::any_of(names, [&](std::string_view name) { return ascii_iequals(attribute.first, name); });
+  return std::ranges::any_of(names, [&](std::string_view name) { return same_name(attribute.first, name); });
 }
 
 /// `params` is a list of {name, value} or one object.
@@ -184,7 +194,7 @@ std::string BomRecord::param(AttributeNames names) const {
   for (const std::string_view name : names) {
     for (const auto& [key, text] : params) {
       const std::string_view value = trim(text);
-      if (ascii_iequals(key, name) && !value.empty() && !value.starts_with('=') && !is_link(value) &&
+      if (same_name(key, name) && !value.empty() && !value.starts_with('=') && !is_link(value) &&
           !is_placeholder(value))
         return std::string(value);
     }

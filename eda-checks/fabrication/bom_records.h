@@ -27,30 +27,20 @@ bool is_bare_copper(std::string_view designator);
 /// Whether somebody solders it on: not copper of the board itself, whatever it is called, nor a part that isn't fitted.
 bool is_assembled(const BoardModel& board, const Component& component);
 
-/// Names of one attribute in different libraries, the preferred ones first.
+/// Names of one attribute in different libraries, the preferred ones first. Only letters and digits count, in any case:
+/// "Mfr Part #" is MFR_PART as well.
 using AttributeNames = std::span<const std::string_view>;
 
-inline constexpr std::string_view kMpnNames[] = {"MPN",
-                                                 "Manufacturer Part Number",
-                                                 "Manufacturer Part Number 1",
-                                                 "Mfr Part #",
-                                                 "Mfr. Part Number",
-                                                 "MFR PN",
-                                                 "MFR_PN",
-                                                 "MANUFACTURER_PART_NUMBER",
-                                                 "MANUFACTURER_PN",
-                                                 "Part Number",
-                                                 "PartNumber",
-                                                 "Part_Number"};
-inline constexpr std::string_view kManufacturerNames[] = {"Manufacturer", "Manufacturer 1", "Manufacturer Name", "Mfr",
-                                                          "MANUFACTURER_NAME"};
-inline constexpr std::string_view kMouserNames[] = {"Mouser Part #", "Mouser Part Number", "Mouser PN", "MOUSER_PN",
-                                                    "Mouser"};
-inline constexpr std::string_view kDigikeyNames[] = {"DigiKey Part #", "Digi-Key Part Number", "DigiKey Part Number",
-                                                     "Digikey PN",     "DIGIKEY_PN",           "DigiKey",
-                                                     "Digi-Key_PN"};
-inline constexpr std::string_view kLcscNames[] = {"LCSC Part #",   "LCSC",       "LCSC Part", "LCSC_PN",
-                                                  "JLCPCB Part #", "JLC Part #", "JLCPCB"};
+inline constexpr std::string_view kMpnNames[] = {"MPN",        "Manufacturer Part Number", "Manufacturer Part Number 1",
+                                                 "Mfr Part #", "Mfr Part Number",          "MFR PN",
+                                                 "Mfg Part #", "Manufacturer PN",          "Part Number"};
+inline constexpr std::string_view kManufacturerNames[] = {"Manufacturer", "Manufacturer 1", "Manufacturer Name", "Mfr"};
+inline constexpr std::string_view kMouserNames[] = {"Mouser Part #", "Mouser Part Number", "Mouser Part Number 1",
+                                                    "Mouser PN", "Mouser"};
+inline constexpr std::string_view kDigikeyNames[] = {"DigiKey Part #", "DigiKey Part Number", "DigiKey Part Number 1",
+                                                     "DigiKey PN", "DigiKey"};
+inline constexpr std::string_view kLcscNames[] = {"LCSC Part #",   "LCSC",       "LCSC Part Number",   "LCSC PN",
+                                                  "JLCPCB Part #", "JLC Part #", "JLCPCB Part Number", "JLCPCB"};
 inline constexpr std::string_view kValueNames[] = {"Value"};
 inline constexpr std::string_view kDescriptionNames[] = {"Description"};
 inline constexpr std::string_view kPackageNames[] = {"Package", "Case/Package"};

@@ -9,6 +9,7 @@
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/review/board_rules.h"
+#include "eda-checks/review/repeated_findings.h"
 
 namespace eda {
 namespace {
@@ -36,21 +37,22 @@ struct ReviewRule {
   CheckFindings (*find)(const ReviewData&);
 };
 
+/// The gravest first, within their severity: so they are answered.
 constexpr ReviewRule kRules[] = {
-    {"placeholder_values", Severity::error, "designator", none, placeholder_values},
-    {"single_pin_nets", Severity::warning, "net", none, single_pin_nets},
-    {"off_grid_components", Severity::info, "designator", without_grid, off_grid_components},
     {"duplicate_designators", Severity::error, "designator", none, duplicate_designators},
     {"components_outside_board_outline", Severity::error, "designator", without_outline,
      components_outside_board_outline},
-    {"components_near_board_edge", Severity::warning, "designator", without_outline, components_near_board_edge},
-    {"vendor_part_numbers", Severity::warning, "designator", without_sheet_parts, vendor_part_numbers},
-    {"missing_datasheets", Severity::info, "designator", without_sheet_parts, missing_datasheets},
+    {"placeholder_values", Severity::error, "designator", none, placeholder_values},
     {"schematic_placeholder_values", Severity::error, "designator", without_sheet_parts, schematic_placeholder_values},
-    {"disabled_design_rules", Severity::warning, "rule", without_rules, disabled_design_rules},
     {"missing_critical_rules", Severity::error, "rule", without_rules, missing_critical_rules},
-    {"duplicate_rule_priority", Severity::info, "rule", without_rules, duplicate_rule_priority},
+    {"disabled_design_rules", Severity::warning, "rule", without_rules, disabled_design_rules},
+    {"single_pin_nets", Severity::warning, "net", none, single_pin_nets},
+    {"components_near_board_edge", Severity::warning, "designator", without_outline, components_near_board_edge},
     {"components_without_footprint", Severity::warning, "designator", none, components_without_footprint},
+    {"vendor_part_numbers", Severity::warning, "designator", without_sheet_parts, vendor_part_numbers},
+    {"duplicate_rule_priority", Severity::info, "rule", without_rules, duplicate_rule_priority},
+    {"off_grid_components", Severity::info, "designator", without_grid, off_grid_components},
+    {"missing_datasheets", Severity::info, "designator", without_sheet_parts, missing_datasheets},
 };
 
 Json not_judged() {
@@ -63,7 +65,8 @@ Json not_judged() {
 }
 
 constexpr std::string_view kHint =
-    "Findings are errors first. skipped names the checks a missing companion stopped (pass sheetParts and rules for "
+    "The worst comes first; what holds for many parts is one finding with their count, and of whom. skipped names the "
+    "checks a missing companion stopped (pass sheetParts and rules for "
     "all of them); notImplemented names what this review does not judge, so silence there is not a clean board.";
 
 std::vector<const Component*> placed_components(const BoardModel& board) {
@@ -139,9 +142,7 @@ Json engine_review_board(const CheckInput& input) {
       all.push_back({&rule, severity, std::move(finding)});
     }
   }
-  std::stable_sort(all.begin(), all.end(), [](const Found& a, const Found& b) {
-    return std::tie(a.severity, a.rule->id) < std::tie(b.severity, b.rule->id);
-  });
+  std::ranges::stable_sort(all, {}, &Found::severity);
 
   Json findings = Json::array();
   std::array<int, 3> counts{};
@@ -150,7 +151,7 @@ Json engine_review_board(const CheckInput& input) {
     ++counts[static_cast<std::size_t>(found.severity)];
   }
   return Json::object({{"success", true},
-                       {"findings", findings},
+                       {"findings", without_repeats(findings)},
                        {"counts", Json::object({{"error", counts[0]}, {"warning", counts[1]}, {"info", counts[2]}})},
                        {"checks", checks},
                        {"skipped", skipped},

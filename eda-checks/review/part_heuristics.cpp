@@ -37,8 +37,10 @@ bool is_i2c_name(std::string_view net) {
     if (!in_word) c = ' ';
   }
   const std::vector<std::string> words = split(name, " ");
-  return std::any_of(words.begin(), words.end(),
-                     [](const std::string& word) { return word.starts_with("SDA") || word.starts_with("SCL"); });
+  return std::any_of(words.begin(), words.end(), [](const std::string& word) {  // SCLK is a clock of SPI
+    return (word.starts_with("SDA") || word.starts_with("SCL")) &&
+           word.find_first_not_of("0123456789", 3) == std::string::npos;
+  });
 }
 
 bool is_i2c_line(const SchNet& net) {
@@ -47,12 +49,27 @@ bool is_i2c_line(const SchNet& net) {
          });
 }
 
+/// A rail, or what a pin feeds for both lines of a bus.
+bool feeds_pullups(const Schematic& schematic, const SchNet& net) {
+  const auto is_supply = [](const SchNet* end) { return end->supply; };
+  if (std::ranges::any_of(schematic.line_of(net), is_supply)) return true;
+  std::set<const SchNet*> lines;
+  for (const TwoPinPart& resistor : schematic.two_pin_parts_on_net(net, PartRole::resistor))
+    if (is_i2c_line(*resistor.other_net)) lines.insert(resistor.other_net);
+  return !net.ground && !is_i2c_line(net) && lines.size() > 1;
+}
+
 void check_i2c_pullups(const Schematic& schematic, SchFindings& findings) {
+  std::set<const SchNet*> checked;
   for (const SchNet& net : schematic.nets()) {
-    if (!is_wired(&net) || !is_i2c_line(net)) continue;
-    const std::vector<TwoPinPart> resistors = schematic.two_pin_parts_on_net(net, PartRole::resistor);
-    const bool pulled_up = std::any_of(resistors.begin(), resistors.end(),
-                                       [](const TwoPinPart& resistor) { return resistor.other_net->supply; });
+    if (!is_wired(&net) || !is_i2c_line(net) || checked.contains(&net)) continue;
+    const std::set<const SchNet*> line = schematic.line_of(net);
+    checked.insert(line.begin(), line.end());
+    const bool pulled_up = std::ranges::any_of(line, [&](const SchNet* part_of_it) {
+      return std::ranges::any_of(
+          schematic.two_pin_parts_on_net(*part_of_it, PartRole::resistor),
+          [&](const TwoPinPart& resistor) { return feeds_pullups(schematic, *resistor.other_net); });
+    });
     if (pulled_up) continue;
     std::set<std::string> refs;
     for (const SchNode& node : net.nodes) refs.insert(node.designator);
@@ -114,9 +131,17 @@ bool has_series_resistor(const SchPart& led) {
   });
 }
 
+/// An addressable LED drives itself.
+bool takes_data(const SchPart& led) {
+  return std::ranges::any_of(led.pins, [](const SchPin* pin) {
+    return is_one_of(normalize_pin_name(pin->name),
+                     {"DIN", "DI", "DO", "DOUT", "DATA", "DATAIN", "DATAOUT", "DATA_IN", "DATA_OUT", "SDI", "SDO"});
+  });
+}
+
 void check_led_resistor(const Schematic& schematic, SchFindings& findings) {
   for (const auto& [designator, part] : schematic.parts()) {
-    if (part.role != PartRole::led || has_series_resistor(part)) continue;
+    if (part.role != PartRole::led || takes_data(part) || has_series_resistor(part)) continue;
     std::vector<std::string> nets;
     for (const SchPin* pin : part.pins) {
       if (pin->net) nets.push_back(pin->net->name);

@@ -1,5 +1,7 @@
 #include "eda-checks/review/schematic.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <set>
 
@@ -42,13 +44,22 @@ constexpr PinTypeName kPinTypeNames[] = {
 constexpr std::string_view kPinTypeCodes[] = {"input",   "io",  "output",       "open_collector",
                                               "passive", "hiz", "open_emitter", "power"};
 
-/// 3.3V and 1.8V_IO, which `is_power_net` takes for no rails.
-bool is_decimal_voltage(std::string_view net) {
-  constexpr std::string_view kDigits = "0123456789";
-  const std::size_t point = net.find_first_not_of(kDigits);
-  if (point == 0 || point == std::string_view::npos || net[point] != '.') return false;
-  const std::size_t unit = net.find_first_not_of(kDigits, point + 1);
-  return unit != std::string_view::npos && unit > point + 1 && (net[unit] == 'V' || net[unit] == 'v');
+/// 3.3V, P3V3 and 3V3/2.4A, which `is_power_net` takes for no rails.
+bool begins_with_voltage(std::string_view net) {
+  static const RE2 voltage(R"((?i)^P?\d+(?:\.\d+)?V)");
+  return RE2::PartialMatch(net, voltage);
+}
+
+constexpr double kMostSeriesOhms = 100;
+
+/// Whether the nets of its pins are one line.
+bool is_link(const SchPart& part) {
+  const std::string prefix = designator_prefix(part.designator);
+  if (prefix == "SJ" || contains(ascii_lower(part.value + part.lib_ref), "jumper")) return part.pins.size() <= 3;
+  if (part.pins.size() != 2) return false;
+  if (part.role == PartRole::resistor)
+    return parse_resistance(part.value).value_or(kMostSeriesOhms + 1) <= kMostSeriesOhms;
+  return is_one_of(prefix, {"L", "FB", "FL"});
 }
 
 bool has_pin_named(const SchPart& part, std::initializer_list<std::string_view> names, std::string_view type = {}) {
@@ -136,7 +147,7 @@ void Schematic::read_nodes() {
     }
     const bool supplied = std::any_of(net.nodes.begin(), net.nodes.end(),
                                       [](const SchNode& node) { return node.pin && node.pin->type == "supply"; });
-    net.supply = !net.ground && (supplied || is_power_net(net.name) || is_decimal_voltage(net.name));
+    net.supply = !net.ground && (supplied || is_power_net(net.name) || begins_with_voltage(net.name));
   }
 }
 
@@ -165,6 +176,22 @@ std::vector<const SchPart*> Schematic::caps_to_ground(const SchNet& net) const {
     if (capacitor.other_net->ground) capacitors.push_back(capacitor.part);
   }
   return capacitors;
+}
+
+std::set<const SchNet*> Schematic::line_of(const SchNet& net) const {
+  std::set<const SchNet*> line{&net};
+  std::vector<const SchNet*> ends{&net};
+  while (!ends.empty()) {
+    const SchNet& end = *ends.back();
+    ends.pop_back();
+    if (end.supply || end.ground) continue;
+    for (const SchNode& node : end.nodes) {
+      if (!node.part || !is_link(*node.part)) continue;
+      for (const SchPin* pin : node.part->pins)
+        if (pin->net && line.insert(pin->net).second) ends.push_back(pin->net);
+    }
+  }
+  return line;
 }
 
 Json no_sheet_parts() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -70,6 +71,9 @@ class Schematic {
   /// In designator order.
   std::vector<TwoPinPart> two_pin_parts_on_net(const SchNet& net, PartRole role) const;
   std::vector<const SchPart*> caps_to_ground(const SchNet& net) const;
+  /// The net and all that are one line with it: behind jumpers, ferrites and resistors of up to 100 ohm. It ends at
+  /// supplies and ground.
+  std::set<const SchNet*> line_of(const SchNet& net) const;
 
  private:
   void read_pins();

@@ -9,6 +9,7 @@
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/review/repeated_findings.h"
 #include "eda-checks/review/schematic_rules.h"
 
 namespace eda {
@@ -19,7 +20,8 @@ constexpr std::string_view kHint =
     "unannotated or used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC "
     "supply with no capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its "
     "capacitors, a no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk "
-    "capacitor). Each design finding has message and fix. Pin types come from the symbols: a passive pin is never "
+    "capacitor). Each design finding has message and fix; what holds for many is one "
+    "finding with their count, and of whom. Pin types come from the symbols: a passive pin is never "
     "'undriven'. Fix on the sheets (sch_connect, sch_place_part), then update_pcb.";
 
 using Names = std::set<std::string_view>;
@@ -155,11 +157,12 @@ Json engine_schematic_review(const CheckInput& input) {
   }
   const Schematic schematic(*sheet_parts, member_or_self(netlist, "nets"));
   SchFindings findings;
-  review_part_heuristics(schematic, findings);
-  check_unconnected_pins(schematic, findings);
-  for (const SchNet& net : schematic.nets()) check_net(net, findings);
-  const Json decoupling = check_decoupling(schematic, findings);
+  // The gravest first, within their severity: so they are answered. Many pins are unused on purpose.
   check_shorted_nets(netlist["names"], findings);
+  const Json decoupling = check_decoupling(schematic, findings);
+  review_part_heuristics(schematic, findings);
+  for (const SchNet& net : schematic.nets()) check_net(net, findings);
+  check_unconnected_pins(schematic, findings);
   const Json& drawing = engine_companion(input, "sheetDrawing");
   for (Json& finding : review_drawing(member_or_self(drawing, "sheets").items())) {
     findings.add(Severity::warning, std::move(finding));
@@ -167,9 +170,12 @@ Json engine_schematic_review(const CheckInput& input) {
 
   Json answer = Json::object({{"pins", schematic.pins().size()},
                               {"nets", schematic.nets().size()},
-                              {"errors", findings[Severity::error]},
-                              {"warnings", findings[Severity::warning]},
-                              {"infos", findings[Severity::info]},
+                              {"counts", Json::object({{"error", findings[Severity::error].size()},
+                                                       {"warning", findings[Severity::warning].size()},
+                                                       {"info", findings[Severity::info].size()}})},
+                              {"errors", without_repeats(findings[Severity::error])},
+                              {"warnings", without_repeats(findings[Severity::warning])},
+                              {"infos", without_repeats(findings[Severity::info])},
                               {"decoupling", decoupling},
                               {"ok", findings[Severity::error].empty()},
                               {"drawingChecked", !drawing.is_null()}});

@@ -7,6 +7,11 @@ _ACROSS = {"left": 0, "center": 1, "right": 2}
 _UP = {"bottom": 1, "center": 2, "top": 3}
 
 
+def _in_ascii(text):
+    """Readers take other letters for those of their own code page, unless they are written so."""
+    return "".join(letter if letter.isascii() else f"\\U+{ord(letter):04X}" for letter in text)
+
+
 class DxfFile:
     def __init__(self, layer, units="mm"):
         self._layer = layer
@@ -36,7 +41,7 @@ class DxfFile:
     def content(self):
         header = [0, "SECTION", 2, "HEADER", 9, "$ACADVER", 1, "AC1009", 9, "$INSUNITS", 70, self._code, 0, "ENDSEC"]
         lines = [*header, 0, "SECTION", 2, "ENTITIES", *self._lines, 0, "ENDSEC", 0, "EOF"]
-        return "".join(f"{line}\n" for line in lines)
+        return "".join(f"{_in_ascii(str(line))}\n" for line in lines)
 
     def _begin(self, kind, *more):
         self.entities += 1

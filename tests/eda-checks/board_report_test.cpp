@@ -65,14 +65,15 @@ TEST(board_report, JudgesTheDrc) {
   }
 }
 
-TEST(board_report, ShowsAtMostThirtyViolationsWithTheirPlace) {
+TEST(board_report, ShowsAtMostThirtyRulesThatAreViolated) {
   Json input = json("{'board': {}, 'drc': {'errors': 45, 'violations': []}}");
-  for (int i = 0; i < 45; ++i) {
-    input.member("drc").member("violations").push_back(json("{'rule': 'Clearance', 'layer': 'F.Cu', 'at': [1.5, 2]}"));
-  }
+  Json& violations = input.member("drc").member("violations");
+  for (int i = 0; i < 13; ++i) violations.push_back(json("{'rule': 'Width', 'layer': 'F.Cu', 'at': [1.5, 2]}"));
+  for (int i = 0; i < 32; ++i) violations.push_back(Json::object({{"rule", "R" + std::to_string(i)}, {"layer", "X"}}));
   const std::string page = run("board_report", input)["text"].as_text();
-  const std::string row = "<tr><th>Clearance</th><td>F.Cu 1.5, 2</td></tr>";
-  EXPECT_EQ(split(page, row).size(), 31u);
+  EXPECT_TRUE(contains(page, "<tr><th>Width, 13 times</th><td>F.Cu 1.5, 2; ")) << page;
+  EXPECT_EQ(split(page, "<td>X</td></tr>").size(), 30u);
+  EXPECT_TRUE(contains(page, "<tr><th>not listed</th><td>3 more</td></tr>"));
 }
 
 // Whoever fills in a board's title or picture must not write the page.

@@ -31,9 +31,14 @@ const SectionCase kCases[] = {
     {"schematic_review",
      "{'ok': false, 'errors': [{'check': 'short', 'net': 'A'}], 'warnings': [{'check': 'open', 'ics': ['U1', 'U2'], "
      "'pin': 'U1.3'}, {'check': 'led', 'nets': ['A'], 'message': 'no resistor'}],"
-     " 'pins': 12, 'nets': 4}",
+     " 'counts': {'error': 1, 'warning': 2}, 'pins': 12, 'nets': 4}",
      "Schematic review", "1 errors, 2 warnings, 12 pins on 4 nets", Verdict::needs_work,
      "short: A | open: U1.3 U1, U2 | led: no resistor"},
+    {"schematic_review",
+     "{'ok': true, 'errors': [], 'warnings': [{'check': 'no_decoupling', 'net': 'VCC'}, {'check': 'unconnected_pin', "
+     "'count': 14, 'of': [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]}], 'counts': {'error': 0, 'warning': 15}}",
+     "Schematic review", "0 errors, 15 warnings,  pins on  nets", Verdict::info,
+     "no decoupling: VCC | unconnected pin, 14 times: 1; 2; 3; 4; 5; 6; 7; 8; 9; 10; 11; 12 and 2 more"},
     {"pin_pad_check",
      "{'ok': true, 'matching': 1, 'partsChecked': 2, 'mismatches': [{'ref': 'U1', 'pinsWithoutPad': ['3'], "
      "'padsWithoutPin': []}]}",
@@ -64,7 +69,7 @@ const SectionCase kCases[] = {
     {"review_board",
      "{'counts': {'error': 0, 'warning': 1, 'info': 0}, 'findings': [{'check': 'c', 'severity': 'warning', 'message': "
      "'m'}]}",
-     "Design review", "0 errors, 1 warnings, 0 notes", Verdict::pass, "c (warning): m"},
+     "Design review", "0 errors, 1 warnings, 0 notes", Verdict::info, "c (warning): m"},
     {"review_board", "{}", "Design review", " errors,  warnings,  notes", Verdict::needs_work, ""},
     {"impedance", "{'success': false, 'error': 'the stack has no layers'}", "Controlled impedance",
      "not run: the stack has no layers", Verdict::info, ""},

@@ -43,6 +43,11 @@ class Dxf(BoardTest):
                 text = self.write("21")[1][0][0][1]
                 self.assertEqual((text[50][0], text[72][0]), (angle, across))
 
+    def test_texts_keep_their_letters(self):
+        """An R12 file has no letters beyond ASCII, only their codes."""
+        self.open("amp.brd", BOARD.replace(">AMP<", ">10\u00b5F 5\u03a9<"))
+        self.assertEqual(self.write("21")[1][0][0][1][1][0], "10\\U+00B5F 5\\U+03A9")
+
     def test_contours_join_lines(self):
         self.assertEqual(len(self.write("20")[1][0]), 4)
         ((kind, facts),) = self.write("20", contours=True)[1][0]

@@ -30,13 +30,13 @@ class Manufacturing : public OpenDesign {
 TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   into_folder("export_manufacturing", R"({"silkPrep": false, "formats": ["odb"]})");
   ASSERT_EQ(write_file(folder / "bom/costs.txt", "the caller's"), "");
-  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581"]})");
+  const Json set = into_folder("export_manufacturing", R"({"formats": ["odb", "ipc2581", "gencad"]})");
   EXPECT_TRUE(set["success"].is_true()) << set;
   EXPECT_TRUE(set["errorCode"].is_null());
   EXPECT_EQ(json_text(set["files"]),
             R"(["assembly/amp-cpl-jlcpcb.csv","assembly/amp-pos-back.csv","assembly/amp-pos-front.csv",)"
             R"("bom/bom-digikey.csv","bom/bom-jlcpcb.csv","bom/bom-mouser.csv","bom/bom.csv","bom/costs.txt",)"
-            R"("bom/cpl-jlcpcb.csv","gerber/amp-gerbers.zip","ipc2581/amp.xml","odb/amp.odb.tgz"])");
+            R"("bom/cpl-jlcpcb.csv","gencad/amp.cad","gerber/amp-gerbers.zip","ipc2581/amp.xml","odb/amp.odb.tgz"])");
   EXPECT_GT(set["steps"]["silkPrep"]["moved"].as_int(), 0);
   EXPECT_TRUE(set["mutated"].is_true());
   EXPECT_GE(set["steps"]["bom"]["fittedParts"].as_int(), 4);
@@ -48,7 +48,7 @@ TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   EXPECT_EQ(failed["errorCode"], Json("manufacturing_incomplete"));
   EXPECT_EQ(json_text(failed["issues"]),
             R"([{"from":"export_gerbers","what":"CAM is busy"},)"
-            R"({"from":"export_step","what":"step is not a format here: odb or ipc2581"}])");
+            R"({"from":"export_step","what":"step is not a format here: odb, ipc2581 or gencad"}])");
   EXPECT_EQ(failed["files"], set["files"]);
 }
 

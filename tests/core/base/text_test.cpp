@@ -49,6 +49,14 @@ TEST(quoting, KeepsTextsInsideTheirLanguage) {
   EXPECT_EQ(py_literal(*parse_json(R"({"a":[1,2.0,true,null,"x"]})")), "{'a': [1, 2.0, True, None, 'x']}");
 }
 
+TEST(csv_cell, IsNoFormulaAndOneCellInEveryProgram) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"", ""},           {"10k", "10k"},       {"+3V3", "+3V3"},   {"-5", "-5"},
+      {"-2+3", "'-2+3"},  {"=1", "'=1"},        {"@SUM", "'@SUM"},  {"+cmd|' /C x'!A0", "'+cmd|' /C x'!A0"},
+      {"a;b", "\"a;b\""}, {"a\tb", "\"a\tb\""}, {"1,2", "\"1,2\""}, {"-\"x\"", "\"'-\"\"x\"\"\""}};
+  for (const auto& [text, cell] : cases) EXPECT_EQ(csv_cell(text), cell) << text;
+}
+
 TEST(hashes, MatchKnownValues) {
   EXPECT_EQ(siphash13("a\xFF"), 8186225505942432243u);
   EXPECT_EQ(siphash13("0123456789abcdef\xFF"), 4385730782170763467u);

@@ -48,6 +48,10 @@ const LineCase kLines[] = {
      "{'designator': 'R1', 'params': {'MPN': '=X', 'Part Number': ' A '}}, "
      "{'designator': 'R2', 'params': {'MPN': 'A'}}",
      "[R1,R2]"},
+    {"names of attributes as others write them",
+     "{'designator': 'R1', 'params': {'MANUFACTURER_PART_NUMBER': 'A', 'MOUSER_PART_NUMBER': 'M'}}, {'designator': "
+     "'R2', 'params': {'Mfr. Part-Number': 'A', 'DIGI-KEY_PART_NUMBER_1': 'D'}}",
+     "[R1,R2]"},
     {"gates of one chip, and parts without a number yet",
      "{'designator': 'u1'}, {'designator': 'U1'}, {'designator': 'R?'}, {'designator': ''}, {}", "[u1]"},
     {"two shop numbers are two parts",

@@ -99,6 +99,19 @@ const Case kPartCases[] = {
      {"R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
      {"SDA: R1.1 U1.1", "SCL: R2.1 U1.2", "3.3V: R1.2 J1.1", "GND: R2.2 J1.2"},
      {"warning i2c_pullups: I2C line SCL has no pull-up resistor to a supply rail"}},
+    {"pull-ups on rails of other names, behind 0 ohm and a jumper, and on what a pin feeds",
+     {"U1 | 1 SDA io, 2 SCL io", "U2 | 1 SDA io, 2 SCL io", "U3 | 1 SDA io, 2 SCL io, 3 PW io",
+      "R1 10k | 1 A pas, 2 B pas", "R2 10k | 1 A pas, 2 B pas", "R3 2k2 | 1 A pas, 2 B pas",
+      "R4 2k2 | 1 A pas, 2 B pas", "R5 0 | 1 A pas, 2 B pas", "SJ1 | 1 A pas, 2 B pas", "R6 3k3 | 1 A pas, 2 B pas",
+      "R7 3k3 | 1 A pas, 2 B pas"},
+     {"A: U1.1 R1.1", "B: U1.2 R2.1", "P3V3: R1.2 J1.1", "3V3/2.4A: R2.2 J1.2 SJ1.2", "C: U2.1 R5.1", "C2: R5.2 R3.1",
+      "D: U2.2 R4.1", "JUMPED: R3.2 R4.2 SJ1.1", "E: U3.1 R6.1", "F: U3.2 R7.1", "BUS_PW: U3.3 R6.2 R7.2"},
+     {}},
+    {"the clock of another bus", {"U1 | 1 SCLK io", "U2 | 1 CK io"}, {"SPI_SCLK: U1.1 U2.1"}, {}},
+    {"an addressable LED",
+     {"LED1 WS2812B | 1 VDD io, 2 DOUT io, 3 VSS io, 4 DIN io"},
+     {"5V: LED1.1 J1.1", "N: LED1.2 J1.2", "GND: LED1.3 J1.3", "M: LED1.4 J1.4"},
+     {}},
     {"reset pins that float",
      {"U1 | 1 ~{RESET} in, 2 !CE! in, 3 RESET out"},
      {"N: U1.1", "M: U1.3 J1.1"},
@@ -117,8 +130,8 @@ const Case kPartCases[] = {
     {"a regulator without its capacitors",
      {"U1 AMS1117-3.3 | 1 GND power, 2 VOUT supply, 3 VIN power"},
      {"GND: U1.1 J1.1", "OUT: U1.2 J1.2", "IN: U1.3 J1.3"},
-     {"warning regulator_caps: Regulator U1 has no input capacitor on IN",
-      "warning regulator_caps: Regulator U1 has no output capacitor on OUT", "warning no_decoupling: IN [\"U1\"]"}},
+     {"warning no_decoupling: IN [\"U1\"]", "warning regulator_caps: Regulator U1 has no input capacitor on IN",
+      "warning regulator_caps: Regulator U1 has no output capacitor on OUT"}},
     {"a regulator by its pins, with too little on its output and on the rail",
      {"U1 | 1 V_IN power, 2 VOUT supply, 3 V~IN power", "C1 100n | 1 A pas, 2 B pas", "C2 TBD | 1 A pas, 2 B pas"},
      {"GND: C1.2 C2.2", "OUT: U1.2 C1.1", "VCC: U1.1 U1.3 C2.1"},
@@ -186,6 +199,15 @@ TEST(schematic_review, AsksForWhatIsMissing) {
   EXPECT_TRUE(run("schematic_review", json("{}"))["error"].as_text().starts_with("pass the sheets' parts"));
   EXPECT_EQ(run("schematic_review", json("{'sheetParts': []}"))["error"].as_text(),
             "pass the compiled netlist ({nets: {net: [\"U1.8\", ...]}}) as netlist");
+}
+
+TEST(schematic_review, ListsTheWorstFirstAndRepeatsOnce) {
+  const Json answer =
+      run("schematic_review", schematic({"U1 | 1 A io, 2 B io, 3 C io, 4 D io, 5 VDD power"}, {"VBAT2: U1.5 J1.1"}));
+  ASSERT_EQ(answer["warnings"].size(), 2u) << answer;
+  EXPECT_EQ(answer["warnings"][0]["check"], Json("no_decoupling"));
+  EXPECT_EQ(plain(answer["warnings"][1]), "{check:unconnected_pin,of:[U1.1 A,U1.2 B,U1.3 C,U1.4 D],count:4}");
+  EXPECT_EQ(plain(answer["counts"]), "{error:0,warning:5,info:1}");
 }
 
 struct DrawingCase {

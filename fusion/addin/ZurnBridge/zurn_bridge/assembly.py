@@ -55,5 +55,5 @@ def middle_of_pads(package):
 
 
 def table_cell(text):
-    """Spreadsheets take what begins so for a formula."""
-    return "'" + text if text.startswith(("=", "@")) else text
+    """With a "'" in front of what spreadsheets would take for a formula. -5V and +3V3 are names, -2+3 is none."""
+    return "'" + text if re.match(r"[=@\t\r]|[+-].*[^\w.]", text, re.ASCII | re.DOTALL) else text
