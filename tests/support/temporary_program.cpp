@@ -26,7 +26,7 @@ TemporaryProgram::TemporaryProgram(const Simulator& fusion) : program_(make_prog
 
 Json TemporaryProgram::run(std::string_view verb, Json args) const {
   if (fusion_ && fusion_->has_company())
-    for (const char* named : {"expectDocument", "documentName"})
+    for (const char* named : {"expectDocument", "documentName", "project", "projectPath"})
       if (const Json own = open_document(args[named].as_text()); !own.is_null()) args.set(named, own);
   return router_->run(verb, args);
 }

@@ -24,7 +24,11 @@ class ManagedLibraryTest : public testing::Test {
   }
   void open_saved_library() const {
     fusion.control("open_document", library_file("parts"));
-    EXPECT_TRUE(program.run("save_to_cloud", Json::object({{"name", "parts"}}))["success"].is_true());
+    save_library();
+  }
+  void save_library() const {
+    const Json saved = program.run("save_to_cloud", Json::object({{"documentName", "parts"}, {"name", "parts"}}));
+    EXPECT_TRUE(saved["success"].is_true()) << saved;
   }
   Json run(const char* verb, const char* args = "{}") const { return program.run(verb, *parse_json(args)); }
   bool is_modified() const { return fusion.control("documents")["documents"][1]["modified"].is_true(); }
@@ -42,7 +46,7 @@ TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
   EXPECT_EQ(unsaved["errorCode"].as_text(), "not_in_hub");
   EXPECT_EQ(json_text(unsaved["openDocuments"]), R"(["Untitled","parts"])");
   EXPECT_EQ(run("managed_library_push")["remedyVerb"].as_text(), "fusion_save_to_cloud");
-  program.run("save_to_cloud", Json::object({{"name", "parts"}}));
+  save_library();
 
   EXPECT_EQ(run("managed_library_push")["errorCode"].as_text(), "not_linked_yet");
   const Json created = run("managed_library_create");
@@ -107,7 +111,7 @@ TEST_F(ManagedLibraryTest, IsCreatedAfterAnAttemptThatFusionRefused) {
   run("managed_library_link", R"({"name":"other","onUpdatePrompt":"merge"})");
   run("managed_library_unlink");
   EXPECT_EQ(run("managed_library_create")["alerts"].size(), 1) << "it has unsaved changes";
-  EXPECT_TRUE(run("save_to_cloud", R"({"name":"merged"})")["success"].is_true());
+  EXPECT_TRUE(run("save_to_cloud", R"({"documentName":"parts","name":"merged"})")["success"].is_true());
   const Json created = run("managed_library_create");
   EXPECT_TRUE(created["success"].is_true()) << created;
 }
