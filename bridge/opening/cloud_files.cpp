@@ -33,19 +33,9 @@ constexpr const char* kOpeningHint =
     "referenced parts and take longer). Poll fusion_get_app_state until activeDocument is the file. Pass {\"wait\": "
     "true} to block instead.";
 
-bool names_no_file(const Json& answer) {
-  const std::string error = lower(answer["error"].as_text());
-  return contains(error, "not found") || contains(error, "no file") || contains(error, "could not find");
-}
-
-/// A design, its schematic and its 3D model share one name, and the design is what callers mean.
-Json open_design_first(const Json& args, HandlerContext& context) {
-  Json design = args;
-  design.set("fileExtension", "fprj");
-  Json answer = context.addin("open_cloud_file", design);
-  if (!answer["success"].is_true() && names_no_file(answer)) return context.addin("open_cloud_file", args);
-  answer.set("openedDesign", true);
-  return answer;
+/// As against one of its files, or a 3D model of that name.
+bool is_design(const Json& opened) {
+  return opened["productType"] == Json("EcadDesignProductType") || opened["opening"]["fileExtension"] == Json("fprj");
 }
 
 void report_blocking_dialogs(Json& reply, HandlerContext& context) {
@@ -121,9 +111,9 @@ Json open_in_background(const CloudFile& file, HandlerContext& context) {
 }  // namespace
 
 Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
-  const bool is_exact = !text_arg(args, "fileExtension").empty() || arg_str(args, "fileId") || arg_str(args, "urn");
-  Json reply = is_exact ? context.addin("open_cloud_file", args) : open_design_first(args, context);
+  Json reply = context.addin("open_cloud_file", args);
   const bool opened = reply["success"].is_true();
+  if (is_design(reply["data"])) reply.set("openedDesign", true);
   if (!opened) report_blocking_dialogs(reply, context);
   reply.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, opened ? 2 : 1));
   return reply;

@@ -498,6 +498,15 @@ class Cloud(CommandsTest):
         saved = self.ask("save_to_cloud", folderPath="Audio", nextVersionOf=audio["fileId"])
         self.assertEqual((saved["fileId"], saved["versionNumber"]), (audio["fileId"], 2))
 
+    def test_of_projects_that_share_a_name_one_is_asked_for(self):
+        for name in ("Audio", "audio"):
+            self.app.data.dataProjects.add(name)
+        self.open("amp.sch", SCHEMATIC_FILE)
+        refusal = self.refused("save_to_cloud", projectName="AUDIO")
+        self.assertEqual(refusal["errorCode"], "ambiguous_project")
+        wanted = refusal["candidates"][1]
+        self.assertEqual(self.ask("save_to_cloud", projectName=wanted["id"])["project"], wanted["name"])
+
     def test_a_design_is_saved_whole_whatever_shows_it(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         self.ask("show_2d_board")

@@ -6,6 +6,7 @@ import adsk
 
 from . import clock
 from .open_documents import folder_of
+from .refusals import the_one
 from .replies import CommandFailed
 
 ELECTRONICS_DESIGNS = ("fprj", "fsch", "fbrd")
@@ -26,17 +27,26 @@ def projects(app):
 
 
 def project(app, name=None):
-    """The project of that name; without a name the active one."""
+    """The project of that name, or with that id; without a name the active one."""
     if not name:
         return app.data.activeProject
-    found = next((project for project in projects(app) if project.name.casefold() == name.strip().casefold()), None)
+    wanted = name.strip()
+    everywhere = [(hub, one) for hub in hubs(app) for one in hub.dataProjects]
+    named = [pair for pair in everywhere if wanted in (pair[1].id, pair[1].name)]
+    named = named or [pair for pair in everywhere if pair[1].name.casefold() == wanted.casefold()]
+    found = the_one("project", name, named, _project_row, "Pass the id of the one that you mean as projectName.")
     if not found:
         raise CommandFailed(
             f"No project named '{name}' in this Autodesk hub.",
             "project_not_found",
             "fusion_list_cloud_projects shows the exact names.",
         )
-    return found
+    return found[1]
+
+
+def _project_row(found):
+    hub, one = found
+    return {"id": one.id, "name": one.name, "hub": hub.name}
 
 
 def path_parts(path):

@@ -7,7 +7,8 @@
     open_by_urn      urn, intent? "electronics": when the file is a 3D model, the design of the same name beside it
     open_cloud_file  fileId or urn; or fileName, projectName? (else all), folderPath?, fileExtension? ("fprj" is a
                      design); wait? false answers before the file is open. A name that files in several folders have
-                     is refused; complete false tells that not all folders could be looked at
+                     is refused, unless one of them is a design; complete false tells that not all folders could be
+                     looked at
     open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
 
 All answer activeDocument and activeWorkspace, and of the document that was opened documentId, documentName and
@@ -114,8 +115,9 @@ def file_by_name(app, args):
     designs = {}  # whose files share folder and name
     for file in named(str) or named(str.casefold):
         designs.setdefault((file.parentFolder.id, file.name), []).append(file)
-    designs = [design_first(files) for files in designs.values()]
-    found = the_one("cloud_file", name, designs, cloud.place_row, WHICH_FILE)
+    places = [design_first(files) for files in designs.values()]
+    places = [file for file in places if file.fileExtension in cloud.ELECTRONICS_DESIGNS] or places
+    found = the_one("cloud_file", name, places, cloud.place_row, WHICH_FILE)
     if not found:
         kind = f" of the kind .{extension}" if extension else ""
         raise CommandFailed(f"Cloud file '{name}'{kind} not found.", "file_not_found")
