@@ -88,6 +88,21 @@ class Gerbers(test_addin_commands.CommandsTest):
                 self.assertIn("MANUFACTURING EXPORT", answer["_hint"])
                 self.assertEqual(list(Path(self.home, "fab").iterdir()), [])
 
+    def test_pads_without_openings_are_missed(self):
+        chips = "".join(
+            f'<element name="J{n}" library="parts" package="PIN" value="" x="{3 * n}" y="7"/>' for n in range(2, 6)
+        )
+        self.open("amp.brd", BOARD.replace("</elements>", f"{chips}</elements>"))
+        written = gerbers.written_files
+
+        def without_some(app, job):
+            files = written(app, job)
+            mask = next(name for name in files if name.endswith(".GTS"))
+            return {**files, mask: re.sub(rb"X[^\n]*D0?3\*\n", b"", files[mask], count=1)}
+
+        with unittest.mock.patch.object(gerbers, "written_files", without_some):
+            self.assertIn("the top solder mask has no openings for 1 of 10 pads", self.export()["error"])
+
     def test_every_place_is_drilled_once_at_least(self):
         # One via stands in the pad of J1.
         vias = "".join(f'<via x="{x}" y="3" extent="1-64" drill="0.3"/>' for x in (3, 6, 8))

@@ -79,7 +79,7 @@ TEST(test_board, AddsPartsToTheBoardThatItWrote) {
   EXPECT_EQ(first["count"], Json(2));
   EXPECT_EQ(first["padsOnComp"], Json(1));
   EXPECT_EQ(first["bodiesOnComp"], Json(1));
-  EXPECT_EQ(prefs_get(program.settings_dir(), "bridgeDocs"), Json::array({"my_row"}));
+  EXPECT_FALSE(prefs_get(program.settings_dir(), "bridgeDocs")) << "what a verb was asked to make is no scratch";
 
   const Json second = program.run("test_board", library.on("my row.BRD", R"({"footprintName": "R0603"})"));
   EXPECT_EQ(second["placed"], Json("U3")) << second;

@@ -98,18 +98,24 @@ class Board:
         shapes = self._board.findall("signals/signal/polygon")
         return any(shape.get("fixed") != "yes" and shape.get("pour") != "cutout" for shape in shapes)
 
-    def has_pads_on(self, layer, kinds=("pad", "smd"), switch=""):
-        """Of an outer layer: on inner ones, pads may go without a ring. Not those whose `switch` is off."""
+    def has_pads_on(self, layer):
+        """Of an outer layer: on inner ones, pads may go without a ring."""
+        return any(True for _ in self._pads_on(layer))
+
+    def pads_to_open(self, layer, kinds, switch):
+        """The places of an outer layer's pads whose `switch` isn't off, without those that lie beside their hole."""
+        return [
+            part.placed(_place(pad))
+            for pad, part in self._pads_on(layer)
+            if pad.tag in kinds and pad.get(switch) != "no" and pad.get("shape") != "offset"
+        ]
+
+    def _pads_on(self, layer):
         top, *_, bottom = self.copper_layers()
-        sides = set()
         for shape, part in self._placed_shapes():
-            if shape.tag not in kinds or shape.get(switch) == "no":
-                continue
-            if shape.tag == "pad":
-                sides |= {top, bottom}
-            else:
-                sides.add(top if (shape.get("layer") == str(top)) == (part.side == "top") else bottom)
-        return layer in sides
+            side = top if (shape.get("layer") == str(top)) == (part.side == "top") else bottom
+            if shape.tag == "pad" or (shape.tag == "smd" and side == layer):
+                yield shape, part
 
     def hole_count(self):
         """Of places: what the board has twice, Fusion may drill once."""

@@ -21,6 +21,7 @@ from .board import bundled, read
 
 _DECIMALS = re.compile(rb"%FSLAX\d(\d)")
 _OPERATION = re.compile(rb"(?:X([-+]?\d+))?(?:Y([-+]?\d+))?(?:[IJ][-+]?\d+)*D0?([123])\*")
+_SAME_PLACE_MM = 0.1
 _HOLE = re.compile(rb"^[XY][-+]?[\d.]", re.M)
 
 
@@ -84,6 +85,7 @@ class Plot:
         decimals = _DECIMALS.search(gerber)
         unit = (25.4 if b"%MOIN" in gerber else 1) / 10 ** (int(decimals[1]) if decimals else 4)
         self.strokes, self.flashes, self._corners = 0, 0, set()
+        self._drawing = gerber, unit
         at = (0, 0)
         for *point, operation in _OPERATION.findall(gerber):
             at = tuple(int(new) * unit if new else old for new, old in zip(point, at))
@@ -91,6 +93,19 @@ class Plot:
             self.flashes += operation == b"3"
             if operation != b"3":
                 self._corners.add(self._cell(at))
+
+    def closed(self, pads):
+        """How many of the pads nothing is flashed on, nor drawn round."""
+        gerber, unit = self._drawing
+        figures, at = [], 0j  # one from each D02 on; Fusion also draws an area as thick lines
+        for x, y, operation in _OPERATION.findall(gerber):
+            at = complex(int(x) * unit if x else at.real, int(y) * unit if y else at.imag)
+            if operation == b"1" and figures:
+                figures[-1].append(at)
+            else:
+                figures.append([at])
+        boxes = [_box(figure) for figure in figures]
+        return sum(not any(x0 < pad.real < x1 and y0 < pad.imag < y1 for x0, y0, x1, y1 in boxes) for pad in pads)
 
     def has_line_to(self, point):
         x, y = self._cell(point)
@@ -102,6 +117,11 @@ class Plot:
     @staticmethod
     def _cell(point):
         return round(point[0] * 100), round(point[1] * 100)
+
+
+def _box(points):
+    xs, ys = [point.real for point in points], [point.imag for point in points]
+    return min(xs) - _SAME_PLACE_MM, min(ys) - _SAME_PLACE_MM, max(xs) + _SAME_PLACE_MM, max(ys) + _SAME_PLACE_MM
 
 
 def unfinished(files):
@@ -135,12 +155,16 @@ def missing_copper(board, job, files):
 
 
 def missing_openings(board, job, files):
-    """Of whole masks and stencils: the rules decide how large each opening is."""
+    """The rules decide how large each opening is."""
     layers = board.copper_layers()
     for function, kinds, switch in (("Soldermask", ("pad", "smd"), "stop"), ("Paste", ("smd",), "cream")):
         for output, layer in zip(outputs_of(job, function), (layers[0], layers[-1])):
-            if not Plot(files, output) and board.has_pads_on(layer, kinds, switch):
+            pads, plot = board.pads_to_open(layer, kinds, switch), Plot(files, output)
+            closed = plot.closed(pads)
+            if pads and not plot:
                 yield f"the {output['name'].lower()} has no openings"
+            elif closed:
+                yield f"the {output['name'].lower()} has no openings for {closed} of {len(pads)} pads"
 
 
 def missing_cuts(board, job, files):
