@@ -111,7 +111,7 @@ struct Rewrite {
 };
 
 constexpr Rewrite kRewrites[] = {
-    {"export_dxf", "fusion_board_dxf", [](const Json& args) { return args["layers"].is_array(); }},
+    {"export_dxf", "fusion_board_dxf", [](const Json& args) { return !args["layers"].is_null(); }},
 };
 
 Json not_supported(const Json& args, HandlerContext&) {
