@@ -21,7 +21,7 @@ TEST(simulated_fusion, ServesTheEverydayVerbs) {
   const Json raised = program.run("run_script", Json::object({{"script", "raise ValueError('no such net')"}}));
   EXPECT_TRUE(raised["success"].is_false());
   EXPECT_NE(raised["error"].as_text().find("no such net"), std::string::npos) << raised;
-  EXPECT_EQ(program.run("fusion_save_document")["errorCode"], Json("document_not_named"));
+  EXPECT_EQ(program.run("fusion_save_document")["errorCode"], Json("not_an_electronics_design"));
 }
 
 TEST(simulated_fusion, OpensABoardReadsItAndLetsNobodysChangesGo) {

@@ -70,9 +70,12 @@ def _of_its_folder(app, document):
 
 def _place(document):
     """Folder and name, in the cloud or on the disk; None when they aren't known."""
-    file, path = file_of(document), opened_from(document)
-    if file:
-        return file.parentFolder.id, file.name
+    try:
+        if file := file_of(document):
+            return file.parentFolder.id, file.name
+    except RuntimeError:  # the cloud is out of reach
+        return None
+    path = opened_from(document)
     return path and (os.path.dirname(path), document.name)
 
 
