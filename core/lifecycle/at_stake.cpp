@@ -42,7 +42,9 @@ AtStake what_is_at_stake(HandlerContext& context) {
     for (const Json& document : listed->rows) {
       const std::string name = without_change_mark(document["name"].as_text());
       if (has_changes(document)) changed.push_back(name);
-      if (holds_work(document)) stake.documents.push_back(name);
+      // Nobody can compare them now, and a file that a verb has opened may have been worked in since.
+      const bool may_hold_work = has_changes(document) && !is_bridge_made(document);
+      if (may_hold_work || holds_work(document)) stake.documents.push_back(name);
     }
   }
   const std::string in_front = document_in_title(fusion_windows(context).main_title.value_or(""));

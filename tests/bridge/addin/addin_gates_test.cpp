@@ -153,6 +153,9 @@ TEST(addin_gates, LeaveAHungFusionWithWorkInItToTheUser) {
   const Simulator desktop(Simulator::Fusion::running, 100);
   const StartedProgram program(desktop);
   open_changed_document(desktop, "preamp");
+  const std::string file = path_text(desktop.home() / "parts.brd");
+  ASSERT_EQ(write_file(file, R"(<eagle version="9.6.2"><drawing><layers/><board/></drawing></eagle>)"), "");
+  EXPECT_TRUE(program.run("fusion_open_board", Json::object({{"filePath", file}}))["success"].is_true());
   EXPECT_TRUE(program.run("fusion_document_info")["success"].is_true());
   const std::vector<std::uint32_t> users = program.program()->host->fusion_pids();
   desktop.control("hang_fusion");
@@ -160,14 +163,14 @@ TEST(addin_gates, LeaveAHungFusionWithWorkInItToTheUser) {
   sleep_secs(180);
   Json answer;
   EXPECT_EQ(code_after_waiting([&] { return answer = program.ask(); }), "hung_fusion_has_work");
-  EXPECT_EQ(answer["unsavedDocuments"], Json::array({"preamp"})) << answer;
+  EXPECT_EQ(answer["unsavedDocuments"], Json::array({"preamp", "parts"})) << answer;
   EXPECT_TRUE(contains(json_text(desktop.control("state")["notices"]), "End and restart Fusion"));
   EXPECT_EQ(program.program()->host->fusion_pids(), users);
 
   // What Fusion keeps for its next start isn't lost.
   const std::filesystem::path kept =
-      program.program()->host->local_dir() / "Autodesk" / "Autodesk Fusion 360" / "A" / "CrashRecovery" / "preamp.f3d";
-  ASSERT_EQ(write_file(kept, "his"), "");
+      program.program()->host->local_dir() / "Autodesk" / "Autodesk Fusion 360" / "A" / "CrashRecovery";
+  for (const char* name : {"preamp.f3d", "parts.f3d"}) ASSERT_EQ(write_file(kept / name, "his"), "");
   EXPECT_EQ(code_after_waiting([&] { return program.ask(); }), "fusion_host_hung");
 }
 

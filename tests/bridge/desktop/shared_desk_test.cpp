@@ -28,7 +28,7 @@ class SharedDesk : public OpenDesign, public testing::WithParamInterface<Scene> 
   SharedDesk() {
     program.program()->gates = addin_gates();
     // Saved, so that a restart loses nothing.
-    EXPECT_TRUE(program.run("save_to_cloud", *parse_json(R"({"name": "amp"})"))["success"].is_true());
+    EXPECT_TRUE(program.run("save_to_cloud", *parse_json(R"({"documentName": "amp"})"))["success"].is_true());
     main_ = fusion_windows(context_).main.value();
     fusion.control("open_document", Json::object({{"path", library("his")}}));
   }
