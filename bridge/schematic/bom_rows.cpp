@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "core/base/json_copy.h"
 #include "core/base/text.h"
 
 namespace {
@@ -56,11 +57,11 @@ Json components_to_bom_rows(const Json& schematic) {
     const Json& params = component["params"];
     rows.push_back(Json::object({{"designator", component["designator"]},
                                  {"value", component["comment"]},
-                                 {"package", component["package"]},
                                  {"libRef", component["libReference"]},
                                  {"description", description(params)},
                                  {"pins", pin_pad_rows(component)},
                                  {"params", param_rows(params)}}));
+    copy_known(component, {"package"}, rows.mutable_items().back());
   }
   return rows;
 }
