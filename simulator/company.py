@@ -28,7 +28,7 @@ class Company:
         self._steps_there = int(os.environ.get("ZURN_SIM_COMPANY") or 0)
         self._steps = Counter()  # by the id of the verb's turn: how many it has made
         self._step = ""  # the add-in command that runs
-        self._left = None  # the document that the user left for a namesake
+        self._left = None  # what was in front when the verb began
         if self._steps_there:
             session.listeners.append(self._hear)
 
@@ -46,21 +46,25 @@ class Company:
             self._steps[turn["id"]] += 1
         if steps in (0, 2 * self._steps_there):
             self.come_back()
+        if steps == 0:
+            self._left = self._session.active
         self._open_namesakes()
         if steps == self._steps_there:
             self._go_to_namesake()
 
     def come_back(self):
-        """To the tab that the test, or the program, had left in front."""
-        if self._left in self._session.documents and self._session.active.is_namesake:
-            self._session.activate(self._left)
-            self._left = None
+        """To the tab in which the verb has found the user."""
+        front = self._session.active
+        tabs = [tab for tab in self._session.tabs() if not tab.is_namesake]
+        own = [tab for tab in tabs if tab is self._left or tab.name == front.name]
+        if front.is_namesake and own:  # the verb may have closed that tab
+            own.sort(key=lambda tab: (tab is self._left, tab.product_type == front.product_type))
+            self._session.activate(own[-1])
 
     def _go_to_namesake(self):
         front = self._session.active
         namesakes = [one for one in self._namesakes() if one.name == front.name]
         if namesakes and not front.is_namesake:
-            self._left = front
             self._session.activate(max(namesakes, key=lambda one: one.product_type == front.product_type))
 
     def _open_namesakes(self):
