@@ -218,6 +218,7 @@ const Pad* find_pad_by_label(const BoardModel& board, std::string_view label) {
 }
 
 const Pad* find_named_pad(const BoardModel& board, std::string_view label) {
+  if (const Pad* exact = find_pad_by_label(board, label)) return exact;
   for (const Pad& pad : board.pads) {
     const std::size_t size = board.ref(pad).size() + 1 + pad.name().size();
     if (label.size() == size && ascii_iequals(label, pad_label(board, pad))) return &pad;

@@ -28,8 +28,10 @@ NameId NameTable::find(std::string_view text) const {
 
 NameSet::NameSet(const NameTable& table, const std::vector<std::string>& names) {
   for (int id = 0; id < table.size(); ++id) {
-    listed_.push_back(std::any_of(names.begin(), names.end(),
-                                  [&](const std::string& name) { return ascii_iequals(table.text(id), name); }));
+    const std::string& text = table.text(id);
+    listed_.push_back(std::ranges::any_of(names, [&](const std::string& name) {
+      return text == name || (ascii_iequals(text, name) && table.find(name) == NameTable::kUnknown);
+    }));
   }
 }
 

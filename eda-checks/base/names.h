@@ -43,8 +43,7 @@ class NameTable {
   Index other_values_;  // by their JSON text
 };
 
-/// The numbers of all texts that equal one of the names given, ASCII letter case
-/// ignored: how callers name nets.
+/// The numbers of the texts that callers name: letter by letter, else in any ASCII letter case.
 class NameSet {
  public:
   NameSet(const NameTable& table, const std::vector<std::string>& names);

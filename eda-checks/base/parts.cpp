@@ -31,6 +31,7 @@ PartMap build_part_map(const BoardModel& board, const CheckInput& input) {
 }
 
 PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref) {
+  if (const auto exact = parts.find(ref); exact != parts.end()) return exact;
   return std::find_if(parts.begin(), parts.end(), [&](const auto& part) { return ascii_iequals(part.first, ref); });
 }
 

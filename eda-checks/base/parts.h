@@ -29,7 +29,7 @@ using PartMap = std::map<std::string, PlacedPart, std::less<>>;
 
 /// One part for each designator among the board's components; the last one wins.
 PartMap build_part_map(const BoardModel& board, const CheckInput& input);
-/// The first part with this designator, ASCII case ignored; `end()` when there is none.
+/// The part with this designator, letter by letter, else the first in any ASCII case; `end()` when there is none.
 PartMap::const_iterator find_part(const PartMap& parts, std::string_view ref);
 
 /// How far the part turns on the board, counter-clockwise, when its rotation

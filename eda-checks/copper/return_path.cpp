@@ -14,6 +14,7 @@
 #include "eda-checks/base/copper.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/given_names.h"
+#include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/copper/copper_maps.h"
@@ -215,17 +216,20 @@ std::vector<Finding> findings_from_gaps(const References& references, const Json
 
 // ---- the plan
 
-/// The reference net that is poured on the layer already, else the first one; "" for none.
+/// The reference net that is poured on the layer already, else any; of several, ground. "" for none.
 std::string patch_net(const References& references, const std::string& layer) {
+  std::vector<std::string> nets;
   for (const Json& pour : *references.inputs.pours) {
     const std::string net = record_net(pour);
     const auto is_net = [&](const std::string& reference) { return ascii_iequals(reference, net); };
     if (pour["layer"] == Json(layer) && !net.empty() && std::ranges::any_of(references.nets, is_net) &&
         !pour["teardrop"].is_true()) {
-      return net;
+      nets.push_back(net);
     }
   }
-  return references.nets.empty() ? std::string() : references.nets.front();
+  if (nets.empty()) nets = references.nets;
+  const auto ground = std::ranges::find_if(nets, is_ground_name);
+  return ground != nets.end() ? *ground : nets.empty() ? std::string() : nets.front();
 }
 
 Box within(const Box& box, const Box& limits) {

@@ -3,6 +3,7 @@
 from argument_values import flag_in, number_in, text_in, whole_number_in
 from editor_lines import within_reach
 from open_design import Refused
+from refusals import the_one
 
 
 def bad_args(problem):
@@ -70,10 +71,17 @@ def point(value, name="x and y"):
     return within_reach(numbers[0]), within_reach(numbers[1])
 
 
+def named(kind, name, known):
+    """The one of the `known` names that is meant: letter by letter, else in any case. None without any."""
+    if known.count(name) == 1:
+        return name
+    found = [one for one in known if one.upper() == str(name).upper()]
+    return the_one(kind, name, found, lambda one: {kind: one}, "Names that differ only in case count letter by letter.")
+
+
 def net(board, name):
     """The net as the board spells it."""
-    known = board.model["nets"]
-    found = name if name in known else next((one for one in known if one.upper() == str(name).upper()), None)
+    found = named("net", name, board.model["nets"])
     if found is None:
         raise Refused("unknown_net", f"The board has no net {name}", _hint="fusion_netlist lists its nets.")
     return found

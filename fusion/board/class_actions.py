@@ -8,7 +8,7 @@
 import math
 import re
 
-from board_arguments import bad_args, net, number_of, texts
+from board_arguments import bad_args, named, net, number_of, texts
 from board_changes import unexpected
 from board_copper import EVERY_LAYER, own_tracks, place_of
 from board_rules import NetClasses
@@ -77,7 +77,8 @@ def _write_class(edit, name, nets, values):
         raise bad_args("name is the net class's name")
     nets = [net(edit.board, one) for one in nets]
     known = {row["number"]: row for row in _classes(edit.board)}
-    number = next((number for number, row in known.items() if row["name"].upper() == name.upper()), None)
+    there = named("net_class", name, [row["name"] for row in known.values()])
+    number = next((number for number, row in known.items() if row["name"] == there), None)
     if number is None:
         number = next((free for free in range(1, _MOST_CLASSES) if free not in known), None)
         if number is None:

@@ -10,7 +10,7 @@ vias that don't go through the whole board, are left out; `_hint` then says so.
 import math
 from dataclasses import dataclass
 
-from board_arguments import bad_args
+from board_arguments import bad_args, named
 from board_changes import alike
 from board_copper import arc_copper, own_tracks, place_of
 from board_geometry import bounds, turned
@@ -37,17 +37,17 @@ class Move:
 
 def copy_routing(edit, args):
     board = edit.board
-    parts = {part["ref"].upper(): part for part in board.model["components"]}
+    parts = {part["ref"]: part for part in board.model["components"]}
     targets = args.get("targets")
     if not isinstance(targets, list) or not targets:
         raise bad_args("targets is [[refs], ...], each in the same order as source")
     source = _channel(parts, args.get("source"), "source")
     targets = [_channel(parts, target, "each target") for target in targets]
     refs = [part["ref"] for part in source]
-    anchor = args.get("anchor", refs[0])
-    if str(anchor).upper() not in map(str.upper, refs):
-        raise bad_args(f"anchor {anchor} is not in source")
-    index = [ref.upper() for ref in refs].index(str(anchor).upper())
+    anchor = named("part", args.get("anchor", refs[0]), refs)
+    if anchor is None:
+        raise bad_args(f"anchor {args['anchor']} is not in source")
+    index = refs.index(anchor)
     tracks, vias, copied, left_out = [], [], [], 0
     for target in targets:
         if len(target) != len(source):
@@ -71,10 +71,11 @@ def copy_routing(edit, args):
 def _channel(parts, refs, what):
     if not isinstance(refs, list) or not refs or not all(isinstance(ref, str) for ref in refs):
         raise bad_args(f"{what} is a list of designators")
-    missing = [ref for ref in refs if ref.upper() not in parts]
+    found = {ref: named("part", ref, list(parts)) for ref in refs}
+    missing = [ref for ref in refs if found[ref] is None]
     if missing:
         raise bad_args(f"not on the board: {', '.join(missing)}")
-    return [parts[ref.upper()] for ref in refs]
+    return [parts[found[ref]] for ref in refs]
 
 
 def _move(source, target):

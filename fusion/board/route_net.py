@@ -10,7 +10,7 @@ Pours are no obstacles, as Fusion pours them round the new copper. But a route t
 import math
 from dataclasses import dataclass, field
 
-from board_arguments import bad_args, layer, length, net, point
+from board_arguments import bad_args, layer, length, named, net, point
 from board_changes import unexpected
 from board_clearances import Clearances
 from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pads_copper, place_of, track_copper
@@ -181,9 +181,10 @@ def _add_path(board, route, path, default_layer):
 def _stop(board, route, stop, default_layer):
     """((x, y), layer); a pad that goes through the board leaves the layer to its neighbours."""
     if isinstance(stop, dict) and "pad" in stop:
-        pad = next((pad for pad in board.model["pads"] if pad["key"].upper() == str(stop["pad"]).upper()), None)
-        if pad is None:
+        key = named("pad", stop["pad"], [pad["key"] for pad in board.model["pads"]])
+        if key is None:
             raise Refused("unknown_pad", f"The board has no pad {stop['pad']}")
+        pad = next(pad for pad in board.model["pads"] if pad["key"] == key)
         if pad["net"] != route.net:
             raise Refused("wrong_net", f"{pad['key']} is on {pad['net'] or 'no net'}, not on {route.net}")
         route.end_pads.append(pad)

@@ -50,6 +50,16 @@ class RouteNet(BoardTest):
             with self.subTest(name):
                 self.assertEqual(self.refuse("route_net", **args), code)
 
+    def test_names_that_differ_only_in_case_are_asked_for(self):
+        pads = '<contactref element="R10" pad="{}"/></signal>'
+        nets = '<signal name="Sda">' + pads.format(1) + '<signal name="SDA">' + pads.format(2) + "</signals>"
+        self.open("amp.brd", BOARD.replace("</signals>", nets))
+        stops = [at(20, 16), at(22, 16)]
+        refusal = self.act("route_net", **route(*stops, net="sda"))
+        self.assertEqual(refusal["errorCode"], "ambiguous_net")
+        self.assertEqual(refusal["candidates"], [{"net": "SDA"}, {"net": "Sda"}])
+        self.assertEqual(self.read("route_net", **route(*stops, net="Sda"))["net"], "Sda")
+
     def test_pegs_and_copper_of_no_net_are_in_the_way(self):
         wire = '<wire x1="20" y1="8" x2="20" y2="12" width="0.2" layer="1"/>'
         self.open("amp.brd", BOARD.replace("</plain>", wire + "</plain>"))

@@ -134,6 +134,8 @@ TEST(return_path, PatchesWithAReferenceNet) {
   const Json answer =
       return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, supply + kHalfPour, ", 'referenceNets': ['gnd']");
   EXPECT_EQ(answer["fix"]["args"]["pours"][0]["net"], Json("GND")) << answer;
+  const Json bare = return_path(track("CLK", "F.Cu", 2, 38), kTwoLayers, "", ", 'referenceNets': ['3V3', 'GND']");
+  EXPECT_EQ(bare["fix"]["args"]["pours"][0]["net"], Json("GND")) << "not the first of two";
 }
 
 TEST(return_path, NamesPoursThatWereNeverPoured) {
