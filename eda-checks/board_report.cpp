@@ -48,6 +48,7 @@ constexpr Companion kSheetParts{"sheetParts", "the sheets' parts"};
 
 constexpr SectionSource kSections[] = {
     {kToolsDrc, {{"drc", "the tool's DRC reply (run_drc)"}}},
+    {kComparison, {{"comparison", "the comparison with the schematic"}}},
     {"fab_check", {{"fab", "a pcb-design-rules record"}}},
     {"assembly_check", {}},
     {"schematic_review", {kSheetParts, {"netlist", "the compiled netlist"}}},
@@ -77,7 +78,7 @@ Json run_section(const SectionSource& source, const CheckInput& input) {
           {{"success", false}, {"error", fill("pass {} as {}", {companion.description, companion.member})}});
     }
   }
-  if (source.check == kToolsDrc) return engine_companion(input, source.needs[0].member);
+  if (source.check == kToolsDrc || source.check == kComparison) return engine_companion(input, source.needs[0].member);
   const Json args = section_args(source.check, input.args());
   return run_check(source.check, input.with_args(args));
 }

@@ -187,6 +187,21 @@ ReportSection schematic_section(const Json& answer) {
   return section;
 }
 
+ReportSection comparison_section(const Json& answer) {
+  ReportSection section{"Board against schematic", "they mean the same"};
+  for (const char* name :
+       {"onSheetNotOnBoard", "strayParts", "joinedDifferently", "footprintsDiffer", "valuesDiffer"}) {
+    const Json& differences = answer[name];
+    if (differences.items().empty()) continue;
+    std::vector<std::string> texts;
+    for (const Json& difference : differences.items()) texts.push_back(value_text(difference));
+    section.rows.push_back({in_words(Json(name)), some_of(texts)});
+    section.summary = "the board isn't what its schematic means";
+  }
+  section.verdict = verdict_of(answer["inStep"]);
+  return section;
+}
+
 ReportSection pin_pad_section(const Json& answer) {
   ReportSection section{
       "Symbols against footprints",
@@ -280,6 +295,7 @@ constexpr SectionKind kSections[] = {
     {"return_path", "Return paths", return_path_section},
     {"review_board", "Design review", review_section},
     {"schematic_review", "Schematic review", schematic_section},
+    {kComparison, "Board against schematic", comparison_section},
     {kToolsDrc, "Design rules (the tool's DRC)", drc_section},
 };
 

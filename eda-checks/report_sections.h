@@ -23,8 +23,10 @@ struct ReportSection {
 
 /// In place of a check's name: the result that the board's own program gave.
 inline constexpr std::string_view kToolsDrc = "drc";
+/// Likewise the comparison of board and schematic.
+inline constexpr std::string_view kComparison = "comparison";
 
-/// `check` is one of the ten that the report knows. A failed answer gives a
+/// `check` is one of those that the report knows. A failed answer gives a
 /// section that says why the check did not run.
 ReportSection report_section(std::string_view check, const Json& answer);
 

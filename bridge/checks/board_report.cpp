@@ -4,6 +4,7 @@
 #include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/packages3d/bodies.h"
+#include "bridge/schematic/design_comparison.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
@@ -31,6 +32,11 @@ std::optional<Json> add_report_companions(CheckRun& run) {
   Json pours = live_module_call(run.context, "pour_state", run.args);
   if (pours["success"].is_true()) run.input.set("pours", std::move(pours));
   if (run.args["title"].is_null()) run.input.member("args").set("title", run.live["documentName"]);
+  return {};
+}
+
+std::optional<Json> add_comparison(CheckRun& run) {
+  if (run.schematic.is_object()) run.input.set("comparison", compare_designs(run.schematic, run.input["board"]));
   return {};
 }
 

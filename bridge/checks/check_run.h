@@ -39,6 +39,8 @@ std::optional<Json> add_schematic_if_any(CheckRun& run);
 std::optional<Json> add_bodies(CheckRun& run);
 std::optional<Json> require_bodies(CheckRun& run);
 std::optional<Json> add_report_companions(CheckRun& run);
+/// With the schematic, when a step before has read one.
+std::optional<Json> add_comparison(CheckRun& run);
 
 // What becomes of the engine's result.
 using FinishStep = Json (*)(CheckRun& run, Json result);

@@ -22,7 +22,7 @@ const NativeCheck kChecks[] = {
     {"assembly_check", {add_missing_part_numbers}},
     {"auto_classes", {}, write_net_classes, Turn::keeps},
     {"board_report",
-     {add_missing_part_numbers, add_always_checked, add_report_companions, add_schematic_if_any},
+     {add_missing_part_numbers, add_always_checked, add_report_companions, add_schematic_if_any, add_comparison},
      write_report,
      Turn::keeps},
     {"check_clearance", {add_bodies}, hand_on_plan, Turn::keeps},

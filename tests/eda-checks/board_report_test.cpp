@@ -29,7 +29,7 @@ const MissingCase kMissing[] = {
 TEST(board_report, NamesWhatEachSectionLacks) {
   const Json report = run("board_report", json("{'board': {}}"));
   EXPECT_TRUE(report["success"].is_true());
-  EXPECT_EQ(report["sections"].size(), 10u);
+  EXPECT_EQ(report["sections"].size(), 11u);
   for (const MissingCase& c : kMissing) {
     const Json section = section_of(report, c.title);
     EXPECT_EQ(section["summary"].as_text(), c.summary);

@@ -39,6 +39,10 @@ const SectionCase kCases[] = {
      "'count': 14, 'of': [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14]}], 'counts': {'error': 0, 'warning': 15}}",
      "Schematic review", "0 errors, 15 warnings,  pins on  nets", Verdict::info,
      "no decoupling: VCC | unconnected pin, 14 times: 1; 2; 3; 4; 5; 6; 7; 8; 9; 10; 11; 12 and 2 more"},
+    {"comparison",
+     "{'inStep': false, 'strayParts': [], 'valuesDiffer': [{'ref': 'R1', 'schematic': '1k', 'board': '10k'}]}",
+     "Board against schematic", "the board isn't what its schematic means", Verdict::needs_work,
+     "values differ: ref R1, schematic 1k, board 10k"},
     {"pin_pad_check",
      "{'ok': true, 'matching': 1, 'partsChecked': 2, 'mismatches': [{'ref': 'U1', 'pinsWithoutPad': ['3'], "
      "'padsWithoutPin': []}]}",

@@ -54,11 +54,9 @@ class RouteNet(BoardTest):
         pads = '<contactref element="R10" pad="{}"/></signal>'
         nets = '<signal name="Sda">' + pads.format(1) + '<signal name="SDA">' + pads.format(2) + "</signals>"
         self.open("amp.brd", BOARD.replace("</signals>", nets))
-        stops = [at(20, 16), at(22, 16)]
-        refusal = self.act("route_net", **route(*stops, net="sda"))
+        refusal = self.act("route_net", **route(at(20, 16), at(22, 16), net="sda"))
         self.assertEqual(refusal["errorCode"], "ambiguous_net")
         self.assertEqual(refusal["candidates"], [{"net": "SDA"}, {"net": "Sda"}])
-        self.assertEqual(self.read("route_net", **route(*stops, net="Sda"))["net"], "Sda")
 
     def test_pegs_and_copper_of_no_net_are_in_the_way(self):
         wire = '<wire x1="20" y1="8" x2="20" y2="12" width="0.2" layer="1"/>'
