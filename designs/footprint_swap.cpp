@@ -12,6 +12,7 @@
 #include "designs/sheet_document.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
+#include "lbr/order_numbers.h"
 
 using namespace lbr;
 
@@ -98,25 +99,11 @@ std::string name_on_board(const LbrElement& board, const LbrElement& changed, co
                                                                           : name;
 }
 
-/// An attribute with one of these words in its name is what a part is ordered by, or who makes or sells it. For parts
-/// of a schematic, sch_products.py has the same list; a test holds the two against each other.
-bool is_order_number(std::string_view attribute) {
-  constexpr std::string_view kWords[] = {"ARROW", "DIGI", "DIGIKEY",      "DIST",      "FARNELL",    "JLC", "JLCPCB",
-                                         "LCSC",  "MANU", "MANUFACTURER", "MF",        "MFG",        "MFR", "MOUSER",
-                                         "MP",    "MPN",  "NEWARK",       "PART",      "PARTNUMBER", "PN",  "PROD",
-                                         "SF",    "SKU",  "STORE",        "STOREFRONT"};
-  std::string words = upper(attribute);
-  for (char& letter : words)
-    if ((letter < 'A' || letter > 'Z') && (letter < '0' || letter > '9')) letter = ' ';
-  return std::ranges::any_of(split_words(words),
-                             [&](const std::string& word) { return std::ranges::count(kWords, word) > 0; });
-}
-
 /// The numbers of a part with another footprint buy the old one.
 void drop_order_numbers(LbrElement& part, const std::vector<std::string>& kept, Json& dropped) {
   part.children.remove_if([&](const LbrElement& attribute) {
     const std::string& name = lbr_name(attribute);
-    if (attribute.tag != "attribute" || !is_order_number(name) ||
+    if (attribute.tag != "attribute" || !lbr_is_order_number(name) ||
         std::ranges::any_of(kept, [&](const std::string& one) { return ascii_iequals(one, name); }))
       return false;
     dropped.set(name, lbr_attr_text(attribute.attributes, "value"));

@@ -1,6 +1,7 @@
 #include "lbr/component_models.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 
 #include "core/base/text.h"
@@ -9,6 +10,7 @@
 #include "lbr/copy_footprint.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
+#include "lbr/order_numbers.h"
 #include "lbr/xml.h"
 
 namespace lbr {
@@ -26,16 +28,22 @@ std::ptrdiff_t count_models(const LbrElement& component) {
                                [](const LbrElement& device) { return !package_of(device).empty(); });
 }
 
+using AttributeTest = std::function<bool(const LbrElement&)>;
+
+void remove_attributes(LbrElement& element, const AttributeTest& goes) {
+  element.children.remove_if(
+      [&](const LbrElement& child) { return (child.tag == "attribute" || child.tag == "att_value") && goes(child); });
+  for (LbrElement& child : element.children) remove_attributes(child, goes);
+}
+
 /// Takes out the attributes below `element` that `other` doesn't have alike.
 void keep_common_attributes(LbrElement& element, const std::vector<const LbrElement*>& other) {
-  element.children.remove_if([&](const LbrElement& child) {
-    if (child.tag != "attribute" && child.tag != "att_value") return false;
+  remove_attributes(element, [&](const LbrElement& attribute) {
     return std::ranges::none_of(other, [&](const LbrElement* own) {
-      return lbr_name(*own) == lbr_name(child) &&
-             lbr_attr_text(own->attributes, "value") == lbr_attr_text(child.attributes, "value");
+      return lbr_name(*own) == lbr_name(attribute) &&
+             lbr_attr_text(own->attributes, "value") == lbr_attr_text(attribute.attributes, "value");
     });
   });
-  for (LbrElement& child : element.children) keep_common_attributes(child, other);
 }
 
 /// A device with the attributes that all these have: the part number of one would be wrong for another.
@@ -51,15 +59,25 @@ LbrElement device_in_common(const LbrElement& component, const std::vector<const
   return common;
 }
 
-/// A device for a further footprint: like those on copies of it, else like all.
-LbrElement new_device(const LbrElement& library, const LbrElement& component, const LbrElement& package) {
+/// A device for a further footprint: like those on copies of it, else like all, but for the order numbers, which buy
+/// parts for another footprint. Those go to `dropped`.
+LbrElement new_device(const LbrElement& library, const LbrElement& component, const LbrElement& package,
+                      Json& dropped) {
   std::vector<const LbrElement*> like = lbr_devices_on_copies(library, component, package);
-  if (like.empty())
+  const bool is_copy = !like.empty();
+  if (!is_copy)
     for (const LbrElement& device : lbr_contents(component, "devices"))
       if (device.tag == "device" && !package_of(device).empty()) like.push_back(&device);
-  if (like.empty())  // still without a footprint
+  const bool has_footprint = !like.empty();
+  if (!has_footprint)
     if (const LbrElement* first = lbr_find_child(lbr_contents(component, "devices"), "device")) like.push_back(first);
   LbrElement device = device_in_common(component, like);
+  if (has_footprint && !is_copy)
+    remove_attributes(device, [&](const LbrElement& attribute) {
+      if (!lbr_is_order_number(lbr_name(attribute))) return false;
+      dropped.set(lbr_name(attribute), lbr_attr_text(attribute.attributes, "value"));
+      return true;
+    });
   lbr_element_set(device, "name", "");
   return device;
 }
@@ -99,7 +117,9 @@ Json lbr_set_model(LbrElement& root, std::string_view component_name, std::strin
     LbrElement* device = lbr_device_on(component, lbr_name(*package));
     LbrJoining joining = lbr_join_footprint(library, component, *package, pinmap, device);
     if (!device) {
-      LbrElement made = new_device(library, component, *package);
+      Json dropped = Json::object({});
+      LbrElement made = new_device(library, component, *package, dropped);
+      if (!dropped.members().empty()) set.set("numbersDropped", dropped);
       device = &lbr_find_child(component.children, "devices")->children.emplace_back(std::move(made));
     }
     set.set("joined", lbr_put_on_footprint(*device, *package, std::move(joining)));

@@ -15,7 +15,8 @@ namespace lbr {
 // then be half changed.
 
 /// Leaves the component that footprint alone. All products on it stay; without one there is a new device, with the
-/// attributes that the old ones had in common. Answers {component, footprint, removed, joined?}.
+/// attributes that the old ones had in common, but for order numbers: those were for another footprint. Answers
+/// {component, footprint, removed, numbersDropped?, joined?}.
 Json lbr_set_model(LbrElement& root, std::string_view component, std::string_view footprint,
                    const std::optional<std::string>& pinmap = {});  // as `lbr_join_footprint` takes it
 

@@ -1,5 +1,6 @@
 """Which pins of a new part get the nets of the part whose place it takes."""
 
+import re
 from typing import NamedTuple
 
 
@@ -10,24 +11,37 @@ class Heirs(NamedTuple):
     without: list  # the old pins whose nets no new pin gets
 
 
-def heirs(old, new):
+def heirs(old, new, same_component):
     """`old` and `new` are the pins of both parts, rows with `pin` and `number` (their pads), the old ones with `net`.
 
-    By their names, when the new part has all those that are wired. Else by their pads, but a pad that has another name
-    now proves that the numbers mean other things: then only what has a name in both is sure.
+    By their names, when the new part has all those that are wired. Mere numbers are names within one component only:
+    its pin 1 is pin 1 on whichever pad. Else by their pads, if the names bear that out; if not, only what has a name
+    in both is sure.
     """
     by_name = {pin["pin"]: _of_one_name(pin, old) for pin in new}
     by_pad = {pin["pin"]: [other for other in old if _pads(other) & _pads(pin)] for pin in new}
     wired = [pin for pin in old if pin["net"]]
     meet = [pin for pin in wired if any(pin in found for found in by_name.values())]
-    named = [pin for pin in new if by_name[pin["pin"]] and not _word(pin).isdigit()]
-    if len(meet) == len(wired) and any(not _word(pin).isdigit() for pin in wired):
+    if len(meet) == len(wired) and (same_component or not all(map(_is_number, wired))):
         return _heirs("name", by_name, wired)
-    if not all(any(other in by_pad[pin["pin"]] for other in by_name[pin["pin"]]) for pin in named):
-        return _heirs("name", {pin["pin"]: by_name[pin["pin"]] if pin in named else [] for pin in new}, wired)
     if not any(by_pad.values()):  # as pads 1 and 2 on one side, A and C on the other
         return _heirs("name", by_name, wired)
-    return _heirs("number", by_pad, wired)
+    if _pads_hold(old, new, by_pad):
+        return _heirs("number", by_pad, wired)
+    return _heirs("name", {pin["pin"]: [] if _is_number(pin) else by_name[pin["pin"]] for pin in new}, wired)
+
+
+def _pads_hold(old, new, by_pad):
+    """Whether a pad's number means the same on both parts.
+
+    Each pin that has its like on the old part must have it on that pad. Names that tell must have one such pin; mere
+    numbers tell nothing, and count between parts with the same pads: pad 2 of a crystal with four is its ground.
+    """
+    alike = {pin["pin"]: _alike(pin, old) for pin in new}
+    held = [any(other in by_pad[pin] for other in found) for pin, found in alike.items() if found]
+    if all(map(_is_number, old)) or all(map(_is_number, new)):
+        return all(held) and set().union(*map(_pads, old)) == set().union(*map(_pads, new))
+    return all(held) and any(held)
 
 
 def _heirs(by, was, wired):
@@ -45,8 +59,24 @@ def _of_one_name(pin, old):
     return same or [other for other in old if _word(other) == _word(pin)]
 
 
+def _alike(pin, old):
+    """Those that may do the same: of its name, else with a word of it, as SCL and SCL/SPC."""
+    return _of_one_name(pin, old) or [other for other in old if _words(pin) & _words(other)]
+
+
+def _words(pin):
+    return {word for word in re.findall(r"[A-Z0-9]+", _word(pin)) if not word.isdigit()}
+
+
 def _word(pin):
-    return pin["pin"].split("@")[0].upper()
+    """Its name without what only tells it from others: the 2 of GND@2, and its pad's number in 4-VDD."""
+    name = pin["pin"].split("@")[0].upper()
+    number, _, rest = name.partition("-")
+    return rest if rest and number in _pads(pin) else name
+
+
+def _is_number(pin):
+    return _word(pin).removeprefix("P$").isdigit()  # P$1 is what editors call the first pin of a new symbol
 
 
 def _pads(pin):

@@ -74,6 +74,7 @@ def _route_pair(edit, room, pair):
         sfail("bad_args", "first is h or v")
     via = points_of(pair.get("via") or [], "via is [[x, y]] in mm")
     passed = [pin for pin in edit.sheet.pins if any(same(pin["at"], at) for at in via)]
+    _refuse_named_nets(pair, {room.net_of(pin) for pin in (start, end, *passed)})
     room.nets.join(*map(room.net_of, (start, end, *passed)))
     net, way, lies_on = room.net_of(start), None, []
     if via or first:
@@ -87,6 +88,17 @@ def _route_pair(edit, room, pair):
     room.add_wire(points, net)
     edit.commands.append(confirmed("YES", f"NET {at_points(points)}"))
     return Route(start, end, via, points, lies_on)
+
+
+def _refuse_named_nets(pair, nets):
+    """A slip of one pin would short the supply on every sheet."""
+    named = sorted(filter(is_given_name, nets))
+    if len(named) > 1:
+        sfail(
+            "would_join_nets",
+            f"{pair['from']} to {pair['to']} would make one net of {' and '.join(named)}, everywhere. If they are to "
+            "be one, rename one of them to the other first (fusion_sch_edit_label {edits: [{net, rename}]})",
+        )
 
 
 def _labelled_ends(edit, room, start, end):

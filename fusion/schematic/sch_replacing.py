@@ -33,7 +33,7 @@ def sch_swap_part(edit, args):
             "a multi-gate device: replace it gate by gate in Fusion, or place the new part and delete the old",
         )
     old = [pin for pin in edit.sheet.pins if pin["ref"] == name]
-    found = heirs(old, device.pins())
+    found = heirs(old, device.pins(), same_component=device.name == part.get("deviceset"))
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
@@ -109,7 +109,10 @@ def _check_nets(edit, name, pins, found):
         told = ", ".join(f"{pin['pin']} ({pin['net']})" for pin in wrong[:8])
         edit.undo(f"Pins of {name} would be on nets that aren't theirs: {told}")
     if strays := moved_nets(edit, name):
-        edit.undo(f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])})")
+        edit.undo(
+            f"Wiring {name} again also moved pins of other parts ({', '.join(strays[:8])}). Where a new pin comes to "
+            "stand on one of theirs, move the part aside first (fusion_sch_edit, moveBy)"
+        )
 
 
 def _attributes_due(lib, part, product, value, wanted):

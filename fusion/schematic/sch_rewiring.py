@@ -53,26 +53,18 @@ def _pins(edit, name):
 
 
 def _cut(sheet, wire, places):
-    """Takes the wire away, and draws what of it lies farther from these places, with its net's label."""
+    """Takes the wire away, and draws what leads from these places to something else, with its net's label."""
     lines = [f"DELETE {at_point(sheet.point_on(wire))};"]
-    if any(sheet.ends_at(end) == 1 for end in (wire.start, wire.end)):  # it led nowhere else
-        return lines
-    length = math.dist(wire.start, wire.end)
-    gap = next((gap for gap in _GAPS if length >= gap + GRID / 2), length * 2 / 3)
-    edges = [-gap, *sorted(math.dist(wire.start, place) for place in places), length + gap]
-    for low, high in zip(edges, edges[1:]):
-        if high - low - 2 * gap > NEAR:
-            kept, cut = (_along(wire, distance / length) for distance in (low + gap, high - gap))
-            if high > length:
-                kept, cut = cut, kept
-            lines += [_net(wire.net, [kept, cut])]
-            middle = at_point(_along_line(kept, cut, 0.5))
-            lines.append(f"LABEL {turn_towards(kept, cut)} {middle} {at_point(cut)};")
+    for end in (wire.start, wire.end):
+        nearest = min(places, key=lambda place: math.dist(end, place))
+        length = math.dist(end, nearest)
+        if length < NEAR or sheet.ends_at(end) == 1:  # nothing else is there
+            continue
+        gap = next((gap for gap in _GAPS if length >= gap + GRID / 2), length * 2 / 3)
+        cut = _along_line(end, nearest, 1 - gap / length)
+        lines.append(_net(wire.net, [end, cut]))
+        lines.append(f"LABEL {turn_towards(end, cut)} {at_point(_along_line(end, cut, 0.5))} {at_point(cut)};")
     return lines
-
-
-def _along(wire, part):
-    return _along_line(wire.start, wire.end, part)
 
 
 def _along_line(start, end, part):

@@ -101,6 +101,7 @@ class OneEdit(EditTest):
     def test_a_list_is_done_whole_or_not_at_all(self):
         """Each list has something that can't be done, and something that can."""
         wire, stub = "wire:25.4,50.8,35.56,50.8", {"designator": "R1", "pin": 1, "net": "X"}
+        short = {"from": "U1.OUT", "to": "U1.GND"}
         cases = [
             ("designator_not_found", "sch_connect", {"connections": [stub, {**stub, "designator": "R9"}]}),
             ("pin_on_other_net", "sch_connect", {"connections": [stub, {**stub, "pin": 2}]}),
@@ -108,6 +109,7 @@ class OneEdit(EditTest):
             ("not_supported", "sch_connect", {"connections": [{**stub, "kind": "noErc"}, stub]}),
             ("pin_not_found", "sch_connect_pins", {"pairs": [{"from": ref, "to": "U1.3"} for ref in ("R1.1", "R1.7")]}),
             ("on_two_sheets", "sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "R3.2"}]}),
+            ("would_join_nets", "sch_connect_pins", {"pairs": [{"from": "R1.1", "to": "U1.3"}, short]}),
             ("pin_on_other_net", "sch_connect_to_bus", {"pins": ["R1.1", "R2.1"]}),
             ("label_not_found", "sch_edit_label", {"edits": [{"net": "OUT", "by": [1, 1]}, {"at": [1, 1]}]}),
             ("not_found", "sch_delete_wire", {"ids": [wire, "wire:1,1,2,2"]}),

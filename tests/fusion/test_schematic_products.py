@@ -132,7 +132,7 @@ class Ordering(ProductsTest):
         lists = re.findall(r"k(?:Mpn|Manufacturer|Mouser|Digikey|Lcsc)Names\[\] = \{(.*?)\}", header, re.DOTALL)
         names = [name for one in lists for name in re.findall(r'"(.*?)"', one)]
         self.assertEqual((len(lists), [name for name in names if not is_order_number(name)]), (5, []))
-        swaps = (surroundings.TOP / "designs/footprint_swap.cpp").read_text("utf-8")  # the same, for board files
+        swaps = (surroundings.TOP / "lbr/order_numbers.cpp").read_text("utf-8")  # the same, for library and board files
         words = re.findall(r"\w+", re.search(r"kWords\[\] = \{(.*?)\}", swaps, re.DOTALL)[1])
         self.assertEqual(set(words), module["_ORDERING"])
         self.assertFalse(any(map(is_order_number, ("DNP", "TOLERANCE", "VOLTAGE", "HEIGHT", "BOM"))))

@@ -8,9 +8,12 @@ from support import LIBRARY
 from test_schematic_parts import PartsTest
 from test_schematic_products import SUPPLIES, ProductsTest
 
-PACKAGE = '<package name="0402"><smd name="1" x="-0.5" y="0" dx="0.5" dy="0.5" layer="1"/></package>'
-SMALLER = """<device name="-0402" package="0402"><connects><connect gate="G$1" pin="1" pad="1"/>
-<connect gate="G$1" pin="2" pad="2"/></connects><technologies><technology name=""/></technologies></device>"""
+from bundle import bundle
+
+PACKAGE = """<package name="0402"><smd name="1" x="-0.5" y="0" dx="0.5" dy="0.5" layer="1"/>
+<smd name="2" x="0.5" y="0" dx="0.5" dy="0.5" layer="1"/></package>"""
+SMALLER = """<device name="-0402" package="0402"><connects><connect gate="G$1" pin="1" pad="2"/>
+<connect gate="G$1" pin="2" pad="1"/></connects><technologies><technology name=""/></technologies></device>"""
 
 
 class Replacing(PartsTest):
@@ -33,7 +36,14 @@ class Replacing(PartsTest):
         self.assertIn("R2 did not read back as R-0402; Fusion made no change", error)
         self.tamper = lambda line: line
         self.verb("sch_swap_part", **swap)
-        self.assertEqual(self.part("R2")["device"], "-0402")
+        self.assertEqual((self.part("R2")["device"], self.net("R2.1")), ("-0402", "MID"))  # whichever pad that is now
+
+    def test_a_wire_to_another_part_is_cut_in_front_of_it(self):
+        """The new pin 2 stands on the wire from R1 to the old pin 1."""
+        pins = ('name="2" x="5.08"', 'name="2" x="-10.16"'), ('name="1" x="-5.08"', 'name="1" x="5.08"')
+        answer = self.verb("sch_swap_part", library=self.library("turned.lbr", *pins), symbol="R", designator="R2")
+        self.assertEqual((answer["wiresCut"], answer["lostConnections"]), (["MID"], []))
+        self.assertEqual([self.net(pin) for pin in ("R1.2", "R2.1", "R2.2")], ["MID", "MID", None])
 
     def test_a_long_value_is_kept(self):
         long = "100 nF, X7R, 50 V, 10 %, for the supply of the analogue part"
@@ -51,6 +61,31 @@ class Replacing(PartsTest):
         for code, change in cases:
             args = {"library": "parts", "symbol": "R", "designator": "R1", **change}
             self.assertEqual(self.refusal("sch_swap_part", **args), code)
+
+
+class Heirs(unittest.TestCase):
+    def test_a_pads_number_counts_where_the_names_bear_it_out(self):
+        """Pins as texts: the names in the order of their pads."""
+        module = {}
+        exec(bundle("schematic/sch_heirs.py"), module)
+
+        def pins(names):
+            return [{"pin": name, "number": str(pad), "net": name} for pad, name in enumerate(names.split(), 1)]
+
+        cases = [
+            ("a symbol with mere numbers", "1 2 3", "IN GND OUT", "1 2 3"),
+            ("a drop-in with other names", "IN GND EN OUT", "VIN GND CE VOUT", "IN GND EN OUT"),
+            ("pads before the names", "1-SCL 2-VDD 3-GND", "VDD GND SCL", "2-VDD 3-GND 1-SCL"),
+            ("and a bus named otherwise", "1-SCK 2-SDI 3-VDD 4-GND", "VDD SDA/SDI SCL/SCK GND", "3-VDD - - 4-GND"),
+            ("a name that is part of another", "SCL SDA VCC VSS", "VDD SCL/SPC SDA/SDI GND", "- - - -"),
+            ("not one name in common", "B E C", "G S D", "- - -"),
+            ("a crystal with grounded corners", "1 2", "1 2 3 4", "- - - -"),
+            ("and one without", "1 2 3 4", "A B", "- -"),
+        ]
+        for name, old, new, expected in cases:
+            with self.subTest(name):
+                found = module["heirs"](pins(old), pins(new), same_component=False)
+                self.assertEqual(" ".join(net or "-" for net in found.nets.values()), expected)
 
 
 class Regulators(ProductsTest):

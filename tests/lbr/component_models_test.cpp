@@ -86,16 +86,19 @@ TEST(lbr_set_model, KeepsAPartNumberOnACopyOnly) {
         "<technology name=''><attribute name='MPN' value='for {}'/></technology></technologies></device>",
         {name, name, name});
   };
-  const std::string library = fill(
-      "<library><packages>{}{}{}{}</packages><symbols><symbol name='S'><pin name='A'/></symbol></symbols><devicesets>"
-      "<deviceset name='Q'><gates><gate name='G' symbol='S'/></gates><devices>{}{}</devices></deviceset>"
-      "</devicesets></library>",
-      {package("DPAK", "5"), package("SOT23", "1"), package("COPY", "1"), package("SOT323", "0.7"), device("DPAK"),
-       device("SOT23")});
-  for (const auto& [footprint, numbers] : {std::pair("COPY", "COPY=for SOT23"), std::pair("SOT323", "")}) {
-    LbrElement root = lbr_parse(library);
-    lbr_set_model(root, "Q", footprint, "1:G.A");
-    EXPECT_EQ(part_numbers(root), numbers);
+  for (const std::string& others : {device("DPAK"), std::string()}) {
+    const std::string library = fill(
+        "<library><packages>{}{}{}{}</packages><symbols><symbol name='S'><pin name='A'/></symbol></symbols><devicesets>"
+        "<deviceset name='Q'><gates><gate name='G' symbol='S'/></gates><devices>{}{}</devices></deviceset>"
+        "</devicesets></library>",
+        {package("DPAK", "5"), package("SOT23", "1"), package("COPY", "1"), package("SOT323", "0.7"), others,
+         device("SOT23")});
+    for (const auto& [footprint, numbers] : {std::pair("COPY", "COPY=for SOT23"), std::pair("SOT323", "")}) {
+      LbrElement root = lbr_parse(library);
+      const Json set = lbr_set_model(root, "Q", footprint, "1:G.A");
+      EXPECT_EQ(part_numbers(root), numbers);
+      if (others.empty()) EXPECT_EQ(set["numbersDropped"]["MPN"].is_text(), std::string_view(numbers).empty());
+    }
   }
 }
 

@@ -1,0 +1,12 @@
+// Which attributes of a part say what to buy. They are those of one product, on its footprint.
+#pragma once
+
+#include <string_view>
+
+namespace lbr {
+
+/// Whether the name has a word that stands for what a part is ordered by, or who makes or sells it. For parts of a
+/// schematic, sch_products.py has the same list; a test holds the two against each other.
+bool lbr_is_order_number(std::string_view attribute);
+
+}  // namespace lbr
