@@ -13,7 +13,7 @@ from board_arguments import count_of
 from board_copper import Copper, fixed_copper, gap
 from open_board import OpenBoard, find_board
 from open_design import Refused, asked_design
-from rule_checks import counts, drc_findings, erc_results
+from rule_checks import counts, drc_findings, erc_results, worst_first
 
 _LISTED = 200
 _BESIDE_MM = 0.5
@@ -40,10 +40,8 @@ def _checked_board(app, args):
 
 def _drc_answer(board, found, args):
     airwires = max(board.connections["unconnected"], sum(one.where == _AIRWIRES and not one.approved for one in found))
-    # The worst comes first, or a short circuit would be cut off behind what was approved.
-    found = sorted(
-        (one for one in found if one.where != _AIRWIRES), key=lambda one: (one.approved, one.severity != "error")
-    )
+    # Else a short circuit would be cut off behind what was approved.
+    found = worst_first(one for one in found if one.where != _AIRWIRES)
     errors, warnings = counts(found)
     limit = count_of(args, "limit", _LISTED)
     there = fixed_copper(board.model)

@@ -36,7 +36,7 @@ def move_parts(edit, args):
     _refuse_short_circuits(edit.board, {ref: target for ref, (_, target) in moves.items()})
     edit.run([line for of_part in lines.values() for line in of_part])
     _check(edit, moves)
-    answer = {"moved": len(moves)}
+    answer = {"moved": len(moves), "_hint": "fusion_placement_check tells whether parts meet."}
     conflicts = Clearances(edit.board).conflicts_of_parts(moves)
     if conflicts:
         answer["conflicts"] = conflicts[:MOST_LISTED]
@@ -44,8 +44,8 @@ def move_parts(edit, args):
             f"In {len(conflicts)} places the moved parts, or tracks that followed them, are too close to other copper."
         )
     if edit.before.model["tracks"] != edit.board.model["tracks"]:
-        answer["_hint"] = (
-            "Tracks followed their parts, whatever lies there. Take those in conflicts away (fusion_remove_items) and "
+        answer["_hint"] += (
+            " Tracks followed their parts, whatever lies there. Take those in conflicts away (fusion_remove_items) and "
             "route them again; fusion_routing_drc is the proof."
         )
     return answer

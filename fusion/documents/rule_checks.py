@@ -44,13 +44,18 @@ def erc_results(app, schematic):
         "mutated": False,
         "schematic": schematic.name,
         **told(schematic),
-        "messages": [_message(one) for one in found],
+        "messages": [_message(one) for one in worst_first(found)],
         "messageCount": len(found),
         "errorCount": errors,
         "warningCount": warnings,
         "byClass": dict(Counter(one.kind for one in found)),
         "byCode": dict(Counter(one.code for one in found)),
     }
+
+
+def worst_first(findings):
+    """What was approved comes last."""
+    return sorted(findings, key=lambda one: (one.approved, one.severity != "error"))
 
 
 def _message(finding):

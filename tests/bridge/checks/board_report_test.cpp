@@ -21,8 +21,16 @@ TEST_F(BoardReport, IsOnePageWithAllChecksAndAPicture) {
   const Json plain = run("board_report", R"({"drc": false, "fab": {"vendor": "Mine"}, "title": "Amp <2>"})");
   EXPECT_TRUE(plain["drcStoredInBoard"].is_false());
   EXPECT_TRUE(plain["picture"].is_true()) << plain;
-  EXPECT_EQ(plain["sections"][1]["title"], Json("Fab limits (Mine)"));
+  EXPECT_EQ(plain["sections"][2]["title"], Json("Fab limits (Mine)"));
   EXPECT_TRUE(contains(read_file(plain["path"].as_text()).text, "<h1>Amp &lt;2&gt;</h1>"));
+}
+
+TEST_F(BoardReport, NeedsNoSchematic) {
+  open("alone.brd", design_board());
+  const Json report = program.run("board_report", *parse_json(R"({"expectDocument": "alone"})"));
+  EXPECT_TRUE(contains(json_text(report["sections"]), "pass the comparison with the schematic")) << report;
+  const Json review = program.run("review_board", *parse_json(R"({"expectDocument": "alone"})"));
+  EXPECT_TRUE(review["skipped"].contains("vendor_part_numbers")) << review;
 }
 
 TEST_F(BoardReport, CountsPlanesThatWereNotPouredWhenTheBoardWasOpened) {
@@ -38,6 +46,6 @@ TEST_F(BoardReport, CountsPlanesThatWereNotPouredWhenTheBoardWasOpened) {
     const std::vector<std::string> rows = split(read_file(report["path"].as_text()).text, "B.Cu</th><td>");
     ASSERT_EQ(rows.size(), 2u) << report;
     EXPECT_GT(std::stod(rows[1]), 70) << "percent of the board " << name;
-    EXPECT_EQ(report["sections"][1]["title"], Json("Fab limits")) << "of a vendor that nobody knows";
+    EXPECT_EQ(report["sections"][2]["title"], Json("Fab limits")) << "of a vendor that nobody knows";
   }
 }
