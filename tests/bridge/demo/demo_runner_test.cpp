@@ -84,16 +84,18 @@ TEST(step_list_tour, RunsThroughAllStepsAndClosesWhatItOpened) {
 
 TEST(step_list_tour, TouchesNeitherTheCallersLibraryNorWhatTheyOpenMeanwhile) {
   const DemoDesktop desktop(Simulator::Fusion::running);
-  desktop.has_cloud_design("Preamp");
-  const Json namesake = desktop.fusion.control("put_design", Json::object({{"name", "Preamp"}, {"folder", "Old"}}));
+  desktop.fusion.signs_in_to_cloud();
+  desktop.fusion.control("put_design", Json::object({{"name", "Preamp"}}));
   const std::string library = path_text(desktop.fusion.home() / "parts.lbr");
   ASSERT_EQ(write_file(library, kLibrary), "");
   desktop.fusion.control("open_document", Json::object({{"path", library}, {"modified", true}}));
 
   const StepListTour tour(desktop,
                           Json::object({{"sampleLbr", library}, {"preset", "electronics"}, {"query", "preamp"}}));
+  tour.wait_until("step", "schematic");  // by then it has found its design
   tour.control("pause");
   tour.wait_until("stepCaption", "Paused.");
+  const Json namesake = desktop.fusion.control("put_design", Json::object({{"name", "Preamp"}, {"folder", "Old"}}));
   desktop.post("fusion_open_by_urn", Json::object({{"urn", namesake["urn"]}}));
   tour.control("resume");
 

@@ -260,7 +260,8 @@ TEST(library_views, KeepWhatTheUserChangedInALibraryThatAVerbOpened) {
   EXPECT_EQ(desk.run("stop")["errorCode"], Json("unsaved_work"));
   EXPECT_EQ(desk.run("restart_for_addin", {{"wait", true}})["errorCode"], Json("unsaved_named_document"));
   const Json left = desk.front()["documents"];
-  EXPECT_EQ(std::ranges::count(left.items(), Json("parts"), [](const Json& row) { return row["name"]; }), 1) << left;
+  EXPECT_EQ(std::ranges::count(left.items(), Json("parts"), [](const Json& row) { return row["name"]; }), 2)
+      << "what is refused closes nothing" << left;
   EXPECT_FALSE(contains(desk.fusion.dialog_answers(), "Don't Save"));
 }
 
