@@ -87,6 +87,8 @@ class LayerPainter {
   CopperRaster& raster_;
 };
 
+}  // namespace
+
 void paint_pours(const Json::Array& pours, const std::string& layer, CopperRaster& raster) {
   for (const Json& pour : pours) {
     if (!pour["layer"].is_text() || pour["layer"].as_text() != layer) continue;
@@ -97,8 +99,6 @@ void paint_pours(const Json::Array& pours, const std::string& layer, CopperRaste
     }
   }
 }
-
-}  // namespace
 
 std::optional<CopperInputs> load_copper_inputs(const CheckInput& input, Json& failure) {
   CopperInputs inputs{engine_board(input), &engine_pours(input), read_stack_roles(engine_stack(input))};

@@ -38,6 +38,9 @@ struct CopperMaps {
 CopperMaps build_copper_maps(const CopperInputs& inputs, double step,
                              const std::optional<std::vector<std::string>>& nets = std::nullopt);
 
+/// The copper of these pours on one layer.
+void paint_pours(const Json::Array& pours, const std::string& layer, CopperRaster& raster);
+
 /// {net, layer} of each drawn pour that was never poured: the maps lack its copper.
 Json pours_without_regions(const CopperInputs& inputs);
 inline constexpr const char* kUnpouredHint =

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "eda-checks/base/records.h"
+#include "eda-checks/copper/copper_maps.h"
 
 namespace eda {
 namespace {
@@ -17,27 +18,22 @@ std::vector<CopperPiece> copper_of(const BoardModel& board, const NameSet& net, 
   return copper;
 }
 
+CopperRaster other_pours(const CheckInput& input, const BoardModel& board, const NameSet& net,
+                         const std::string& layer) {
+  Json::Array others = engine_pours(input);
+  std::erase_if(others, [&](const Json& pour) { return net.contains(board.nets.find(record_net(pour))); });
+  CopperRaster raster(ring_bounds(board.outline), kPenMm);
+  paint_pours(others, layer, raster);
+  return raster;
+}
+
+}  // namespace
+
 Clearances pour_clearances(const CheckInput& input, const BoardModel& board) {
   Clearances clearances(input, board, kUsualClearanceMm);
   for (const Polygon& polygon : board.polygons) clearances.raise_to(polygon.number("isolate"));
   return clearances;
 }
-
-CopperRaster other_pours(const CheckInput& input, const BoardModel& board, const NameSet& net,
-                         const std::string& layer) {
-  CopperRaster raster(ring_bounds(board.outline), kPenMm);
-  for (const Json& pour : engine_pours(input)) {
-    if (pour["layer"] != Json(layer) || net.contains(board.nets.find(record_net(pour)))) continue;
-    for (const Json& island : pour["fills"].items()) {
-      std::vector<Ring> rings{json_point_list(island["outline"])};
-      for (const Json& hole : island["holes"].items()) rings.push_back(json_point_list(hole));
-      raster.fill_rings(rings);
-    }
-  }
-  return raster;
-}
-
-}  // namespace
 
 PatchCopper::PatchCopper(const CheckInput& input, const BoardModel& board, const std::string& net,
                          const std::string& layer)

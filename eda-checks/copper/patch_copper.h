@@ -9,6 +9,9 @@
 
 namespace eda {
 
+/// What a pour keeps from other nets: as much as any pour of the board asks for.
+Clearances pour_clearances(const CheckInput& input, const BoardModel& board);
+
 class PatchCopper {
  public:
   PatchCopper(const CheckInput& input, const BoardModel& board, const std::string& net, const std::string& layer);

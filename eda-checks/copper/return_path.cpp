@@ -26,7 +26,6 @@ namespace {
 
 constexpr double kEdgeMm = 0.3;  // planned pours keep this away from the board's edge
 constexpr double kRoundingMm = 0.01;
-constexpr double kUsualClearanceMm = 0.2;
 
 constexpr const char* kNoReferenceNote =
     "No net owns a pour or a plane on this board: there is no reference copper, so every signal is reported. Pour GND "
@@ -65,9 +64,7 @@ CopperIndex signal_copper(const CheckInput& input, const BoardModel& board,
   const NameSet references(board.nets, reference_nets);
   std::vector<CopperPiece> copper = board_copper(board);
   std::erase_if(copper, [&](const CopperPiece& piece) { return references.contains(piece.net); });
-  Clearances clearances(input, board, kUsualClearanceMm);
-  for (const Polygon& polygon : board.polygons) clearances.raise_to(polygon.number("isolate"));
-  return CopperIndex(board, std::move(copper), std::move(clearances));
+  return CopperIndex(board, std::move(copper), pour_clearances(input, board));
 }
 
 /// The board's layers with their reference copper.
