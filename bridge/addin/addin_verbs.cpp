@@ -1,8 +1,12 @@
 // Verbs that are add-in commands of the same name.
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
+#include "bridge/common/open_designs.h"
+#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/names.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
@@ -11,6 +15,7 @@
 #include "core/desktop/screenshot_files.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
@@ -41,7 +46,16 @@ Json with_timing(Json answer, const HandlerContext& context) {
   return answer;
 }
 
-Json send(const Json& args, HandlerContext& context) { return with_timing(context.addin(context.verb, args), context); }
+/// Fusion has a working folder of its own.
+Json with_whole_paths(Json args) {
+  for (const char* key : {"outputPath", "outputDir"})
+    if (const auto path = arg_path(args, key)) args.set(key, path_text(absolute_path(*path)));
+  return args;
+}
+
+Json send(const Json& args, HandlerContext& context) {
+  return with_timing(context.addin(context.verb, with_whole_paths(args)), context);
+}
 
 Json show_design(const Json& args, HandlerContext& context) {
   const ActivityBanner banner(context, "Switching the design's view", "");
@@ -61,6 +75,20 @@ Json import_step(const Json& args, HandlerContext& context) {
   for (const char* key : {"at", "rotation"})
     if (args.contains(key)) placed.set(key, arg_vec3(args, key));
   return send(placed, context);
+}
+
+/// The zip has the board's name, and another board may have it too.
+Json export_gerbers(const Json& args, HandlerContext& context) {
+  if (!arg_path(args, "outputDir")) return send(args, context);
+  const Json design = docs_script_call(context, "asked_design", args);
+  if (!design["success"].is_true()) return design;
+  DesignFiles files(context, design);
+  const std::string folder = with_whole_paths(args)["outputDir"].as_text();
+  files.clear({fill("{}/{}-gerbers.zip", {folder, safe_file_stem(design["name"].as_text())})});
+  Json answer = send(args, context);
+  files.note(answer["data"]["zipPath"]);
+  files.tell(answer);
+  return answer;
 }
 
 /// Fusion can't open a path with a blank in it.
@@ -92,7 +120,7 @@ VerbTable addin_verbs() {
       {.name = "export_cpl", .handler = send, .turn = Turn::reads},
       {.name = "export_dxf", .handler = send, .turn = Turn::reads},
       {.name = "export_eagle_source", .handler = send, .turn = Turn::reads},
-      {.name = "export_gerbers", .handler = send, .turn = Turn::reads},
+      {.name = "export_gerbers", .handler = refuses<export_gerbers>, .turn = Turn::reads},
       {.name = "export_lbr", .handler = send, .turn = Turn::reads},
       {.name = "export_step", .handler = send, .turn = Turn::reads},
       {.name = "export_stl", .handler = send, .turn = Turn::reads},

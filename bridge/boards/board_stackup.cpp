@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "bridge/common/front_document.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/verbs.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -94,12 +95,13 @@ std::string printed_text(const Json& answer) {
   return message.is_text() ? message.as_text() : output.as_text();
 }
 
-Json handle_board_stackup(const Json&, HandlerContext& context) {
-  const std::string path = path_text(context.host().temp_dir() / "zurn_stackup.brd");
+Json handle_board_stackup(const Json& args, HandlerContext& context) {
+  const std::string path = asked_design_folder(context, args, "zurn-stackup") + "/board.brd";
   // An earlier board could be taken for this one.
   if (const std::error_code error = remove_entry(path))
     return failure("write_failed", fill("{}: {}", {path, problem_text(error)}));
-  const Json exported = context.addin("export_eagle_source", Json::object({{"outputPath", path}}));
+  const Json exported = context.addin("export_eagle_source",
+                                      Json::object({{"outputPath", path}, {"expectDocument", args["expectDocument"]}}));
   if (exported["commandRan"].is_false() || exported.contains("candidates")) return exported;
   if (!exported["success"].is_true())
     return plain_failure("could not export .brd for stackup: " + reason_of(exported), {{"_hint", kOpenBoardHint}});

@@ -43,7 +43,7 @@ bool is_as_written(const fs::path& path, const Json& note) {
 DesignFiles::DesignFiles(HandlerContext& context, const Json& answer)
     : context_(context),
       design_(text_member(answer, "design", text_member(answer, "boardId", "?"))),
-      name_(text_member(answer, "documentName", "board")) {}
+      name_(text_member(answer, "documentName", text_member(answer, "name", "board"))) {}
 
 DesignFiles::Owner DesignFiles::owner(const Json& note) const {
   const std::string& design = note["design"].as_text();

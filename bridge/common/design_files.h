@@ -15,7 +15,7 @@ class HandlerContext;
 
 class DesignFiles {
  public:
-  /// `answer` is the board module's, which says of which design it is.
+  /// `answer` says of which design it is: the board module's, or that of "asked_design".
   DesignFiles(HandlerContext& context, const Json& answer);
 
   /// The caller's `outputDir`; else `folder` below the system's temporary one, with a number behind it where another

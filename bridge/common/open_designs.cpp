@@ -16,8 +16,7 @@ std::string asked_design_name(HandlerContext& context, const Json& args, std::st
 }
 
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder) {
-  Json asked = docs_script_call(context, "asked_design", args);
-  asked.set("documentName", asked["name"]);
+  const Json asked = docs_script_call(context, "asked_design", args);
   const std::string name = not_a_device(file_word(text_member(asked, "name", "design")));
   return DesignFiles(context, asked).folder(Json::object(), fill("{}/{}", {folder, name}));
 }

@@ -26,9 +26,8 @@ Json run_script(HandlerContext& context, std::string_view script, const Json& mo
 namespace {
 
 /// The add-in's answer to a module's script.
-Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args,
-                const Json& more_args = Json::object()) {
-  return run_script(context, module_script(module, action, args), more_args);
+Json ask_module(HandlerContext& context, std::string_view module, std::string_view action, const Json& args) {
+  return run_script(context, module_script(module, action, args));
 }
 
 /// The actions that leave the board as it is.
@@ -52,8 +51,7 @@ Json run_module(HandlerContext& context, std::string_view module, std::string_vi
 Json live_module_call(HandlerContext& context, std::string_view action, const Json& args) {
   Json sent = args.is_object() ? args : Json::object();
   sent.set("_bridgeVersion", kVersion);
-  const Json answer = ask_module(context, "board/live_board.py", action, sent,
-                                 Json::object({{"expectDocument", sent["expectDocument"]}}));
+  const Json answer = ask_module(context, "board/live_board.py", action, sent);
   if (!answer["success"].is_true()) return answer;
   const Json& result = answer["data"]["result"];
   if (result.is_object()) return result;

@@ -10,12 +10,24 @@ def bad_args(problem):
     return Refused("bad_args", problem)
 
 
-def rows(args, name, form):
-    """A list of objects that isn't empty, where a part's `ref` is a text; `form` shows how one looks."""
+def rows(args, name, *members, listed=False):
+    """A list of objects that isn't empty, with these members and no others. A part's `ref` is a text.
+
+    With `listed` they may be as another verb lists them, with more members.
+    """
     value = args.get(name)
     if not isinstance(value, list) or not value or not all(map(_is_row, value)):
-        raise bad_args(f"{name} is [{form}, ...]")
+        raise bad_args(f"{name} is [{{{', '.join(members)}}}, ...]")
+    for index, row in enumerate([] if listed else value):
+        refuse_unknown(row, f"{name}[{index}]", *members)
     return [{**row, "ref": text_in(row["ref"])} if "ref" in row else row for row in value]
+
+
+def refuse_unknown(row, place, *members):
+    """A misspelt member would be left out without a word, and a default taken in its place."""
+    unknown = [name for name in row if name not in members]
+    if unknown:
+        raise bad_args(f"{place}: {', '.join(unknown)} isn't known here: it takes {', '.join(members)}")
 
 
 def _is_row(value):

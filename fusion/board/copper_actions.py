@@ -7,7 +7,7 @@
     repour           -> poured, unconnected, splitNets
 """
 
-from board_arguments import bad_args, layer, length, net, number_of, point, rows, texts
+from board_arguments import bad_args, layer, length, net, number_of, point, refuse_unknown, rows, texts
 from board_changes import alike, covers, unexpected
 from board_clearances import Clearances
 from board_copper import arc_copper, new_via_copper, own_tracks, pads_copper, place_of, point_distance, track_copper
@@ -38,6 +38,8 @@ def place_vias(edit, args):
     vias = args.get("vias")
     if not isinstance(vias, list) or not vias or not all(isinstance(via, dict) for via in vias):
         raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
+    for index, via in enumerate(vias):
+        refuse_unknown(via, f"vias[{index}]", "net", "x", "y", "size", "drill")
     planned = [_planned_via(edit.board, via) for via in vias]
     clearances = Clearances(edit.board)
     copper = [piece for via in planned for piece in new_via_copper(via, edit.board.rules)]
@@ -72,8 +74,8 @@ def remove_items(edit, args):
     if not named:
         raise bad_args("tracks is [{net, layer, start, end}, ...], vias is [{net, x, y}, ...]: name one at least")
     there = {"tracks": _track_there, "vias": _via_there}
-    forms = {"tracks": "{net, layer, start, end}", "vias": "{net, x, y}"}
-    gone = {name: [there[name](board, row) for row in rows(args, name, forms[name])] for name in named}
+    members = {"tracks": ("net", "layer", "start", "end"), "vias": ("net", "x", "y")}
+    gone = {name: [there[name](board, row) for row in rows(args, name, *members[name], listed=True)] for name in named}
     tracks, vias = gone.get("tracks", []), gone.get("vias", [])
     lines = [on_layers([track["layerId"]], f"RIPUP {at_point(_click(board.model, track))}") for track in tracks]
     lines += [on_layers([VIA_LAYER], f"RIPUP {at_point(place_of(via))}") for via in vias]

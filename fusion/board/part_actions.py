@@ -26,7 +26,7 @@ _FOLLOWING = ("pads", "tracks", "arcs", "polygons", "outlineEdges")  # what a pa
 def move_parts(edit, args):
     parts = {part["ref"]: part for part in edit.board.model["components"]}
     moves = {}
-    for row in rows(args, "parts", "{ref, x, y, rotation}"):
+    for row in rows(args, "parts", "ref", "x", "y", "rotation", "side"):
         part = _part(parts, row.get("ref"))
         moves[part["ref"]] = (part, _target(part, row))
     lines = {ref: _lines(edit.board, *move) for ref, move in moves.items()}

@@ -12,7 +12,7 @@ Of two pours that overlap, the one with the lower rank gets the copper. With equ
 import math
 
 from argument_values import whole_number_in
-from board_arguments import bad_args, flag, layer, length, net, point, rows, texts
+from board_arguments import bad_args, flag, layer, length, net, point, refuse_unknown, rows, texts
 from board_changes import unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
 from copper_actions import on_layers
@@ -21,12 +21,13 @@ from open_design import Refused
 
 _LAST_RANK = 6
 _WIDTH_MM = 0.2
+_SETTINGS = ("isolate", "rank", "width", "removeDead", "thermals")
 _SAME_CORNER_MM = 0.002
 _SAME_HEADING, _SAME_PLACE_MM = math.radians(15), 0.01
 
 
 def apply_pours(edit, args):
-    new = [_pour(edit.board, row) for row in rows(args, "pours", "{net, layer, points}")]
+    new = [_pour(edit.board, row) for row in rows(args, "pours", "net", "layer", "points", "name", *_SETTINGS)]
     for index, (record, _) in enumerate(new):
         others = edit.board.zones + [other for other, _ in new[:index]]
         taken = {zone["rank"] for zone in others if _compete(edit.board, record, zone)}
@@ -103,6 +104,8 @@ def place_teardrops(edit, args):
     teardrops = args.get("teardrops")
     if not isinstance(teardrops, list) or not teardrops or not all(isinstance(row, dict) for row in teardrops):
         raise Refused("invalid_args", "teardrops is [{net, layer, points}, ...]")
+    for index, row in enumerate(teardrops):
+        refuse_unknown(row, f"teardrops[{index}]", "net", "layer", "points", "width", "at")
     switches = {"orphans": True, "thermals": False}
     asked = [_record(board, row, row.get("points"), length(row, "width", width), 1) for row in teardrops]
     new = [(record, switches) for record in _missing_teardrops(board, asked)]
@@ -157,7 +160,7 @@ def _tip(teardrop):
 
 def change_pours(edit, args):
     changes = []
-    for row in rows(args, "pours", "{net, layer, isolate, rank, width, removeDead, thermals}"):
+    for row in rows(args, "pours", "net", "layer", *_SETTINGS):
         settings = _settings(row)
         zones = _zones_of(edit.board, [row.get("net")], row.get("layer"))
         if "rank" in settings and any(

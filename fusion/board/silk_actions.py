@@ -24,7 +24,7 @@ _KINDS = ("wire", "text", "circle", "rectangle")
 def apply_silkscreen(edit, args):
     labels = _labels(edit.board)
     wanted = {}
-    for row in rows(args, "names", "{ref, x, y, size, rotation}"):
+    for row in rows(args, "names", "ref", "x", "y", "size", "rotation"):
         label = labels.get(row.get("ref"))
         if label is None:
             raise Refused("unknown_part", f"The board has no part {row.get('ref')}")
@@ -104,7 +104,7 @@ def _check(edit, wanted):
 def remove_graphics(edit, args):
     loose = [shape for shape in edit.board.content.iterfind("plain/*") if shape.tag in _KINDS]
     chosen = []
-    for row in rows(args, "items", "{kind, x, y}"):
+    for row in rows(args, "items", "kind", "x", "y", "layer", listed=True):
         layers = (str(row["layer"]),) if row.get("layer") else _SILK_LAYERS
         place = point(row, "items")
         found = [

@@ -16,8 +16,7 @@ import adsk.core
 import adsk.fusion
 from argument_values import number_in
 from board_arguments import bad_args, number_of, texts
-from host_files import file_stem
-from open_design import Refused, asked_name, find_design, identity, in_front, partner, plain_name, wait_until
+from open_design import Refused, asked_name, find_design, identity, in_front, partner, wait_until
 from output_files import output_path, written_whole
 
 SIDES = {
@@ -38,7 +37,7 @@ MM = 10  # in Fusion's cm
 
 def render_board_3d(app, args):
     board = board_in_3d(app, asked_name(args))
-    wanted = Wanted(args, file_stem(plain_name(board)))
+    wanted = Wanted(args, board)
     problem = f"Fusion did not write {wanted.path}"
     with in_front(app, board):
         viewport = app.activeViewport
@@ -73,7 +72,7 @@ def render_board_3d(app, args):
 class Wanted:
     """What the caller asks for, checked."""
 
-    def __init__(self, args, design):
+    def __init__(self, args, board):
         self.side = str(args.get("side") or "top").lower()
         if self.side not in SIDES:
             raise bad_args("side is top, bottom, left, right, front, back or iso")
@@ -81,7 +80,7 @@ class Wanted:
         self.format = str(args.get("format") or (extension if extension in FORMATS else "png")).lower()
         if self.format not in FORMATS:
             raise bad_args(f"format is one of {', '.join(FORMATS)}")
-        self.path = output_path(args.get("outputPath"), "zurn-render", f"{design}-{self.side}.{self.format}")
+        self.path = output_path(args.get("outputPath"), "zurn-render", board, f"-{self.side}.{self.format}")
         self.width = pixels(args, "width", 1600)
         self.height = pixels(args, "height", 900)
         self.transparent = args.get("background") == "transparent" and self.format == "png"

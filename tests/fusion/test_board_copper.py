@@ -271,6 +271,26 @@ class ViasAndTracks(BoardTest):
             with self.subTest(ascii(args)):
                 self.assertEqual(self.refuse(action, **args), "bad_args")
 
+    def test_a_misspelt_member_is_refused(self):
+        """It would be left out without a word, and a default taken in its place."""
+        via, pour = {"net": "GND", "x": 20, "y": 3}, {"net": "GND", "layer": "F.Cu"}
+        self.read("apply_pours", pours=[pour])
+        cases = [
+            ("place_vias", {"vias": [{**via, "hole": 0.5}]}),
+            ("route_net", route({"pad": "R2.2"}, {"x": 19, "y": 10, "lyer": "F.Cu"})),
+            ("route_net", route({"pad": "R2.2", "layer": "F.Cu"}, at(19, 10))),
+            ("apply_pours", {"pours": [{**pour, "layer": "B.Cu", "clearance": 0.5}]}),
+            ("change_pours", {"pours": [{**pour, "width": 0.3, "clearance": 0.5}]}),
+            ("place_teardrops", {"teardrops": [{**pour, "points": [[3, 3], [4, 3], [4, 4]], "widht": 0.2}]}),
+            ("move_parts", {"parts": [{"ref": "R1", "x": 4, "angle": 90}]}),
+            ("apply_silkscreen", {"names": [{"ref": "R1", "x": 4, "y": 12, "hight": 2}]}),
+        ]
+        for action, args in cases:
+            with self.subTest(action):
+                answer = self.act(action, **args)
+                self.assertEqual(answer["errorCode"], "bad_args")
+                self.assertIn("isn't known here", answer["error"])
+
     def test_one_track_is_taken_away(self):
         track = {"net": "IN", "layer": "F.Cu", "start": {"x": 14.15, "y": 10}, "end": {"x": 5.85, "y": 10}}
         self.assertEqual(self.refuse("remove_items", tracks=[{**track, "layer": "B.Cu"}]), "no_such_item")

@@ -16,7 +16,7 @@ class Namesakes : public testing::Test {
       return replace_all(replace_all(std::move(text), "\"U1\"", "\"U9\""), "\"40\"", "\"30\"");
     };
     open("new/amp.sch", other(design_schematic()));
-    open("new/amp.brd", other(design_board()));
+    other_board = open("new/amp.brd", other(design_board()));
   }
 
   /// The documentId.
@@ -37,7 +37,7 @@ class Namesakes : public testing::Test {
 
   const Simulator fusion;
   const TemporaryProgram program{fusion};
-  Json schematic, board;
+  Json schematic, board, other_board;
 };
 
 }  // namespace
@@ -78,6 +78,27 @@ TEST_F(Namesakes, KeepApartByTheirDocumentId) {
   }
 }
 
+TEST_F(Namesakes, HaveFilesOfTheirOwnWhereTheCallerNamesNone) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"board_stackup", "brdPath"}, {"export_spice", "path"}, {"render_board_3d", "path"}, {"sch_zoom", "image"}};
+  for (const auto& [verb, member] : cases) {
+    SCOPED_TRACE(verb);
+    const char* args = verb == std::string_view("sch_zoom") ? R"({"refs": ["R1"]})" : "{}";
+    const Json first = run(verb, args, board)[member], second = run(verb, args, other_board)[member];
+    EXPECT_TRUE(first.is_text() && second.is_text()) << first << second;
+    EXPECT_NE(first, second);
+  }
+}
+
+TEST_F(Namesakes, KeepTheirGerbersInOneFolder) {
+  const Json first = run("export_gerbers", R"({"outputDir": "{}"})", board);
+  ASSERT_TRUE(first["success"].is_true()) << first;
+  const std::string zip = first["data"]["zipPath"].as_text(), written = read_file(zip).text;
+  EXPECT_EQ(run("export_gerbers", R"({"outputDir": "{}"})", other_board)["errorCode"], Json("file_of_another_design"));
+  EXPECT_EQ(read_file(zip).text, written);
+  EXPECT_TRUE(run("export_gerbers", R"({"outputDir": "{}"})", board)["success"].is_true()) << "its own is replaced";
+}
+
 TEST_F(Namesakes, APlanSaysForWhichBoardItIs) {
   const Json plan = run("plan_route", R"({"net": "SIG", "from": "R1.2", "to": "J1.1"})", board);
   EXPECT_TRUE(contains(json_text(plan), R"("expectDocument":)" + json_text(board))) << plan;
@@ -89,4 +110,15 @@ TEST_F(Namesakes, ABillSaysWhenItWentWithoutASchematic) {
   const Json bill = run("board_bom", "{}", board);
   EXPECT_TRUE(contains(bill["warning"].as_text(), "without a schematic")) << bill;
   EXPECT_FALSE(contains(json_text(bill), "U9")) << "the other amp's schematic is none of its";
+}
+
+TEST(a_cloud_design, AnswersToItsNameWhileAnotherIsInFront) {
+  const Simulator fusion;
+  const TemporaryProgram program{fusion};
+  for (const char* name : {"amp v2", "amp"}) {
+    const Json design = fusion.control("put_design", Json::object({{"name", name}}));
+    ASSERT_TRUE(program.run("open_by_urn", Json::object({{"urn", design["urn"]}}))["success"].is_true());
+  }
+  const Json read = program.run("board_summary", *parse_json(R"({"expectDocument": "amp v2"})"));
+  EXPECT_EQ(read["summary"]["board"]["name"], Json("amp v2")) << read;
 }

@@ -87,7 +87,12 @@ def close_document(app, args):
     elif not gives_work_up:
         refuse_to_leave_work(app, document)
         return close_unless_work(app, document)
-    return success({"closed": closing.close(app, document)})
+    return closed(app, document)
+
+
+def closed(app, document):
+    document_id = documents.identity(document)
+    return success({"closed": closing.close(app, document)}, documentId=document_id)
 
 
 def refuse_to_leave_work(app, document):
@@ -109,7 +114,7 @@ def close_unless_work(app, document):
             documentName=document.name,
             documentId=documents.identity(document),
         )
-    return success({"closed": closing.close(app, document)})
+    return closed(app, document)
 
 
 def save_in_place(document):

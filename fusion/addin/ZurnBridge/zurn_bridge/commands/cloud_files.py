@@ -88,7 +88,8 @@ def save_to_cloud(app, args):
             continue  # Fusion may have saved it with the others
         if not (one.save(description) if is_there else one.saveAs(name, folder, description, "")):
             raise CommandFailed(f"Fusion did not save '{one.name}'.", "save_failed")
-    return success({"project": project.name, "folder": folder.name, **saved_file(document)})
+    saved = {"project": project.name, "folder": folder.name, **saved_file(document)}
+    return success(saved, documentName=documents.plain_name(document), documentId=documents.identity(document))
 
 
 def refuse_to_join(folder, name, wanted):
