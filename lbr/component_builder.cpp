@@ -8,6 +8,7 @@
 #include "lbr/connects_builder.h"
 #include "lbr/error.h"
 #include "lbr/fusion_form.h"
+#include "lbr/order_numbers.h"
 #include "lbr/pin_pads.h"
 
 namespace lbr {
@@ -42,6 +43,31 @@ LbrElement& only_component(LbrElement& library) {
     throw LbrError::refused(
         fill("symbolName is required: the library has {} components", {std::to_string(components.size())}));
   return components.front();
+}
+
+/// Each device is a product of its own, with other ratings and order numbers.
+LbrElement** the_device(const LbrElement& component, std::string_view asked, std::vector<LbrElement*>& devices) {
+  return the_one(
+      "device", asked, devices,
+      [&](const LbrElement* each) {
+        Json params = Json::array();
+        lbr_collect_params(lbr_technologies(component, *each), params);
+        return Json::object({{"device", lbr_name(*each)},
+                             {"footprint", lbr_attr_text(each->attributes, "package")},
+                             {"params", params}});
+      },
+      "Each is a product of its own. fusion_set_params {symbolName, footprint, device} changes the one that device "
+      "names.");
+}
+
+/// An order number buys one product: on all footprints of a component it would buy the wrong part for the others.
+void refuse_number_for_several(LbrElement& component, const LbrParameters& params) {
+  const auto number = std::ranges::find_if(params, [](const auto& each) { return lbr_is_order_number(each.first); });
+  if (number == params.end()) return;
+  std::vector<LbrElement*> devices;
+  for (LbrElement& device : lbr_children(child_elem(component, "devices"), "device"))
+    if (!lbr_attr_text(device.attributes, "package").empty()) devices.push_back(&device);
+  the_device(component, fill("{} of {}", {number->first, lbr_name(component)}), devices);
 }
 
 /// Answers how many were set: none on a component without `devices`.
@@ -96,15 +122,7 @@ LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, con
     if (devices.empty())
       throw LbrError::refused(fill("{} has no device '{}' on {}", {lbr_name(component), *name, footprint}));
   }
-  LbrElement** device = the_one(
-      "device", fill("{} on {}", {lbr_name(component), footprint}), devices,
-      [&](const LbrElement* each) {
-        Json params = Json::array();
-        lbr_collect_params(lbr_technologies(component, *each), params);
-        return Json::object({{"device", lbr_name(*each)}, {"params", params}});
-      },
-      "Each is a product of its own. fusion_set_params {symbolName, footprint, device} changes the one that device "
-      "names.");
+  LbrElement** device = the_device(component, fill("{} on {}", {lbr_name(component), footprint}), devices);
   return device ? *device : nullptr;
 }
 
@@ -130,6 +148,7 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   const LbrParameters params = read_params(request);
   Json made = Json::object({{"component", lbr_name(component)}, {"paramsSet", params.size()}, {"footprint", nullptr}});
   if (!package) {
+    refuse_number_for_several(component, params);
     made.set("paramsSet", set_params(library, component, params));
     return made;
   }

@@ -22,9 +22,9 @@ struct LbrComponentRequest {
 };
 
 /// Gives the attributes to the component's device on the footprint, which is made when there is none. Without a
-/// footprint, every device gets them. Answers {component, paramsSet, footprint}, and `joined` as
-/// `lbr_put_on_footprint` tells it when pins were joined. Throws LbrError and Ambiguous; the tree may then be half
-/// changed.
+/// footprint, every device gets them; an order number is refused where there are several. Answers {component,
+/// paramsSet, footprint}, and `joined` as `lbr_put_on_footprint` tells it when pins were joined. Throws LbrError and
+/// Ambiguous; the tree may then be half changed.
 Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request);
 
 /// Sets params and comment of the request on the component's devices on these footprints, in any letter case. Answers

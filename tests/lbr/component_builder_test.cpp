@@ -129,7 +129,9 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
       {"several products on it", three, {"Q", "MPN=new", {}, "SOT-23"}, "'Q on SOT-23' fits 2 devices."},
       {"the one that is named", three, {"Q", "MPN=new", {}, "SOT-23", {}, "C"}, "A=old B=old C=new"},
       {"a name that none has", three, {"Q", "MPN=new", {}, "SOT-23", {}, "A"}, "Q has no device 'A' on SOT-23"},
-      {"no footprint: all", two, {"Q", "MPN=new", {}, {}}, "A=new B=new"},
+      {"no footprint: all", two, {"Q", "KIND=new", {}, {}}, "A=old A=new B=old B=new"},
+      {"but an order number is for one", two, {"Q", "KIND=x;MPN=new", {}, {}}, "'MPN of Q' fits 2 devices."},
+      {"as it is here", one, {"Q", "MPN=new", {}, {}}, "A=new"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

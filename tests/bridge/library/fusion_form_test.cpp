@@ -55,9 +55,10 @@ TEST_F(LibraryInFusionsForm, IsReadLikeOneOfEagle) {
 }
 
 TEST_F(LibraryInFusionsForm, HasOneValueForAParameterThatWasSet) {
-  change("set_params", R"({"params": {"mpn": "BAT54", "kind": "schottky", "lcsc_pn": "C8"}})");
+  change("set_params", R"({"params": {"kind": "schottky"}})");
+  change("set_params", R"({"params": {"mpn": "BAT54", "lcsc_pn": "C8"}, "footprint": "EDGE"})");
   EXPECT_EQ(attributes(), R"({"KIND":"schottky","LCSC_PN":"C8","MPN":"BAT54"})");
-  for (const char* gone : {"technolog", "BAT-E", "BAT-S", "signal"}) EXPECT_FALSE(contains(text(), gone)) << gone;
+  for (const char* gone : {"technolog", "BAT-E", "signal"}) EXPECT_FALSE(contains(text(), gone)) << gone;
   EXPECT_TRUE(contains(text(), R"(<att name="LCSC_PN" /></atts>)"));
 }
 
