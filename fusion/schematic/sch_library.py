@@ -87,6 +87,10 @@ class Lib:
         deviceset = self.deviceset(part)
         return [] if deviceset is None else [gate.get("name") for gate in deviceset.findall("gates/gate")]
 
+    def shown_net(self, part, pin):
+        """The net that a supply symbol's pin names, wired or not; None for pins of other parts."""
+        return pin if part in self.parts and self.is_supply(self.parts[part]) else None
+
     def is_supply(self, part):
         """True for a symbol such as GND, which names its net."""
         for gate in self.gates(part):

@@ -39,12 +39,14 @@ def bring_nets(edit, name, heirs):
 
 
 def moved_nets(edit, name):
-    """Pins of other parts, on any sheet, that are on another net than before."""
+    """Pins of other parts, on any sheet, that are on another net than before. A supply symbol may come to its own."""
     moved = []
     for number, (old, new) in enumerate(zip(edit.before.sheets, edit.after.sheets), 1):
         now = Sheet(edit.after, number, new).pin_nets
         was = Sheet(edit.before, number, old).pin_nets
-        moved += [key for key in was.keys() | now.keys() if key[0] != name and was.get(key) != now.get(key)]
+        others = [key for key in was.keys() | now.keys() if key[0] != name]
+        shown = edit.before.lib.shown_net
+        moved += [key for key in others if (was.get(key) or shown(key[0], key[2])) != now.get(key)]
     return sorted(f"{part}.{pin}" for part, _, pin in moved)
 
 

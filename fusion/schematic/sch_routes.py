@@ -7,6 +7,7 @@ from sch_geometry import box_round, same, shifted
 from sch_reading import sfail
 from sch_room import GRID, OUTWARD
 from sch_sheet import pin_key, pin_name
+from sch_shorts import net_at
 
 _ASIDE = 15  # grid steps that a wire may go out of its way
 
@@ -105,12 +106,13 @@ def same_net(a, b):
 def moved_pins(before, after, asked, nets):
     """Pins that are on another net now though nobody asked: neither for them nor for the net that they were on.
 
-    `asked` are keys of pins, `nets` the names of nets. A pin that was on no net must stay on none.
+    `asked` are keys of pins, `nets` the names of nets. A pin that was on no net must stay on none, but for a supply
+    symbol that comes to the net of its name.
     """
     return [
         pin_name(pin)
         for pin in before.pins
         if pin_key(pin) not in asked
         and pin["net"] != after.net_of(pin)
-        and not any(same_net(pin["net"], net) for net in nets)
+        and not any(same_net(net_at(pin), net) for net in nets)
     ]

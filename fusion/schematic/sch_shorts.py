@@ -46,7 +46,7 @@ def shorts(before, after, meant):
     was_on = {end: net for net, ends in _nets(before).items() for end in ends}
     found = []
     for net, ends in _nets(after).items():
-        groups = {meant.of(was_on.get(end, end)) for end in ends}
+        groups = {meant.of(was_on.get(end) or before.lib.shown_net(end[0], end[2]) or end) for end in ends}
         if is_given_name(net):  # a made-up name that became free can be given out again
             groups.add(meant.of(net))
         if len(groups) > 1:

@@ -110,6 +110,12 @@ class Connections(WiringTest):
         self.verb("sch_fix_connectivity", dryRun=False)
         self.assertEqual((self.net("R2.2"), self.net("R1.1"), self.net("U1.GND@1")), ("GND", "GND", "GND"))
 
+    def test_a_pin_can_go_back_to_the_ground_symbol_beside_it(self):
+        ground = next(row for row in self.verb("sch_pins", refs="U1")["pins"] if row["pin"] == "GND@1")
+        self.verb("sch_delete_wire", ids=ground["wires"])
+        self.verb("sch_connect", connections=[{"designator": "U1", "pin": "GND", "net": "GND", "stubMil": 200}])
+        self.assertEqual((self.net("U1.GND@1"), self.net("GND1.GND")), ("GND", "GND"))
+
     def test_a_chosen_route_over_a_strangers_pin_is_undone(self):
         self.type("MOVE 'R2' (10.16mm 76.2mm);")  # its right pin is where the corner comes
         before = self.revision()
