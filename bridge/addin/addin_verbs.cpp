@@ -57,13 +57,26 @@ Json send(const Json& args, HandlerContext& context) {
   return with_timing(context.addin(context.verb, with_whole_paths(args)), context);
 }
 
+/// A caller's script may close anybody's document, as the program's own ones don't.
+Json run_script(const Json& args, HandlerContext& context) {
+  Json marked = args;
+  marked.set("leavesCopies", true);
+  return send(marked, context);
+}
+
+/// For commands that clear `outputPath` before they write there.
+Json write_output(const Json& args, HandlerContext& context) {
+  const Json whole = with_whole_paths(args);
+  return keeping_changes(context, text_arg(whole, "outputPath"), [&] { return send(whole, context); });
+}
+
 Json show_design(const Json& args, HandlerContext& context) {
   const ActivityBanner banner(context, "Switching the design's view", "");
   return with_timing(activate_electronics_design(context, context.verb, args), context);
 }
 
 Json take_screenshot(const Json& args, HandlerContext& context) {
-  if (!trim(text_arg(args, "outputPath")).empty()) return send(args, context);
+  if (!trim(text_arg(args, "outputPath")).empty()) return write_output(args, context);
   const std::string name = fill("viewport-{}.png", {std::to_string(static_cast<long long>(now_secs() * 1000))});
   Json placed = args;
   placed.set("outputPath", path_text(shots_dir(context) / name));
@@ -116,14 +129,14 @@ VerbTable addin_verbs() {
       {.name = "electron_select", .handler = send, .turn = Turn::reads},
       {.name = "electron_zoom", .handler = send, .turn = Turn::reads},
       {.name = "execute_text_command", .handler = send, .turn = Turn::changes},
-      {.name = "export_board_image", .handler = send, .turn = Turn::reads},
-      {.name = "export_cpl", .handler = send, .turn = Turn::reads},
-      {.name = "export_dxf", .handler = send, .turn = Turn::reads},
+      {.name = "export_board_image", .handler = write_output, .turn = Turn::reads},
+      {.name = "export_cpl", .handler = write_output, .turn = Turn::reads},
+      {.name = "export_dxf", .handler = write_output, .turn = Turn::reads},
       {.name = "export_eagle_source", .handler = send, .turn = Turn::reads},
       {.name = "export_gerbers", .handler = refuses<export_gerbers>, .turn = Turn::reads},
-      {.name = "export_lbr", .handler = send, .turn = Turn::reads},
-      {.name = "export_step", .handler = send, .turn = Turn::reads},
-      {.name = "export_stl", .handler = send, .turn = Turn::reads},
+      {.name = "export_lbr", .handler = write_output, .turn = Turn::reads},
+      {.name = "export_step", .handler = write_output, .turn = Turn::reads},
+      {.name = "export_stl", .handler = write_output, .turn = Turn::reads},
       {.name = "get_app_state", .handler = send},
       {.name = "import_electronics", .handler = open_local_file},
       {.name = "import_step", .handler = import_step},
@@ -136,14 +149,14 @@ VerbTable addin_verbs() {
       {.name = "open_by_urn", .handler = send},
       {.name = "open_design", .handler = open_local_file},
       {.name = "open_schematic", .handler = open_local_file},
-      {.name = "run_modeling_script", .handler = send, .turn = Turn::changes},
+      {.name = "run_modeling_script", .handler = run_script, .turn = Turn::changes},
       {.name = "save_to_cloud", .handler = send, .turn = Turn::changes},
       {.name = "search_cloud_files", .handler = send},
       {.name = "show_2d_board", .handler = show_design, .owner = "addinOwner"},
       {.name = "show_3d_board", .handler = show_design, .owner = "addinOwner"},
       {.name = "show_schematic", .handler = show_design, .owner = "addinOwner"},
       {.name = "take_screenshot", .handler = take_screenshot, .turn = Turn::reads},
-      {.name = "take_silkscreen_screenshot", .handler = send, .turn = Turn::reads},
+      {.name = "take_silkscreen_screenshot", .handler = write_output, .turn = Turn::reads},
       {.name = "walk_cloud_tree", .handler = send},
   };
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
@@ -187,7 +188,8 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
     request.set("outputPath", asked_design_folder(context, args, "zurn-board-layers") + "/" + name);
   }
 
-  Json answer = context.addin("export_board_image", request);
+  Json answer = keeping_changes(context, request["outputPath"].as_text(),
+                                [&] { return context.addin("export_board_image", request); });
   if (answer["success"].is_false()) return answer;
   const std::string& path = request["outputPath"].as_text();
   const auto [width, height] = png_size(path);

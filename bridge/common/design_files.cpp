@@ -38,7 +38,44 @@ bool is_as_written(const fs::path& path, const Json& note) {
   return file && note["content"] == Json(sha256_hex(file.text));
 }
 
+void change_notes(const HandlerContext& context, const std::function<void(Json&)>& change) {
+  const std::string problem = update_json_file(notes_path(context), [&](Json& notes) {
+    change(notes);
+    Json there = Json::object();
+    for (const auto& [path, note] : notes.members())
+      if (entry_kind(path) != EntryKind::missing) there.set(path, note);
+    notes = std::move(there);
+  });
+  // A file that isn't noted counts as the user's, so nothing is lost.
+  if (!problem.empty()) log_line("design-files.json: " + problem);
+}
+
 }  // namespace
+
+Json keeping_changes(HandlerContext& context, const std::string& path, const std::function<Json()>& write) {
+  if (!is_absolute_path(path)) return write();
+  const Json notes = read_json_file(notes_path(context)).value_or(Json::object());
+  const FileText old = read_file(path);
+  std::string copy;
+  if (old && !is_as_written(path, notes[key_of(path)])) {
+    copy = path_text(free_path(path + ".bak"));
+    if (const std::string problem = write_file(copy, old.text); !problem.empty()) return write_failed(copy, problem);
+  }
+
+  Json reply = write();
+  const FileText written = read_file(path);
+  const bool is_old = old && written && written.text == old.text;
+  if (written && !is_old)
+    change_notes(context, [&](Json& all) {
+      all.set(key_of(path), Json::object({{"content", sha256_hex(written.text)}}));
+    });
+  if (copy.empty()) return reply;
+  if (is_old)
+    remove_entry(copy);
+  else if (written || rename_entry(copy, path))
+    reply.set("keptCopies", Json::array({copy}));
+  return reply;
+}
 
 DesignFiles::DesignFiles(HandlerContext& context, const Json& answer)
     : context_(context),
@@ -63,23 +100,11 @@ bool DesignFiles::is_in_the_way(const fs::path& path, const Json& note) const {
   return (!bears_its_name || other == name_in_files(name_)) && owner(note) == Owner::another;
 }
 
-void DesignFiles::change_notes(const std::function<void(Json&)>& change) const {
-  const std::string problem = update_json_file(notes_path(context_), [&](Json& notes) {
-    change(notes);
-    Json there = Json::object();
-    for (const auto& [path, note] : notes.members())
-      if (entry_kind(path) != EntryKind::missing) there.set(path, note);
-    notes = std::move(there);
-  });
-  // A file that isn't noted counts as the user's, so nothing is lost.
-  if (!problem.empty()) log_line("design-files.json: " + problem);
-}
-
 std::string DesignFiles::folder(const Json& args, const std::string& folder) const {
   if (arg_path(args, "outputDir")) return export_output_dir(context_, args, folder);
   const std::string wanted = export_output_dir(context_, args, folder);
   std::string chosen;
-  change_notes([&](Json& notes) {
+  change_notes(context_, [&](Json& notes) {
     const auto is_others = [&](const std::string& candidate) {
       return std::ranges::any_of(notes.members(), [&](const auto& entry) {
         const std::string key = key_of(candidate);
@@ -139,7 +164,7 @@ void DesignFiles::note(const Json& path) const {
   if (!path.is_text()) return;
   const FileText file = read_file(path.as_text());
   if (!file) return;
-  change_notes([&](Json& notes) {
+  change_notes(context_, [&](Json& notes) {
     notes.set(key_of(path.as_text()),
               Json::object({{"design", design_}, {"name", name_}, {"content", sha256_hex(file.text)}}));
   });

@@ -13,6 +13,12 @@
 
 class HandlerContext;
 
+/// Runs the step of a verb that writes the caller's file, and knows nothing of what is there: Fusion removes or
+/// replaces it. What somebody has changed in it, or has put there, goes to a copy beside it, "NAME.bak", which the
+/// step's answer then tells as `keptCopies`. When the step fails, the file stays. A path that isn't absolute is
+/// Fusion's to find.
+Json keeping_changes(HandlerContext& context, const std::string& path, const std::function<Json()>& write);
+
 class DesignFiles {
  public:
   /// `answer` says of which design it is: the board module's, or that of "asked_design".
@@ -44,7 +50,6 @@ class DesignFiles {
   enum class Owner { this_design, another, nobody };
   Owner owner(const Json& note) const;
   bool is_in_the_way(const std::filesystem::path& path, const Json& note) const;
-  void change_notes(const std::function<void(Json&)>& change) const;
 
   HandlerContext& context_;
   const std::string design_, name_;

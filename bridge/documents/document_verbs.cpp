@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <optional>
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/documents/project_rename.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
+#include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/channels/scripts.h"
@@ -75,7 +77,7 @@ Json document_info(const Json& args, HandlerContext& context) {
   return reply;
 }
 
-Json render_board_3d(const Json& args, HandlerContext& context) {
+Json draw_board_3d(const Json& args, HandlerContext& context) {
   Json picture = docs_script_call(context, "render_board_3d", args);
   if (picture["errorCode"].as_text() != "no_3d_board") return picture;
   // Fusion makes the 3D board when it is shown for the first time.
@@ -84,6 +86,10 @@ Json render_board_3d(const Json& args, HandlerContext& context) {
   picture = docs_script_call(context, "render_board_3d", args);
   picture.set("shown3d", shown["success"].is_true());
   return picture;
+}
+
+Json render_board_3d(const Json& args, HandlerContext& context) {
+  return keeping_changes(context, text_arg(args, "outputPath"), [&] { return draw_board_3d(args, context); });
 }
 
 /// How far the outline's points reach along x (0) or y (1); null without points.

@@ -1,19 +1,23 @@
 #include "bridge/exports/writer_exports.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <string>
 #include <utility>
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/channels/scripts.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
@@ -54,6 +58,7 @@ WrittenText write_text(HandlerContext& context, const Json& args, const Json& bo
   const std::string path =
       fill("{}/{}{}", {files.folder(args, fill("{}/{}", {file.default_folder, stem})), stem, file.extension});
   files.write(path, result["text"].as_text());
+  files.tell(result);
   return {path, std::move(result)};
 }
 
@@ -80,6 +85,7 @@ Json export_ipc2581(HandlerContext& context, const Json& args, const Json& board
       success({{"mutated", false}, {"documentName", document}, {"documentId", board["documentId"]}, {"path", path}});
   for (const std::string_view key : {"format", "mode", "units", "counts", "writtenFrom", "engine", "_hint"})
     reply.set(key, result[key]);
+  copy_known(result, {"keptCopies"}, reply);
   reply.merge(result["counts"]);
   const auto unfilled = std::ranges::count_if(input["pours"]["zones"].items(),
                                               [](const Json& zone) { return zone["filled"].is_false(); });
@@ -96,20 +102,22 @@ Json export_gencad(HandlerContext& context, const Json& args, const Json& board)
                                          run_engine("export_gencad", Json::object({{"board", board}, {"args", args}})));
   if (path.empty()) return result;
   const Json& counts = result["counts"];
-  return success({{"mutated", false},
-                  {"documentName", document},
-                  {"documentId", board["documentId"]},
-                  {"path", path},
-                  {"format", "GenCAD 1.4"},
-                  {"units", result["units"]},
-                  {"counts", counts},
-                  {"components", counts["components"]},
-                  {"signals", counts["signals"]},
-                  {"shapes", counts["shapes"]},
-                  {"pads", counts["pads"]},
-                  {"writtenFrom", result["writtenFrom"]},
-                  {"engine", result["engine"]},
-                  {"_hint", kGencadHint}});
+  Json reply = success({{"mutated", false},
+                        {"documentName", document},
+                        {"documentId", board["documentId"]},
+                        {"path", path},
+                        {"format", "GenCAD 1.4"},
+                        {"units", result["units"]},
+                        {"counts", counts},
+                        {"components", counts["components"]},
+                        {"signals", counts["signals"]},
+                        {"shapes", counts["shapes"]},
+                        {"pads", counts["pads"]},
+                        {"writtenFrom", result["writtenFrom"]},
+                        {"engine", result["engine"]},
+                        {"_hint", kGencadHint}});
+  copy_known(result, {"keptCopies"}, reply);
+  return reply;
 }
 
 /// Copper and the outline come from the engine, what is printed and drawn besides from the board module.
@@ -153,13 +161,18 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
       notes.push_back(Json::object({{"unknownLayers", engine_result["unknownLayers"]}}));
   }
   if (!layers.module.empty()) {
+    // The module would write over what the user has changed.
+    const std::string own = path_text(free_path(export_output_dir(context, Json::object(), "zurn-board-dxf-new")));
     const Json answer =
-        live_module_call(context, "board_dxf", args_with(args, {{"layers", layers.module}, {"outputDir", folder}}));
+        live_module_call(context, "board_dxf", args_with(args, {{"layers", layers.module}, {"outputDir", own}}));
     if (answer["success"].is_false()) return answer;
     for (const Json& file : answer["files"].items()) {
-      design_files.note(file["path"]);
-      files.push_back(args_with(file, {{"writer", "velquin"}}));
+      const std::filesystem::path written = file["path"].as_text();
+      const std::string path = folder + "/" + path_text(written.filename());
+      design_files.write(path, read_file(written).text);
+      files.push_back(args_with(file, {{"path", path}, {"writer", "velquin"}}));
     }
+    remove_tree(own);
     for (const Json& note : answer["notes"].items()) notes.push_back(note);
   }
   Json reply = Json::object({{"success", true},
@@ -172,6 +185,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
                              {"units", word_arg(args, "units", {"mm", "in"}, "mm")},
                              {"engine", engine_result["engine"]},
                              {"_hint", kDxfHint}});
+  design_files.tell(reply);
   if (files.empty())
     reply.merge(
         failure("invalid_layer", "The board has none of the layers " + join(arg_str_list(args, "layers"), ", ")));

@@ -1,5 +1,6 @@
 #include "bridge/packages3d/generate_body.h"
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/arguments.h"
@@ -34,9 +35,11 @@ Json handle_generate_body(const Json& args, HandlerContext& context) {
   Json body = run_engine("generate_body", Json::object({{"args", args}}));
   if (!body["success"].is_true()) return body;
   const std::string path = step_path(context, args, body["family"].as_text());
-  if (const std::string problem = write_file(path, body["text"].as_text()); !problem.empty())
-    return write_failed(path, problem);
-  body.erase("text");
-  body.set("_hint", kHint);
-  return success({{"path", path}}).merge(body);
+  return keeping_changes(context, path, [&] {
+    if (const std::string problem = write_file(path, body["text"].as_text()); !problem.empty())
+      return write_failed(path, problem);
+    body.erase("text");
+    body.set("_hint", kHint);
+    return success({{"path", path}}).merge(body);
+  });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "bridge/common/design_files.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/quoting.h"
@@ -138,15 +139,16 @@ Json handle_generate_package(const Json& args, HandlerContext& context) {
 
   const Marking marking = read_marking(args);
   const std::string step = text_arg(args, "outputStep");
-  Json made = run_module(context, "packages3d/generate_package.py", "generate",
-                         Json::object({{"type", type},
-                                       {"params", params_in_cm(args["params"], args["unitsCm"].is_true())},
-                                       {"etch", marking.text},
-                                       {"etchStyle", marking.style},
-                                       {"etchDepthCm", marking.depth_cm},
-                                       {"etchHeightMm", args["etchHeightMm"]},
-                                       {"outputStep", step},
-                                       {"bridgeVersion", kVersion}}));
+  const Json request = Json::object({{"type", type},
+                                     {"params", params_in_cm(args["params"], args["unitsCm"].is_true())},
+                                     {"etch", marking.text},
+                                     {"etchStyle", marking.style},
+                                     {"etchDepthCm", marking.depth_cm},
+                                     {"etchHeightMm", args["etchHeightMm"]},
+                                     {"outputStep", step},
+                                     {"bridgeVersion", kVersion}});
+  Json made = keeping_changes(
+      context, step, [&] { return run_module(context, "packages3d/generate_package.py", "generate", request); });
   if (made["success"].is_false()) {
     if (contains(made["error"].as_text(), "EPG_NOT_FOUND")) {
       made.set("errorCode", "epg_not_found");

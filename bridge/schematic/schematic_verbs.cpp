@@ -2,6 +2,7 @@
 // by the module in fusion/schematic/; what it can't do from there stands here.
 
 #include "bridge/accepted_args.h"
+#include "bridge/common/design_files.h"
 #include "bridge/schematic/design_comparison.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/standard_verbs.h"
@@ -65,7 +66,10 @@ Json run_batch(HandlerContext& context, const Json& args) {
   return reply;
 }
 
-Json module_verb(const Json& args, HandlerContext& context) { return run_sch_verb(context, context.verb, args); }
+Json module_verb(const Json& args, HandlerContext& context) {
+  return keeping_changes(context, text_arg(args, "outputPath"),
+                         [&] { return run_sch_verb(context, context.verb, args); });
+}
 
 /// Each op takes what its verb takes.
 Json sch_batch(const Json& args, HandlerContext& context) {

@@ -20,6 +20,10 @@ constexpr const char* kAdvice =
     " WAIT and poll fusion_readiness: most of these end by themselves. Whatever ends Fusion loses its unsaved changes, "
     "so "
     "ASK THE USER before you end or restart it. {}";
+constexpr const char* kLost =
+    "NO COPIES OF UNSAVED CHANGES COULD BE MADE, because Fusion didn't answer. {} TELL THE USER. What Fusion itself "
+    "kept "
+    "of them, fusion_start moves to a folder, and tells it (rescuedWork).";
 constexpr const char* kAtStake = "Unsaved, as far as Fusion told {}s ago: {}. There may be more by now.";
 constexpr const char* kNothingSeen = "{}s ago Fusion told of no unsaved changes; there may be some by now.";
 constexpr const char* kUnknown = "Fusion has not told which documents have unsaved changes.";
@@ -76,6 +80,14 @@ void advise_to_wait(HandlerContext& context, Json& reply) {
   reply.set("unsavedDocuments", stake.documents);
   reply.set("unsavedDocumentsSeenAt", stake.seen_at);
   reply.set("_hint", trim(text_member(reply, "_hint") + fill(kAdvice, {sentence_on(stake)})));
+}
+
+Json what_ending_loses(HandlerContext& context) {
+  const AtStake stake = what_is_at_stake(context);
+  if (stake.documents.empty() && stake.seen_at) return {};
+  return Json::object({{"unsavedDocuments", stake.documents},
+                       {"unsavedDocumentsSeenAt", stake.seen_at},
+                       {"_hint", fill(kLost, {sentence_on(stake)})}});
 }
 
 void advise_after_refusal(HandlerContext& context, Json& reply) {

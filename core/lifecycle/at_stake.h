@@ -21,5 +21,9 @@ bool nothing_is_at_stake(HandlerContext& context);
 /// `unsavedDocumentsSeenAt`, null when Fusion has told nobody, and the advice at the end of its `_hint`.
 void advise_to_wait(HandlerContext& context, Json& reply);
 
-/// The same for a refusal by the gates, unless it is about a Fusion in which nothing can be open.
+/// For the answer of whoever ends a Fusion that can't write copies any more, asked before it ends: the same members,
+/// and a `_hint` to tell the user. Null when Fusion has told of no unsaved changes.
+Json what_ending_loses(HandlerContext& context);
+
+/// The advice for a refusal by the gates, unless it is about a Fusion in which nothing can be open.
 void advise_after_refusal(HandlerContext& context, Json& reply);

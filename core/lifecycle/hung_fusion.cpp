@@ -13,6 +13,13 @@
 
 namespace {
 
+constexpr const char* kWorkingError =
+    "Fusion's main thread is not answering right now - most likely WORKING on something heavy (a STEP import or save "
+    "starves the add-in's probes), not hung.";
+constexpr const char* kWorkingHint =
+    "WAIT and re-poll; do not restart anything. The bridge only declares a real hang after 180s of continuous silence "
+    "with Fusion idle (not using CPU), including a 20s probe. Then it restarts Fusion itself where nothing is lost, or "
+    "asks the user, and says so.";
 constexpr const char* kHungError =
     "Fusion 360 itself is NOT RESPONDING (hung host process, held {}s with the add-in refusing a 20s probe); the "
     "add-in cannot answer while it is.";
@@ -66,7 +73,13 @@ Json leave_to_user(HandlerContext& context, const Json& verdict, const std::vect
                   {"toast", notice}});
 }
 
-}  // namespace
+Json answer_for_working_fusion(const Json& verdict) {
+  return plain_failure(kWorkingError, {{"errorCode", "fusion_addin_busy"},
+                                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
+                                       {"hungHeldSeconds", verdict["heldSeconds"]},
+                                       {"keptBy", verdict["keptBy"]},
+                                       {"_hint", kWorkingHint}});
+}
 
 Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict) {
   const std::vector<std::string> unsaved = unsaved_documents(context);
@@ -79,4 +92,12 @@ Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict) {
                         {"ghostWindow", std::ranges::count(verdict["signals"].items(), Json("GhostWindow")) > 0},
                         {"restartAttempted", true},
                         {"_hint", kHungHint}});
+}
+
+}  // namespace
+
+std::optional<Json> refuse_silent_fusion(HandlerContext& context) {
+  const Json verdict = hang_gate(context);
+  if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict);
+  return hang_may_be_work(verdict) ? std::optional(answer_for_working_fusion(verdict)) : std::nullopt;
 }

@@ -1,10 +1,13 @@
-// A Fusion that `hang_gate` found hung. Ending it loses what was never saved, so only the user may decide that: it is
-// restarted by itself where nothing is lost, or where the restart policy gives work up.
+// What becomes of a Fusion that doesn't answer. Ending one that is hung it loses what was never saved, so only the user
+// may decide that: it is restarted by itself where nothing is lost, or where the restart policy gives work up.
 #pragma once
+
+#include <optional>
 
 #include "core/base/json.h"
 
 class HandlerContext;
 
-/// Restarts it, or asks the user; what the caller is told of it.
-Json answer_for_hung_fusion(HandlerContext& context, const Json& verdict);
+/// For a caller whose command meets a silent Fusion. Hung: it is restarted, or the user is asked. Working, most likely:
+/// the caller is told to wait. Nothing when Fusion itself answers, so that only its add-in is silent.
+std::optional<Json> refuse_silent_fusion(HandlerContext& context);

@@ -12,6 +12,7 @@
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
+#include "core/lifecycle/at_stake.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
 
@@ -27,6 +28,11 @@ constexpr std::chrono::milliseconds kClockError{200};
 constexpr std::array<double, 5> kPatience = {3, 6, 10, 10, 10};
 
 constexpr double kCopySeconds = 90;
+
+constexpr const char* kNotCopiedError = "Fusion was not ended: {}";
+constexpr const char* kNotCopiedHint =
+    "That is somebody's work, and would be gone for good. Save it, or make room for the copy, then call again. Only "
+    "the user may give it up, by closing it himself.";
 
 constexpr const char* kSurvivedHint =
     "The bridge tried taskkill /F /IM for every Fusion process and then taskkill /F /T per surviving PID, and "
@@ -71,10 +77,10 @@ std::string close_document(HandlerContext& context, const Json& document) {
   return addin_request_failed(answer) ? "no answer" : text_member(answer, "error", "?");
 }
 
-/// Only a Fusion whose main thread is free can write them.
-void leave_copies(HandlerContext& context) {
-  if (addin_health_get(context, 2).value_or(Json())["main_thread"] == Json("free"))
-    (void)addin_post(context, "copy_work", Json::object(), kCopySeconds);
+/// Of all unsaved work. Only a Fusion whose main thread is free can write them: null from any other.
+Json leave_copies(HandlerContext& context) {
+  if (addin_health_get(context, 2).value_or(Json())["main_thread"] != Json("free")) return {};
+  return addin_post(context, "copy_work", Json::object(), kCopySeconds);
 }
 
 }  // namespace
@@ -151,18 +157,24 @@ Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool
   CleanClose documents;
   if (!skip_clean_close) documents = close_documents_cleanly(context);
   if (!documents.closed.empty()) sleep_secs(0.5);
-  leave_copies(context);
+  const Json copies = leave_copies(context);
+  if (copies["errorCode"] == Json(kNotCopied))
+    return failure(kNotCopied, fill(kNotCopiedError, {text_member(copies, "error")}), kNotCopiedHint,
+                   {{"data", Json::object({{"documentsClosed", documents.closed}})}});
+  // It can't be asked afterwards.
+  const Json lost = copies["success"].is_true() ? Json() : what_ending_loses(context);
   const int killed = end_processes(context, processes);
 
   if (const std::vector<std::uint32_t> survivors = still_running(context, processes); !survivors.empty())
     return plain_failure("Some Fusion processes survived force-kill.",
                          {{"_hint", kSurvivedHint}, {"survivingPids", survivors}});
   refresh_bridge_docs(context);
-  return Json::object(
+  Json reply = Json::object(
       {{"success", true},
        {"output", fill("Fusion 360 force-killed ({} process group{}); {} document(s) closed cleanly first.",
                        {std::to_string(killed), killed == 1 ? "" : "s", std::to_string(documents.closed.size())})},
        {"data", Json::object({{"documentsClosed", documents.closed}})}});
+  return lost.is_null() ? reply : reply.merge(lost);
 }
 
 Json handle_kill(const Json& args, HandlerContext& context) {

@@ -43,7 +43,11 @@ struct CleanClose {
 /// scratch. One with the user's unsaved changes stays open.
 CleanClose close_documents_cleanly(HandlerContext& context);
 
-/// Closes the documents without work, then ends the processes.
+/// `errorCode` of a refusal to end a Fusion whose unsaved work can't be copied.
+inline constexpr const char* kNotCopied = "changes_not_copied";
+
+/// Closes the documents without work, copies the others, then ends the processes. A Fusion that answers is left alone
+/// when its work can't be copied; for one that doesn't, the answer tells what has been lost (at_stake.h).
 Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool skip_clean_close = false);
 /// Answers fusion_kill. Arguments: skipCleanClose.
 Json handle_kill(const Json& args, HandlerContext& context);

@@ -19,7 +19,6 @@
 #include "core/desktop/dialog_owner.h"
 #include "core/desktop/screenshots.h"
 #include "core/desktop/windows.h"
-#include "core/lifecycle/hang.h"
 #include "core/lifecycle/hung_fusion.h"
 #include "core/lifecycle/launch_progress.h"
 #include "core/lifecycle/probes.h"
@@ -56,12 +55,6 @@ constexpr const char* kStartHint =
     "This is a launch failure, NOT a bad request - the command itself was never run. Check fusion_readiness "
     "(needsSignin true means Autodesk sign-in is blocking the launch, which is a human step). Pass noAutoStart:true to "
     "get the old refuse-immediately behaviour.";
-constexpr const char* kWorkingError =
-    "Fusion's main thread is not answering right now - most likely WORKING on something heavy (a STEP import or save "
-    "starves the add-in's probes), not hung.";
-constexpr const char* kWorkingHint =
-    "WAIT and re-poll; do not restart anything. The bridge only declares a real hang after 180s of continuous silence "
-    "with Fusion idle (not using CPU), including a 20s probe - if that happens it restarts Fusion itself and says so.";
 constexpr const char* kBlockedError =
     "'{}' cannot run: a dialog is in front of Fusion ({}) and the bridge's safe expiry (rules, then WM_CLOSE) did not "
     "clear it. The bridge does not restart Fusion over a dialog.";
@@ -158,17 +151,6 @@ Refusal check_sign_in(HandlerContext& context, const std::string& command) {
   ledger_append(context.settings_dir(), "signin_gate",
                 Json::object({{"forCommand", command}, {"mainTitle", fusion.main_title}}));
   return needs_signin_reply(command, fusion.main_title);
-}
-
-Refusal check_hang(HandlerContext& context) {
-  const Json verdict = hang_gate(context);
-  if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict);
-  if (!hang_may_be_work(verdict)) return std::nullopt;
-  return plain_failure(kWorkingError, {{"errorCode", "fusion_addin_busy"},
-                                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
-                                       {"hungHeldSeconds", verdict["heldSeconds"]},
-                                       {"keptBy", verdict["keptBy"]},
-                                       {"_hint", kWorkingHint}});
 }
 
 // Dialogs
@@ -301,7 +283,7 @@ std::optional<Json> addin_preflight_gate(HandlerContext& context, const std::str
   if (const auto status = addin_busy_status(context)) return check_running_command(context, command, *status);
   if (Refusal refusal = check_sign_in(context, command)) return refusal;
   if (addin_health_wait(context, 5)) return check_main_thread(context, command);
-  if (Refusal refusal = check_hang(context)) return refusal;
+  if (Refusal refusal = refuse_silent_fusion(context)) return refusal;
   if (const DialogCheck dialogs = clear_dialogs(context, command); dialogs.cleared || dialogs.refusal)
     return dialogs.refusal;
   const auto evidence = addin_alive_evidence(context, context.host().fusion_pids());

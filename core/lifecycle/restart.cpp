@@ -223,7 +223,11 @@ class Restart {
         return std::nullopt;
       }
     }
-    step("kill", {{"ok", kill_fusion(context_, fusion_)["success"].as_bool(true)}});
+    const Json killed = kill_fusion(context_, fusion_);
+    step("kill", {{"ok", killed["success"].as_bool(true)}});
+    if (killed["errorCode"] == Json(kNotCopied)) return refuse_not_stopped(killed);
+    for (const std::string& lost : texts_of(killed["unsavedDocuments"]))
+      if (std::ranges::count(discarded_, lost) == 0) discarded_.push_back(lost);
     return std::nullopt;
   }
 

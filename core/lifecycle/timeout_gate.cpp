@@ -13,7 +13,6 @@
 #include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
-#include "core/lifecycle/hang.h"
 #include "core/lifecycle/hung_fusion.h"
 #include "core/lifecycle/probes.h"
 #include "core/records/ledger.h"
@@ -55,12 +54,6 @@ constexpr const char* kQueuedHint =
     "some surfaces genuinely take minutes (a staged first-open has measured 546s here). WAIT and re-poll - "
     "fusion_state answers while the add-in is busy and reports mainThreadBusy with the running command. Only treat it "
     "as broken if elapsedSeconds keeps climbing past what fusion_state.timings says this machine has ever taken.";
-constexpr const char* kWorkingError =
-    "Fusion's main thread is not answering right now - most likely WORKING on something heavy, not hung (the probes it "
-    "starves are the very ones this gate reads).";
-constexpr const char* kWorkingHint =
-    "WAIT and re-poll. A real hang is only declared after 180s of continuous silence with Fusion idle (not using CPU), "
-    "including a 20s probe, and then the bridge restarts Fusion itself.";
 constexpr const char* kGoneHint =
     "Only a restart of Fusion loads the add-in again: fusion_restart_for_addin {save:true} saves what has a place, and "
     "refuses while anybody's unsaved work is at risk. The host process IS responding - this is the add-in only, so no "
@@ -159,14 +152,6 @@ Json queued_behind(const Json& status) {
                                       {"_hint", kQueuedHint}});
 }
 
-Json working_on_something(const Json& verdict) {
-  return plain_failure(kWorkingError, {{"errorCode", "fusion_addin_busy"},
-                                       {"hostResponding", verdict["phase"] == Json("busy-not-hung")},
-                                       {"hungHeldSeconds", verdict["heldSeconds"]},
-                                       {"keptBy", verdict["keptBy"]},
-                                       {"_hint", kWorkingHint}});
-}
-
 Json addin_gone() {
   return plain_failure("ZurnBridge add-in not responding (it may have crashed).",
                        {{"errorCode", "fusion_addin_not_responding"}, {"hostResponding", true}, {"_hint", kGoneHint}});
@@ -174,9 +159,7 @@ Json addin_gone() {
 
 Json diagnose_silence(HandlerContext& context, const std::string& command) {
   if (const auto status = addin_busy_status(context)) return queued_behind(*status);
-  const Json verdict = hang_gate(context);
-  if (hang_may_be_work(verdict)) return working_on_something(verdict);
-  if (verdict["hung"].is_true()) return answer_for_hung_fusion(context, verdict);
+  if (auto refusal = refuse_silent_fusion(context)) return *std::move(refusal);
   if (const auto evidence = addin_alive_evidence(context, context.host().fusion_pids()))
     return addin_busy_reply(context, command, *evidence);
   return addin_gone();

@@ -166,6 +166,9 @@ class Documents(CommandsTest):
                 self.assertEqual([path.name for path in rescued.glob("*/*")], copies)
                 lines = [json.loads(line) for line in (rescued / "actions.jsonl").open()] if copies else []
                 self.assertEqual([line["files"] for line in lines], [1] * len(copies))
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("run_modeling_script", script="app.activeDocument.close(False)", leavesCopies=True)
+        self.assertEqual(len(list(rescued.glob("*/amp.fbrd"))), 1, "a caller's script closes documents too")
         shutil.rmtree(rescued, ignore_errors=True)
         rescued.write_text("a file where the folder belongs")
         self.open("amp.lbr", LIBRARY_FILE)

@@ -2,6 +2,8 @@
 
 #include "bridge/exports/writer_exports.h"
 
+#include <tuple>
+
 #include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/bridge/open_design.h"
@@ -23,6 +25,40 @@ class WriterExports : public OpenDesign {
 std::string text_of(const Json& path) { return read_file(path.as_text()).text; }
 
 }  // namespace
+
+TEST_F(WriterExports, KeepWhatTheUserChangedInTheirFiles) {
+  for (const auto& [verb, more, name] : {
+           std::tuple("export_ipc2581", "{}", "amp.xml"),
+           std::tuple("export_gencad", "{}", "amp.cad"),
+           std::tuple("board_dxf", R"({"layers": ["F.SilkS"]})", "amp-F_SilkS.dxf"),
+           std::tuple("export_cpl", "{}", "cpl.csv"),
+           std::tuple("export_board_image", "{}", "board.png"),
+           std::tuple("take_silkscreen_screenshot", "{}", "silk.png"),
+           std::tuple("take_screenshot", "{}", "view.png"),
+           std::tuple("render_board_layers", "{}", "layers.png"),
+       }) {
+    const std::string path = folder + "/" + name;
+    const auto write = [&] {
+      Json args = *parse_json(more);
+      args.set(std::string_view(name).starts_with("amp") ? "outputDir" : "outputPath",
+               std::string_view(name).starts_with("amp") ? folder : path);
+      return run_with(args, verb);
+    };
+    const Json first = write();
+    EXPECT_TRUE(first["success"].is_true() && !first.contains("keptCopies")) << verb << first;
+    EXPECT_FALSE(write().contains("keptCopies")) << verb << ": it is as the program wrote it";
+    ASSERT_EQ(write_file(path, "his notes"), "");
+    const Json again = write();
+    EXPECT_EQ(again["keptCopies"], Json::array({path + ".bak"})) << verb << again;
+    EXPECT_EQ(text_of(path + ".bak"), "his notes") << verb;
+    EXPECT_NE(text_of(path), "his notes") << verb;
+  }
+  const std::string path = folder + "/cpl.csv";
+  ASSERT_EQ(write_file(path, "his rotations"), "");
+  run_with(Json::object({{"outputPath", path}, {"side", "left"}}), "export_cpl");
+  EXPECT_EQ(text_of(path), "his rotations") << "a verb that is refused leaves the file";
+  EXPECT_FALSE(std::filesystem::exists(folder + "/cpl.csv-2.bak"));
+}
 
 TEST_F(WriterExports, WriteOneFileForIpc2581AndGencad) {
   const Json ipc = export_with("export_ipc2581");

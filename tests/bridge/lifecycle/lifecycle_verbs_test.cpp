@@ -7,6 +7,7 @@
 
 #include "core/base/text.h"
 #include "core/busy.h"
+#include "core/desktop/rescued_work.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/addin_gates.h"
 #include "core/lifecycle/kill.h"
@@ -261,6 +262,36 @@ TEST(fusion_kill, EndsAFrozenFusionOnly) {
   EXPECT_TRUE(program.run("fusion_kill", Json::object({{"skipCleanClose", true}}))["success"].is_true());
   EXPECT_FALSE(runs(program));
   expect_others_untouched(fusion);
+}
+
+TEST(fusion_kill, EndsNoFusionWhoseWorkCannotBeCopied) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  open_changed_document(fusion, "preamp");
+  const std::filesystem::path rescued = rescued_work_folder(*program.program()->host);
+  std::filesystem::create_directories(rescued.parent_path());
+  ASSERT_EQ(write_file(rescued, "no room for a folder"), "");
+  OwnVariables variables;
+  variables.set("ZURN_FUSION_RESTART_POLICY", "force");
+  for (const auto& [verb, args] :
+       {std::pair("fusion_kill", "{}"), std::pair("fusion_restart_for_addin", R"({"wait": true})")}) {
+    const Json refused = program.run(verb, *parse_json(args));
+    EXPECT_TRUE(refused["success"].is_false() && contains(refused["error"].as_text(), "'preamp' has changes"))
+        << refused;
+    EXPECT_EQ(open_documents(fusion).back(), "preamp") << verb;
+  }
+}
+
+TEST(fusion_kill, TellsWhatAFrozenFusionTakesWithIt) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  open_changed_document(fusion, "preamp");
+  program.run("get_app_state");
+  fusion.control("hang_fusion");
+  const Json killed = program.run("fusion_kill", Json::object({{"skipCleanClose", true}}));
+  EXPECT_TRUE(killed["success"].is_true()) << killed;
+  EXPECT_EQ(killed["unsavedDocuments"], Json::array({"preamp"})) << killed;
+  EXPECT_TRUE(contains(killed["_hint"].as_text(), "TELL THE USER")) << killed;
 }
 
 TEST(fusion_kill, SparesAnotherMakersProgramOfTheSameName) {

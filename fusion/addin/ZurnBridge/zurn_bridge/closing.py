@@ -19,6 +19,13 @@ class Copy(NamedTuple):
     document: Any
     name: str
     path: str
+    file: Any
+    version: int | None
+
+    def is_lost(self):
+        """Whether the document has gone without having been saved."""
+        is_saved = self.file and self.file.latestVersionNumber > self.version
+        return not self.document.isValid and not is_saved
 
 
 def close(app, document):
@@ -35,20 +42,18 @@ def close(app, document):
 
 def ask_and_close(app, document):
     """Fusion asks about the changes. Whoever answers that they may go still finds them in the copy."""
-    file = documents.file_of(document)
-    version = file and file.latestVersionNumber
-    with leaving_copies(app, [document], lambda: file and file.latestVersionNumber > version):
+    with leaving_copies(app, [document]):
         document.close(True)
 
 
 @contextlib.contextmanager
-def leaving_copies(app, at_stake, is_saved=lambda: False):
+def leaving_copies(app, at_stake):
     """Around closing documents: of what has gone with unsaved work, a copy stays."""
     copies = copy_work(app, at_stake)
     try:
         yield
     finally:
-        lost = [copy for copy in copies if not (copy.document.isValid or is_saved())]
+        lost = [copy for copy in copies if copy.is_lost()]
         for copy in copies:
             if copy not in lost:
                 os.remove(copy.path)
@@ -63,7 +68,9 @@ def copy_work(app, at_stake):
             continue  # a project holds nothing but its schematic and its board
         try:
             folder = os.path.dirname(copies[0].path) if copies else folders.new_rescue_folder()
-            copies.append(Copy(document, document.name, copy_into(app, document, folder)))
+            file = documents.file_of(document)
+            version = file and file.latestVersionNumber
+            copies.append(Copy(document, document.name, copy_into(app, document, folder), file, version))
         except (Refused, RuntimeError, OSError) as error:
             raise CommandFailed(
                 f"'{document.name}' has changes, and no copy of them could be written: {error}",

@@ -3,7 +3,8 @@
     run_modeling_script   script, expectDocument? that it is meant for -> result: what the script left in its variable
                           `result`; beside data: output, the text that it printed. An exception: error, exception,
                           traceback, output. ownStepIn? (a documentId): the script is the program's own step in its
-                          scratch, and no work
+                          scratch, and no work. leavesCopies? true: the script is a caller's, and what it closes
+                          unsaved leaves a copy
     execute_text_command  command, expectDocument? that it is meant for, opens? (see as_opened.py) -> output: the text
                           that Fusion answered
     list_text_commands    filter? (text to look for) -> commands [text], count
@@ -12,20 +13,25 @@
 import contextlib
 import io
 import linecache
+import re
 import traceback
 
 import adsk
 
-from .. import arguments, as_opened, documents, drawing_files
+from .. import arguments, as_opened, closing, documents, drawing_files
 from ..replies import raised, success
 
 SCRIPT_NAME = "<script>"
+# Files are closed without an argument.
+CLOSES_DOCUMENTS = re.compile(r"\.close\s*\(\s*[^)\s]")
 
 
 def run_modeling_script(app, args):
     script = arguments.text(args, "script")
     if not args.get("ownStepIn"):
-        return run(app, script)
+        may_close = args.get("leavesCopies") is True and CLOSES_DOCUMENTS.search(script)
+        with closing.leaving_copies(app, documents.open_tabs(app) if may_close else []):
+            return run(app, script)
     with as_opened.own_step(app, documents.identified(app, args["ownStepIn"])):
         return run(app, script)
 
