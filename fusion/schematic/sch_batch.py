@@ -104,7 +104,7 @@ def _failed(app, start, index, name, output, results):
         return {
             **answer,
             "undoneSteps": taken.steps,
-            "error": f"{why}. Nothing is changed: the ops before it were undone",
+            "error": f"{why.rstrip('.')}. Nothing is changed: the ops before it were undone",
             "opError": op_error,
             **start.keys,
         }

@@ -34,14 +34,15 @@ def heirs(old, new, same_component):
 def _pads_hold(old, new, by_pad):
     """Whether a pad's number means the same on both parts.
 
-    Each pin that has its like on the old part must have it on that pad. Names that tell must have one such pin; mere
-    numbers tell nothing, and count between parts with the same pads: pad 2 of a crystal with four is its ground.
+    Each pin that has its like on the old part must have it on that pad, and a third of the pins must have one: grounds
+    meet by chance. Mere numbers tell nothing, and count between parts with the same pads: pad 2 of a crystal with four
+    is its ground.
     """
     alike = {pin["pin"]: _alike(pin, old) for pin in new}
     held = [any(other in by_pad[pin] for other in found) for pin, found in alike.items() if found]
     if all(map(_is_number, old)) or all(map(_is_number, new)):
         return all(held) and set().union(*map(_pads, old)) == set().union(*map(_pads, new))
-    return all(held) and any(held)
+    return all(held) and 3 * len(held) >= len(new)
 
 
 def _heirs(by, was, wired):

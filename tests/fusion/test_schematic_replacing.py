@@ -74,7 +74,8 @@ class Heirs(unittest.TestCase):
 
         cases = [
             ("a symbol with mere numbers", "1 2 3", "IN GND OUT", "1 2 3"),
-            ("a drop-in with other names", "IN GND EN OUT", "VIN GND CE VOUT", "IN GND EN OUT"),
+            ("a drop-in with other names", "IN GND EN NC OUT", "VIN GND CE NC VOUT", "IN GND EN NC OUT"),
+            ("a ground in the same place", "IO1 GND IO2 IO3 VBUS", "SCL GND ALERT ADD0 V+", "- GND - - -"),
             ("pads before the names", "1-SCL 2-VDD 3-GND", "VDD GND SCL", "2-VDD 3-GND 1-SCL"),
             ("and a bus named otherwise", "1-SCK 2-SDI 3-VDD 4-GND", "VDD SDA/SDI SCL/SCK GND", "3-VDD - - 4-GND"),
             ("a name that is part of another", "SCL SDA VCC VSS", "VDD SCL/SPC SDA/SDI GND", "- - - -"),
