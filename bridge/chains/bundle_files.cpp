@@ -132,8 +132,12 @@ std::string InstalledBundle::copy_of(const std::string& file) const {
   return path_text(folder / fs::path(file).filename());
 }
 
+InstalledBundle place_of_bundle(OsHost& os, const StagedBundle& bundle) {
+  return {installs_folder(os) / local_file_name(join(split_words(bundle.library_name()), "_"))};
+}
+
 InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle) {
-  InstalledBundle installed{installs_folder(os) / local_file_name(join(split_words(bundle.library_name()), "_"))};
+  InstalledBundle installed = place_of_bundle(os, bundle);
   installed.backup = install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
   for (const std::string& model : bundle.models())
     if (const std::string target = installed.copy_of(model); !is_same_file(model, target))

@@ -51,5 +51,8 @@ struct InstalledBundle {
   std::string copy_of(const std::string& file) const;
 };
 
+/// Where it will be.
+InstalledBundle place_of_bundle(OsHost& os, const StagedBundle& bundle);
+
 /// Copies library and models. An earlier install's other files stay, and so do its 3D bindings.
 InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle);

@@ -41,9 +41,10 @@ std::string normalise_model_name(std::string_view name) {
   return letters;
 }
 
+/// Its own name first: several components may share a footprint.
 std::vector<std::string> names_to_look_for(const DevicesetCandidate& part) {
   if (part.package.empty()) return {part.part_name()};
-  return {part.package, part.part_name()};
+  return {part.part_name(), part.package};
 }
 
 /// How well a model's name fits a part's, the best first.
@@ -62,14 +63,24 @@ class ModelIndex {
     }
     for (const DevicesetCandidate& part : parts)
       for (const Fit fit : {Fit::exact, Fit::same_letters})
-        for (const std::string& model : fitting(part, fit)) suitors_[model].push_back({part.package, fit});
+        for (const std::string& name : names_to_look_for(part))
+          for (const std::string& model : called(name, fit)) suitors_[model].push_back({&part, fit});
   }
 
-  /// The best of the models that nobody has taken yet.
-  std::optional<std::string> take(const DevicesetCandidate& part) {
-    for (const Fit fit : {Fit::exact, Fit::same_letters, Fit::same_beginning})
-      for (const std::string& model : fitting(part, fit))
-        if (!fits_another_better(model, part, fit) && taken_.insert(model).second) return model;
+  struct Taken {
+    std::string model;
+    std::string name;  // of the part or its footprint, after which the model is called
+  };
+
+  /// The best of the models that nobody has taken yet. With `own_only`, one that is called after the component.
+  std::optional<Taken> take(const DevicesetCandidate& part, bool own_only) {
+    std::vector<std::string> names = names_to_look_for(part);
+    if (own_only) names.resize(1);
+    for (const std::string& name : names)
+      for (const Fit fit : {Fit::exact, Fit::same_letters})
+        if (const auto taken = take(part, name, fit)) return taken;
+    for (const std::string& name : names)
+      if (const auto taken = own_only ? std::nullopt : take(part, name, Fit::same_beginning)) return taken;
     return std::nullopt;
   }
 
@@ -79,21 +90,25 @@ class ModelIndex {
   using Models = std::map<std::string, std::string>;
 
   struct Suitor {
-    std::string package;
+    const DevicesetCandidate* part;
     Fit fit;
   };
 
-  std::vector<std::string> fitting(const DevicesetCandidate& part, Fit fit) const {
+  std::optional<Taken> take(const DevicesetCandidate& part, const std::string& name, Fit fit) {
+    for (const std::string& model : called(name, fit))
+      if (!fits_another_better(model, part, fit) && taken_.insert(model).second) return Taken{model, name};
+    return std::nullopt;
+  }
+
+  std::vector<std::string> called(const std::string& name, Fit fit) const {
     std::vector<std::string> models;
-    for (const std::string& name : names_to_look_for(part)) {
-      const std::string key = fit == Fit::exact ? name : normalise_model_name(name);
-      if (fit != Fit::same_beginning) {
-        const Models& index = fit == Fit::exact ? exact_ : normalised_;
-        if (const auto found = index.find(key); found != index.end()) models.push_back(found->second);
-      } else if (key.size() >= kShortestPrefix) {
-        for (const std::string& other : keys_in_order_)
-          if (other.starts_with(key) || key.starts_with(other)) models.push_back(normalised_.at(other));
-      }
+    const std::string key = fit == Fit::exact ? name : normalise_model_name(name);
+    if (fit != Fit::same_beginning) {
+      const Models& index = fit == Fit::exact ? exact_ : normalised_;
+      if (const auto found = index.find(key); found != index.end()) models.push_back(found->second);
+    } else if (key.size() >= kShortestPrefix) {
+      for (const std::string& other : keys_in_order_)
+        if (other.starts_with(key) || key.starts_with(other)) models.push_back(normalised_.at(other));
     }
     return models;
   }
@@ -101,7 +116,7 @@ class ModelIndex {
   /// "SOT-23-5.step" is no body for "SOT-23" in a library that has both footprints, whichever comes first.
   bool fits_another_better(const std::string& model, const DevicesetCandidate& part, Fit fit) {
     return std::ranges::any_of(suitors_[model],
-                               [&](const Suitor& other) { return other.fit < fit && other.package != part.package; });
+                               [&](const Suitor& other) { return other.fit < fit && other.part != &part; });
   }
 
   Models exact_, normalised_;
@@ -122,8 +137,8 @@ ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset
                                         const std::vector<std::string>& models) {
   const std::vector<DevicesetCandidate> candidates = candidates_of(devicesets);
   ModelPairing result;
-  const auto pair = [&](const DevicesetCandidate& part, const std::string& model) {
-    result.paired.push_back({part.deviceset, part.device, part.package_or_deviceset(), model});
+  const auto pair = [&](const DevicesetCandidate& part, const std::string& model, bool is_own = false) {
+    result.paired.push_back({part.deviceset, part.device, part.package_or_deviceset(), model, is_own});
   };
   if (candidates.size() == 1 && models.size() == 1) {
     pair(candidates.front(), models.front());
@@ -133,11 +148,17 @@ ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset
   ModelIndex index(models, candidates);
   std::map<std::string, std::string> claimed_by;  // footprint to component
   for (const DevicesetCandidate& part : candidates) {
-    if (const auto claim = claimed_by.find(part.package); claim != claimed_by.end()) {
+    const auto claim = claimed_by.find(part.package);
+    const bool is_claimed = claim != claimed_by.end();
+    if (const auto taken = index.take(part, is_claimed)) {
+      const auto shares = [&](const DevicesetCandidate& other) {
+        return &other != &part && !part.package.empty() && other.package == part.package;
+      };
+      const bool is_own = taken->name != part.package && std::ranges::any_of(candidates, shares);
+      pair(part, taken->model, is_own);
+      if (!is_own && !part.package.empty()) claimed_by.emplace(part.package, part.deviceset);
+    } else if (is_claimed) {
       result.shared.push_back({part.deviceset, part.package, claim->second});
-    } else if (const std::optional<std::string> model = index.take(part)) {
-      pair(part, *model);
-      if (!part.package.empty()) claimed_by.emplace(part.package, part.deviceset);
     } else {
       result.unbound.push_back(without_model(part));
     }

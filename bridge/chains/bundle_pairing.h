@@ -11,6 +11,7 @@
 struct PartPairing {
   std::string deviceset, device, package;
   std::string model_path;
+  bool is_own = false;  // the component's alone, and not that of others on its footprint
 };
 
 struct UnboundPart {
@@ -30,8 +31,9 @@ struct ModelPairing {
   std::vector<std::string> models_left;
 };
 
-/// Each footprint of each component gets one model at most, earlier components first: the one with exactly
-/// its name, else the same letters and digits, else the same beginning; but none whose name fits another
-/// footprint better. The only part gets the only model.
+/// Each footprint of each component gets one model at most, earlier components first: the one with the component's
+/// name, else the footprint's, else one of the same beginning; letters and digits count. None gets a model whose
+/// name fits another part better. Components without a model of their own share the one that is named after their
+/// footprint. The only part gets the only model.
 ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset>& devicesets,
                                         const std::vector<std::string>& models);

@@ -1,7 +1,9 @@
 #include "bridge/chains/create_library.h"
 
+#include <algorithm>
 #include <thread>
 
+#include "bridge/chains/chain_stages.h"
 #include "bridge/records/run_not_recorded.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -90,6 +92,12 @@ std::optional<Json> refuse_arguments(const Json& args) {
   return refuse_library_that_will_not_open(*library);
 }
 
+double planned_seconds(const Json& run) {
+  double seconds = 0;
+  for (const Json& stage : run["plan"].items()) seconds += stage["estimatedSec"].as_double();
+  return seconds > 0 ? seconds : kTypicalProofSeconds;
+}
+
 Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args) {
   return Json::object({{"runId", run_id},
                        {"program", own_program_mark(os)},
@@ -109,6 +117,7 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args) {
   if (attached) return *attached;
   host->run_step("chain_sweep_orphans", Json::object(), 60);
   if (const std::optional<Json> refusal = refuse_arguments(args)) return *refusal;
+  (void)chain_parts_to_bind(args);  // refuses a model whose part isn't clear
 
   const std::string run_id = prove_run_id();
   const std::string problem = prove_runs_change(host->os(), [&](Json& runs) {
@@ -125,6 +134,16 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args) {
                   {"shape", "A (.lbr direct)"},
                   {"owner", "exe"},
                   {"_hint", kStartedHint}});
+}
+
+std::optional<ChainInFlight> chain_in_flight(OsHost& os) {
+  std::optional<ChainInFlight> latest;
+  for (const auto& [id, run] : prove_runs_load(os).members()) {
+    if (!is_chain_in_flight(os, run)) continue;
+    const double left = planned_seconds(run) - (now_secs() - run["startedAt"].as_double(now_secs()));
+    latest = {id, run["libraryPath"].as_text(), run["stage"].as_text(), std::max(left, 60.0)};
+  }
+  return latest;
 }
 
 ProofDecision decide_on_proof(ChainHost& host, const Json& args) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "bridge/chains/chain_host.h"
@@ -14,6 +15,12 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args);
 
 /// The whole run, on the caller's thread. It leaves its record in a final stage, whatever happens.
 void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args);
+
+struct ChainInFlight {
+  std::string run_id, library_path, stage;
+  double seconds_left = 0;  // as planned
+};
+std::optional<ChainInFlight> chain_in_flight(OsHost& os);
 
 struct ProofDecision {
   enum class By { argument, anonymous_caller, ai_thread };

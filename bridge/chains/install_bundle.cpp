@@ -18,8 +18,8 @@
 namespace {
 
 constexpr const char* kHowMinted =
-    "each part minted on its own single-deviceset library so the generator loads that part's footprint; STEP placed as "
-    "published (orient:false, origin trusted)";
+    "each part minted on its own single-deviceset library so the generator loads that part's footprint; its STEP is "
+    "turned and moved onto the pads, and one that can't belong there is left out";
 constexpr const char* kNotSplit = "could not split this deviceset into its own library (no package on its devices?)";
 constexpr const char* kInstallOnlyHint =
     "capture:false - the library is placed at libraryPath and nothing was opened in Fusion. Call fusion_create_library "
@@ -37,6 +37,10 @@ constexpr const char* kBindOnlyHint =
     "fusion_capture_library_views {packages} shows one part when you want to look; prove:true re-runs with the frames.";
 constexpr const char* kNotBoundYet =
     " This bundle is installed at libraryPath; unless that run is its own, call again afterwards to bind it.";
+
+constexpr const char* kBeingBoundHint =
+    "Nothing was installed. Call again in about {} s, or end that run first: fusion_prove_result {runId: \"{}\"} tells "
+    "how far it is.";
 
 /// A bundle in its place, ready for the chain.
 struct Install {
@@ -77,14 +81,27 @@ void split_into_parts(Install& install, const InstalledBundle& installed) {
     install.mint_parts.push_back(Json::object({{"deviceset", part.deviceset.empty() ? part.package : part.deviceset},
                                                {"package", file->second.footprint},
                                                {"lbrPath", file->second.path},
-                                               {"modelPath", installed.copy_of(part.model_path)},
-                                               {"orient", false}}));
+                                               {"component", part.is_own ? Json(part.deviceset) : Json()},
+                                               {"modelPath", installed.copy_of(part.model_path)}}));
   }
+}
+
+/// Its parts would be bound by halves: some from the old files, some from the new.
+void refuse_while_it_is_bound(OsHost& os, const std::string& library) {
+  const std::optional<ChainInFlight> chain = chain_in_flight(os);
+  if (!chain || chain->library_path != library) return;
+  const std::string seconds = fixed_text(chain->seconds_left, 0);
+  throw Refusal{failure(
+      "library_being_bound",
+      fill("An earlier import is binding {} at this moment (stage: {}).", {library, chain->stage}),
+      fill(kBeingBoundHint, {seconds, chain->run_id}),
+      {{"runId", chain->run_id}, {"statusVerb", "fusion_prove_result"}, {"retryAfterSec", chain->seconds_left}})};
 }
 
 Install install_bundle(OsHost& os, const Json& args) {
   const StagedBundle bundle(os, args);
   const std::vector<lbr::LbrPartsDeviceset> devicesets = check_library(bundle);
+  refuse_while_it_is_bound(os, place_of_bundle(os, bundle).copy_of(bundle.library_file()));
   const InstalledBundle installed = install_bundle_library(os, bundle);
 
   Install install;

@@ -14,6 +14,6 @@ struct CloudFile {
   std::optional<std::string> name;
 };
 
-/// From args {projectId, urn}, else the newest file that `query` finds; ends the verb
-/// when there is none (see bridge/common/refusal.h).
+/// From args {projectId, urn}, else the one file that `query` means, in its latest version; ends the verb when there is
+/// none, and throws Ambiguous for several.
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args);

@@ -1,12 +1,14 @@
 // A cloud file as a file on this machine, and the history of its versions.
 
 #include <algorithm>
+#include <functional>
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/cloud/cloud_file.h"
 #include "bridge/common/refusal.h"
 #include "core/answer_due.h"
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
@@ -23,6 +25,8 @@ namespace {
 
 constexpr double kFetchSeconds = 300;
 constexpr std::size_t kInfoVersions = 20;
+constexpr int kMostHits = 50;
+constexpr const char* kWhichFileHint = "Pass projectId and urn of the one that you mean.";
 
 [[noreturn]] void fail(const std::string& error, Json data = {}) {
   Json reply = plain_failure(error);
@@ -166,16 +170,35 @@ Json file_info(const Json& args, HandlerContext& context) {
 
 }  // namespace
 
+Json::Array called_so(const std::string& asked, Json::Array hits) {
+  const auto is_called_so = [&](const Json& hit) {
+    const std::string name = lower(hit["name"].as_text());
+    return name == lower(asked) || name.substr(0, name.rfind('.')) == lower(asked);
+  };
+  if (std::ranges::any_of(hits, is_called_so)) std::erase_if(hits, std::not_fn(is_called_so));
+  return hits;
+}
+
 CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
   auto project_id = arg_str(args, "projectId"), id = arg_str(args, "urn"), name = arg_str(args, "name");
   const std::string query(trim(text_arg(args, "query")));
   if (!query.empty() && !(project_id && id)) {
-    const Json found = handle_aps_search(Json::object({{"query", query}, {"limit", 5}}), context);
+    const Json found = handle_aps_search(Json::object({{"query", query}, {"limit", kMostHits}}), context);
     if (found["success"].is_false()) throw Refusal{found};
-    const Json& hit = found["data"]["results"][0];
-    if (!hit.is_object()) fail(fill("No cloud file matching '{}'.", {query}));
-    project_id = opt_text_member(hit, "projectId"), id = opt_text_member(hit, "id"),
-    name = opt_text_member(hit, "name");
+    Json::Array hits = found["data"]["results"].items();
+    if (hits.empty()) hits = found["data"]["fallback"]["results"].items();
+    hits = called_so(query, std::move(hits));
+    const auto told = [](const Json& hit) {
+      return Json::object({{"name", hit["name"]},
+                           {"projectId", hit["projectId"]},
+                           {"urn", aps_file_id(hit["id"].as_text())},
+                           {"projectName", hit["projectName"]},
+                           {"lastModified", hit["lastModified"]}});
+    };
+    const Json* hit = the_one("cloud_file", query, hits, told, kWhichFileHint);
+    if (!hit) fail(fill("No cloud file matching '{}'.", {query}));
+    project_id = opt_text_member(*hit, "projectId"), name = opt_text_member(*hit, "name");
+    id = aps_file_id((*hit)["id"].as_text());  // the index may still know an older version
   }
   if (!project_id || !id) fail("Provide query, or projectId + urn.");
   return {*project_id, *id, name};

@@ -13,6 +13,7 @@
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "core/cloud/account.h"
 #include "core/cloud/client.h"
 #include "core/cloud/hubs.h"
 #include "core/cloud/search.h"
@@ -48,6 +49,12 @@ struct Scope {
 
 Scope scope_of(const Json& args, HandlerContext& context) {
   const ApsResponse answer = aps_hubs(context);
+  if (answer.error && answer.error->kind == ApsError::Kind::usage_cap_reached)
+    refuse(
+        "usage_cap_reached",
+        fill("This month's {} requests to the cloud are used up, so nothing was asked.", {std::to_string(kMonthlyCap)}),
+        "They count anew on the first of the month. Fusion's own data panel works all the same, and "
+        "fusion_open_by_urn opens a file whose urn you know.");
   if (!answer.ok())
     refuse_plainly("APS hubs request failed.",
                    {{"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})},

@@ -48,8 +48,6 @@ void report_blocking_dialogs(Json& reply, HandlerContext& context) {
   reply.set("hint", kBlockedHint);
 }
 
-std::string without_extension(const std::string& name) { return name.substr(0, name.rfind('.')); }
-
 /// Files that are one design share project, folder and name.
 std::string design_key(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
   const auto is_namesake = [&](const Json& other) {
@@ -61,11 +59,7 @@ std::string design_key(const HandlerContext& context, const Json& hit, const Jso
 
 /// The newest file of the one design that is meant: of those that are called so, if there are any. Null without one.
 Json design_found(const HandlerContext& context, const std::string& asked, Json::Array hits) {
-  const auto is_called_so = [&](const Json& hit) {
-    const std::string name = lower(hit["name"].as_text());
-    return name == lower(asked) || without_extension(name) == lower(asked);
-  };
-  if (std::ranges::any_of(hits, is_called_so)) std::erase_if(hits, std::not_fn(is_called_so));
+  hits = called_so(asked, std::move(hits));
   std::map<std::string, Json> designs;
   for (const Json& hit : hits) designs.try_emplace(design_key(context, hit, hits), hit);
   const auto found = std::views::values(designs);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bridge/common/library_edit.h"
+#include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/package_environment.h"
 #include "bridge/packages3d/texts.h"
@@ -46,12 +47,10 @@ void note_import(const Json& result, Json& steps) {
   if (!result["bodies"].is_null())
     steps.push_back(
         fill("bodies: {}; layers hidden: {}", {py_literal(result["bodies"]), py_literal(result["layersHidden"])}));
-  if (const std::string warning = unclear_standing(result["standing"]); !warning.empty()) steps.push_back(warning);
+  if (const std::string warning = standing_warning(result["standing"]); !warning.empty()) steps.push_back(warning);
 }
 
-}  // namespace
-
-Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
+Json attach_package(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "filePath"), model = arg_path(args, "modelPath");
   const std::string package = text_arg(args, "packageName");
   if (!library || !model) return plain_failure(text("no_paths"), {{"_hint", text("no_paths_hint")}});
@@ -81,6 +80,7 @@ Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
                                                         {"pads", pads_under_model(first_footprint(tree))},
                                                         {"layersOff", layers_off(args)}}));
   if (!imported["success"].is_true()) return stage_failed(stage_error("import/orient", imported), steps);
+  refuse_misfit(imported["data"]["result"]["standing"]);
   note_import(imported["data"]["result"], steps);
   sleep_secs(1);
 
@@ -92,4 +92,10 @@ Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
                   {"data", Json::object({{"steps", steps}, {"package", package}})},
                   {"savePending", true},
                   {"_hint", text("save_pending_hint")}});
+}
+
+}  // namespace
+
+Json handle_attach_3d_package(const Json& args, HandlerContext& context) {
+  return refuses<attach_package>(args, context);
 }

@@ -146,7 +146,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const Json minted = mint(context, *library, *model, name, footprint);
   const std::string& urn = minted["wip_urn"].as_text();
   Json reply = reopen(context, *library, name, urn, write_binding(*library, name, {footprint, urn}));
-  if (const std::string warning = unclear_standing(minted["standing"]); !warning.empty())
+  if (const std::string warning = standing_warning(minted["standing"]); !warning.empty())
     reply.set("warnings", Json::array({warning}));
   return reply;
 }

@@ -53,7 +53,8 @@ class LibraryBuild {
 
   Json bind_and_open(bool cancelled) {
     Json bound, opened;
-    if (!bindings_.empty()) {
+    const std::size_t bound_parts = bindings_.size() + own_bindings_.size();
+    if (bound_parts > 0) {
       if (const std::string problem = write_bindings(); !problem.empty()) return not_bound(problem);
       bound = target_;
       if (!args_["openWhenDone"].is_false())
@@ -62,11 +63,11 @@ class LibraryBuild {
     const std::size_t total = args_["parts"].size();
     const std::string hint =
         fill(package_text("build", "built_hint"),
-             {std::to_string(bindings_.size()), std::to_string(total), bindings_.empty() ? "None" : target_});
-    return Json::object({{"success", !bindings_.empty()},
+             {std::to_string(bound_parts), std::to_string(total), bound_parts == 0 ? "None" : target_});
+    return Json::object({{"success", bound_parts > 0},
                          {"cancelled", cancelled},
                          {"boundLbr", bound},
-                         {"partsBound", bindings_.size()},
+                         {"partsBound", bound_parts},
                          {"partsTotal", total},
                          {"parts", parts_},
                          {"screenshots", screenshots_},
@@ -88,11 +89,13 @@ class LibraryBuild {
     // Its 3D package would count as bound, and belong to nothing.
     if (!combined.tag.empty() && !find_footprint(combined, package))
       return failed_part(package, fill("no package {} in {}", {package, source()}));
+    const std::string component = text_arg(part, "component");
 
     const EditorTurn turn;
     const Json::Array open_before = list_open_documents(context_.addin_call()).value_or(Json::Array());
     const Json minted = mint_with_second_try(part);
-    Json result = minted["success"].is_true() ? note_binding(package, minted) : failed_part(package, minted["error"]);
+    Json result =
+        minted["success"].is_true() ? note_binding(package, component, minted) : failed_part(package, minted["error"]);
     for (const char* stage : {"before", "after"})
       if (!minted[stage].is_null())
         screenshots_.push_back(Json::object({{"package", package}, {"stage", stage}, {"path", minted[stage]}}));
@@ -111,22 +114,27 @@ class LibraryBuild {
                       {"folderId", work_folder_.folder_id},
                       {"projectName", args_["projectName"]},
                       {"folderPath", args_["folderPath"]},
-                      {"fileName", built_design_name(package)},
+                      {"fileName", built_design_name(text_arg(part, "component", package))},
                       {"task", task_},
                       {"placement", part["placement"]},
                       {"orient", flag_arg(part, "orient", true)},
                       {"captureLabel", args_["capture"].is_false() ? Json() : Json(package)}});
     const Json minted = make_3d_package_or_leave_nothing(context_, request);
     // One that still runs will have its design in the hub.
-    if (minted["success"].is_true() || minted["commandRan"].is_true()) return minted;
+    const bool is_final = minted["commandRan"].is_true() || minted["errorCode"] == Json("model_does_not_fit");
+    if (minted["success"].is_true() || is_final) return minted;
     sleep_secs(2);
     return make_3d_package_or_leave_nothing(context_, request);
   } catch (Refusal& refusal) {
     return std::move(refusal.reply);
   }
 
-  Json note_binding(const std::string& package, const Json& minted) {
-    bindings_.push_back({package, minted["wip_urn"].as_text()});
+  Json note_binding(const std::string& package, const std::string& component, const Json& minted) {
+    const lbr::Package3dBinding binding{package, minted["wip_urn"].as_text()};
+    if (component.empty())
+      bindings_.push_back(binding);
+    else
+      own_bindings_.emplace_back(component, binding);
     return Json::object({{"package", package},
                          {"success", true},
                          {"wip_urn", minted["wip_urn"]},
@@ -141,9 +149,18 @@ class LibraryBuild {
     const FileLock lock(target_);
     const FileText file = read_file(source());
     if (!file) return read_problem(file);
-    const std::string bound = args_["_keepOwnBodies"].is_true() ? lbr::lbr_rebind_footprints_text(file.text, bindings_)
-                                                                : lbr::lbr_bind_package3d_text(file.text, bindings_);
-    return contains(bound, bindings_.back().wip_urn) ? write_file(target_, bound) : source() + " holds no footprints";
+    std::string bound = file.text;
+    if (!bindings_.empty()) {
+      bound = args_["_keepOwnBodies"].is_true() ? lbr::lbr_rebind_footprints_text(file.text, bindings_)
+                                                : lbr::lbr_bind_package3d_text(file.text, bindings_);
+      if (!contains(bound, bindings_.back().wip_urn)) return source() + " holds no footprints";
+    }
+    for (const auto& [component, binding] : own_bindings_) {
+      std::optional<std::string> with_own = lbr::lbr_bind_component_text(bound, component, binding);
+      if (!with_own) return fill("{} has no {} on the footprint {}", {source(), component, binding.footprint});
+      bound = std::move(*with_own);
+    }
+    return write_file(target_, bound);
   }
 
   /// With the URNs, so that nothing has to be minted again.
@@ -151,6 +168,9 @@ class LibraryBuild {
     Json pairs = Json::array();
     for (const lbr::Package3dBinding& binding : bindings_)
       pairs.push_back(Json::object({{"package", binding.footprint}, {"wip_urn", binding.wip_urn}}));
+    for (const auto& [component, binding] : own_bindings_)
+      pairs.push_back(
+          Json::object({{"package", binding.footprint}, {"component", component}, {"wip_urn", binding.wip_urn}}));
     return plain_failure("binding injection failed: " + problem,
                          {{"parts", parts_}, {"bindings", pairs}, {"screenshots", screenshots_}});
   }
@@ -160,7 +180,8 @@ class LibraryBuild {
   const std::string library_, target_;
   std::string task_;
   WorkFolder work_folder_;
-  std::vector<lbr::Package3dBinding> bindings_;
+  std::vector<lbr::Package3dBinding> bindings_;                              // of footprints
+  std::vector<std::pair<std::string, lbr::Package3dBinding>> own_bindings_;  // of single components
   Json parts_ = Json::array(), screenshots_ = Json::array();
 };
 

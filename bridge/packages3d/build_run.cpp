@@ -77,6 +77,15 @@ Json build_now(HandlerContext& context, const Json& args) {
   Json reply = build_library_3d_worker(context, args, [&](const Json& part, std::size_t done, std::size_t total) {
     const std::string story = step_feature_story(arg_first_path(args["parts"][done - 1], {"modelPath"}));
     banner.show_part(fill("{}. {}", {package_of(part), story}), done, total);
+    // The chain that waits for this answer can't tell how far it is.
+    const std::string chain = text_arg(args, "_cancelKey");
+    prove_runs_change(context.host(), [&](Json& runs) {
+      if (Json* run = runs.find(chain))
+        run->merge(
+            Json::object({{"partsDone", done},
+                          {"stageLabel", fill("binding 3D: {} ({} of {})",
+                                              {package_of(part), std::to_string(done), std::to_string(total)})}}));
+    });
   });
   banner.hide();
   return reply;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/common/body_standing.h"
 #include "bridge/common/document_names.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/library_edit.h"
@@ -50,7 +51,7 @@ Json warnings(const MintRequest& request, const Json& standing) {
   if (!request.placement.is_null()) return Json::array();
   if (!request.orient) return Json::array({text("orient_off_warning")});
   Json warnings = Json::array({text("heuristic_warning")});
-  if (const std::string warning = unclear_standing(standing); !warning.empty()) warnings.push_back(warning);
+  if (const std::string warning = standing_warning(standing); !warning.empty()) warnings.push_back(warning);
   return warnings;
 }
 
@@ -72,6 +73,7 @@ class Mint {
     after_ = capture("after");
 
     const Json& result = answer["data"]["result"];
+    refuse_misfit(result["standing"]);
     const std::string& file_id = result["path"].as_text();
     if (const auto urn = aps_first_version_id(file_id)) return saved(*urn, result);
     if (!request_.project_name.empty()) return not_in_project(result, answer);
@@ -169,6 +171,7 @@ class Mint {
   }
 
   Json saved(const std::string& urn, const Json& result) const {
+    note_unclear_body(context_.settings_dir(), urn, result["standing"]);
     if (contains(request_.library, kSampleResistor))
       (void)write_file(context_.settings_dir() / "r3d-urn.json",
                        json_text(Json::object({{std::string(kSampleResistor), urn}})));
@@ -201,8 +204,11 @@ class Mint {
     try {
       const std::string urn =
           upload_package(context_, work_folder_.project_id, *work_folder_.folder_id, local_path, file_name);
+      note_unclear_body(context_.settings_dir(), urn, result["standing"]);
       reply = success({{"wip_urn", urn},
                        {"dims_mm", result["dims"]},
+                       {"standing", result["standing"]},
+                       {"warnings", warnings(request_, result["standing"])},
                        {"f3d", local_path},
                        {"before", before_},
                        {"after", after_},

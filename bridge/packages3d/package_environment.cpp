@@ -67,9 +67,18 @@ Json pads_under_model(const lbr::LbrElement* footprint) {
   return pads;
 }
 
-std::string unclear_standing(const Json& standing) {
-  if (standing["status"].as_text() != "unclear") return {};
-  return fill(package_text("make", "unclear_standing"), {standing["why"].as_text()});
+std::string standing_warning(const Json& standing) {
+  if (standing["status"].as_text() == "unclear")
+    return fill(package_text("make", "unclear_standing"), {standing["why"].as_text()});
+  if (standing["guessed"].is_text())
+    return fill(package_text("make", "guessed_standing"), {standing["guessed"].as_text()});
+  return {};
+}
+
+void refuse_misfit(const Json& standing) {
+  if (standing["status"].as_text() == "misfit")
+    refuse("model_does_not_fit", fill(package_text("make", "misfit"), {standing["why"].as_text()}),
+           package_text("make", "misfit_hint"));
 }
 
 Json layers_off(const Json& args) {

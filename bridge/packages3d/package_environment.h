@@ -33,9 +33,11 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
 
 /// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
 Json pads_under_model(const lbr::LbrElement* footprint);
-/// What to tell when `standing`, of the answer of package_model.py, says that the model was left as it was drawn
-/// because its pins didn't tell how it stands. Empty otherwise.
-std::string unclear_standing(const Json& standing);
+/// What to tell of a model's `standing`, of the answer of package_model.py: that it was left as it was drawn because
+/// its pins didn't tell how it stands, or that this was guessed. Empty otherwise.
+std::string standing_warning(const Json& standing);
+/// Throws Refusal for a model that can't belong on the footprint.
+void refuse_misfit(const Json& standing);
 
 /// The names in args.layersOff, sorted and each once.
 Json layers_off(const Json& args);

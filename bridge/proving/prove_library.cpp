@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/common/body_standing.h"
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/proving/cloud_thumbnail.h"
@@ -89,6 +90,13 @@ class Proof {
   Proof(HandlerContext& context, const Json& args, std::string path, PartToProve part)
       : context_(context), args_(args), path_(std::move(path)), part_(std::move(part)) {
     std::ranges::sort(skipped_);
+  }
+
+  /// A picture shows a body, and not whether it was put there by guesswork.
+  void check_standing() {
+    for (const auto& package : part_.packages)
+      if (const std::string why = why_body_is_unclear(context_.settings_dir(), model_of(package).urn); !why.empty())
+        part_.missing.push_back(fill("standing({}: {})", {package.value_or(part_.name), why}));
   }
 
   void capture_frames() {
@@ -248,6 +256,7 @@ Json handle_prove_library(const Json& args, HandlerContext& context) {
   remember_library(context, path);
 
   Proof proof(context, args, path, std::move(*part));
+  proof.check_standing();
   proof.capture_frames();
   const bool closed = close_library_copies(context, path);
   turn.reset();  // the cloud may take minutes, and needs no editor

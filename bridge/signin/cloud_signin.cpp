@@ -62,10 +62,38 @@ std::string authorization_url(const HandlerContext& context, const PendingSignin
                        {"state", signin.state}});
 }
 
+/// The sign-in whose page still waits: it is opened again, so that an approval in either window counts.
+std::optional<PendingSignin> take_up_again(const HandlerContext& context) {
+  CloudState& cloud = *context.program().cloud;
+  const std::lock_guard lock(cloud.mutex);
+  if (!cloud.signin || cloud.signin->done || now_secs() - cloud.signin->started_at > kSigninPatience - 30) return {};
+  cloud.signin->started_at = now_secs();
+  return cloud.signin;
+}
+
 void set_pending(const HandlerContext& context, std::optional<PendingSignin> signin) {
   CloudState& cloud = *context.program().cloud;
   const std::lock_guard lock(cloud.mutex);
   cloud.signin = std::move(signin);
+}
+
+/// Nothing when no port is free for the page that the browser comes back to.
+std::optional<PendingSignin> new_signin(const HandlerContext& context) {
+  auto callback = std::make_unique<SigninCallback>(context);
+  if (callback->port() == 0) return std::nullopt;
+  PendingSignin signin;
+  signin.verifier = base64url_encode(random_bytes(48));
+  signin.state = base64url_encode(random_bytes(12));
+  signin.redirect_uri = callback->redirect_uri();
+  signin.started_at = now_secs();
+  set_pending(context, signin);
+  std::thread([callback = std::move(callback)] { callback->run(); }).detach();
+  return signin;
+}
+
+std::string port_of(const PendingSignin& signin) {
+  const std::string_view after_host = std::string_view(signin.redirect_uri).substr(signin.redirect_uri.rfind(':') + 1);
+  return std::string(after_host.substr(0, after_host.find('/')));
 }
 
 /// The user would only see an error page before any login.
@@ -186,16 +214,10 @@ Json handle_aps_signin(const Json& args, HandlerContext& context) {
   const std::string client_id = aps_client_id(aps_dir(context));
   if (client_id.empty()) return not_configured(context);
 
-  auto callback = std::make_unique<SigninCallback>(context);
-  if (callback->port() == 0) return ports_busy(context);
-  const std::string port = std::to_string(callback->port());
-  PendingSignin signin;
-  signin.verifier = base64url_encode(random_bytes(48));
-  signin.state = base64url_encode(random_bytes(12));
-  signin.redirect_uri = callback->redirect_uri();
-  signin.started_at = now_secs();
-  set_pending(context, signin);
-  std::thread([callback = std::move(callback)] { callback->run(); }).detach();
+  std::optional<PendingSignin> waiting = take_up_again(context);
+  if (!waiting) waiting = new_signin(context);
+  if (!waiting) return ports_busy(context);
+  const PendingSignin& signin = *waiting;
 
   const std::string auth_url = authorization_url(context, signin, client_id);
   if (application_lost_its_product(auth_url)) {
@@ -218,5 +240,5 @@ Json handle_aps_signin(const Json& args, HandlerContext& context) {
                        {"errorCode", opened ? Json() : Json("browser_open_failed")},
                        {"zbe", extension},
                        {"setupChain", next_steps(opened, extension)},
-                       {"_hint", next_step_hint(opened, port)}});
+                       {"_hint", next_step_hint(opened, port_of(signin))}});
 }

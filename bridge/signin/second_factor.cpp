@@ -80,6 +80,7 @@ Json handle_signin_2fa(const Json& args, HandlerContext& context) {
   const std::int64_t hwnd = wall.hwnd.as_int();
   const PageForm form = edit_fields(context, hwnd);
   if (!form.stranger.empty()) return strangers_page(form.stranger);
+  if (!form.is_signin) return refusal("page_unknown", "fusion_readiness");
   std::vector<Json> fields = form.fields;
   // Any page of the sign-in may ask for the code, but it may also be at an earlier step.
   if (wall.wall != "twofactor_email_code") std::erase_if(fields, asks_for_credentials);

@@ -18,7 +18,6 @@
 namespace {
 
 constexpr const char* kPath = "/fusion-aps/callback";
-constexpr double kPatience = 600;
 constexpr double kExchangeSeconds = 30;
 constexpr const char* kPageText =
     "<html><body style='font-family:sans-serif;background:#111;color:#eee;text-align:center;padding-top:80px'>"
@@ -124,15 +123,14 @@ std::string SigninCallback::redirect_uri() const {
 }
 
 void SigninCallback::run() {
-  const double deadline = now_secs() + kPatience;
   std::atomic<bool> ended = false;
   const std::jthread serving([&] {
     page_->server.listen_after_bind();
     ended = true;
   });
-  while (now_secs() < deadline) {
+  for (;;) {
     const auto signin = pending_signin(context_);
-    if (!signin || signin->done) break;
+    if (!signin || signin->done || now_secs() > signin->started_at + kSigninPatience) break;
     sleep_secs(1);
   }
   while (!page_->server.is_running() && !ended) std::this_thread::yield();  // it can't be stopped before it runs

@@ -7,6 +7,9 @@
 
 #include "core/context.h"
 
+/// How long the page waits after the latest look at the consent.
+inline constexpr double kSigninPatience = 600;
+
 class SigninCallback {
  public:
   /// Listens on the first free one of the ports that the application is registered with.

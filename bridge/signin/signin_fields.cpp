@@ -1,5 +1,7 @@
 #include "bridge/signin/signin_fields.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "bridge/signin/signin_page.h"
@@ -14,13 +16,20 @@ namespace {
 
 constexpr double kFindSeconds = 40;
 
-bool is_address_bar(const Json& field) { return contains(uia_element_key(field), "address and search bar"); }
-
-/// The host that the address bar shows, or another scheme than "https:", which browsers leave out there.
-std::string shown_host(const Json& address_bar) {
+/// The host of an address as browsers show it: without "https://", which they leave out. Another scheme counts as a
+/// host of its own. Empty for any other text, such as an e-mail address.
+std::string shown_host(const Json& field) {
   constexpr const char* kScheme = "https://";
-  const std::string shown = lower(trim(text_member(address_bar, "value", address_bar["text"].as_text())));
-  return page_host(shown.starts_with(kScheme) ? shown : kScheme + shown);
+  const std::string shown = lower(trim(text_member(field, "value", field["text"].as_text())));
+  static const RE2 address("(?:[a-z][a-z0-9+.-]*:.*|[^\\s@/?#:]+\\.[^\\s@/?#:]+(?:[:/?#].*)?)");
+  if (!RE2::FullMatch(shown, address)) return {};
+  const std::string host = page_host(shown.starts_with(kScheme) ? shown : kScheme + shown);
+  return host.empty() ? shown : host;
+}
+
+/// By what it holds: its name is another one in each browser and language.
+bool is_address_bar(const Json& field) {
+  return !shown_host(field).empty() || contains(uia_element_key(field), "address and search bar");
 }
 
 }  // namespace
@@ -44,8 +53,12 @@ PageForm edit_fields(const HandlerContext& context, std::int64_t hwnd) {
       continue;
     }
     const std::string host = shown_host(field);
-    if (!host.empty() && !is_autodesk_host(host) && !is_provider_host(host)) form.stranger = host;
+    if (is_autodesk_host(host) || is_provider_host(host))
+      form.is_signin = true;
+    else if (!host.empty())
+      form.stranger = host;
   }
+  form.is_signin = form.is_signin && form.stranger.empty();
   return form;
 }
 

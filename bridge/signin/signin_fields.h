@@ -15,9 +15,10 @@ bool is_browser_window(const Json& window);
 
 struct PageForm {
   std::vector<Json> fields;  // without the browser's own address bar
-  /// Whose page it is, when the address bar tells and that is neither Autodesk nor an identity provider: it gets
-  /// neither the user's address nor a code, whatever its title says.
-  std::string stranger;
+  /// Whether the address bar tells that the page is Autodesk's or an identity provider's. No other page gets the user's
+  /// address or a code, whatever its title says.
+  bool is_signin = false;
+  std::string stranger;  // whose page it is instead; empty when that can't be told
 };
 PageForm edit_fields(const HandlerContext& context, std::int64_t hwnd);
 /// Name and automation id in lower case, to look for a word in.

@@ -73,6 +73,10 @@ SigninWall drive_credentials_wall(HandlerContext& context, SigninWall wall, cons
     wall.advance = fill("typed nothing: the page is at {}, which isn't Autodesk's", {form.stranger});
     return wall;
   }
+  if (!form.is_signin) {
+    wall.advance = "typed nothing: the browser doesn't tell whose page it shows";
+    return wall;
+  }
   if (asks_for_password(fields)) {
     wall.wall = "password";
     wall.advance = "password field present - the human step";

@@ -55,9 +55,9 @@ def turn(model, axis, angle):
     _transform(model, _rotation(axis, angle))
 
 
-def move(model, x_mm, y_mm):
+def move(model, *by_mm):
     matrix = adsk.core.Matrix3D.create()
-    matrix.translation = adsk.core.Vector3D.create(x_mm / 10, y_mm / 10, 0)
+    matrix.translation = adsk.core.Vector3D.create(*(length / 10 for length in by_mm))
     _transform(model, matrix)
 
 

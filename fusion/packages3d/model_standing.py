@@ -6,8 +6,8 @@ edge has its leads beside the pads. Where they don't tell, the model stays as it
 
 import math
 
-from model_placing import X, Y, Z, face_boxes, in_mm, move, turn
-from pad_fit import fits
+from model_placing import X, Y, Z, extents, face_boxes, in_mm, move, turn
+from pad_fit import can_belong, fits, looks_alike, size_of_pads
 from pin1_mark import find_mark
 
 _QUARTER = math.pi / 2
@@ -16,29 +16,46 @@ _QUARTER = math.pi / 2
 def stand_on_pads(model, pads):
     """`pads` are the rows that the program has read of the footprint -> standing, pin1.
 
-    standing   status: stands, turned, moved, or unclear with the reason in `why`
+    standing   status: stands, turned or moved; unclear, or misfit for a body that can't belong on these pads, both
+               with the reason in `why`. `guessed` says why it may as well stand another way
     pin1       pad1_mm, mark_mm, rotatedDeg, status
     """
     pad1 = next((pad["at"] for pad in pads if pad["number"] == "1"), None)
     pin1 = {"pad1_mm": pad1, "mark_mm": None, "rotatedDeg": 0, "status": "unchecked"}
-    found = fits(face_boxes(model), [_under_model(pad) for pad in pads])
-    tips = {(fit.turn.tip_axis, fit.turn.tip) for fit in found}
-    if not found or len(tips) > 1 and found[0].turn.tip:
-        many = "the model would stand on its pads in several ways" if found else _NO_WAY if pads else _NO_PADS
-        return {"standing": {"status": "unclear", "why": many}, "pin1": _note_mark(model, pin1)}
+    boxes, under_model = face_boxes(model), [_under_model(pad) for pad in pads]
+    found = fits(boxes, under_model)
+    if not found:
+        return {"standing": _why_not(model, under_model), "pin1": _note_mark(model, pin1)}
     first = found[0].turn
     turn(model, (X, Y)[first.tip_axis], first.tip * _QUARTER)
-    found = [fit for fit in found if fit.turn[:2] == first[:2]]
-    fit = _towards_pad1(_note_mark(model, pin1), found, _middle(pads), model.boundingBox)
+    same_side = [fit for fit in found if fit.turn[:2] == first[:2]]
+    fit = _towards_pad1(_note_mark(model, pin1), same_side, _middle(pads), model.boundingBox)
     turn(model, Z, fit.turn.spin * _QUARTER)
     move(model, *fit.shift)
     pin1["rotatedDeg"] = fit.turn.spin * 90
     status = "moved" if any(fit.shift) else "turned" if fit.turn.tip or fit.turn.spin else "stands"
+    rivals = [one for one in found if one not in same_side or pin1["status"] not in ("aligned", "rotated")]
+    if any(not looks_alike(boxes, fit, one) for one in rivals):
+        return {"standing": {"status": status, "guessed": _NO_MARK}, "pin1": pin1}
+    if fit.shift[2] and any(pad["drilled"] for pad in under_model):
+        return {"standing": {"status": status, "guessed": _NO_HEIGHT}, "pin1": pin1}
     return {"standing": {"status": status}, "pin1": pin1}
 
 
+_NO_MARK = "it would stand on its pads in other ways, too, and no mark at pin 1 tells which is right"
+_NO_HEIGHT = "how high its body is above the board can't be told"
 _NO_PADS = "the footprint's pads aren't known"
 _NO_WAY = "whichever way it is turned, some pad has no pin on it"
+
+
+def _why_not(model, pads):
+    if not pads:
+        return {"status": "unclear", "why": _NO_PADS}
+    size = in_mm(extents(model))
+    if can_belong(size, pads):
+        return {"status": "unclear", "why": _NO_WAY}
+    body, of_pads = (" x ".join(f"{length:.4g}" for length in lengths) for lengths in (size, size_of_pads(pads)))
+    return {"status": "misfit", "why": f"the body measures {body} mm, its pads lie within {of_pads} mm"}
 
 
 def _under_model(pad):

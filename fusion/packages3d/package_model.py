@@ -4,13 +4,13 @@ handle(app, args, action), with `document`: the documentId of the generator's de
 as the user may have gone to a design of his own.
   fit     shows the whole design
   attach  modelPath, orient, pads of the footprint, layersOff
-          -> dims_mm, standing, layersError?, bodies, layersHidden
+          -> dims_mm, standing, layersError?, bodies, layersHidden; only standing for a model that can't belong there
   finish  -> finished; Fusion then asks whether to save
   mint    as attach, and: placement {translation, rotation} or None, name, nameAtOnce (not only when it is saved),
           task, workFolder, projectName, folderPath, defaultProjectId
           -> bodies, layersHidden, standing, pin1, placement
           once saved: path (the file's id), dims, savedTo?, renamedTo?, document (its name now)
-          else: err, errorCode?, projErr?, projErr2?, createErr?
+          else: err, errorCode?, projErr?, projErr2?, createErr?; only standing and pin1 as for attach
   report  -> what mint has answered for that document, for a program that didn't wait so long; {} when it hasn't
 """
 
@@ -53,6 +53,8 @@ def attach(app, args, document):
     size, standing = model_placing.extents(model), None
     if args["orient"]:
         standing = stand_on_pads(model, args["pads"])["standing"]
+        if standing["status"] == "misfit":
+            return {"standing": standing}
         model_placing.keep_position(design)
     hidden = model_placing.hide_layers(model, args["layersOff"])
     return {"dims_mm": model_placing.in_mm(size), "standing": standing, **hidden}
@@ -72,6 +74,8 @@ def mint(app, args, document):
     chip = model_placing.import_model(app, design, args["modelPath"])
     size = model_placing.extents(chip)
     position = _position(chip, args)
+    if (position["standing"] or {}).get("status") == "misfit":
+        return _reports.setdefault(args["document"], position)
     model_placing.keep_position(design)
     fit(app, args, document)
     report = {**model_placing.hide_layers(chip, args["layersOff"]), **position}

@@ -1,16 +1,29 @@
-"""Whether a 3D model stands on the pads of its footprint, and how it has to be turned or moved to do so.
+"""How a 3D model has to be turned and moved to stand on the pads of its footprint.
 
 Boxes are (low, high), two points in mm: round each face of the model. Quarter turns keep boxes boxes, so the model
-itself isn't moved to try one. A pad is {"box": [x1, y1, x2, y2], "drilled", "isHole"}; a hole without copper takes a
-peg, or nothing.
+itself isn't moved to try one. A flat box is (x1, y1, x2, y2). A pad is {"box", flat, "drilled", "isHole"}; a hole
+without copper takes a peg, or nothing.
 """
 
+import collections
+import math
+import statistics
 from typing import NamedTuple
 
 _TOUCHING = 0.15  # mm; models stand a little above or below the board
-_LEVEL = 0.03  # mm between contacts; the body is higher than its leads
+_LEVEL = 0.01  # mm between contacts; the body is higher than its leads
 _AROUND = 0.1  # mm that a lead may be wider than its pad
+_UNDER_BODY = 0.7  # mm to where the balls or contacts are that a maker has left out
+_ASIDE = 1  # mm
 _TIPS = ((0, 0), (0, 1), (0, 3), (1, 1), (1, 3), (0, 2))  # about x or y: each brings another side to the top
+
+# What holds for 300 models of KiCad's on their own footprints, and for few of them on others.
+_ON_PAD = 0.1  # of the smaller one's area that pad and contact share
+_MOST_BESIDE = 0.6  # contacts beside the pads for each that is on one; plastic rests on the board, too
+_OFF_THE_ENDS = 0.36  # of the footprint's size, from the last contact to the end of its pad
+_LARGEST, _LARGEST_BARE = (1.6, 0.6), (1.25, 0.3)  # a body's size: times that of its pads, and mm
+
+_NEARLY, _MOSTLY = 0.9, 0.6  # as good as the best
 
 
 class Turn(NamedTuple):
@@ -35,101 +48,205 @@ def _turned(box, axis):
     return low, high
 
 
+class Hold(NamedTuple):
+    """What keeps a model on its pads."""
+
+    own: float  # the share of the pads that have a lead or a contact to themselves
+    on_pads: float  # the share of what rests on the board that rests on pads
+
+
 class Fit(NamedTuple):
-    """How a model comes to stand on the pads: `shift` follows the turn."""
+    """A way to stand on the pads: `shift` (x, y, z) follows the turn."""
 
     turn: Turn
-    shift: tuple = (0.0, 0.0)
+    shift: tuple
+    hold: Hold
+
+    def box(self, box):
+        return _shifted(self.turn.box(box), self.shift)
 
 
 def fits(boxes, pads):
-    """All of them, the least change first. Moves are only tried when no turn will do."""
-    if not boxes or not pads:
+    """All ways that are as good as the best, the least change first."""
+    holes = [pad["box"] for pad in pads if pad["drilled"]]
+    copper = [pad for pad in pads if not pad["isHole"] and not _is_via(pad, pads)]
+    if not boxes or not copper:
         return []
-    widest_hole = max((max(x2 - x1, y2 - y1) for x1, y1, x2, y2 in _holes(pads)), default=0)
-    turned = [pose for tip in _TIPS for pose in _poses(boxes, tip, widest_hole)]
-    found = [Fit(turn) for turn, boxes in turned if stands(boxes, pads)]
-    if found or sum(not pad["isHole"] for pad in pads) == 1:  # anything can be moved onto one pad
-        return found
-    return [
-        Fit(turn, shift)
-        for turn, boxes in turned
-        if (shift := _onto_pads(boxes, pads)) and stands([_shifted(box, shift) for box in boxes], pads)
-    ]
+    # On a single pad, anything stands in any way.
+    tips = _TIPS if len(copper) > 1 else _TIPS[:1]
+    sides = [ways for tip in tips if (ways := _ways(tip, boxes, copper, holes))]
+    sides = _best(sides, lambda ways: ways[0].hold.own > 0.5, _MOSTLY)
+    sides = _best(sides, lambda ways: ways[0].hold.on_pads, _MOSTLY)
+    # Where turning alone will do, model and footprint have one origin, and that is no accident.
+    sides = [unmoved for ways in sides if (unmoved := [way for way in ways if not any(way.shift)])] or sides
+    if not holes:
+        sides = _best(sides, lambda ways: 1 / _height(ways[0], boxes), _MOSTLY)  # parts lie flat
+    return [way for ways in sides for way in ways]
 
 
-def _holes(pads):
-    return [pad["box"] for pad in pads if pad["drilled"]]
+def looks_alike(boxes, one, other):
+    """Whether nobody would see which of the two ways a model stands."""
+    sides = [zip(*((*low, *high) for low, high in map(way.box, boxes))) for way in (one, other)]
+    return all(abs(a - b) <= _TOUCHING for pair in zip(*sides) for a, b in zip(*map(sorted, pair)))
 
 
-def _poses(boxes, tip, widest_hole):
-    """(turn, boxes) for each spin after that tip; of the boxes only those that touch or enter the board.
-
-    None when something sinks into the board that no hole takes: so for most tips of most models, which can be large.
-    """
-    tipped = [low for low in map(Turn(*tip).box, boxes) if low[0][2] <= _TOUCHING]
-    widest_lead = max((_width(box) for box in tipped if box[0][2] < -_TOUCHING), default=0)
-    if widest_lead > widest_hole + 2 * _AROUND:
-        return []
-    return [(Turn(*tip, spin), [Turn(spin=spin).box(box) for box in tipped]) for spin in range(4)]
+def size_of_pads(pads):
+    return _size(_hull([pad["box"] for pad in pads]))
 
 
-def stands(low, pads):
-    """Whether every pad has its lead or its contact, and nothing but leads reaches into the board.
+def can_belong(size, pads):
+    """Whether a body of that size (x, y, z) may be meant for those pads, whichever way it lies."""
+    if len(pads) == 1:
+        return True
+    of_pads = max(size_of_pads(pads))
+    _, middle, largest = sorted(size)
+    is_drilled = any(pad["drilled"] for pad in pads)  # plugs and displays reach far beyond their pins
+    return largest >= of_pads / 4 and (is_drilled or middle <= _at_most(_LARGEST, of_pads))
 
-    `low` are the boxes that touch or enter it.
-    """
-    holes = _holes(pads)
-    leads = [box for box in low if box[0][2] < -_TOUCHING]
-    if not all(any(_is_within(lead, hole) for hole in holes) for lead in leads):
-        return False
-    above = [box for box in low if box[0][2] >= -_TOUCHING]
+
+def _is_via(pad, pads):
+    """One that leads heat away from the pad round it, and takes no lead."""
+    return pad["drilled"] and any(not other["drilled"] and _covers(other["box"], pad["box"]) for other in pads)
+
+
+def _best(ways, merit, share):
+    least = share * max(map(merit, ways), default=0)
+    return [way for way in ways if merit(way) >= least]
+
+
+def _height(way, boxes):
+    return max(max(way.box(box)[1][2] for box in boxes), _LEVEL)
+
+
+def _ways(tip, boxes, pads, holes):
+    """The best of the four turns on the board."""
+    tipped = [Turn(*tip).box(box) for box in boxes]
+    size = max(_size(_hull(map(_flat, tipped))))
+    tipped = [box for box in tipped if _area(_flat(box))]  # the side of a bent lead is wider than the lead
+    widest_lead = max((max(_size(hole)) + 2 * _AROUND for hole in holes), default=0)
+    rests_at = min((box[0][2] for box in tipped if max(_size(_flat(box))) > widest_lead), default=0)
+    as_drawn = _near_board(tipped) if rests_at >= -_TOUCHING else []
+    on_board = _near_board(_shifted(box, (0, 0, -rests_at)) for box in tipped)
+
+    ways = []
+    for turn in (Turn(*tip, spin) for spin in range(4)):
+        drawn, resting = ([Turn(spin=turn.spin).box(box) for box in low] for low in (as_drawn, on_board))
+        x, y = _onto_pads(resting, pads)
+        tries = [(drawn, (0.0, 0.0, 0.0)), (resting, (0.0, 0.0, -rests_at)), (resting, (x, y, -rests_at))]
+        if len(pads) == 1:
+            tries = tries[:1]
+        elif holes:  # What sinks into the board at its place may be a nut below it.
+            tries = [one for one in tries if not one[1][2] or math.hypot(*one[1][:2]) > _ASIDE]
+        ways += _best_place(turn, tries, size, pads, holes)
+    ways = _best(ways, lambda way: way.hold.own, _NEARLY)
+    return _best(ways, lambda way: way.hold.on_pads, _NEARLY)
+
+
+def _near_board(boxes):
+    return [box for box in boxes if box[0][2] <= _UNDER_BODY]
+
+
+def _best_place(turn, tries, size, pads, holes):
+    """One at most: the first that is nearly as good as the best."""
+    found = []
+    of_pads = max(size_of_pads(pads)) if len(pads) > 1 else math.inf
+    for low, (x, y, z) in tries:
+        hold = _hold([_shifted(box, (x, y, 0)) for box in low], pads, holes)
+        if not hold or not holes and size > _at_most(_LARGEST, of_pads):
+            continue
+        # Without metal on its pads, a model stands only as it was drawn, and if it has their size.
+        if hold.own > 0.5 or not turn.tip and not any((x, y, z)) and size <= _at_most(_LARGEST_BARE, of_pads):
+            found.append(Fit(turn, (x, y, z), hold))
+    return _best(found, lambda way: way.hold.on_pads, 0.8)[:1]  # makers' origins are seldom the pads' very middle
+
+
+def _at_most(limit, of_pads):
+    times, mm = limit
+    return times * of_pads + mm
+
+
+def _hold(low, pads, holes):
+    """None when a pad has neither lead nor contact, or a lead no hole. `low` are the boxes near the board."""
+    leads = [_flat(box) for box in low if box[0][2] < -_TOUCHING]
+    if not all(any(_covers(hole, lead, _AROUND) for hole in holes) for lead in leads):
+        return None
+    if not all(any(_covers(pad["box"], lead, _AROUND) for lead in leads) for pad in pads if pad["drilled"]):
+        return None
+    flat = [tuple(pad["box"]) for pad in pads if not pad["drilled"]]
+    return _hold_of_contacts([box for box in low if box[0][2] >= -_TOUCHING], flat) if flat else Hold(1, 1)
+
+
+def _hold_of_contacts(above, pads):
+    contacts = {_flat(box) for box in above if box[0][2] <= _TOUCHING}
+    met = {pad: {one for one in contacts if _shared(one, pad) > _ON_PAD * min(_area(one), _area(pad))} for pad in pads}
+    serves = collections.Counter(one for ones in met.values() for one in ones)
+    if serves and len(pads) > 1 and not _is_spread_like(serves, contacts, pads):
+        return None
+    # What serves several pads is the body: makers leave out the metal below it, as that can't be seen.
+    bare = [pad for pad, ones in met.items() if not any(serves[one] == 1 for one in ones)]
+    if not all(met[pad] or any(_shared(_flat(box), pad) >= _area(pad) / 2 for box in above) for pad in bare):
+        return None
     level = min((low[2] for low, _ in above), default=0) + _LEVEL
-    contacts = [box for box in above if box[0][2] <= level]
-
-    def is_met(pad):
-        if pad["drilled"]:
-            return any(_is_within(lead, pad["box"]) for lead in leads)
-        # Makers leave out the metal below a body, as that can't be seen.
-        return any(_overlap(one, pad["box"]) for one in contacts) or any(_covers(one, pad["box"]) for one in above)
-
-    return all(is_met(pad) for pad in pads if not pad["isHole"])
+    resting = {_flat(box) for box in above if box[0][2] <= level}
+    on_pads = sum(min(sum(_shared(one, pad) for one in resting), _area(pad)) for pad in pads)
+    return Hold(1 - len(bare) / len(pads), on_pads / sum(map(_area, resting)))
 
 
-def _width(box):
-    low, high = box
-    return max(high[0] - low[0], high[1] - low[1])
+def _is_spread_like(on_pads, contacts, pads):
+    """Whether the contacts reach as far as the pads, and few that look like them lie beside."""
+    usual = statistics.median(map(_area, on_pads))
+    beside = sum(usual / 3 < _area(one) < usual * 3 for one in contacts if one not in on_pads)
+    all_pads = _hull(pads)
+    off = max(abs(end - end_of_pads) for end, end_of_pads in zip(_hull(on_pads), all_pads))
+    return beside <= _MOST_BESIDE * len(on_pads) and off <= _OFF_THE_ENDS * max(_size(all_pads))
 
 
 def _onto_pads(boxes, pads):
-    """From the middle of what touches or enters the board to the middle of the pads; None when nothing does."""
+    """From the middle of what touches or enters the board to the middle of the pads."""
     lowest = -_TOUCHING if any(pad["drilled"] for pad in pads) else _TOUCHING
-    low = [(*low[:2], *high[:2]) for low, high in boxes if low[2] <= lowest]
+    low = [_flat(box) for box in boxes if box[0][2] <= lowest]
     if not low:
-        return None
-    from_middle, to_middle = _middle(low), _middle([pad["box"] for pad in pads if not pad["isHole"]])
+        return 0.0, 0.0
+    from_middle, to_middle = _middle(low), _middle([pad["box"] for pad in pads])
     return tuple(to - start for start, to in zip(from_middle, to_middle))
 
 
-def _middle(flat_boxes):
-    x1, y1, x2, y2 = zip(*flat_boxes)
-    return (min(x1) + max(x2)) / 2, (min(y1) + max(y2)) / 2
-
-
 def _shifted(box, shift):
-    return [(x + shift[0], y + shift[1], z) for x, y, z in box]
+    return tuple(tuple(at + by for at, by in zip(corner, shift)) for corner in box)
 
 
-def _is_within(box, pad):
-    (x1, y1, _), (x2, y2, _) = box
-    return pad[0] - _AROUND <= x1 and pad[1] - _AROUND <= y1 and x2 <= pad[2] + _AROUND and y2 <= pad[3] + _AROUND
+# Flat boxes
 
 
-def _overlap(box, pad):
-    (x1, y1, _), (x2, y2, _) = box
-    return x1 <= pad[2] and pad[0] <= x2 and y1 <= pad[3] and pad[1] <= y2
+def _flat(box):
+    return (*box[0][:2], *box[1][:2])
 
 
-def _covers(box, pad):
-    (x1, y1, _), (x2, y2, _) = box
-    return x1 <= pad[0] and y1 <= pad[1] and pad[2] <= x2 and pad[3] <= y2
+def _hull(flat_boxes):
+    x1, y1, x2, y2 = zip(*flat_boxes)
+    return min(x1), min(y1), max(x2), max(y2)
+
+
+def _middle(flat_boxes):
+    x1, y1, x2, y2 = _hull(flat_boxes)
+    return (x1 + x2) / 2, (y1 + y2) / 2
+
+
+def _size(flat):
+    return flat[2] - flat[0], flat[3] - flat[1]
+
+
+def _area(flat):
+    width, height = _size(flat)
+    return width * height
+
+
+def _shared(a, b):
+    """The area that lies in both."""
+    width, height = (min(a[axis + 2], b[axis + 2]) - max(a[axis], b[axis]) for axis in (0, 1))
+    return max(width, 0) * max(height, 0)
+
+
+def _covers(outer, inner, around=0.0):
+    lows = all(outer[axis] - around <= inner[axis] for axis in (0, 1))
+    return lows and all(inner[axis] <= outer[axis] + around for axis in (2, 3))

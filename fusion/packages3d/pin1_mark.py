@@ -6,7 +6,7 @@ import adsk.core
 
 from model_placing import bodies
 
-_SMALLEST_BODY_CM3 = 0.005  # Below that: leads, balls and letters.
+_OF_LARGEST_BODY = 0.2  # Smaller ones are leads, balls and letters.
 _BELOW_TOP_CM = 0.03
 _LARGEST_RADIUS_CM = 0.1
 _NEAR_CM = 0.001
@@ -17,10 +17,12 @@ def find_mark(chip):
     """(x, y) in cm of the whole circle on the top that is farthest from the middle; None when none stands out."""
     box = chip.boundingBox
     middle = [(low + high) / 2 for low, high in zip(box.minPoint.asArray(), box.maxPoint.asArray())]
+    volumes = [(body, _volume(body)) for body in bodies(chip)]
+    least = _OF_LARGEST_BODY * max((volume for _, volume in volumes), default=0)
     centres = [
         (circle.center.x, circle.center.y)
-        for body in bodies(chip)
-        if _volume(body) >= _SMALLEST_BODY_CM3
+        for body, volume in volumes
+        if volume >= least
         for circle in _whole_circles(body)
         if abs(circle.center.z - box.maxPoint.z) <= _BELOW_TOP_CM
     ]

@@ -20,7 +20,7 @@ _STEPS = {
     "done": (None, {}),
 }
 _CONTROLS = [
-    {"name": "Address and search bar", "role": "Edit"},
+    {"name": "Address and search bar", "role": "Edit", "value": "signin.autodesk.com/as/authorize"},
     {"name": "Email", "role": "Edit", "automationId": "userName"},
     {"name": "Next", "role": "Button"},
 ]

@@ -46,13 +46,19 @@ UP, ON_EDGE, ON_SIDE = (), ("X", 1), ("Y", -1)  # how the model's file has it
 
 
 class Standing(FusionTest):
-    def stand(self, bodies, footprint, lying=UP):
-        """The reports, and the model's box in mm."""
+    def report(self, bodies, footprint):
+        return stand_on_pads(self.place(bodies), footprint)
+
+    def place(self, bodies):
         root = solids.Component("part")
         root.bodies = bodies
         placed = adsk.fusion.Design.cast(self.app.activeProduct).rootComponent
         placed._entity.place(root)
-        model = placed.occurrences.item(placed.occurrences.count - 1)
+        return placed.occurrences.item(placed.occurrences.count - 1)
+
+    def stand(self, bodies, footprint, lying=UP):
+        """The reports, and the model's box in mm."""
+        model = self.place(bodies)
         if lying:
             model_placing.turn(model, getattr(model_placing, lying[0]), lying[1] * 3.14159265358979 / 2)
         report = stand_on_pads(model, footprint)
@@ -84,6 +90,49 @@ class Standing(FusionTest):
             with self.subTest(name):
                 found, _, at = self.stand(bodies, footprint, lying)
                 self.assertEqual((found, at), (status, corners))
+
+    def test_the_best_way_wins_and_a_body_of_another_size_is_refused(self):
+        """What a model becomes when it is laid on a footprint: its status, its size, and whether that was guessed."""
+        crystal = [box(-1.6, -1.25, 0.05, 1.6, 1.25, 0.8)]
+        crystal += [box(x - 0.5, y - 0.4, 0, x + 0.5, y + 0.4, 0.05) for x in (-1.1, 1.1) for y in (-0.85, 0.85)]
+        crystal_pads = pads([(-1.1, -0.85), (1.1, -0.85), (1.1, 0.85), (-1.1, 0.85)], [1.4, 1.2])
+        turned_pads = pads([(-0.85, -1.1), (0.85, -1.1), (0.85, 1.1), (-0.85, 1.1)], [1.2, 1.4])
+        small_pads = pads([(x, y) for x in (-1.4, 1.4) for y in (-0.5, 0.5)] + [(0, 0)], [0.5, 0.3])
+        chip = [box(-0.8, -0.4, 0, 0.8, 0.4, 0.45)]
+        aside = [box(7.2, 7.6, 3, 8.8, 8.4, 3.45)]
+        more_leads = [*soic(), *(box(x - 0.3, y - 0.2, 0, x + 0.3, y + 0.2, 0.8) for x, y in
+                                 [(side * 2.7, y) for side in (-1, 1) for y in (-5.7, -4.4, -3.2, 3.2, 4.4, 5.7)])]
+        cases = [
+            ("four pads, as drawn", crystal, crystal_pads, "stands", [3.2, 2.5, 0.8]),
+            ("four pads that are nearly square, a quarter turn off", crystal, turned_pads, "turned", [2.5, 3.2, 0.8]),
+            ("a body of 81 mm over pads of 3 mm", [box(-40, -40, 0, 41, 41, 9)], small_pads, "misfit", [81, 81, 9]),
+            ("a body that can't reach its pads", chip, SOIC_PADS, "misfit", [1.6, 0.8, 0.45]),
+            ("a chip with more leads than pads", more_leads, SOIC_PADS, "unclear", [6, 11.8, 1.75]),
+            ("aside of its place and above it", soic(), pads([(x + 8, y) for x, y in LEADS], [1.5, 0.6]), "moved",
+             [6, 4.9, 1.75]),
+            ("a chip without contacts, far away", aside, pads([(-0.75, 0), (0.75, 0)], [0.9, 0.95]), "unclear",
+             [1.6, 0.8, 0.45]),
+        ]
+        for name, bodies, footprint, status, size in cases:
+            with self.subTest(name):
+                found, _, corners = self.stand(bodies, footprint)
+                self.assertEqual((found, [round(corners[at + 3] - corners[at], 3) for at in range(3)]), (status, size))
+
+    def test_says_when_it_has_guessed(self):
+        def small(*marks):
+            body = box(-0.5, -0.5, 0.01, 0.5, 0.5, 0.4, [(x, y, 0.4, 0.08, True) for x, y in marks])
+            contacts = [box(x - 0.1, y - 0.1, 0, x + 0.1, y + 0.1, 0.1) for x in (-0.35, 0.35) for y in (-0.35, 0.35)]
+            return [body, box(0.3, -0.5, 0.4, 0.5, 0.5, 0.6), *contacts]
+
+        corners = pads([(-0.35, 0.35), (-0.35, -0.35), (0.35, -0.35), (0.35, 0.35)], [0.3, 0.3])
+        cases = [
+            ("nothing tells pin 1", small(), corners, True),
+            ("a mark on a body of 0.4 mm3", small((-0.3, 0.3)), corners, False),
+            ("whichever way it stands, it looks the same", soic(), SOIC_PADS, False),
+        ]
+        for name, bodies, footprint, guessed in cases:
+            with self.subTest(name):
+                self.assertEqual("guessed" in self.report(bodies, footprint)["standing"], guessed)
 
     def test_a_dimple_is_the_mark_and_a_rounded_edge_is_not(self):
         cases = [

@@ -20,7 +20,8 @@ lbr::LbrPartsDeviceset component(const std::string& text) {
 
 std::string outcome(const ModelPairing& pairing) {
   std::vector<std::string> words;
-  for (const PartPairing& part : pairing.paired) words.push_back(part.package + "=" + part.model_path);
+  for (const PartPairing& part : pairing.paired)
+    words.push_back((part.is_own ? part.deviceset + "@" : "") + part.package + "=" + part.model_path);
   for (const SharedPackage& part : pairing.shared) words.push_back(part.deviceset + ">" + part.via);
   for (const UnboundPart& part : pairing.unbound) words.push_back(part.deviceset + "?" + part.package);
   for (const std::string& model : pairing.models_left) words.push_back("left:" + model);
@@ -41,11 +42,16 @@ const PairingCase kCases[] = {
     {"too short a beginning", {"R_1 :P"}, {"R10.step", "x.step"}, "R_1?P left:R10.step left:x.step"},
     {"a name without letters", {"LM358 :SOIC"}, {"模型.step", "x.step"}, "LM358?SOIC left:模型.step left:x.step"},
     {"a shared footprint", {"A :SOT-23", "B :SOT-23"}, {"SOT-23.step"}, "SOT-23=SOT-23.step B>A"},
-    {"only a pairing claims", {"A :SOT", "B :SOT"}, {"B.step"}, "SOT=B.step A?SOT"},
+    {"a model of one of two on a footprint", {"A :SOT", "B :SOT"}, {"B.step"}, "B@SOT=B.step A?SOT"},
+    {"each its own on one footprint", {"A :SOT", "B :SOT"}, {"B.step", "A.step"}, "A@SOT=A.step B@SOT=B.step"},
+    {"its own, and the footprint's for others",
+     {"A :SOT", "B :SOT", "C :SOT"},
+     {"SOT.step", "B.step"},
+     "SOT=SOT.step B@SOT=B.step C>A"},
     {"a model is used once", {"AAAA1 :P", "AAAA2 :Q"}, {"AAAA.step"}, "P=AAAA.step AAAA2?Q"},
     {"a later part's own", {"A :SOT-23", "B :SOT-23-5"}, {"sot23_5.step"}, "SOT-23-5=sot23_5.step A?SOT-23"},
     {"a later part's exact name", {"A :P1.0", "B :P10"}, {"P10.step"}, "P10=P10.step A?P1.0"},
-    {"a later part on the same footprint", {"AAAA :P", "AAAA1 :P"}, {"AAAA1.step"}, "P=AAAA1.step AAAA1>AAAA"},
+    {"a later part on the same footprint", {"AAAA :P", "AAAA1 :P"}, {"AAAA1.step"}, "AAAA1@P=AAAA1.step AAAA?P"},
     {"the only one", {"A :P"}, {"whatever.step"}, "P=whatever.step"},
     {"not the only one", {"A 1:P 2:Q"}, {"whatever.step"}, "A?P A?Q left:whatever.step"},
     {"the later of two", {"A :X"}, {"a/X.step", "b/X.step"}, "X=b/X.step left:a/X.step"},

@@ -2,6 +2,9 @@
 
 #include <limits>
 
+#include "bridge/chains/chain_stages.h"
+#include "bridge/common/refusal.h"
+#include "core/base/choice.h"
 #include "core/lifecycle/restart_policy.h"
 #include "core/records/run_registry.h"
 #include "lbr/bind_package3d.h"
@@ -16,7 +19,8 @@ Json json(std::string_view text) { return parse_json(text).value(); }
 class create_library : public ChainTest {
  protected:
   Json arguments(std::string_view more = "{}") const {
-    return Json::object({{"libraryPath", library}, {"stepPath", "C:\\m\\0603.step"}}).merge(json(more));
+    const Json part = Json::object({{"package", "0603"}, {"lbrPath", library}, {"modelPath", "C:/m/0603.step"}});
+    return Json::object({{"libraryPath", library}, {"parts", Json::array({part})}}).merge(json(more));
   }
   /// The record after a whole run.
   Json run(std::string_view more = "{}") {
@@ -53,6 +57,28 @@ TEST_F(create_library, RefusesWhatItCannotBuildWithoutARun) {
       {Json::object({{"libraryPath", staged("Broken.lbr", "<eagle>")}}), "lbr_preflight_failed"},
   };
   for (const auto& [args, code] : cases) EXPECT_EQ(handle_create_library(host, args)["errorCode"], Json(code));
+  EXPECT_TRUE(prove_runs_load(host->os()).empty());
+}
+
+TEST_F(create_library, AModelIsForThePartThatIsNamed) {
+  const std::string one = staged("One.lbr", library_of({{"A", "0603"}, {"B", "0603"}}));
+  const struct {
+    std::string library, name, part;
+  } cases[] = {
+      {library, "b", R"({"component":"B","package":"0805"})"},
+      {library, "0805", R"({"package":"0805"})"},
+      {one, "", R"({"package":"0603"})"},
+  };
+  for (const auto& c : cases) {
+    Json part = chain_parts_to_bind(
+        Json::object({{"libraryPath", c.library}, {"stepPath", "C:\\m.step"}, {"name", c.name}}))[0];
+    part.erase("lbrPath");
+    part.erase("modelPath");
+    EXPECT_EQ(json_text(part), c.part) << c.name;
+  }
+  const Json unclear = Json::object({{"libraryPath", library}, {"stepPath", "C:\\m.step"}});
+  EXPECT_THROW(handle_create_library(host, unclear), Ambiguous);
+  EXPECT_THROW(handle_create_library(host, Json(unclear).merge(json(R"({"name": "D"})"))), Refusal);
   EXPECT_TRUE(prove_runs_load(host->os()).empty());
 }
 

@@ -135,6 +135,20 @@ TEST_F(install_library_bundle, AnInstalledLibraryCanBeInstalledFromWhereItIs) {
   EXPECT_EQ(read_file(installed / "0603.step").text, "solid");
 }
 
+TEST_F(install_library_bundle, ACorrectionWaitsUntilTheFirstIsBound) {
+  const std::vector<Zipped> bundle = {{"Lib.lbr", kLibrary}, {"0603.step", "old"}};
+  const std::string path = install_zip(bundle)["libraryPath"].as_text();
+  const Json running = Json::object({{"verb", "create_library"},
+                                     {"stage", "binding 3D"},
+                                     {"libraryPath", path},
+                                     {"program", own_program_mark(host->os())}});
+  prove_runs_upsert(host->os(), "first", running);
+  const Json refused = install_zip({{"Lib.lbr", kLibrary}, {"0603.step", "corrected"}});
+  EXPECT_EQ(refused["errorCode"], Json("library_being_bound")) << refused;
+  EXPECT_EQ(refused["runId"], Json("first"));
+  EXPECT_EQ(read_file(installed / "0603.step").text, "old");
+}
+
 TEST_F(install_library_bundle, StartsTheChainOnTheInstalledCopies) {
   host->thread = "agent-7";
   const Json reply = install_zip({{"Lib.lbr", kLibrary}, {"0603.step"}, {"B.step"}}, Json::object());
@@ -144,7 +158,7 @@ TEST_F(install_library_bundle, StartsTheChainOnTheInstalledCopies) {
   EXPECT_EQ(prove_runs_load(host->os())[reply["runId"].as_text()]["verdict"], Json("bound_not_proven"));
   const Json part = host->asked("build_library_3d")[0]["parts"][1];
   EXPECT_EQ(part["modelPath"].as_text(), path_text(installed / "B.step"));
-  EXPECT_EQ(part["orient"], Json(false));
+  EXPECT_FALSE(part.contains("orient")) << "the model is turned onto its pads";
   EXPECT_FALSE(fs::exists(part["lbrPath"].as_text()));
   EXPECT_EQ(host->asked("chain_publish_library")[0]["name"], Json("My  Lib"));
 }

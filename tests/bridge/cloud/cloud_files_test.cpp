@@ -83,6 +83,19 @@ TEST_F(CloudFiles, GoUpAreFoundAndComeDown) {
     EXPECT_EQ(request["hasToken"].is_true(), !request["command"].as_text().starts_with("/storage/")) << request;
 }
 
+TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
+  for (const char* name : {"cover.step", "old cover.step", "cover plate.step"}) upload(name, root_id, name);
+  const auto saved = [&](const char* query) {
+    return program.run("aps_download", Json::object({{"query", query}, {"saveDir", path_text(folder.path() / "got")}}));
+  };
+  for (const char* query : {"cover.step", "Cover"})
+    EXPECT_EQ(saved(query)["data"]["name"], Json("cover.step")) << query;
+  EXPECT_EQ(saved("plate")["data"]["name"], Json("cover plate.step"));
+  const Json several = saved("cove");
+  EXPECT_EQ(several["errorCode"], Json("ambiguous_cloud_file")) << several;
+  EXPECT_EQ(several["candidates"].size(), 3);
+}
+
 TEST_F(CloudFiles, AreLookedForInFoldersWhenTheIndexKnowsNothing) {
   const std::string amps = make_folder("amps");
   upload("amp board rev1.step", amps, "1");

@@ -64,7 +64,8 @@ TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
 }
 
 TEST_F(BindLibraryTest, PassesOnThatThePinsDoNotTellHowTheModelStands) {
-  EXPECT_FALSE(bind("{}").contains("warnings"));
+  const Json marked = Json::object({{"stepPath", model("marked", R"({"mark":[-2,1.5]})")}});
+  EXPECT_FALSE(bind(json_text(marked).c_str()).contains("warnings"));
   const Json args = Json::object({{"stepPath", model("narrow", R"({"size":[10,2,4]})")}, {"force", true}});
   EXPECT_EQ(bind(json_text(args).c_str())["warnings"].size(), 1u);
 }

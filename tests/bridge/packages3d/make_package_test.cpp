@@ -81,12 +81,24 @@ TEST_F(MakePackageTest, TurnsTheMarkToPad1AndSavesBesideAnOlderDesign) {
 }
 
 TEST_F(MakePackageTest, SaysWhenThePinsDoNotTellHowItStands) {
-  const Json stands = make(model("chip"));
+  const Json stands = make(model("chip", R"({"mark":[-2,1.5]})"));
   EXPECT_EQ(json_text(stands["standing"]), R"({"status":"stands"})");
+  const Json guessed = make(model("no mark"));
+  EXPECT_TRUE(contains(guessed["warnings"][1].as_text(), "was guessed: ")) << guessed;
   const Json unclear = make(model("narrow", R"({"size":[10,2,4]})"));
   EXPECT_EQ(unclear["standing"]["status"].as_text(), "unclear") << unclear;
   ASSERT_EQ(unclear["warnings"].size(), 2u);
   EXPECT_TRUE(contains(unclear["warnings"][1].as_text(), "(whichever way it is turned, some pad has no pin on it)"));
+}
+
+TEST_F(MakePackageTest, SavesNoBodyThatCannotBeTheFootprints) {
+  constexpr const char* kPad = R"(<smd x="-2" y="2" name="1")";
+  const std::string two_pads = fill(R"(<smd x="2" y="-2" name="2" dx="1" dy="1" layer="1"/>{})", {kPad});
+  ASSERT_EQ(write_file(library, replace_all(kTwoParts, kPad, two_pads)), "");
+  const Json refused = make(model("enclosure", R"({"size":[120,80,40]})"));
+  EXPECT_EQ(refused["errorCode"], Json("model_does_not_fit")) << refused;
+  EXPECT_TRUE(contains(refused["error"].as_text(), "120 x 80 x 40 mm"));
+  EXPECT_TRUE(refused["wip_urn"].is_null());
 }
 
 TEST_F(MakePackageTest, FollowsTheMakersPlacementIntoANamedProject) {

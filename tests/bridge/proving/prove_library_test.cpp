@@ -67,6 +67,17 @@ TEST_F(ProveLibrary, ProvesWhatWasJustBound) {
   EXPECT_EQ(proof["artifacts"]["package3d"]["thumbnail"], Json("ready"));
 }
 
+TEST_F(ProveLibrary, ABodyThatWasLeftAsDrawnIsNoProof) {
+  fusion.signs_in_to_cloud();
+  const std::string path = library(""), step = path_text(fusion.home() / "r.step");
+  constexpr const char* kPad = R"(name="1" x="0" y="0")";
+  ASSERT_EQ(write_file(path, replace_all(read_file(path).text, kPad, R"(name="1" x="5" y="0")")), "");
+  fusion.control("write_step", Json::object({{"path", step}, {"size", Json::array({1.6, 0.8, 0.5})}}));
+  const Json bound = run("bind_library_3d", {{"libraryPath", path}, {"stepPath", step}, {"deviceset", "R"}});
+  ASSERT_TRUE(bound["success"].is_true()) << bound;
+  EXPECT_TRUE(prove(path, "R")["missing"][0].as_text().starts_with("standing(0603: whichever way")) << bound;
+}
+
 TEST_F(ProveLibrary, NamesWhatIsMissing) {
   const std::string path = library("");
   EXPECT_EQ(prove(path, "")["errorCode"], Json("ambiguous_component"));

@@ -66,7 +66,17 @@ TEST_F(CloudSignin, TakesNoCodeButItsOwn) {
   EXPECT_TRUE(desktop.asked("cloud", "/authentication/v2/token").empty());
   EXPECT_EQ(http_get(callback + "/", 30).status, 404);
   EXPECT_TRUE(status()["signinPending"].is_true());
-  EXPECT_NE(program.run("aps_signin")["error"].as_text().find("ports busy"), std::string::npos);
+}
+
+TEST_F(CloudSignin, CanBeTriedAgainWhileTheFirstPageWaits) {
+  desktop.control("settings", Json::object({{"approves_cloud", false}}));
+  const std::string first = program.run("aps_signin")["data"]["authUrl"].as_text();
+  for (int closed_pages = 0; closed_pages < 3; ++closed_pages)
+    EXPECT_EQ(program.run("aps_signin")["data"]["authUrl"], Json(first));
+  desktop.control("settings", Json::object({{"approves_cloud", true}}));
+  http_get(first, 30);  // the user approves in the first window after all
+  EXPECT_TRUE(program.run("aps_signin")["success"].is_true());
+  EXPECT_TRUE(status_when_done()["signedIn"].is_true());
 }
 
 TEST_F(CloudSignin, RemembersTheBrowserThatItStarted) {

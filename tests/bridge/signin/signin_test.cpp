@@ -89,7 +89,8 @@ TEST_F(Signin, FinishesWhereFusionOpenedItWhenThatIsTheRightProfile) {
   EXPECT_EQ(here["stage"], Json("already_right_profile")) << here;
   EXPECT_EQ(here["signinWall"], Json("credentials"));
   EXPECT_TRUE(here["notifyDelivered"].is_true());
-  EXPECT_EQ(typed_into(desktop, here["signinWallHwnd"]), "|alex@example.com||") << "not into the address bar";
+  EXPECT_EQ(typed_into(desktop, here["signinWallHwnd"]), "signin.autodesk.com/as/authorize|alex@example.com||")
+      << "not into the address bar";
   EXPECT_FALSE(left_history_behind());
 
   // A request that is too old to be completed.
@@ -229,22 +230,24 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
     return typed;
   };
 
-  const Json bar = edit("Address and search bar"), verify = button("Verify");
+  Json bar = edit("Adress- und Suchleiste");  // as a German browser calls it
+  bar.set("value", "signin.autodesk.com/as");
+  const Json verify = button("Verify");
   std::int64_t hwnd = shows({bar, edit("Code"), verify});
   const Json one_field = post("123 456");
   EXPECT_EQ(one_field["steps"],
             Json::array({"typed the code into 'Code' (background UIA)", "submitted via uia_background"}));
   EXPECT_EQ(json_text(one_field).find("123456"), std::string::npos);
-  EXPECT_EQ(typed_and_closed(hwnd), "|123456||");
+  EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as|123456||");
 
   hwnd = shows({bar, edit("Digit 1"), edit("Digit 2"), edit("Digit 3"), edit("Digit 4"), verify});
   EXPECT_TRUE(post(9876)["submitted"].is_true());
-  EXPECT_EQ(typed_and_closed(hwnd), "|9|8|7|6||");
+  EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as|9|8|7|6||");
 
   hwnd = shows({bar, edit("Code")});
   const Json no_button = post(123456);
   EXPECT_TRUE(no_button["success"].is_true() && no_button["submitted"].is_false()) << no_button;
-  EXPECT_EQ(typed_and_closed(hwnd), "|123456|");
+  EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as|123456|");
 
   const struct {
     const char* address;
@@ -256,6 +259,7 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
       {"signin.autodesk.com.evil.example", false},
       {"http://signin.autodesk.com/as", false},
       {"about:blank", false},
+      {"", false},
   };
   for (const auto& page : pages) {
     Json shown = bar;
@@ -265,9 +269,13 @@ TEST(signin_2fa, TypesTheCodeIntoThePageAndNowhereElse) {
     EXPECT_EQ(typed_and_closed(hwnd), page.address + std::string(page.typed ? "|123456||" : "|||"));
   }
 
-  hwnd = shows({edit("Email")}, "Sign in - Autodesk");
+  hwnd = shows({bar, edit("Email")}, "Sign in - Autodesk");
   EXPECT_EQ(post(123456)["errorCode"], Json("code_field_not_found"));
-  EXPECT_EQ(typed_and_closed(hwnd), "|");
+  EXPECT_EQ(typed_and_closed(hwnd), "signin.autodesk.com/as||");
+
+  hwnd = shows({edit("Search with Google or enter address"), edit("Code"), verify});
+  EXPECT_EQ(post(123456)["errorCode"], Json("page_unknown")) << "nobody tells whose page it is";
+  EXPECT_EQ(typed_and_closed(hwnd), "|||");
 
   // The field doesn't take the code.
   hwnd = shows({bar, edit("Code"), verify});
