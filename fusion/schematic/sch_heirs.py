@@ -24,8 +24,6 @@ def heirs(old, new, same_component):
     meet = [pin for pin in wired if any(pin in found for found in by_name.values())]
     if len(meet) == len(wired) and (same_component or not all(map(_is_number, wired))):
         return _heirs("name", by_name, wired)
-    if not any(by_pad.values()):  # as pads 1 and 2 on one side, A and C on the other
-        return _heirs("name", by_name, wired)
     if _pads_hold(old, new, by_pad):
         return _heirs("number", by_pad, wired)
     return _heirs("name", {pin["pin"]: [] if _is_number(pin) else by_name[pin["pin"]] for pin in new}, wired)
@@ -77,8 +75,8 @@ def _word(pin):
 
 
 def _is_number(pin):
-    return _word(pin).removeprefix("P$").isdigit()  # P$1 is what editors call the first pin of a new symbol
+    return _word(pin).removeprefix("P$").isdigit()  # P$1 is what editors call a first pin or pad
 
 
 def _pads(pin):
-    return set((pin["number"] or "").split())
+    return {pad.removeprefix("P$") for pad in (pin["number"] or "").split()}

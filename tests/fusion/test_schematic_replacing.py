@@ -65,12 +65,13 @@ class Replacing(PartsTest):
 
 class Heirs(unittest.TestCase):
     def test_a_pads_number_counts_where_the_names_bear_it_out(self):
-        """Pins as texts: the names in the order of their pads."""
+        """Pins as texts: the names in the order of their pads, or NAME=PAD."""
         module = {}
         exec(bundle("schematic/sch_heirs.py"), module)
 
         def pins(names):
-            return [{"pin": name, "number": str(pad), "net": name} for pad, name in enumerate(names.split(), 1)]
+            rows = [(*name.split("="), str(pad)) for pad, name in enumerate(names.split(), 1)]
+            return [{"pin": name, "number": pad, "net": name} for name, pad, *_ in rows]
 
         cases = [
             ("a symbol with mere numbers", "1 2 3", "IN GND OUT", "1 2 3"),
@@ -80,6 +81,9 @@ class Heirs(unittest.TestCase):
             ("and a bus named otherwise", "1-SCK 2-SDI 3-VDD 4-GND", "VDD SDA/SDI SCL/SCK GND", "3-VDD - - 4-GND"),
             ("a name that is part of another", "SCL SDA VCC VSS", "VDD SCL/SPC SDA/SDI GND", "- - - -"),
             ("not one name in common", "B E C", "G S D", "- - -"),
+            ("a battery's plug", "1=P$1 2=P$2", "1 2", "1 2"),
+            ("one numbered the other way", "1=P$1 2=P$2", "1=2 2=1", "- -"),
+            ("one whose pads tell", "1 2", "1=VCC 2=GND", "- -"),
             ("a crystal with grounded corners", "1 2", "1 2 3 4", "- - - -"),
             ("and one without", "1 2 3 4", "A B", "- -"),
         ]
