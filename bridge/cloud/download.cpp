@@ -183,7 +183,8 @@ CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
   auto project_id = arg_str(args, "projectId"), id = arg_str(args, "urn"), name = arg_str(args, "name");
   const std::string query(trim(text_arg(args, "query")));
   if (!query.empty() && !(project_id && id)) {
-    const Json found = handle_aps_search(Json::object({{"query", query}, {"limit", kMostHits}}), context);
+    const Json found =
+        handle_aps_search(Json::object({{"query", query}, {"limit", kMostHits}, {"projectId", project_id}}), context);
     if (found["success"].is_false()) throw Refusal{found};
     Json::Array hits = found["data"]["results"].items();
     if (hits.empty()) hits = found["data"]["fallback"]["results"].items();

@@ -2,13 +2,11 @@
 // the folders of similarly named files are looked into.
 
 #include <algorithm>
-#include <future>
-#include <map>
-#include <thread>
 
 #include "bridge/cloud/cloud.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
@@ -27,6 +25,12 @@ constexpr std::int64_t kRecentLimit = 200;
 constexpr std::size_t kRelatedLimit = 10;
 constexpr std::size_t kRelatedHits = 12, kRelatedFolders = 6;
 
+constexpr std::size_t kMostProjects = 12;
+
+constexpr const char* kWhichProjectHint = "Pass projectId, so that the search costs a handful of requests.";
+constexpr const char* kUsedUpHint =
+    "They count anew on the first of the month. Fusion's own data panel works all the same, and fusion_open_by_urn "
+    "opens a file whose urn you know.";
 constexpr const char* kFallbackSource =
     "Data API folder contents (not the index) of the parent folders of related index hits (query shortened from the "
     "end), plus a two-level walk when projectId scopes the search; names matched directly";
@@ -47,19 +51,32 @@ struct Scope {
   WalkFilter filter;
 };
 
+/// Each project costs requests, of which a month has few: in a large hub, the caller says which one he means.
+void require_few_projects(const HandlerContext& context, const Scope& scope, const std::string& query) {
+  if (scope.filter.project_id) return;
+  Json::Array projects;
+  for (const Json& hub : scope.hubs)
+    if (!scope.filter.hub_id || hub["id"] == Json(*scope.filter.hub_id))
+      for (const Json& project : aps_hub_projects(context, hub["id"].as_text()).elements)
+        projects.push_back(Json::object({{"projectId", project["id"]}, {"name", aps_attr_str(project, "name")}}));
+  if (projects.size() > kMostProjects)
+    throw Refusal{Ambiguous("cloud_project", query, std::move(projects), kWhichProjectHint).answer()};
+}
+
 Scope scope_of(const Json& args, HandlerContext& context) {
   const ApsResponse answer = aps_hubs(context);
   if (answer.error && answer.error->kind == ApsError::Kind::usage_cap_reached)
     refuse(
         "usage_cap_reached",
         fill("This month's {} requests to the cloud are used up, so nothing was asked.", {std::to_string(kMonthlyCap)}),
-        "They count anew on the first of the month. Fusion's own data panel works all the same, and "
-        "fusion_open_by_urn opens a file whose urn you know.");
+        kUsedUpHint);
   if (!answer.ok())
     refuse_plainly("APS hubs request failed.",
                    {{"data", Json::object({{"httpStatus", answer.status}, {"body", answer.body}})},
                     {"_hint", "Token may lack data:read scope or the app isn't Data-Management-enabled."}});
-  return {aps_data_list(answer.body), {arg_str(args, "hubId"), arg_str(args, "projectId")}};
+  Scope scope{aps_data_list(answer.body), {arg_str(args, "hubId"), arg_str(args, "projectId")}};
+  require_few_projects(context, scope, text_arg(args, "query"));
+  return scope;
 }
 
 Json counts_json(const WalkCounts& counts) {
@@ -94,50 +111,6 @@ std::string first_words(const std::vector<std::string>& words, std::size_t count
   return join({words.begin(), words.begin() + static_cast<std::ptrdiff_t>(count)}, " ");
 }
 
-std::vector<Json> related_hits(const HandlerContext& context, const Scope& scope, const std::string& shortened,
-                               const std::stop_token& stop = {}) {
-  WalkCounts ignored;
-  const auto folders = aps_walk_parallel(context, scope.hubs, scope.filter, ignored, stop);
-  return aps_search_parallel(context, folders, {shortened, false, kRelatedLimit}, ignored, stop);
-}
-
-/// Searches for the beginning of the name, by its number of words. The longest and the
-/// shortest run beside the main search; when that one finds something, they stop.
-class ShortenedSearches {
- public:
-  ShortenedSearches(const HandlerContext& context, const Scope& scope, const std::vector<std::string>& words)
-      : context_(context), scope_(scope), words_(words) {
-    if (words.size() < 2) return;
-    start(words.size() - 1);
-    if (words.size() > 2) start(1);
-  }
-  ~ShortenedSearches() { stop_.request_stop(); }
-  ShortenedSearches(const ShortenedSearches&) = delete;
-  ShortenedSearches& operator=(const ShortenedSearches&) = delete;
-
-  std::vector<Json> hits(std::size_t word_count) {
-    const auto running = running_.find(word_count);
-    return running == running_.end() ? related_hits(context_, scope_, first_words(words_, word_count))
-                                     : running->second.get();
-  }
-
- private:
-  void start(std::size_t word_count) {
-    std::packaged_task<std::vector<Json>()> search(
-        [context = context_, scope = scope_, text = first_words(words_, word_count), stop = stop_.get_token()] {
-          return related_hits(context, scope, text, stop);
-        });
-    running_[word_count] = search.get_future();
-    std::thread(std::move(search)).detach();  // may outlive the answer by one request
-  }
-
-  const HandlerContext& context_;
-  const Scope& scope_;
-  const std::vector<std::string>& words_;
-  std::stop_source stop_;
-  std::map<std::size_t, std::future<std::vector<Json>>> running_;
-};
-
 std::vector<WalkEntry> folders_of(const HandlerContext& context, const std::vector<Json>& hits) {
   std::vector<WalkEntry> folders;
   for (std::size_t i = 0; i < std::min(hits.size(), kRelatedHits) && folders.size() < kRelatedFolders; ++i) {
@@ -153,12 +126,14 @@ struct Fallback {
   std::vector<Json> results;
 };
 
-Fallback look_into_folders(const HandlerContext& context, ShortenedSearches& shortened,
-                           const std::vector<std::string>& words, const std::vector<WalkEntry>& walked,
-                           bool one_project) {
+Fallback look_into_folders(const HandlerContext& context, const std::vector<std::string>& words,
+                           const std::vector<WalkEntry>& walked, bool one_project) {
   Fallback found;
-  for (std::size_t count = words.size() - 1; count > 0 && found.related.empty(); --count)
-    found.related = folders_of(context, shortened.hits(count));
+  WalkCounts ignored;
+  for (std::size_t count = words.size() - 1; count > 0 && found.related.empty(); --count) {
+    const CloudQuery beginning{first_words(words, count), false, kRelatedLimit, true};
+    found.related = folders_of(context, aps_search_parallel(context, walked, beginning, ignored));
+  }
   found.results = folder_name_scan(context, found.related, words, 1, 12);
   if (found.results.empty() && one_project) found.results = folder_name_scan(context, walked, words, 2, 60);
   return found;
@@ -193,7 +168,6 @@ Json search(const Json& args, HandlerContext& context) {
   WalkCounts counts;
   const std::vector<WalkEntry> folders = aps_walk_parallel(context, scope.hubs, scope.filter, counts);
   const std::vector<std::string> words = split_words(lower(query));
-  ShortenedSearches shortened(context, scope, words);
   std::vector<Json> hits = aps_search_parallel(context, folders, {query, true}, counts);
   require_a_folder_read(counts);
   std::ranges::stable_sort(hits, newest_first);
@@ -209,7 +183,7 @@ Json search(const Json& args, HandlerContext& context) {
          {"shell", kShell},
          {"_hint", fill(kFoundHint, {std::to_string(count), std::to_string(counts.projects)})}});
 
-  const Fallback fallback = look_into_folders(context, shortened, words, folders, scope.filter.project_id.has_value());
+  const Fallback fallback = look_into_folders(context, words, folders, scope.filter.project_id.has_value());
   Json related = Json::array();
   for (const WalkEntry& folder : fallback.related)
     related.push_back(Json::object(

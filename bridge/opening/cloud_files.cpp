@@ -116,7 +116,8 @@ Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
 Json handle_aps_open(const Json& args, HandlerContext& context) {
   const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
   if (name.empty()) return plain_failure("Missing query/fileName.");
-  const Json search = handle_aps_search(Json::object({{"query", name}, {"limit", kHits}}), context);
+  const Json search =
+      handle_aps_search(Json::object({{"query", name}, {"limit", kHits}, {"projectId", args["projectId"]}}), context);
   // Not being able to search is not the same as finding nothing.
   if (!search["success"].is_true()) return search;
   const CloudFile file{design_found(context, name, search["data"]["results"].items())};

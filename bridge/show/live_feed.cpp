@@ -120,6 +120,9 @@ Json report(const LiveFeedState& state, const Json& details) {
 
 Json handle_live_feed(const Json& args, HandlerContext& context) {
   const std::string action = lower(text_arg(args, "action", "status"));
+  constexpr std::string_view kActions[] = {"status", "frames", "stop", "start"};
+  if (std::ranges::find(kActions, action) == std::end(kActions))
+    throw BadArgument("action", "must be start, frames, stop or status");
   LiveFeedState& state = feed();
   const std::lock_guard lock(state.mutex);
   if (action == "status")

@@ -310,9 +310,16 @@ Json handle_capture_library_views(const Json& args, HandlerContext& context) {
       captured.push_back(view.ending == "3d" ? capture_3d_view(context, part, library, settle)
                                              : camera.capture(part, view));
   const auto good = std::ranges::count_if(captured, [](const Json& entry) { return entry["ok"].is_true(); });
-  return Json::object({{"success", good > 0},
-                       {"captured", captured},
-                       {"_hint", fill(kCapturedHint, {std::to_string(good), std::to_string(captured.size())})}});
+  const std::string of_all = std::to_string(captured.size());
+  Json reply = Json::object(
+      {{"success", true}, {"captured", captured}, {"_hint", fill(kCapturedHint, {std::to_string(good), of_all})}});
+  if (const std::size_t missing = captured.size() - good; missing > 0)
+    reply.merge(Json::object({{"success", false},
+                              {"errorCode", "views_missing"},
+                              {"error", fill("{} of {} views could not be shown: their entries have ok false and say "
+                                             "why.",
+                                             {std::to_string(missing), of_all})}}));
+  return reply;
 }
 
 /// The same under the name that sister programs use.

@@ -75,20 +75,20 @@ struct Listings {
 };
 
 /// The folder's own files are offered first: the index learns of new ones late.
-void search_folder(const HandlerContext& context, const WalkEntry& folder, Matches& matches, Listings& listings,
-                   const std::stop_token& stop) {
+void search_folder(const HandlerContext& context, const WalkEntry& folder, bool index_only, Matches& matches,
+                   Listings& listings) {
   const std::string path =
       fill("/data/v1/projects/{}/folders/{}", {aps_id(folder.project_id), aps_id(folder.folder_id)});
   const auto offer_all = [&](const char* list, bool holds_folders) {
-    if (matches.is_enough() || stop.stop_requested()) return;
+    if (matches.is_enough()) return;
     const ApsPages pages = aps_each_page(context, path + list, kLongPages, [&](const Json& body) {
       for (const Json& element : body["data"].items())
         if (!holds_folders || element["type"] == Json("items")) matches.offer(element);
-      return !matches.is_enough() && !stop.stop_requested();
+      return !matches.is_enough();
     });
     listings.count(pages, matches.is_enough());
   };
-  offer_all("/contents", true);
+  if (!index_only) offer_all("/contents", true);
   offer_all("/search", false);
 }
 
@@ -152,16 +152,16 @@ ListedFolder list_by_name(const HandlerContext& context, const WalkEntry& folder
 }  // namespace
 
 std::vector<WalkEntry> aps_walk_parallel(const HandlerContext& context, const std::vector<Json>& hubs,
-                                         const WalkFilter& filter, WalkCounts& counts, std::stop_token stop) {
+                                         const WalkFilter& filter, WalkCounts& counts) {
   std::vector<WalkEntry> entries;
   std::int64_t failed = 0;
   for (const Json& hub : hubs) {
     const std::string hub_id = hub["id"].as_text();
-    if ((filter.hub_id && *filter.hub_id != hub_id) || stop.stop_requested()) continue;
+    if (filter.hub_id && *filter.hub_id != hub_id) continue;
     const std::vector<Json> projects = projects_of(context, hub_id, filter.project_id, failed);
     std::vector<std::optional<std::vector<Json>>> folders(projects.size());
     run_side_by_side(projects.size(), kWalkThreads, [&](std::size_t i) {
-      if (!stop.stop_requested()) folders[i] = aps_top_folders(context, hub_id, projects[i]["id"].as_text());
+      folders[i] = aps_top_folders(context, hub_id, projects[i]["id"].as_text());
     });
     ++counts.hubs;
     for (std::size_t i = 0; i < projects.size(); ++i) {
@@ -182,13 +182,12 @@ std::vector<WalkEntry> aps_walk_parallel(const HandlerContext& context, const st
 }
 
 std::vector<Json> aps_search_parallel(const HandlerContext& context, const std::vector<WalkEntry>& folders,
-                                      const CloudQuery& query, WalkCounts& counts, std::stop_token stop) {
+                                      const CloudQuery& query, WalkCounts& counts) {
   std::vector<std::vector<Json>> hits(folders.size());
   std::vector<Listings> listings(folders.size());
   run_side_by_side(folders.size(), kSearchThreads, [&](std::size_t i) {
-    if (stop.stop_requested()) return;
     Matches matches(query);
-    search_folder(context, folders[i], matches, listings[i], stop);
+    search_folder(context, folders[i], query.index_only, matches, listings[i]);
     for (const Json& element : matches.found()) hits[i].push_back(search_hit(element, folders[i], query.with_hub_ids));
   });
   for (const Listings& folder : listings) {

@@ -6,7 +6,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,19 +32,20 @@ struct WalkFilter {
 
 /// The top folders of every project, in the order of `hubs` and of their projects.
 std::vector<WalkEntry> aps_walk_parallel(const HandlerContext& context, const std::vector<Json>& hubs,
-                                         const WalkFilter& filter, WalkCounts& counts, std::stop_token stop = {});
+                                         const WalkFilter& filter, WalkCounts& counts);
 
 struct CloudQuery {
   std::string text;  // a part of the name, in any letter case; "" for every file
   bool with_hub_ids = false;
   /// Of each top folder. Folders tell their files in no order, so the newest may be among the others.
   std::optional<std::size_t> limit = {};
+  bool index_only = false;  // new files may be missing, at half the requests
 };
 
 /// The files below those folders, {name, type, id, projectId, projectName, lastModified, hubId?},
 /// each once, in the order of the folders.
 std::vector<Json> aps_search_parallel(const HandlerContext& context, const std::vector<WalkEntry>& folders,
-                                      const CloudQuery& query, WalkCounts& counts, std::stop_token stop = {});
+                                      const CloudQuery& query, WalkCounts& counts);
 
 /// The files in those folders, and in the folders `depth` levels below, whose name holds
 /// all the (lower-case) words; newest first. Lists `budget` folders at most.

@@ -96,6 +96,20 @@ TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
   EXPECT_EQ(several["candidates"].size(), 3);
 }
 
+TEST_F(CloudFiles, OfALargeHubAreSearchedInTheProjectThatIsMeant) {
+  upload("amp.step", root_id, "1");
+  for (int i = 0; i < 30; ++i)
+    fs::create_directories(desktop.home() / "cloud" / "Alex Sample" / fill("Project {}", {std::to_string(i)}));
+  const auto calls = [&] { return aps_usage_calls(aps_dir(program.context())).calls; };
+  const auto before = calls();
+  const Json which = program.run("aps_search", Json::object({{"query", "amp board rev"}}));
+  EXPECT_EQ(which["errorCode"], Json("ambiguous_cloud_project")) << which;
+  EXPECT_GT(which["candidates"].size(), 30);
+  const Json here = Json::object({{"query", "amp board rev"}, {"projectId", project_id}});
+  EXPECT_EQ(data("aps_search", here)["count"], Json(0));
+  EXPECT_LT(calls() - before, 20);
+}
+
 TEST_F(CloudFiles, AreLookedForInFoldersWhenTheIndexKnowsNothing) {
   const std::string amps = make_folder("amps");
   upload("amp board rev1.step", amps, "1");

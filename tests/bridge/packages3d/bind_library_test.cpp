@@ -236,6 +236,16 @@ TEST_F(BuildLibraryTest, BindsWhatWasMintedBeforeACancel) {
   EXPECT_NE(urn_in(library, "LM358"), "");
 }
 
+TEST_F(BuildLibraryTest, TellsTheChainThatWaitsForItHowFarItIs) {
+  HandlerContext context = program.context();
+  prove_runs_upsert(context.host(), "chain", Json::object({{"stage", "binding 3D"}}));
+  const Json parts = Json::array({part("SO8", model("a"))});
+  handle_build_library_3d_start(
+      Json::object({{"lbrPath", library}, {"parts", parts}, {"async", false}, {"_cancelKey", "chain"}}), context);
+  const Json record = prove_runs_load(context.host())["chain"];
+  EXPECT_EQ(record["stageLabel"], Json("binding 3D: SO8 (1 of 1)")) << record;
+}
+
 TEST(step_story, TellsWhatIsThereBesideTheChip) {
   EXPECT_EQ(step_story(Json::array({"C/Zurn.Chip", "V/Zurn.HeatsinkVias", "V/Zurn.HeatsinkVias", "Zurn.Board", 5,
                                     "/Zurn.Lid", "Zurn.Pads/Body1"})),
