@@ -169,10 +169,14 @@ class DecouplingPlanner {
 
     const Point aligned = aligned_spot(*box, pad_offset_at(cap, *power, rotation), pin.at, out);
     const double step = (out.dx == 0 ? box->width() : box->height()) + gap_;
+    const double now = distance_now(cap, *power);
     for (int trial = 0; trial < kTrials; ++trial) {
       const double slide = (trial % 2 == 1 ? (trial + 1) / 2 : -trial / 2) * step;  // 0, 1, -1, 2, -2 ...
       const Pose pose{round_mm(aligned.x + (out.dx == 0 ? slide : 0)), round_mm(aligned.y + (out.dx == 0 ? 0 : slide)),
                       rotation};
+      const double pad_to_pin = distance(move_with_part(cap, power->at, pose), pin.at);
+      if (pad_to_pin > now - kRounding)  // later trials are farther still
+        return skip(plan, ref, "stands_nearer_now", {{"padToPinMm", round_mm(now)}});
       if (!is_free(cap, pose)) continue;
       obstacles_.push_back(*part_box_at(cap, pose));
       plan.moves.push_back({&cap, pose});
@@ -185,7 +189,7 @@ class DecouplingPlanner {
            {"y", pose.y},
            {"rotation", pose.rotation},
            {"powerPad", pad_label(board_, *power)},
-           {"padToPinMm", round_mm(distance(move_with_part(cap, power->at, pose), pin.at))},
+           {"padToPinMm", round_mm(pad_to_pin)},
            {"slidMm", round_mm(slide)},
            {"from", Json::object({{"x", cap.pose.x}, {"y", cap.pose.y}, {"rotation", cap.pose.rotation}})}}));
       return;
@@ -199,6 +203,17 @@ class DecouplingPlanner {
       return std::find(nets.begin(), nets.end(), candidate->net) != nets.end();
     });
     return pad == cap.pads.end() || &cap == &ic_ ? nullptr : *pad;
+  }
+
+  /// How far the capacitor is from the IC's nearest pin on its supply; far away where it can't stay.
+  double distance_now(const PlacedPart& cap, const Pad& power) const {
+    const Box box = *part_box(cap);
+    if (rects_overlap(box, ic_box_) || !area_.has_room_for(box)) return kFarAway;
+    double least = kFarAway;
+    for (const Pad* pin : ic_.pads) {
+      if (pin->net == power.net) least = min_number(least, distance(power.at, pin->at));
+    }
+    return least;
   }
 
   /// Spreads the capacitors of a net over the IC's pins on it. The net has one.

@@ -96,9 +96,11 @@ class Clearances:
 
 def _conflict(piece, other, distance, clearance):
     middle = piece.points[len(piece.points) // 2]
+    track = piece.record if piece.kind == "wire" and piece.record else {}
     return {
         "net": piece.net,
         "kind": piece.kind,
+        **{name: track[name] for name in ("layer", "start", "end") if name in track},  # as remove_items takes them
         "at": [round(coordinate, 3) for coordinate in middle],
         "with": str(other),
         "gapMm": math.floor(distance * 1000 + 1e-6) / 1000,  # rounded up, it could be as much as is asked for

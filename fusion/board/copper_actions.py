@@ -98,7 +98,7 @@ def _track_there(board, row):
 
 
 def _via_there(board, row):
-    name, place = net(board, row.get("net")), point(row, "vias")
+    name, place = net(board, row.get("net")), point(row.get("position", row), "vias")  # as routing_state lists them
     found = next((v for v in board.model["vias"] if v["net"] == name and alike(place_of(v), place)), None)
     if found is None:
         raise Refused("no_such_item", f"There is no via of {name} at {place}")
@@ -155,8 +155,7 @@ def set_track_width(edit, args):
     answer = {"changed": len(tracks) - len(to_change(edit.board.model))}
     if tight:
         answer["noRoom"] = [
-            {**{name: track[name] for name in ("layer", "width", "start", "end") if name in track}, **conflict}
-            for track, conflict in tight[:MOST_LISTED]
+            {**conflict, "width": track["width"]} for track, conflict in tight[:MOST_LISTED]
         ]
         answer["warning"] = (
             f"{len(tight)} of {len(tight) + len(tracks)} tracks stay as wide as they were: other copper is too close."

@@ -298,6 +298,10 @@ class ViasAndTracks(BoardTest):
         answer = self.read("remove_items", tracks=[track])
         self.assertEqual((answer["removed"], answer["unconnected"]), (1, 3))
 
+    def test_vias_are_taken_away_as_they_are_listed(self):
+        self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 14}])
+        self.assertEqual(self.read("remove_items", vias=self.read("routing_state")["vias"])["removed"], 1)
+
     def test_tracks_are_widened_where_there_is_room(self):
         self.assertEqual(self.read("set_track_width", net="IN", width=0.6)["changed"], 1)
         self.assertEqual(self.read("set_track_width", nets=["IN"], width=0.6)["mutated"], False)

@@ -50,6 +50,7 @@ class Parts(BoardTest):
         self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 10}])
         answer = self.read("move_parts", parts=[{"ref": "R1", "x": 5, "y": 10}])
         self.assertEqual([(one["net"], one["with"]) for one in answer["conflicts"]], [("IN", "a via of GND")])
+        self.assertEqual(self.read("remove_items", tracks=answer["conflicts"])["removed"], 1)
 
     def test_refusals(self):
         locked = BOARD.replace('name="J1" library', 'name="J1" locked="yes" library')

@@ -82,6 +82,16 @@ TEST(place_decoupling, PutsCapacitorsAtTheirPins) {
   }
 }
 
+TEST(place_decoupling, LeavesCapacitorsThatStandNearer) {
+  // C9 stands at U1's right pin, closer than a spot at the frame would be.
+  const char* pads =
+      ", {'ref': 'C9', 'name': '1', 'x': 12.7, 'y': 10, 'net': '3V3'}, {'ref': 'C9', 'x': 14, 'y': 10, 'net': 'GND'}";
+  const Json answer =
+      run("place_decoupling", with_u1("{'ic': 'U1', 'gapMm': 0.5}", ", {'ref': 'C9', 'x': 13.3, 'y': 10}", pads));
+  EXPECT_EQ(plain(answer["skipped"]), "[{cap:C9,why:stands_nearer_now,padToPinMm:1.2}]");
+  EXPECT_EQ(plain(answer["moveArgs"]["parts"]).find("C9"), std::string::npos);
+}
+
 TEST(place_decoupling, AnswersWhatMovesTheParts) {
   const Json answer = run("place_decoupling", with_u1("{'ic': 'U1', 'gapMm': 0.5, 'caps': ['C1']}"));
   EXPECT_EQ(plain(answer["placements"]),
