@@ -25,9 +25,12 @@ constexpr std::string_view kOpenEdgeHint =
     "Draw the board's edge on the dimension layer as one closed line, and other boards in designs of their own.";
 constexpr std::string_view kWrongPartHint =
     "The same part would be fitted for all of them. Give each its own number in the schematic.";
+constexpr std::string_view kTwoNumbersHint =
+    "The bill has the schematic's. Give the part the same number in both: fusion_sheet_params writes the schematic's.";
 constexpr std::string_view kOutOfStepHint =
     "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
     "differences.";
+constexpr std::string_view kDrilledHint = "Such a hole has no copper of its own: move it, or what it cuts.";
 constexpr std::string_view kMeetingHint =
     "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted.";
 constexpr std::string_view kOnePlate =
@@ -157,9 +160,15 @@ BoardFaults board_faults(HandlerContext& context, const Json& expect_document) {
   return found;
 }
 
-Json::Array wrong_parts(const Json& inconsistent) {
+Json::Array wrong_parts(const Json& checks) {
   Json::Array faults;
-  for (const Json& one : inconsistent.items())
+  for (const Json& one : checks["numbersDiffer"].items())
+    faults.push_back(order_issue(
+        "bom",
+        fill("{} has the {} number {} in the schematic and {} on the board",
+             {one["ref"].as_text(), one["number"].as_text(), one["schematic"].as_text(), one["board"].as_text()}),
+        kTwoNumbersHint));
+  for (const Json& one : checks["inconsistent"].items())
     if (one["wrongPart"].is_true())
       faults.push_back(order_issue("bom",
                                    fill("{} have one part number and different {}s: {}",
@@ -178,6 +187,11 @@ Json::Array measured_faults(const Json& measured) {
   for (const Json& pair : measured["partsThatMeet"].items())
     faults.push_back(
         order_issue("fab_check", fill("{} stand in each other", {join(text_items(pair), " and ")}), kMeetingHint));
+  for (const Json& cut : measured["copperAtHoles"].items())
+    faults.push_back(order_issue("fab_check",
+                                 fill("The hole at ({}, {}) is drilled through {}",
+                                      {json_text(cut["hole"][0]), json_text(cut["hole"][1]), cut["copper"].as_text()}),
+                                 kDrilledHint));
   for (const Json& pour : measured["poursAtEdge"].items())
     faults.push_back(order_issue("fab_check",
                                  fill("The plane of {} on {} reaches the board's edge, where the cutter tears it",

@@ -14,8 +14,9 @@ struct BoardFaults {
 /// edge and the openings of its pads. What the designer has approved is no fault.
 BoardFaults board_faults(HandlerContext& context, const Json& expect_document);
 
-/// The parts that would be fitted in place of others, by what the bill of materials calls `inconsistent`.
-Json::Array wrong_parts(const Json& inconsistent);
+/// The parts that would be fitted in place of others, by the bill of materials' `checks`.
+Json::Array wrong_parts(const Json& checks);
 
-/// Parts that lie beside the board or in each other, and planes that reach its edge, by what fab_check has `measured`.
+/// Parts that lie beside the board or in each other, copper that is drilled away, and planes that reach the edge, by
+/// what fab_check has `measured`.
 Json::Array measured_faults(const Json& measured);

@@ -129,7 +129,7 @@ class ManufacturingSet {
     const Json answer = handle_bom(request_for("bom"), context_);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
     if (answer.contains("warning")) add_issue("bom", answer["warning"]);
-    for (const Json& fault : wrong_parts(answer["checks"]["inconsistent"])) issues.push_back(fault);
+    for (const Json& fault : wrong_parts(answer["checks"])) issues.push_back(fault);
     steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
   }
 

@@ -42,6 +42,10 @@ constexpr std::string_view kNumbersHint =
 constexpr std::string_view kNeedsPanel =
     "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one takes it only in a panel";
 constexpr std::string_view kPanelHint = "fusion_panelize makes the panel: order that one.";
+constexpr std::string_view kHeavyCopper =
+    "The outer copper is {} oz: heavier copper needs wider tracks and gaps than those that were checked";
+constexpr std::string_view kHeavyCopperHint =
+    "Order again with JLCPCB's limits for it, in mm: limits {minTrack, minClearance}.";
 constexpr double kOunceUm = 35;
 
 // The folder
@@ -107,6 +111,10 @@ Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
   request.set("vendor", only_callers_own ? Json() : Json("jlcpcb"));
   Json fab = handle_native_check("fab_check", request, context);
   if (fab["success"].is_false()) issues.add("fab_check", fab["error"], fab["_hint"]);
+  // The record holds for 1 oz. Who passes the limits for more has looked them up.
+  if (fab["fab"]["copperNote"].is_text() &&
+      !(args["limits"].contains("minTrack") && args["limits"].contains("minClearance")))
+    issues.add("fab_check", fill(kHeavyCopper, {json_text(fab["fab"]["copperOz"])}), kHeavyCopperHint);
   for (const Json& finding : fab["outsideLimits"].items())
     issues.list.push_back(Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}}));
   return fab;
@@ -162,7 +170,7 @@ Json write_assembly_files(HandlerContext& context, const Json& args, const std::
       handle_board_bom(Json::object({{"expectDocument", args["expectDocument"]}, {"outputDir", folder}}), context);
   for (const auto& [name, path] : bill["files"].members()) files.push_back(path);
   if (bill["success"].is_false()) issues.add("board_bom", bill["error"]);
-  issues.add_all(wrong_parts(bill["inconsistent"]));
+  issues.add_all(wrong_parts(bill));
   if (bill["warning"].is_text()) notes.push_back(bill["warning"]);
   if (!bill["excluded"].empty()) notes.push_back("Not fitted: " + join(text_items(bill["excluded"]), ", "));
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "core/base/text.h"
 #include "eda-checks/base/answers.h"
+#include "eda-checks/base/copper.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/part_places.h"
 #include "eda-checks/base/records.h"
@@ -262,6 +264,30 @@ void add_largest_drill(const std::vector<DrillHole>& holes, Json& measured) {
   measured.set("largestDrill", Json::object({{"mm", round_mm(largest->drill)}, {"at", hole_place(*largest)}}));
 }
 
+/// Tracks, vias and pads that a hole without copper of its own goes through. What a footprint does within itself is
+/// meant so.
+Json copper_at_holes(const BoardModel& board) {
+  std::vector<const Pad*> holes;
+  for (const std::vector<Pad>* pads : {&board.pads, &board.part_holes})
+    for (const Pad& pad : *pads)
+      if (pad.drill > 0 && !has_copper(pad)) holes.push_back(&pad);
+  using Kind = CopperPiece::Kind;
+  Json found = Json::array();
+  for (const CopperPiece& piece : board_copper(board, {Kind::kPad, Kind::kTrack, Kind::kVia, Kind::kArc})) {
+    const bool is_pad = piece.kind == Kind::kPad;
+    if (is_pad ? !has_copper(static_cast<const Pad&>(*piece.record)) : piece.net <= 0) continue;
+    for (const Pad* hole : holes) {
+      if (piece.part > 0 && piece.part == hole->ref) continue;
+      if (probe_segment_distance(piece.shape, hole->at, hole->at) >= hole->drill / 2 - kGapTolerance) continue;
+      const std::string copper = copper_label(board, piece);
+      found.push_back(
+          Json::object({{"hole", point_pair(hole->at)},
+                        {"copper", is_pad ? copper : fill("a {} of {}", {copper, board.nets.text(piece.net)})}}));
+    }
+  }
+  return found;
+}
+
 struct HoleGap {
   double mm = kFarAway;
   const DrillHole *a = nullptr, *b = nullptr;
@@ -305,6 +331,7 @@ Json measure_board_features(const BoardModel& board, const Json::Array& pours) {
   }
   const std::vector<DrillHole> holes = drill_holes(board);
   add_largest_drill(holes, measured);
+  measured.set("copperAtHoles", copper_at_holes(board));
   add_hole_gaps(holes, measured);
 
   const Json& tracks = (*board.json)["tracks"];

@@ -22,7 +22,8 @@ constexpr const char* kHint =
     "bom-mouser.csv and bom-digikey.csv for those sites' BOM tools). checks: parts with no MPN or distributor number "
     "(find "
     "them with zurn-parts-search and write them back with sheet_params), parts of one part number that differ "
-    "otherwise (checks.inconsistent), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or "
+    "otherwise (checks.inconsistent), parts with another number on the board than in the schematic "
+    "(checks.numbersDiffer), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or "
     "the other "
     "way "
     "round.";
@@ -203,6 +204,22 @@ Json inconsistencies(const std::vector<BomRecord>& records) {
   return found;
 }
 
+/// Parts that the board orders by another number than the schematic: nobody can tell which of them is meant.
+Json disputed_numbers(const std::vector<BomRecord>& records) {
+  Json found = Json::array();
+  for (const BomRecord* record : fitted_records(records)) {
+    BomRecord on_board;
+    on_board.params = record->board_params;
+    for (const OrderNumber& number : kOrderNumbers) {
+      const std::string sheets = record->param(number.names), boards = on_board.param(number.names);
+      if (boards.empty() || ascii_iequals(sheets, boards)) continue;
+      found.push_back(Json::object(
+          {{"ref", record->designator}, {"number", number.member}, {"schematic", sheets}, {"board", boards}}));
+    }
+  }
+  return found;
+}
+
 Json lines_without_lcsc(const Json& lines) {
   Json without = Json::array();
   for (const Json& line : lines.items()) {
@@ -227,6 +244,7 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
         Json::object(
             {{"mouser", missing(kMouserNames)}, {"digikey", missing(kDigikeyNames)}, {"lcsc", missing(kLcscNames)}})},
        {"inconsistent", inconsistencies(records)},
+       {"numbersDiffer", disputed_numbers(records)},
        {"dnp", designators_where(records, [](const BomRecord& record) { return record.dnp; })},
        {"excludedKinds",
         designators_where(records, [](const BomRecord& record) { return !record.fitted() && !record.dnp; })},

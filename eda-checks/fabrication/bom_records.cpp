@@ -136,7 +136,9 @@ RecordMap read_sheet_parts(const Json::Array& parts) {
     const std::string key = ascii_upper(designator);
     const auto found = records.find(key);
     BomRecord& record = found != records.end() ? found->second : records[key] = new_record(designator, part);
-    merge_params(read_params(part["params"]), record.params);
+    const Attributes params = read_params(part["params"]);
+    merge_params(params, record.params);
+    if (part["boardOnly"].is_true()) record.board_params = params;
     if (part["dnp"].is_true()) record.dnp = true;
     if (record.footprint.empty()) record.footprint = first_text(part, {"footprint", "pattern"});
     if (record.pads.empty()) record.pads = json_point_list(part["pads"]);
@@ -212,6 +214,7 @@ void BomRecord::replace_by(const Json& part) {
                                                 kLcscNames, kValueNames,        kDescriptionNames};
   for (const AttributeNames names : of_the_old_part)
     std::erase_if(params, [&](const auto& attribute) { return has_name(attribute, names); });
+  board_params.clear();
   description.clear();
   merge_params(read_params(part), params);
   const std::string value = part.is_text() ? part.as_text() : param(kValueNames);

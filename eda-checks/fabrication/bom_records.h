@@ -57,6 +57,7 @@ struct BomRecord {
   std::string designator;  // as the sheet writes it
   std::string comment, description, lib_ref, footprint, source_library;
   Attributes params;
+  Attributes board_params;  // the board's own copy of them
   std::optional<BoardPlacement> placement;
   bool excluded = false;    // no part of the bill: a frame, a logo, a test point's copper
   bool unlisted = false;    // marked as kept off the bill

@@ -4,10 +4,12 @@
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <tuple>
 
 #include "core/base/text.h"
+#include "eda-checks/base/net_names.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/bom_records.h"
@@ -23,8 +25,11 @@ constexpr const char* kHint =
 
 // ---- values and footprints
 
-/// A board may keep a value without what a sheet adds: "100n" beside "100n 50V".
+/// A board may keep a value without what a sheet adds: "100n" beside "100n 50V". So "10k" holds "10", but is another
+/// one.
 bool values_agree(std::string_view a, std::string_view b) {
+  const std::optional<double> amount = parse_resistance(a), other_amount = parse_resistance(b);
+  if (amount && other_amount && *amount != *other_amount) return false;
   const std::string one = ascii_upper(trim(a)), other = ascii_upper(trim(b));
   return contains(one, other) || contains(other, one);  // also where one is empty
 }

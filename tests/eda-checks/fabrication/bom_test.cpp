@@ -277,6 +277,20 @@ TEST(cross_check, FindsWhatTheSchematicMeansOtherwise) {
   }
 }
 
+TEST(cross_check, ABoardMayKeepAValueWithoutWhatASheetAdds) {
+  const struct {
+    const char *sheet, *board;
+    bool agree;
+  } kCases[] = {{"100n 50V", "100n", true}, {"100nF", "100n", true}, {"LIB_BAT54", "BAT54", true}, {"", "10k", true},
+                {"10", "10k", false},       {"11k", "1k", false},    {"1m", "1M", false},          {"0", "10k", false}};
+  for (const auto& [sheet, board, agree] : kCases) {
+    const Json answer = run("cross_check", json(fill("{'sheetParts': [{'designator': 'R1', 'value': '{}'}], 'board': "
+                                                     "{'components': [{'ref': 'R1', 'value': '{}'}]}}",
+                                                     {sheet, board})));
+    EXPECT_EQ(answer["valuesDiffer"].empty(), agree) << sheet << " and " << board;
+  }
+}
+
 TEST(cross_check, ComparesSheetAndBoard) {
   const auto check = [](std::string_view parts, std::string_view board) {
     return run("cross_check", json(fill("{'sheetParts': [{}], 'board': {'components': [{}]}}", {parts, board})));
