@@ -10,8 +10,10 @@
 #include "core/channels/addin_client.h"
 #include "core/channels/agent_client.h"
 #include "core/context.h"
+#include "core/desktop/blocking_dialogs.h"
 #include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
+#include "core/desktop/windows.h"
 #include "core/lifecycle/at_stake.h"
 #include "core/system/clock.h"
 #include "os-win/os_host.h"
@@ -177,6 +179,15 @@ Json kill_fusion(HandlerContext& context, const FusionProcesses& processes, bool
   return lost.is_null() ? reply : reply.merge(lost);
 }
 
+std::optional<Json> refuse_to_end_behind_dialog(HandlerContext& context, std::string_view verb) {
+  auto refusal = refuse_behind_users_dialog(verb, detect_blocking_dialogs(context));
+  if (!refusal) return std::nullopt;
+  const std::optional<std::int64_t> main = fusion_windows(context).main;
+  const bool hangs = main && context.host().window_is_hung(*main);
+  return hangs ? std::nullopt : std::move(refusal);
+}
+
 Json handle_kill(const Json& args, HandlerContext& context) {
+  if (auto refusal = refuse_to_end_behind_dialog(context, "fusion_kill")) return *std::move(refusal);
   return kill_fusion(context, fusion_processes(context), args["skipCleanClose"].is_true());
 }

@@ -362,9 +362,10 @@ Json decline(HandlerContext& context, const Json& args) {
 Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
   if (auto refusal = refuse_beside_second_fusion(context)) return *std::move(refusal);
-  if (!args["save"].is_false())
-    if (auto refusal = refuse_behind_users_dialog("fusion_restart_for_addin", detect_blocking_dialogs(context)))
-      return *std::move(refusal);
+  constexpr std::string_view kVerb = "fusion_restart_for_addin";
+  if (auto refusal = args["save"].is_false() ? refuse_to_end_behind_dialog(context, kVerb)
+                                             : refuse_behind_users_dialog(kVerb, detect_blocking_dialogs(context)))
+    return *std::move(refusal);
   if (args["wait"].is_true() || args["_sync"].is_true()) {
     const std::shared_ptr<Turn> turn = Turn::take(context);
     return turn ? restart_and_remember(context, args) : already_restarting();

@@ -282,6 +282,20 @@ TEST(fusion_kill, EndsNoFusionWhoseWorkCannotBeCopied) {
   }
 }
 
+TEST(fusion_kill, EndsNoFusionThatWaitsForItsUser) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  open_changed_document(fusion, "preamp");
+  const std::int64_t dialog = fusion.shows_dialog("save_changes");
+  fusion.control("user", Json::object({{"idle", 0}, {"focus", dialog}}));
+  for (const auto& [verb, args] :
+       {std::pair("fusion_kill", "{}"), std::pair("fusion_restart_for_addin", R"({"wait": true, "save": false})")}) {
+    EXPECT_EQ(program.run(verb, *parse_json(args))["errorCode"], Json("blocked_by_dialog")) << verb;
+    EXPECT_TRUE(runs(program)) << "only he can save what is in there";
+  }
+  EXPECT_EQ(fusion.dialog_answers(), "");
+}
+
 TEST(fusion_kill, TellsWhatAFrozenFusionTakesWithIt) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
