@@ -3,6 +3,7 @@
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
+#include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
@@ -44,13 +45,6 @@ Json with_timing(Json answer, const HandlerContext& context) {
                            {"postSec", seconds(timing.after)},
                            {"scope", kTimingScope}}));
   return answer;
-}
-
-/// Fusion has a working folder of its own.
-Json with_whole_paths(Json args) {
-  for (const char* key : {"outputPath", "outputDir"})
-    if (const auto path = arg_path(args, key)) args.set(key, path_text(absolute_path(*path)));
-  return args;
 }
 
 Json send(const Json& args, HandlerContext& context) {

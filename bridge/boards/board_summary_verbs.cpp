@@ -8,6 +8,7 @@
 
 #include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
+#include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
@@ -179,7 +180,7 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
   const std::string format = lower(arg_str(args, "format").value_or("png"));
   if (format != "png") refuse("not_supported", fill("Fusion's EXPORT IMAGE writes no {}: format png", {format}));
 
-  Json request = args;
+  Json request = with_whole_paths(args);
   const std::string preset = arg_str(args, "preset").value_or("all");
   choose_layers(request, preset);
   if (request["outputPath"].is_null()) {

@@ -15,6 +15,12 @@ std::string export_output_dir(HandlerContext& context, const Json& args, std::st
   return path_text(context.host().temp_dir() / default_folder);
 }
 
+Json with_whole_paths(Json args) {
+  for (const char* key : {"outputPath", "outputDir"})
+    if (const auto path = arg_path(args, key)) args.set(key, path_text(absolute_path(*path)));
+  return args;
+}
+
 Json write_failed(const std::string& path, const std::string& problem) {
   return failure("write_failed", path + ": " + problem);
 }

@@ -6,6 +6,7 @@
 #include "bridge/common/design_files.h"
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
+#include "bridge/common/output_files.h"
 #include "bridge/documents/project_rename.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/verbs.h"
@@ -89,7 +90,8 @@ Json draw_board_3d(const Json& args, HandlerContext& context) {
 }
 
 Json render_board_3d(const Json& args, HandlerContext& context) {
-  return keeping_changes(context, text_arg(args, "outputPath"), [&] { return draw_board_3d(args, context); });
+  const Json whole = with_whole_paths(args);
+  return keeping_changes(context, text_arg(whole, "outputPath"), [&] { return draw_board_3d(whole, context); });
 }
 
 /// How far the outline's points reach along x (0) or y (1); null without points.

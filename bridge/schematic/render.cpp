@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/schematic/picture_changes.h"
 #include "bridge/schematic/schematic.h"
@@ -129,7 +130,7 @@ Json render_schematic(const Json& args, HandlerContext& context) {
     request.set("width", (*record)["requestedWidth"]);
   }
   request.set("png", files.picture);
-  Json reply = run_sch_verb(context, "sch_render", request);
+  Json reply = keeping_changes(context, files.picture, [&] { return run_sch_verb(context, "sch_render", request); });
   if (!reply["success"].is_true()) return reply;
   if (baseline == "set") reply = set_baseline(files, args, std::move(reply));
   if (record) reply = compare_with_baseline(files, args, *record, std::move(reply));

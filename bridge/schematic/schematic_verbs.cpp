@@ -3,6 +3,7 @@
 
 #include "bridge/accepted_args.h"
 #include "bridge/common/design_files.h"
+#include "bridge/common/output_files.h"
 #include "bridge/schematic/design_comparison.h"
 #include "bridge/schematic/schematic.h"
 #include "bridge/standard_verbs.h"
@@ -67,8 +68,9 @@ Json run_batch(HandlerContext& context, const Json& args) {
 }
 
 Json module_verb(const Json& args, HandlerContext& context) {
-  return keeping_changes(context, text_arg(args, "outputPath"),
-                         [&] { return run_sch_verb(context, context.verb, args); });
+  const Json whole = with_whole_paths(args);
+  return keeping_changes(context, text_arg(whole, "outputPath"),
+                         [&] { return run_sch_verb(context, context.verb, whole); });
 }
 
 /// Each op takes what its verb takes.

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/export_record.h"
 #include "core/base/arguments.h"
@@ -23,8 +24,16 @@ constexpr std::string_view kEnding = ".glb";
 
 std::string reason(const Json& answer) { return opt_text_member(answer, {"error", "message"}).value_or("None"); }
 
-std::string export_step(HandlerContext& context, const std::string& path) {
-  const Json answer = context.addin("export_step", Json::object({{"outputPath", path}}));
+/// The answer of that command. What somebody has changed in the file stays in a copy.
+Json write_source(HandlerContext& context, std::string_view command, const Json& args, GlbSources& sources) {
+  const std::string& path = args["outputPath"].as_text();
+  const Json answer = keeping_changes(context, path, [&] { return context.addin(command, args); });
+  for (const Json& copy : answer["keptCopies"].items()) sources.kept_copies.push_back(copy.as_text());
+  return answer;
+}
+
+std::string export_step(HandlerContext& context, const std::string& path, GlbSources& sources) {
+  const Json answer = write_source(context, "export_step", Json::object({{"outputPath", path}}), sources);
   if (answer["success"].is_true()) return path;
   refuse_plainly(
       "STEP export failed: " + reason(answer),
@@ -34,8 +43,8 @@ std::string export_step(HandlerContext& context, const std::string& path) {
 void capture_silkscreen(HandlerContext& context, const GlbPath& glb, GlbSources& sources) {
   const auto capture = [&](std::string_view side) {
     const std::string path = glb.sibling(fill("_silk_{}.png", {side}));
-    const Json answer =
-        context.addin("take_silkscreen_screenshot", Json::object({{"outputPath", path}, {"layer", side}}));
+    const Json picture = Json::object({{"outputPath", path}, {"layer", side}});
+    const Json answer = write_source(context, "take_silkscreen_screenshot", picture, sources);
     return answer["success"].is_true() ? std::optional(path) : std::nullopt;
   };
   sources.silk_top = capture("top");
@@ -112,7 +121,7 @@ GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const
 
   GlbSources sources;
   context.addin("show_3d_board");  // fails for a plain 3D design, which can be exported as it is
-  sources.step = export_step(context, glb.sibling(".step"));
+  sources.step = export_step(context, glb.sibling(".step"), sources);
   if (!args["silkscreen"].is_false()) capture_silkscreen(context, glb, sources);
 
   const bool wants_board = !args["board"].is_false(), wants_gerbers = !args["gerbers"].is_false();

@@ -46,10 +46,11 @@ struct Export {
 
   /// What became of the files that the GLB can do without.
   Json companions() const {
-    return Json::object({{"boardNote", sources.board_note},
-                         {"fabZipPath", sources.fab_zip ? Json(sources.fab_zip->path) : Json()},
-                         {"gerbersNote", sources.gerbers_note}})
-        .merge(record);
+    Json reply = Json::object({{"boardNote", sources.board_note},
+                               {"fabZipPath", sources.fab_zip ? Json(sources.fab_zip->path) : Json()},
+                               {"gerbersNote", sources.gerbers_note}});
+    if (!sources.kept_copies.empty()) reply.set("keptCopies", sources.kept_copies);
+    return reply.merge(record);
   }
 
   Json pending_reply(const PolledJob& job, const Json& links, std::int64_t wait) const {

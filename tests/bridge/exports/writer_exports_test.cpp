@@ -36,6 +36,9 @@ TEST_F(WriterExports, KeepWhatTheUserChangedInTheirFiles) {
            std::tuple("take_silkscreen_screenshot", "{}", "silk.png"),
            std::tuple("take_screenshot", "{}", "view.png"),
            std::tuple("render_board_layers", "{}", "layers.png"),
+           std::tuple("render_board_3d", "{}", "board 3d.png"),
+           std::tuple("render_schematic", "{}", "amp-s1.png"),
+           std::tuple("export_spice", "{}", "netlist.net"),
        }) {
     const std::string path = folder + "/" + name;
     const auto write = [&] {
