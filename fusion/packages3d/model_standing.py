@@ -30,16 +30,21 @@ def stand_on_pads(model, pads):
     turn(model, (X, Y)[first.tip_axis], first.tip * _QUARTER)
     same_side = [fit for fit in found if fit.turn[:2] == first[:2]]
     fit = _towards_pad1(_note_mark(model, pin1), same_side, _middle(pads), model.boundingBox)
+    rivals = [one for one in found if one not in same_side or pin1["status"] not in ("aligned", "rotated")]
+    guessed = None
+    if any(not looks_alike(boxes, fit, one) for one in rivals):
+        guessed = _NO_MARK
+    elif fit.shift[2] and any(pad["drilled"] for pad in under_model):
+        guessed = _NO_HEIGHT
+    if guessed and first.tip and any(fit.shift):  # Nothing is left of what its maker has drawn.
+        turn(model, (X, Y)[first.tip_axis], -first.tip * _QUARTER)
+        return {"standing": {"status": "unclear", "why": guessed}, "pin1": pin1}
+
     turn(model, Z, fit.turn.spin * _QUARTER)
     move(model, *fit.shift)
     pin1["rotatedDeg"] = fit.turn.spin * 90
     status = "moved" if any(fit.shift) else "turned" if fit.turn.tip or fit.turn.spin else "stands"
-    rivals = [one for one in found if one not in same_side or pin1["status"] not in ("aligned", "rotated")]
-    if any(not looks_alike(boxes, fit, one) for one in rivals):
-        return {"standing": {"status": status, "guessed": _NO_MARK}, "pin1": pin1}
-    if fit.shift[2] and any(pad["drilled"] for pad in under_model):
-        return {"standing": {"status": status, "guessed": _NO_HEIGHT}, "pin1": pin1}
-    return {"standing": {"status": status}, "pin1": pin1}
+    return {"standing": {"status": status, **({"guessed": guessed} if guessed else {})}, "pin1": pin1}
 
 
 _NO_MARK = "it would stand on its pads in other ways, too, and no mark at pin 1 tells which is right"
