@@ -21,8 +21,9 @@ constexpr std::string_view kHint =
     "supply with no capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its "
     "capacitors, a no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk "
     "capacitor). Each design finding has message and fix; what holds for many is one "
-    "finding with their count, and of whom. Pin types come from the symbols: a passive pin is never "
-    "'undriven'. Fix on the sheets (sch_connect, sch_place_part), then update_pcb.";
+    "finding with their count, and of whom. Pin types come from the symbols, but for a chip's VDD, GND and "
+    "the like: those are power pins. A passive pin is never 'undriven'. Fix on the sheets (sch_connect, "
+    "sch_place_part), then update_pcb.";
 
 using Names = std::set<std::string_view>;
 
