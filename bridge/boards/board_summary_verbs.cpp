@@ -163,6 +163,15 @@ void choose_layers(Json& request, const std::string& preset) {
   }
 }
 
+/// What the picture shows, for its name: that of the top stays beside that of the bottom.
+std::string shown_in_name(const Json& args, const std::string& preset) {
+  if (args["layers"].is_null()) return file_word(preset);
+  std::vector<std::string> layers;
+  for (const Json& layer : named_layers(args["layers"]).items())
+    layers.push_back(file_word(layer.is_text() ? layer.as_text() : json_text(layer)));
+  return join(layers, "-");
+}
+
 /// Width and height as the PNG's header has them; nulls when it is none.
 std::array<Json, 2> png_size(const std::string& path) {
   const FileText file = read_file(path);
@@ -185,7 +194,7 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
   choose_layers(request, preset);
   if (request["outputPath"].is_null()) {
     const std::string name =
-        fill("{}-{}.png", {file_word(asked_design_name(context, args, "board")), file_word(preset)});
+        fill("{}-{}.png", {file_word(asked_design_name(context, args, "board")), shown_in_name(args, preset)});
     request.set("outputPath", asked_design_folder(context, args, "zurn-board-layers") + "/" + name);
   }
 

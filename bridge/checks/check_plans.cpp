@@ -164,8 +164,9 @@ Json place_vias(CheckRun& run, Json result) {
     placed.set("engine", result["engine"]);
     return placed;
   }
-  copy_known(placed, {"applied", "failed", "revision", "boardId", "documentName", "documentId"}, result);
-  result.set("mutated", true);
+  copy_known(placed,
+             {"mutated", "applied", "failed", "alreadyThere", "revision", "boardId", "documentName", "documentId"},
+             result);
   result.erase("apply");
   result.set("_hint", result["planned"]["pad"].is_null() ? kFenceHint : kViasInPadHint);
   return result;

@@ -168,6 +168,16 @@ Json file_info(const Json& args, HandlerContext& context) {
                        {"_hint", "Version history newest-first; tip = current version (who/when/size)."}});
 }
 
+/// A search tells names without it, and the files of one design differ in nothing else.
+std::string name_with_ending(const HandlerContext& context, const Json& hit) {
+  const CloudFile file{hit["projectId"].as_text(), hit["id"].as_text(), hit["name"].as_text()};
+  try {
+    return stored_version(context, file, latest_version(context, file)).name.value_or(*file.name);
+  } catch (const Refusal&) {  // the others can still be told
+    return *file.name;
+  }
+}
+
 }  // namespace
 
 Json::Array called_so(const std::string& asked, Json::Array hits) {
@@ -189,8 +199,8 @@ CloudFile resolve_cloud_file(HandlerContext& context, const Json& args) {
     Json::Array hits = found["data"]["results"].items();
     if (hits.empty()) hits = found["data"]["fallback"]["results"].items();
     hits = called_so(query, std::move(hits));
-    const auto told = [](const Json& hit) {
-      return Json::object({{"name", hit["name"]},
+    const auto told = [&](const Json& hit) {
+      return Json::object({{"name", name_with_ending(context, hit)},
                            {"projectId", hit["projectId"]},
                            {"urn", aps_file_id(hit["id"].as_text())},
                            {"projectName", hit["projectName"]},

@@ -75,6 +75,7 @@ Json add_models(LibraryDraft& library, const Json& args) {
   const std::string component = required_text_arg(args, {"symbolName"});
   std::vector<lbr::LbrModel> models;
   for_each_row(args, "models", [&](const Json& model) {
+    check_members(model, {"name", "pcblib", "libraryPath", "pinmap"});
     models.push_back(read_model(required_text_arg(model, {"name"}), model, library.path));
   });
   return lbr::lbr_add_models(library.root, component, models,

@@ -77,6 +77,8 @@ std::string raw_line(const Json& analysis) {
 }
 
 std::string analysis_line(const Json& analysis, const NetlistScan& netlist) {
+  check_members(analysis,
+                {"type", "source", "start", "stop", "step", "sweep", "points", "output", "reference", "text"});
   const std::string type = text_arg(analysis, "type", "op");
   if (type == "op") return ".op";
   if (type == "dc") return dc_line(analysis, netlist);

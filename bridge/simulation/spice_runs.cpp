@@ -92,6 +92,7 @@ std::string swept_quantity(const std::string& parameter, const NetlistScan& netl
 
 std::vector<SimRun> sweep_runs(const Json& args, const NetlistScan& netlist) {
   if (!object_arg(args, "sweep").is_object()) return {};
+  check_members(args["sweep"], {"parameter", "start", "stop", "step", "scale"});
   const std::string parameter = text_arg(args["sweep"], "parameter");
   if (parameter.empty()) refuse("bad_args", R"(sweep.parameter is a part ("R4") or a model parameter ("Q1.BF"))");
   const std::vector<double> values = SweepRange(args, "sweep").sweep_values(text_arg(args["sweep"], "scale", "lin"));
@@ -107,6 +108,7 @@ std::vector<SimRun> sweep_runs(const Json& args, const NetlistScan& netlist) {
 std::vector<SimRun> temperature_runs(const Json& args) {
   std::vector<SimRun> runs;
   if (!object_arg(args, "temperatures").is_object()) return runs;
+  check_members(args["temperatures"], {"start", "stop", "step"});
   for (const double value : SweepRange(args, "temperatures").sweep_values("lin")) {
     const std::string text = plain_number_text(value);
     runs.push_back({"T = " + text, {"option temp = " + text}});

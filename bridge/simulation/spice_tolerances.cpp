@@ -32,13 +32,13 @@ std::vector<ToleranceItem> tolerance_parts(const NetlistScan& netlist, const Jso
   for (const std::string& line : netlist.elements) {
     const std::vector<std::string> words = split_words(line);
     const std::string element = element_name(line);
-    const Json& percent = tolerances[kind_of(element)];
-    if (!percent.is_number() || words.size() < 4 || !is_spice_name(element)) continue;
+    const auto percent = arg_number(tolerances, kind_of(element));
+    if (!percent || words.size() < 4 || !is_spice_name(element)) continue;
     const auto nominal = spice_value(words[3]);
     if (!nominal) continue;
     // Without EAGLE's prefix: R4 for R_R4.
     const std::string display = words[0].substr(words[0].find('_') + 1);
-    parts.push_back({element, display, *nominal, std::abs(percent.as_double()) / 100});
+    parts.push_back({element, display, *nominal, std::abs(*percent) / 100});
   }
   return parts;
 }
@@ -62,6 +62,8 @@ double to_five_digits(double value) {
 }  // namespace
 
 std::vector<SimRun> monte_carlo_runs(const Json& monte_carlo, const NetlistScan& netlist) {
+  check_members(monte_carlo, {"runs", "tolerances", "distribution", "seed"});
+  check_members(object_arg(monte_carlo, "tolerances"), {"resistor", "capacitor", "inductor"});
   const std::int64_t count = count_arg(monte_carlo, "runs", 0);
   if (count == 0) refuse("bad_args", "monteCarlo.runs is the number of runs (1 or more)");
   const std::string distribution = text_arg(monte_carlo, "distribution", "uniform");

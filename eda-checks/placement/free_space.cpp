@@ -295,6 +295,7 @@ Json engine_find_space(const CheckInput& input) {
   const std::optional<Guest> guest = read_guest(*board, parts, args);
   if (!guest) return engine_fail("bad_args", "part (a designator on the board) or sizeMm [w, h] is required");
   const Json& at = object_arg(args, "at");
+  check_members(at, {"x", "y"});
   Search search{{number_arg(at, "x"), number_arg(at, "y")},
                 number_arg(args, "clearanceMm", 0.25),
                 number_arg(args, "edgeMm", 0.3),

@@ -85,6 +85,7 @@ struct Regions {
 Regions read_regions(const Json& args) {
   Regions read;
   for_each_row(args, "regions", [&](const Json& record) {
+    check_members(record, {"rect", "maxMm", "side", "name"});
     const auto most = arg_number(record, "maxMm");
     const auto rect = arg_numbers(record, "rect", 4);
     if (!most || !rect) {

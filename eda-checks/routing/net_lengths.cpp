@@ -79,6 +79,7 @@ Json pair_row(const NetLengths& lengths, const Json& pair) {
 }
 
 Json group_row(const NetLengths& lengths, const Json& group) {
+  check_members(group, {"nets", "toleranceMm"});
   const std::vector<std::string> names = arg_str_list(group, "nets");
   std::vector<double> mm;
   for (const std::string& name : names) mm.push_back(find_net_length(lengths, name).value_or(0));
@@ -146,10 +147,23 @@ std::optional<double> find_net_length(const NetLengths& lengths, std::string_vie
   return found->length_mm;
 }
 
+/// A net that the board lacks would be 0 mm long.
+std::vector<std::string> named_nets(const Json& args) {
+  std::vector<std::string> names = arg_str_list(args, "nets");
+  for_each_row(args, "pairs", [&](const Json& pair) {
+    check_members(pair, {"name", "pos", "neg"});
+    for (const char* side : {"pos", "neg"}) names.push_back(required_text_arg(pair, {side}));
+  });
+  for_each_row(args, "groups", [&](const Json& group) {
+    for (std::string& name : arg_str_list(group, "nets")) names.push_back(std::move(name));
+  });
+  return names;
+}
+
 Json engine_net_lengths(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  if (Json unknown = no_such_nets(*board, arg_str_list(input.args(), "nets")); !unknown.is_null()) return unknown;
+  if (Json unknown = no_such_nets(*board, named_nets(input.args())); !unknown.is_null()) return unknown;
   const NetLengths lengths = measure_net_lengths(*board);
   const Json& given_pairs = input.args()["pairs"];
   const Json pairs = given_pairs.is_null() ? pairs_by_name(lengths) : Json(rows_arg(input.args(), "pairs"));

@@ -1,11 +1,13 @@
 """Vias and tracks, placed, removed and changed as one set.
 
-    place_planned_vias, place_vias  vias [{net, x, y, size, drill}] -> applied, failed
+    place_planned_vias, place_vias  vias [{net, x, y, size, drill}] -> applied, failed, alreadyThere: not placed again
     remove_items     tracks [{net, layer, start {x, y}, end {x, y}}], vias [{net, x, y}] -> removed
     set_track_width  width, net or nets, layer? -> changed, noRoom: the tracks that stay as they are, and why
     autoroute        nets? (else all that is not routed) -> before, unconnected
     repour           -> poured, unconnected, splitNets
 """
+
+import math
 
 from board_arguments import bad_args, layer, length, net, number_of, point, refuse_unknown, rows, texts
 from board_changes import alike, covers, unexpected
@@ -27,6 +29,7 @@ from route_net import (
 VIA_LAYER = 18
 _PLACES_TO_CLICK = (1 / 2, 1 / 4, 3 / 4, 1 / 16, 15 / 16)  # along a track, the best first
 _FAR_ENOUGH_MM = 0.05
+_SAME_PLACE_MM = 0.01
 
 
 def on_layers(numbers, command):
@@ -40,7 +43,15 @@ def place_vias(edit, args):
         raise Refused("invalid_args", "vias is [{net, x, y, size, drill}, ...]")
     for index, via in enumerate(vias):
         refuse_unknown(via, f"vias[{index}]", "net", "x", "y", "size", "drill")
-    planned = [_planned_via(edit.board, via) for via in vias]
+    planned, there = [], 0
+    for via in vias:
+        via = _planned_via(edit.board, via)
+        if any(_same_hole(via, other) for other in edit.board.model["vias"] + planned):
+            there += 1
+        else:
+            planned.append(via)
+    if not planned:
+        return {"applied": 0, "failed": 0, "alreadyThere": there, "mutated": False}
     clearances = Clearances(edit.board)
     copper = [piece for via in planned for piece in new_via_copper(via, edit.board.rules)]
     shorts = clearances.shorts(copper)
@@ -55,7 +66,20 @@ def place_vias(edit, args):
     wrong = unexpected(edit.before.model, edit.board.model, {"vias": planned})
     if wrong:
         edit.undo(f"Of {len(planned)} vias, not all landed: {wrong}")
-    return {"applied": len(planned), "failed": 0}
+    return {"applied": len(planned), "failed": 0, "alreadyThere": there}
+
+
+def _same_hole(one, other):
+    """A second via there would have its hole drilled twice."""
+    if one["net"] != other["net"] or math.dist(place_of(one), place_of(other)) > _SAME_PLACE_MM:
+        return False
+    if other["layers"] != one["layers"] or abs(other["drill"] - one["drill"]) > 0.001:
+        raise Refused(
+            "place_taken",
+            f"At {place_of(one)} {one['net']} has another via, with a drill of {other['drill']} mm. None was placed",
+            _hint="fusion_remove_items takes it away.",
+        )
+    return True
 
 
 def _planned_via(board, via):
@@ -204,6 +228,8 @@ def _parted(model, nets):
 
 def autoroute(edit, args):
     nets = [net(edit.board, name) for name in texts(args, "nets", "net")]
+    if not nets and args.get("nets") is not None:
+        raise bad_args("nets names no net; without it all are routed")
     before = edit.before.connections["unconnected"]
     edit.run([" ".join(["AUTO", *map(quoted, nets)])])
     wrong = unexpected(edit.before.model, edit.board.model, free=("tracks", "arcs", "vias"))

@@ -94,6 +94,11 @@ TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
   const Json several = saved("cove");
   EXPECT_EQ(several["errorCode"], Json("ambiguous_cloud_file")) << several;
   EXPECT_EQ(several["candidates"].size(), 3);
+  upload("amp.fsch", root_id, "schematic");
+  upload("amp.fbrd", root_id, "board");  // newest first
+  const Json design = saved("amp");
+  EXPECT_EQ(design["candidates"][0]["name"], Json("amp.fbrd")) << "both are called amp there: " << design;
+  EXPECT_EQ(design["candidates"][1]["name"], Json("amp.fsch"));
 }
 
 TEST_F(CloudFiles, OfALargeHubAreSearchedInTheProjectThatIsMeant) {

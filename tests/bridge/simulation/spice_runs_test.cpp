@@ -4,6 +4,7 @@
 
 #include "bridge/common/refusal.h"
 #include "bridge/simulation/spice_tolerances.h"
+#include "core/base/arguments.h"
 #include "core/base/text.h"
 
 namespace {
@@ -21,6 +22,8 @@ std::string runs_of(std::string_view args) {
     return join(runs, " | ");
   } catch (const Refusal& refusal) {
     return refusal.reply["error"].as_text();
+  } catch (const BadArgument& refused) {
+    return refused.what();
   }
 }
 
@@ -50,6 +53,8 @@ TEST(read_runs, ExpandsSweepsAndTemperatures) {
        "sweep: start, stop and a step above 0 are required"},
       {R"({"sweep": {"parameter": "R1", "start": 0, "stop": 1, "step": 1, "scale": "dec"}})",
        "sweep: dec and oct need 0 < start <= stop"},
+      {R"({"sweep": {"parameter": "R1", "start": 1, "stop": 10, "step": 1, "scal": "dec"}})",
+       "scal isn't known here: it takes parameter, start, stop, step, scale"},
       {R"({"temperatures": {"start": 1, "stop": 0, "step": 1}})", "temperatures: stop is below start"},
       {R"({"maxRuns": 4, "temperatures": {"start": 1, "stop": 5, "step": 1}})",
        "5 runs asked; the cap is 4 (maxRuns raises it)"},
@@ -71,6 +76,9 @@ TEST(read_runs, DrawsValuesWithinTheirTolerances) {
       {R"({"runs": 1, "tolerances": {"resistor": 5}})",
        "run 1: R1 = 1006.7, R4 = 1024.6: alter r1 = 1006.7; alter r_r4 = 1024.6"},
       {R"({"runs": 1, "tolerances": {"capacitor": 0}})", "run 1: C1 = 0.00000001: alter c1 = 0.00000001"},
+      {R"({"runs": 1, "tolerances": {"capacitor": "0"}})", "run 1: C1 = 0.00000001: alter c1 = 0.00000001"},
+      {R"({"runs": 1, "tolerances": {"resistor": 5, "capasitor": 10}})",
+       "capasitor isn't known here: it takes resistor, capacitor, inductor"},
       {R"({"runs": 0})", "monteCarlo.runs is the number of runs (1 or more)"},
       {R"({"runs": 1000000000})", "1000000000 runs asked; the cap is 50 (maxRuns raises it)"},
       {R"({"runs": 1, "distribution": "normal"})", "monteCarlo.distribution is uniform or gaussian, not normal"},

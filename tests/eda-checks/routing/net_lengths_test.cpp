@@ -64,6 +64,20 @@ TEST(net_lengths, TellsTheSkewOfPairs) {
   }
 }
 
+TEST(net_lengths, RefusesWhatItWouldTakeForNothing) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"{'groups': [{'nets': ['D_P', 'D_M']}]}", "no_such_net"},
+      {"{'pairs': [{'pos': 'D_P', 'neg': 'D_M'}]}", "no_such_net"},
+      {"{'groups': [{'net': ['D_P', 'D_N']}]}", "bad_args"},
+  };
+  for (const auto& [args, code] : cases) {
+    Json input = json(kRouted);
+    input.member("board").set("nets", json("['D_P', 'D_N']"));
+    input.set("args", json(args));
+    EXPECT_EQ(run("net_lengths", input)["errorCode"], Json(code)) << args;
+  }
+}
+
 TEST(net_lengths, HoldsGroupsAgainstTheirTolerance) {
   const Json answer =
       lengths_of("{'groups': [{'nets': ['D_P', 'D_N', 'd_n']}, {'nets': ['D_P', 'D_N'], 'toleranceMm': '2.5'}, {}]}");
