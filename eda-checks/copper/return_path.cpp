@@ -31,7 +31,10 @@ constexpr const char* kNoReferenceNote =
     "No net owns a pour or a plane on this board: there is no reference copper, so every signal is reported. Pour GND "
     "(apply_pours) or name referenceNets.";
 constexpr const char* kFixNote =
-    "A plan only: nothing changed. Each patch is a pour of the reference net round one gap run, on the neighbouring "
+    "A plan only: nothing changed. Gaps within a pour that is drawn there already have none: move what keeps it away, "
+    "or "
+    "tie the piece that was left out to its net with a via. Each patch is a pour of the reference net round one gap "
+    "run, on the neighbouring "
     "layer with the most reference copper. Read it (a patch can cut through other routing's space: the tool pours "
     "round it, keeping clearance), then run the verb with args, repour, and run return_path again. Pouring leaves out "
     "what hangs on no pad, via or track of its net. So it would floating patches: tie each to its net first, with a "
@@ -73,8 +76,8 @@ struct References {
   std::vector<std::string> nets;
   CopperMaps maps;
   CopperIndex signals;
-  std::vector<std::size_t> copper_cells = {};   // by layer
-  std::vector<std::vector<Ring>> cutouts = {};  // by layer
+  std::vector<std::size_t> copper_cells = {};  // by layer
+  std::vector<std::vector<Ring>> closed = {};  // by layer: where no patch would get farther than what is there
 
   bool has_layer(std::size_t position) const { return position < maps.by_layer.size(); }
   /// Above and below. Position 0 has none above: 0 - 1 is no layer either.
@@ -86,9 +89,16 @@ References find_references(const CopperInputs& inputs, const CheckInput& input) 
   if (nets.empty()) nets = default_reference_nets(inputs);
   CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
   References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets)};
+  const NameSet names(inputs.board->nets, nets);
+  const auto is_reference = [&](const Polygon& pour) { return names.contains(pour.net); };
   for (const CopperRaster& layer : references.maps.by_layer) references.copper_cells.push_back(layer.copper_cells());
-  for (const StackLayerRole& role : inputs.roles)
-    references.cutouts.push_back(pour_cutouts(*inputs.board, role.board_layer));
+  for (const StackLayerRole& role : inputs.roles) {
+    std::vector<Ring>& closed = references.closed.emplace_back(pour_cutouts(*inputs.board, role.board_layer));
+    for (const Polygon& pour : inputs.board->polygons) {
+      const bool is_on_layer = inputs.board->layer(pour) == role.board_layer;
+      if (is_on_layer && is_reference(pour) && is_poured(pour, *inputs.pours)) closed.push_back(pour.points);
+    }
+  }
   return references;
 }
 
@@ -102,14 +112,15 @@ std::optional<std::size_t> patch_layer(const References& references, std::size_t
   return best;
 }
 
-/// Not at the signal's own vias, for one, nor where it crosses a track of the layer beside it, nor in a cutout.
+/// Not at the signal's own vias, for one, nor where it crosses a track of the layer beside it, nor in a cutout, nor
+/// where a pour is drawn that other copper has kept away.
 bool patch_could_reach(const References& references, std::size_t position, Point p) {
   const std::optional<std::size_t> patch = patch_layer(references, position);
   if (!patch) return false;
   const NameId layer = references.inputs.board->layers.find(references.inputs.roles[*patch].board_layer);
   constexpr NameId kNoNet = 0;
-  const auto holds = [&](const Ring& cutout) { return point_in_polygon(p, cutout); };
-  return std::ranges::none_of(references.cutouts[*patch], holds) &&
+  const auto holds = [&](const Ring& ring) { return point_in_polygon(p, ring); };
+  return std::ranges::none_of(references.closed[*patch], holds) &&
          references.signals.has_room({CopperKind::wire, kNoNet, 2 * references.maps.step()}, layer, p, p);
 }
 

@@ -156,7 +156,8 @@ TEST(return_path, PlansNoPourWhereNoneCanLie) {
         json(fill(
             "{'board': {'outline': [[0, 0], [40, 0], [40, 10], [0, 10]], 'tracks': [{}], 'polygons': [{}], "
             "'pourCutouts': [{}], 'vias': [{'net': 'CLK', 'size': 0.6, 'position': {'x': 5, 'y': 5}}]}, 'stack': {}, "
-            "'pours': [{'layer': 'B.Cu', 'net': 'GND', 'fills': [{'outline': [[0, 0], [20, 0], [20, 10], "
+            "'pours': [{'layer': 'B.Cu', 'net': 'GND', 'filled': true, 'fills': [{'outline': [[0, 0], [20, 0], [20, "
+            "10], "
             "[0, 10]], 'holes': [[[4.5, 4.5], [5.5, 4.5], [5.5, 5.5], [4.5, 5.5]]]}]}]}",
             {track("CLK", "F.Cu", 5, end), polygons, cutouts, kTwoLayers})));
   };
@@ -166,6 +167,8 @@ TEST(return_path, PlansNoPourWhereNoneCanLie) {
   EXPECT_EQ(check(30, "")["fix"]["args"]["pours"][0]["name"], Json("Return CLK 2"));
   const char* cutout = "{'layer': 'B.Cu', 'points': [[20, 0], [40, 0], [40, 10], [20, 10]]}";
   EXPECT_TRUE(check(30, "", cutout)["fix"].is_null());
+  const char* whole = "{'net': 'GND', 'layer': 'B.Cu', 'points': [[0, 0], [40, 0], [40, 10], [0, 10]]}";
+  EXPECT_TRUE(check(30, whole)["fix"].is_null()) << "the pour is drawn there, and didn't get there";
 
   // Neither a teardrop nor a footprint's copper makes a signal a reference, which would not be checked.
   for (const char* polygon :
