@@ -2,10 +2,12 @@
 // service. Fusion reports most failures only as alerts in its canvas, and greys out what
 // doesn't apply, so each verb judges by the dialogs and alerts that follow its click.
 
+#include "bridge/common/front_document.h"
 #include "bridge/common/refusal.h"
 #include "bridge/managed_libraries/managed_menu.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -101,7 +103,24 @@ constexpr const char* kPushCancelledHint =
     "onConfirm {} answered Fusion's Create New Version prompt with Cancel: nothing was pushed. onConfirm 'create', or "
     "none, pushes.";
 
+/// What is published can't be taken back, so it has to be the library that is meant: the one named, or the only one
+/// that is open. The refusal when that can't be told.
+std::optional<Json> bring_meant_library(const Json& args, HandlerContext& context) {
+  const std::string asked = text_arg(args, "expectDocument");
+  if (!asked.empty()) {
+    const Json shown = context.addin("activate_document", Json::object({{"name", asked}}));
+    return shown["success"].is_true() ? std::nullopt : std::optional(shown);
+  }
+  Json::Array libraries;
+  for (const Json& document : front_document(context).documents)
+    if (contains(document["productType"].as_text(), "Library"))
+      libraries.push_back(Json::object({{"name", document["name"]}, {"documentId", document["documentId"]}}));
+  if (libraries.size() < 2) return std::nullopt;
+  return Ambiguous("document", "", std::move(libraries), "Pass expectDocument, the library to publish.").answer();
+}
+
 Json managed_library_push(const Json& args, HandlerContext& context) {
+  if (const auto refusal = bring_meant_library(args, context)) return *refusal;
   ManagedRun run = run_managed_command(context, ManagedCommand::push, true);
   if (window_by_title(context, kCreateDialog, 6))
     return Json::object({{"success", false},

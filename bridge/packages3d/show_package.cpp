@@ -33,6 +33,7 @@ const std::string& text(std::string_view key) { return package_text("show", key)
 struct Wanted {
   std::string name, model, library;
   bool is_wrapped = false;  // the library was made for this call
+  bool is_carrier = false;  // its footprint too: two pads that say nothing about the model
 
   Json with_wrapper(Json reply) const {
     if (is_wrapped) reply.set("wrappedLibrary", library);
@@ -58,8 +59,11 @@ std::optional<std::string> footprint_xml(const Json& args, const Wanted& wanted)
 
 Json attach(HandlerContext& context, const Wanted& wanted) {
   const double began_at = now_secs();
-  Json reply = handle_attach_3d_package(
-      Json::object({{"filePath", wanted.library}, {"modelPath", wanted.model}, {"packageName", wanted.name}}), context);
+  Json reply = handle_attach_3d_package(Json::object({{"filePath", wanted.library},
+                                                      {"modelPath", wanted.model},
+                                                      {"packageName", wanted.name},
+                                                      {"orient", !wanted.is_carrier}}),
+                                        context);
   dialog_report(reply, context, began_at);
   // The model is on its footprint, but nothing is bound before the caller has confirmed Fusion's Save dialog.
   if (reply["success"].is_true() || has_3d_package(read_library_tree(wanted.library)))
@@ -119,6 +123,7 @@ Json handle_show_3d_package(const Json& args, HandlerContext& context) {
     if (!wrapped) return plain_failure(wrapped.problem);
     wanted.library = wrapped.path;
     wanted.is_wrapped = true;
+    wanted.is_carrier = !arg_str(args, "packageXml");
   }
   const EditorTurn turn;
   return wanted.model.empty() ? show(context, wanted) : attach(context, wanted);

@@ -38,6 +38,16 @@ class ManagedLibraryTest : public testing::Test {
   const TemporaryProgram program{fusion};
 };
 
+TEST_F(ManagedLibraryTest, IsTheOneThatIsNamed) {
+  open_saved_library();
+  fusion.control("open_document", library_file("other"));
+  const Json which = run("managed_library_push");
+  EXPECT_EQ(which["errorCode"], Json("ambiguous_document")) << which;
+  EXPECT_EQ(which["candidates"].size(), 2);
+  EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"parts"})")["errorCode"], Json("not_linked_yet"));
+  EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"other"})")["errorCode"], Json("not_in_hub"));
+}
+
 TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
   EXPECT_EQ(run("managed_library_pull")["errorCode"].as_text(), "not_a_library");
   EXPECT_TRUE(contains(run("managed_library_push")["error"].as_text(), " in the Design workspace"));

@@ -143,7 +143,7 @@ TEST_F(AttachPackageTest, PutsAModelAloneOnACarrier) {
   EXPECT_EQ(missing["errorCode"].as_text(), "3d_attach_failed") << missing;
   EXPECT_TRUE(missing["attachError"].as_text().starts_with("import/orient failed: "));
 
-  const Json shown = run("show_3d_package", {{"stepPath", model("QFN 32")}});
+  const Json shown = run("show_3d_package", {{"stepPath", model("QFN 32", R"({"size":[12,12,1]})")}});
   EXPECT_TRUE(shown["success"].is_true() && shown["savePending"].is_true()) << shown;
   EXPECT_EQ(shown["view"].as_text(), "3d-package");
   EXPECT_TRUE(contains(read_file(shown["wrappedLibrary"].as_text()).text, R"(<package name="QFN_32">)"));
