@@ -7,6 +7,7 @@
 #include "bridge/chains/bundle_unpack.h"
 #include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/hashes.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -30,6 +31,9 @@ constexpr const char* kNoInputHint =
 constexpr const char* kNoLibraryHint =
     "Expected an Zurn Cloud Library bundle for Fusion: <Lib>.lbr plus <Part>.step models (beside it or under "
     "3dmodels/).";
+
+constexpr const char* kWhichLibraryHint =
+    "Nothing was installed. Unpack the zip and pass the library that you mean as lbrPath.";
 
 bool is_same_file(const fs::path& a, const fs::path& b) {
   std::error_code missing;
@@ -76,6 +80,16 @@ void leave_out_installs(OsHost& os, const std::string& own_library, lbr::LbrBund
   std::erase_if(scan.libraries, is_installed);
 }
 
+/// Those that lie deeper are older ones, or examples.
+void refuse_several_libraries(const std::vector<std::string>& libraries, const std::string& nearest) {
+  const auto depth = [](const fs::path& file) { return std::distance(file.begin(), file.end()); };
+  Json::Array as_near;
+  for (const std::string& library : libraries)
+    if (depth(library) == depth(nearest))
+      as_near.push_back(Json::object({{"library", path_text(fs::path(library).filename())}}));
+  if (as_near.size() > 1) throw Refusal{Ambiguous("library", "", std::move(as_near), kWhichLibraryHint).answer()};
+}
+
 }  // namespace
 
 StagedBundle::StagedBundle(OsHost& os, const Json& args) {
@@ -104,6 +118,7 @@ void StagedBundle::take_zip(OsHost& os, const std::string& zip) {
   scan_ = lbr::lbr_scan_bundle_dir(path_text(unpacked_.path));
   if (!scan_.primary_library) refuse("no_lbr", "No .lbr in the bundle", kNoLibraryHint);
   library_file_ = *scan_.primary_library;
+  refuse_several_libraries(scan_.libraries, library_file_);
 }
 
 void StagedBundle::take_library(OsHost& os, const std::string& library) {

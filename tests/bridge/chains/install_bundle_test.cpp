@@ -73,6 +73,13 @@ TEST_F(install_library_bundle, RefusesABadZipAndLeavesNothingBehind) {
   }
 }
 
+TEST_F(install_library_bundle, AsksWhichOfSeveralLibrariesIsMeant) {
+  const Json reply = install_zip({{"A.lbr", kLibrary}, {"B.lbr", kLibrary}, {"old/C.lbr", kLibrary}});
+  EXPECT_EQ(reply["errorCode"], Json("ambiguous_library")) << reply;
+  EXPECT_EQ(reply["candidates"].size(), 2);
+  EXPECT_FALSE(fs::exists(installed));
+}
+
 TEST_F(install_library_bundle, RefusesBadArguments) {
   const std::string huge = staged("huge.zip", ""), library = staged("Lib.lbr", kLibrary);
   fs::resize_file(huge, (256 << 20) + 1);
