@@ -51,10 +51,10 @@ Json send(const Json& args, HandlerContext& context) {
   return with_timing(context.addin(context.verb, with_whole_paths(args)), context);
 }
 
-/// A caller's script may close anybody's document, as the program's own ones don't.
-Json run_script(const Json& args, HandlerContext& context) {
+/// A caller's own commands may change or close anybody's document, as the program's don't: the add-in is careful then.
+Json send_callers(const Json& args, HandlerContext& context) {
   Json marked = args;
-  marked.set("leavesCopies", true);
+  marked.set("fromCaller", true);
   return send(marked, context);
 }
 
@@ -119,7 +119,7 @@ VerbTable addin_verbs() {
       {.name = "close_document", .handler = send, .turn = Turn::changes},
       {.name = "create_cloud_folder", .handler = send},
       {.name = "detect_layers", .handler = send, .turn = Turn::reads},
-      {.name = "electron_run", .handler = send, .turn = Turn::changes},
+      {.name = "electron_run", .handler = send_callers, .turn = Turn::changes},
       {.name = "electron_select", .handler = send, .turn = Turn::reads},
       {.name = "electron_zoom", .handler = send, .turn = Turn::reads},
       {.name = "execute_text_command", .handler = send, .turn = Turn::changes},
@@ -143,7 +143,7 @@ VerbTable addin_verbs() {
       {.name = "open_by_urn", .handler = send},
       {.name = "open_design", .handler = open_local_file},
       {.name = "open_schematic", .handler = open_local_file},
-      {.name = "run_modeling_script", .handler = run_script, .turn = Turn::changes},
+      {.name = "run_modeling_script", .handler = send_callers, .turn = Turn::changes},
       {.name = "save_to_cloud", .handler = send, .turn = Turn::changes},
       {.name = "search_cloud_files", .handler = send},
       {.name = "show_2d_board", .handler = show_design, .owner = "addinOwner"},

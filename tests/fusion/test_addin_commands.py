@@ -167,7 +167,7 @@ class Documents(CommandsTest):
                 lines = [json.loads(line) for line in (rescued / "actions.jsonl").open()] if copies else []
                 self.assertEqual([line["files"] for line in lines], [1] * len(copies))
         self.open("amp.brd", BOARD_FILE)
-        self.ask("run_modeling_script", script="app.activeDocument.close(False)", leavesCopies=True)
+        self.ask("run_modeling_script", script="app.activeDocument.close(False)", fromCaller=True)
         self.assertEqual(len(list(rescued.glob("*/amp.fbrd"))), 1, "a caller's script closes documents too")
         shutil.rmtree(rescued, ignore_errors=True)
         rescued.write_text("a file where the folder belongs")
@@ -616,6 +616,20 @@ class Electronics(CommandsTest):
             self.assertEqual(self.ask("electron_select", names=["R1", "R2"])["selected"], ["R1", "R2"])
         typed.assert_called_with("Electron.run SHOW 'R1' 'R2'")
         self.assertEqual(self.ask("electron_zoom", factor=2, steps=3)["frames"], 3)
+
+    def test_a_caller_names_the_persons_design_that_he_changes(self):
+        self.open_by_hand("his.sch", SCHEMATIC_FILE)
+        cases = [
+            ("WINDOW FIT; disp ALL", {}, None),
+            ("WINDOW FIT; DELETE 'R1';", {}, "document_not_named"),
+            ("VALUE 'R1' '2k';", {"expectDocument": "his"}, None),
+        ]
+        for command, names, code in cases:
+            with self.subTest(command):
+                answer = self.run_command("electron_run", command=command, fromCaller=True, **names)
+                self.assertEqual(answer.get("errorCode"), code)
+        self.open("ours.sch", SCHEMATIC_FILE)
+        self.ask("electron_run", command="VALUE 'R1' '2k';", fromCaller=True)
 
     def test_a_failed_command_leaves_the_users_questions_alone(self):
         self.open("amp.sch", SCHEMATIC_FILE)

@@ -5,6 +5,8 @@ import os
 from . import documents
 from .replies import CommandFailed
 
+# These leave the design as it is.
+LOOKS = ("DISPLAY", "DRC", "EDIT", "ERC", "EXPORT", "GRID", "INFO", "RATSNEST", "SHOW", "WINDOW")
 # Without a position these wait for a click of the mouse, and the editor with them.
 NEED_A_POSITION = """
     ADD ARC BUS CIRCLE COPY HOLE INVOKE JUNCTION LABEL MOVE NET PAD PASTE PIN POLYGON RECT ROUTE SMD TEXT VIA WIRE
@@ -44,6 +46,12 @@ def waits_for_mouse(line):
         if name in NEED_A_POSITION and "(" not in command:
             return command
     return None
+
+
+def changes_design(line):
+    """Whether any of its commands does more than look. They may be shortened."""
+    names = [command.split(" ", 1)[0].upper() for command in commands_of(line)]
+    return not all(len(name) > 2 and any(look.startswith(name) for look in LOOKS) for name in names)
 
 
 def commands_of(line):

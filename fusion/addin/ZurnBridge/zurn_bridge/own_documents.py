@@ -36,7 +36,7 @@ def noting_own(app):
 
 
 def own_in_front(app):
-    """For closing, saving and renaming where no document is named: what a person has opened must be named.
+    """For closing, saving, renaming and typing where no document is named: what a person has opened must be named.
 
     A step that has looked for its verb's design means that, whatever the user has brought to the front since.
     """

@@ -4,13 +4,14 @@
                      documentName? (else the design in front) -> activeDocument, documentId, activeWorkspace,
                      productType, openedIds? of the views that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
-                     documentId? of one that comes forward and stays there -> output
+                     documentId? of one that comes forward and stays there; fromCaller? true: a person's design is
+                     only changed when it is named -> output
     electron_select  names: parts or nets to point out to the user, expectDocument? to bring forward -> selected
     electron_zoom    fit true; or factor (1.6; above 1 comes closer), steps (14), expectDocument? to bring forward
                      -> frames
 """
 
-from .. import arguments, as_opened, clock, designs, documents, editor
+from .. import arguments, as_opened, clock, designs, documents, editor, own_documents
 from ..replies import CommandFailed, success
 
 FRAME_SECONDS = 0.03
@@ -52,6 +53,9 @@ def electron_run(app, args):
         )
     with documents.meant_in_front(app, args, EDITORS):
         editor.require_editor(app)
+        is_named = args.get("expectDocument") or args.get("documentId")
+        if args.get("fromCaller") is True and not is_named and editor.changes_design(line):
+            own_documents.own_in_front(app)
         return success({"output": editor.run(app, line, confirm) or ""})
 
 

@@ -3,7 +3,7 @@
     run_modeling_script   script, expectDocument? that it is meant for -> result: what the script left in its variable
                           `result`; beside data: output, the text that it printed. An exception: error, exception,
                           traceback, output. ownStepIn? (a documentId): the script is the program's own step in its
-                          scratch, and no work. leavesCopies? true: the script is a caller's, and what it closes
+                          scratch, and no work. fromCaller? true: what the script closes
                           unsaved leaves a copy
     execute_text_command  command, expectDocument? that it is meant for, opens? (see as_opened.py) -> output: the text
                           that Fusion answered
@@ -29,7 +29,7 @@ CLOSES_DOCUMENTS = re.compile(r"\.close\s*\(\s*[^)\s]")
 def run_modeling_script(app, args):
     script = arguments.text(args, "script")
     if not args.get("ownStepIn"):
-        may_close = args.get("leavesCopies") is True and CLOSES_DOCUMENTS.search(script)
+        may_close = args.get("fromCaller") is True and CLOSES_DOCUMENTS.search(script)
         with closing.leaving_copies(app, documents.open_tabs(app) if may_close else []):
             return run(app, script)
     with as_opened.own_step(app, documents.identified(app, args["ownStepIn"])):
