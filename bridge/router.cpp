@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "bridge/accepted_args.h"
+#include "bridge/common/bound_steps.h"
 #include "bridge/finish_reply.h"
 #include "bridge/standard_verbs.h"
 #include "bridge/verbs.h"
@@ -83,20 +84,6 @@ Json editor_busy(const HandlerContext& context) {
                  {{"busyCommand", work}, {"elapsedSeconds", elapsed}, {"retryAfterSeconds", left}});
 }
 
-/// All that the verb does in Fusion goes to the same documents.
-class BoundSteps {
- public:
-  BoundSteps(HandlerContext& context, bool keeps_tab, const Json& args) : context_(context) {
-    context.begin_steps(keeps_tab, args["expectDocument"]);
-  }
-  ~BoundSteps() { context_.end_steps(); }
-  BoundSteps(const BoundSteps&) = delete;
-  BoundSteps& operator=(const BoundSteps&) = delete;
-
- private:
-  HandlerContext& context_;
-};
-
 /// Whether the verb goes to what is in front, since its caller names neither a document nor a file.
 bool means_what_is_in_front(const Json& args) {
   return std::ranges::none_of(args.members(), [](const Json::Member& member) {
@@ -115,7 +102,7 @@ Json in_its_turn(const Verb& verb, const Json& args, HandlerContext& context) {
     turn.emplace(verb.name, use, patience(verb.name, context));
     if (!turn->is_taken()) return editor_busy(context);
   }
-  const BoundSteps steps(context, verb.turn == Turn::keeps, args);
+  const BoundSteps steps(context, verb.turn == Turn::keeps, args["expectDocument"]);
   return verb.handler(args, context);
 }
 

@@ -6,6 +6,9 @@
 #include <optional>
 #include <thread>
 
+#include "bridge/common/bound_steps.h"
+#include "bridge/common/open_designs.h"
+#include "bridge/common/refusal.h"
 #include "bridge/exports/glb/optimized_glb.h"
 #include "core/base/arguments.h"
 #include "core/base/json_copy.h"
@@ -94,7 +97,11 @@ Json finish_conversion(HandlerContext& context, const Json& exported) {
 /// The answer that ends the job.
 Json run_export(HandlerContext context, const std::string& id, const Json& args) {
   context.host().keep_fusion_in_background(kBackgroundSeconds, false);
-  Json exported = handle_export_optimized_glb(args, context);
+  Json exported;
+  {
+    const BoundSteps steps(context, true, args["expectDocument"]);
+    exported = handle_export_optimized_glb(args, context);
+  }
   jobs().change(id, [&](GlbJob& job) {
     job.job_id = exported["jobId"].as_text();
     if (exported["pending"].is_true()) job.phase = "optimizing";
@@ -103,6 +110,16 @@ Json run_export(HandlerContext context, const std::string& id, const Json& args)
   Json fetched = finish_conversion(context, exported);
   copy_known(exported, kExportKeys, fetched);
   return fetched;
+}
+
+/// What the caller means now: the user may be elsewhere when the job begins.
+Json meant_document(HandlerContext& context, const Json& args) {
+  if (context.fusion_pids().empty()) return args["expectDocument"];  // starting it takes longer than an answer may
+  if (args["expectDocument"].is_null()) return context.addin("get_app_state")["data"]["documentId"];
+  const Json asked = docs_script_call(context, "asked_design", args);
+  if (asked.contains("candidates")) throw Refusal{asked};
+  // A 3D design by itself is none of electronics; what isn't open fails the job.
+  return asked["success"].is_true() ? asked["documentId"] : args["expectDocument"];
 }
 
 void glb_export_job_run(HandlerContext context, const std::string& id, const Json& args) {
@@ -123,6 +140,7 @@ void glb_export_job_run(HandlerContext context, const std::string& id, const Jso
 Json start_glb_job(HandlerContext& context, const Json& args) {
   Json prepared = args;
   prepared.erase("async");
+  prepared.set("expectDocument", meant_document(context, args));
   if (!prepared.contains("wait")) prepared.set("wait", kWaitSeconds);
   const std::string id = jobs().add();
   std::thread(glb_export_job_run, HandlerContext(context.program_pointer(), context.caller()), id, prepared).detach();

@@ -1,5 +1,6 @@
 // Verbs that export the board design in front as an optimised GLB model.
 
+#include "bridge/common/refusal.h"
 #include "bridge/exports/glb/glb_jobs.h"
 #include "bridge/exports/glb/glb_sources.h"
 #include "bridge/exports/glb/optimized_glb.h"
@@ -21,7 +22,7 @@ Json fetch_optimized_glb(const Json& args, HandlerContext& context) {
 
 VerbTable glb_verbs() {
   return {
-      {.name = "export_optimized_glb", .handler = export_optimized_glb, .turn = Turn::keeps},
+      {.name = "export_optimized_glb", .handler = refuses<export_optimized_glb>, .turn = Turn::keeps},
       {.name = "fetch_optimized_glb", .handler = fetch_optimized_glb},
   };
 }

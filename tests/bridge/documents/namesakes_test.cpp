@@ -2,6 +2,7 @@
 // when it gets the name.
 
 #include "core/base/text.h"
+#include "core/system/clock.h"
 #include "tests/bridge/open_design.h"
 
 namespace {
@@ -97,6 +98,20 @@ TEST_F(Namesakes, KeepTheirGerbersInOneFolder) {
   EXPECT_EQ(run("export_gerbers", R"({"outputDir": "{}"})", other_board)["errorCode"], Json("file_of_another_design"));
   EXPECT_EQ(read_file(zip).text, written);
   EXPECT_TRUE(run("export_gerbers", R"({"outputDir": "{}"})", board)["success"].is_true()) << "its own is replaced";
+}
+
+TEST_F(Namesakes, AreExportedInTheBackgroundAsTheyWereMeant) {
+  const char* args = R"({"outputPath": "{}/model.glb", "async": true, "gerbers": false, "silkscreen": false})";
+  const Json started = run("export_optimized_glb", args, board);
+  Json status = started;
+  while (!status["done"].is_true() && status["success"].is_true()) {
+    sleep_secs(1);
+    status = program.run("fetch_optimized_glb", Json::object({{"exportId", started["exportId"]}}));
+  }
+  EXPECT_EQ(status["phase"], Json("complete")) << status;
+  EXPECT_TRUE(contains(read_file(fusion.home() / "out" / "model.brd").text, "U1")) << "that of the board in front";
+  if (!fusion.has_company())
+    EXPECT_EQ(run("export_optimized_glb", args, "amp")["errorCode"], Json("ambiguous_document"));
 }
 
 TEST_F(Namesakes, APlanSaysForWhichBoardItIs) {
