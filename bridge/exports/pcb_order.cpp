@@ -41,6 +41,8 @@ constexpr std::string_view kNumbersHint =
     "written into the bill itself stay in a copy when it is made anew: order with that one, and pass lcscMissing [].";
 constexpr std::string_view kNeedsPanel =
     "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one takes it only in a panel";
+constexpr std::string_view kNoService =
+    "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one lacks {}";
 constexpr std::string_view kPanelHint = "fusion_panelize makes the panel: order that one.";
 constexpr std::string_view kHeavyCopper =
     "The outer copper is {} oz: heavier copper needs wider tracks and gaps than those that were checked";
@@ -124,24 +126,27 @@ Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
   Json assembly = handle_native_check("assembly_check", args, context);
   if (!assembly["service"].is_null()) return assembly;
   if (assembly["success"].is_false()) issues.add("assembly_check", assembly["error"]);
-  const auto broken = [](const Json& service) {
-    Json::Array rules = service["rules"].items();
-    std::erase_if(rules, [](const Json& rule) { return !rule["ok"].is_false(); });
-    return rules;
-  };
-  // Of the two services, the one that lacks less: the other one's rules need not be kept.
-  const Json::Array economic = broken(assembly["economic"]), standard = broken(assembly["standard"]);
   const auto is_about_numbers = [](const Json& rule) { return contains(rule["rule"].as_text(), "LCSC"); };
-  if (assembly["panelHelps"].is_true()) {
-    std::vector<std::string> why;
-    for (const Json& rule : economic)
-      if (!is_about_numbers(rule)) why.push_back(rule["detail"].as_text());
-    issues.add("assembly_check", fill(kNeedsPanel, {join(why, "; ")}), kPanelHint);
+  const auto broken = [&](const Json& service) {
+    std::vector<std::string> details;
+    for (const Json& rule : service["rules"].items())
+      if (rule["ok"].is_false() && !is_about_numbers(rule))
+        details.push_back(fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}));
+    return details;
+  };
+  // The Economic service has no way round its rules. What the Standard one lacks, a board can be given.
+  const std::vector<std::string> economic = broken(assembly["economic"]), standard = broken(assembly["standard"]);
+  if (!economic.empty()) {
+    const std::string why = join(economic, "; ");
+    if (assembly["panelHelps"].is_true())
+      issues.add("assembly_check", fill(kNeedsPanel, {why}), kPanelHint);
+    else if (!standard.empty())
+      issues.add("assembly_check", fill(kNoService, {why, join(standard, "; ")}));
   }
-  for (const Json& rule : standard.size() < economic.size() ? standard : economic)
-    if (!assembly["panelHelps"].is_true() || is_about_numbers(rule))
+  for (const Json& rule : assembly["economic"]["rules"].items())
+    if (rule["ok"].is_false() && is_about_numbers(rule))
       issues.add("assembly_check", fill("{}: {}", {text_member(rule, "rule", "?"), rule["detail"].as_text()}),
-                 is_about_numbers(rule) ? Json(kNumbersHint) : Json());
+                 kNumbersHint);
   return assembly;
 }
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kMostParts = 5000;
 constexpr const char* kWithoutSchematic =
-    "The bill was made without a schematic. What only that tells, such as values and order numbers, is missing: ";
+    "The bill was made without a schematic. What only that tells, such as an order number, isn't in it: ";
 
 // The parts
 

@@ -211,8 +211,9 @@ Json disputed_numbers(const std::vector<BomRecord>& records) {
     BomRecord on_board;
     on_board.params = record->board_params;
     for (const OrderNumber& number : kOrderNumbers) {
+      if (number.names.data() == kManufacturerNames) continue;  // one may have many names
       const std::string sheets = record->param(number.names), boards = on_board.param(number.names);
-      if (boards.empty() || ascii_iequals(sheets, boards)) continue;
+      if (sheets.empty() || boards.empty() || ascii_iequals(sheets, boards)) continue;
       found.push_back(Json::object(
           {{"ref", record->designator}, {"number", number.member}, {"schematic", sheets}, {"board", boards}}));
     }
