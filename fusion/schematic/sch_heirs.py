@@ -11,12 +11,12 @@ class Heirs(NamedTuple):
     without: list  # the old pins whose nets no new pin gets
 
 
-def heirs(old, new, same_component):
+def heirs(old, new, same_component, connectors=False):
     """`old` and `new` are the pins of both parts, rows with `pin` and `number` (their pads), the old ones with `net`.
 
     By their names, when the new part has all those that are wired. Mere numbers are names within one component only:
     its pin 1 is pin 1 on whichever pad. Else by their pads, if the names bear that out; if not, only what has a name
-    in both is sure.
+    in both is sure. Of two connectors, one may have more contacts.
     """
     by_name = {pin["pin"]: _of_one_name(pin, old) for pin in new}
     by_pad = {pin["pin"]: [other for other in old if _pads(other) & _pads(pin)] for pin in new}
@@ -24,22 +24,23 @@ def heirs(old, new, same_component):
     meet = [pin for pin in wired if any(pin in found for found in by_name.values())]
     if len(meet) == len(wired) and (same_component or not all(map(_is_number, wired))):
         return _heirs("name", by_name, wired)
-    if _pads_hold(old, new, by_pad):
+    if _pads_hold(old, new, by_pad, connectors):
         return _heirs("number", by_pad, wired)
     return _heirs("name", {pin["pin"]: [] if _is_number(pin) else by_name[pin["pin"]] for pin in new}, wired)
 
 
-def _pads_hold(old, new, by_pad):
+def _pads_hold(old, new, by_pad, connectors):
     """Whether a pad's number means the same on both parts.
 
     Each pin that has its like on the old part must have it on that pad, and a third of the pins must have one: grounds
     meet by chance. Mere numbers tell nothing, and count between parts with the same pads: pad 2 of a crystal with four
-    is its ground.
+    is its ground. Connectors count their contacts from the same end.
     """
     alike = {pin["pin"]: _alike(pin, old) for pin in new}
     held = [any(other in by_pad[pin] for other in found) for pin, found in alike.items() if found]
     if all(map(_is_number, old)) or all(map(_is_number, new)):
-        return all(held) and set().union(*map(_pads, old)) == set().union(*map(_pads, new))
+        before, now = (set().union(*map(_pads, pins)) for pins in (old, new))
+        return all(held) and (before == now or connectors and (before < now or now < before))
     return all(held) and 3 * len(held) >= len(new)
 
 

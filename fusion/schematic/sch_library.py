@@ -104,6 +104,11 @@ class Lib:
         """The part's value; without one, component and device, as Fusion calls it on the board and in its bill."""
         return part.get("value") or self.product_name(part)
 
+    def given_value(self, part):
+        """The part's value, or "" for the name that stands for none."""
+        value = part.get("value", "")
+        return "" if value == self.product_name(part) else value
+
     def product_name(self, part):
         return full_device_name(*(part.get(key) or "" for key in ("deviceset", "device", "technology")))
 

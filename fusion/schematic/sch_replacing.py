@@ -33,7 +33,10 @@ def sch_swap_part(edit, args):
             "a multi-gate device: replace it gate by gate in Fusion, or place the new part and delete the old",
         )
     old = [pin for pin in edit.sheet.pins if pin["ref"] == name]
-    found = heirs(old, device.pins(), same_component=device.name == part.get("deviceset"))
+    are_connectors = all(
+        one is not None and one.get("prefix") in _CONNECTORS for one in (lib.deviceset(part), device.deviceset)
+    )
+    found = heirs(old, device.pins(), device.name == part.get("deviceset"), are_connectors)
     if found.without and lib.is_supply(part):
         sfail("not_supported", f"{name} names its net: delete it, and place {device.name} there")
     due, kept = _attributes_due(lib, part, device.product, value, names_of(args.get("keepParams")))
@@ -61,6 +64,7 @@ def sch_swap_part(edit, args):
     return edit.reply(**answer, **_connections(name, old, found, pins), wiresCut=cut, _hint=_HINT)
 
 
+_CONNECTORS = ("J", "JP", "CN", "CON")  # prefixes; X is a crystal's, too
 _PART_KEYS = ("deviceset", "device", "library", "value")
 _HINT = (
     "Fusion updates the board footprint with the part. The part has its new product's value and order numbers, but for "
@@ -82,7 +86,7 @@ def _part_on_sheet(edit, wanted):
 
 def _value_that_stays(lib, part, device):
     """What somebody called the part says what it is to do, where the new product has no value of its own."""
-    value = part.get("value", "")
+    value = lib.given_value(part)
     is_products_own = value == lib.product_attributes(part).get("VALUE")
     same_component = device.name == part.get("deviceset")
     return "" if is_products_own or device.product.value or not (device.is_generic or same_component) else value

@@ -86,10 +86,13 @@ class Heirs(unittest.TestCase):
             ("one whose pads tell", "1 2", "1=VCC 2=GND", "- -"),
             ("a crystal with grounded corners", "1 2", "1 2 3 4", "- - - -"),
             ("and one without", "1 2 3 4", "A B", "- -"),
+            ("a header with one contact more", "1 2 3", "1 2 3 4", "1 2 3 -"),
+            ("a header with one less", "1 2 3 4", "1 2 3", "1 2 3"),
+            ("a header that is counted from the other end", "1=3 2=2 3=1", "1 2 3 4", "- - - -"),
         ]
         for name, old, new, expected in cases:
             with self.subTest(name):
-                found = module["heirs"](pins(old), pins(new), same_component=False)
+                found = module["heirs"](pins(old), pins(new), same_component=False, connectors="header" in name)
                 self.assertEqual(" ".join(net or "-" for net in found.nets.values()), expected)
 
 
@@ -163,6 +166,9 @@ class Regulators(ProductsTest):
                 args = {"library": "supplies", "symbol": "REG", "designator": "U9", **args}
                 answer = self.verb("sch_swap_part", **args)
                 self.assertEqual((self.bought_as("U9"), answer["kept"]), ((value, bought_as), kept))
+        for device in ("78L05D", "78M05D"):  # without a value of its own, a part is called by its product
+            answer = self.verb("sch_swap_part", library="supplies", symbol="78*05?", designator="U9", device=device)
+            self.assertEqual((self.part("U9")["comment"], answer["kept"]), (device, {}))
         generic = {"library": "parts", "symbol": "R", "designator": "R2"}
         self.assertEqual(self.verb("sch_swap_part", **generic)["kept"], {"value": "22k"})
 
