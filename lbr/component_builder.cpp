@@ -70,12 +70,37 @@ void refuse_number_for_several(LbrElement& component, const LbrParameters& param
   the_device(component, fill("{} of {}", {number->first, lbr_name(component)}), devices);
 }
 
+/// Gives them to the device. Another number of the maker's is another product: what shops call the old one is emptied,
+/// unless it is given as well, and goes to `dropped`.
+void give_params(LbrElement& library, const LbrElement& component, LbrElement& device, LbrParameters params,
+                 Json& dropped) {
+  Json has = Json::array();
+  lbr_collect_params(lbr_technologies(component, device), has);
+  const LbrParameters wanted = params;
+  const auto given = [&](const Json& old) {
+    return std::ranges::find(wanted, upper(old["name"].as_text()), &LbrParameters::value_type::first);
+  };
+  const bool is_another = std::ranges::any_of(has.items(), [&](const Json& old) {
+    const auto now = given(old);
+    return lbr_is_makers_number(old["name"].as_text()) && !old["value"].as_text().empty() && now != wanted.end() &&
+           !now->second.empty() && now->second != old["value"].as_text();
+  });
+  if (is_another)
+    for (const Json& old : has.items()) {
+      const std::string name = old["name"].as_text();
+      if (!lbr_is_shops_number(name) || old["value"].as_text().empty() || given(old) != wanted.end()) continue;
+      dropped.set(name, old["value"]);
+      params.emplace_back(name, "");
+    }
+  lbr_set_parameters(library, device, params);
+}
+
 /// Answers how many were set: none on a component without `devices`.
-std::size_t set_params(LbrElement& library, LbrElement& component, const LbrParameters& params) {
+std::size_t set_params(LbrElement& library, LbrElement& component, const LbrParameters& params, Json& dropped) {
   LbrElement* devices = lbr_find_child(component.children, "devices");
   if (!devices) return 0;
   if (devices->children.empty()) devices->children.push_back(lbr_element_with_attrs("device", {{"name", ""}}));
-  for (LbrElement& device : lbr_children(*devices, "device")) lbr_set_parameters(library, device, params);
+  for (LbrElement& device : lbr_children(*devices, "device")) give_params(library, component, device, params, dropped);
   lbr_replace_inherited(component, params);
   return params.size();
 }
@@ -126,13 +151,16 @@ LbrElement* lbr_device_on(LbrElement& component, std::string_view footprint, con
   return device ? *device : nullptr;
 }
 
-std::size_t lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
-                                     const std::vector<std::string>& footprints) {
+Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
+                              const std::vector<std::string>& footprints) {
   const LbrParameters params = read_params(request);
-  if (params.empty()) return 0;
+  Json set = Json::object({{"params", params.size()}}), dropped = Json::object({});
+  if (params.empty()) return set;
   for (const std::string& footprint : footprints)
-    if (LbrElement* device = lbr_device_on(component, footprint)) lbr_set_parameters(library, *device, params);
-  return params.size();
+    if (LbrElement* device = lbr_device_on(component, footprint))
+      give_params(library, component, *device, params, dropped);
+  if (!dropped.members().empty()) set.set("numbersDropped", dropped);
+  return set;
 }
 
 Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) {
@@ -147,9 +175,11 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
   LbrElement& component = request.symbol ? lbr_find_component(root, *request.symbol) : only_component(library);
   const LbrParameters params = read_params(request);
   Json made = Json::object({{"component", lbr_name(component)}, {"paramsSet", params.size()}, {"footprint", nullptr}});
+  Json dropped = Json::object({});
   if (!package) {
     refuse_number_for_several(component, params);
-    made.set("paramsSet", set_params(library, component, params));
+    made.set("paramsSet", set_params(library, component, params, dropped));
+    if (!dropped.members().empty()) made.set("numbersDropped", dropped);
     return made;
   }
   made.set("footprint", lbr_name(*package));
@@ -163,7 +193,8 @@ Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request) 
     made.set("joined", lbr_put_on_footprint(*device, *package, std::move(joining)));
   }
   // Another footprint has another part number.
-  lbr_set_parameters(library, *device, params);
+  give_params(library, component, *device, params, dropped);
+  if (!dropped.members().empty()) made.set("numbersDropped", dropped);
   return made;
 }
 

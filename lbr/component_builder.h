@@ -23,14 +23,15 @@ struct LbrComponentRequest {
 
 /// Gives the attributes to the component's device on the footprint, which is made when there is none. Without a
 /// footprint, every device gets them; an order number is refused where there are several. Answers {component,
-/// paramsSet, footprint}, and `joined` as `lbr_put_on_footprint` tells it when pins were joined. Throws LbrError and
-/// Ambiguous; the tree may then be half changed.
+/// paramsSet, footprint, numbersDropped?}, and `joined` as `lbr_put_on_footprint` tells it when pins were joined. The
+/// numbers dropped are shops' for a product whose maker's number has been replaced. Throws LbrError and Ambiguous; the
+/// tree may then be half changed.
 Json lbr_create_component(LbrElement& root, const LbrComponentRequest& request);
 
 /// Sets params and comment of the request on the component's devices on these footprints, in any letter case. Answers
-/// how many there are. Throws Ambiguous when one of them holds several products.
-std::size_t lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
-                                     const std::vector<std::string>& footprints);
+/// {params: how many there are, numbersDropped?}. Throws Ambiguous when one of them holds several products.
+Json lbr_set_footprint_params(LbrElement& library, LbrElement& component, const LbrComponentRequest& request,
+                              const std::vector<std::string>& footprints);
 
 /// The component's device on that footprint, null without one. `name` is the device's own, which may be empty. Several
 /// are products of their own, with other ratings and order numbers: Ambiguous lists them.

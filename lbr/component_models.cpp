@@ -150,15 +150,17 @@ Json lbr_add_models(LbrElement& root, std::string_view component_name, const std
     (is_attached ? already_attached : added).push_back(model.name);
     footprints.push_back(model.name);
   }
-  const std::size_t params_set =
+  const Json set =
       lbr_set_footprint_params(lbr_library_elem(root), component, {{}, extras.params, extras.comment, {}}, footprints);
   if (!extras.description.empty()) lbr_set_description(component, extras.description);
-  return Json::object({{"libref", stored_name},
-                       {"models", count_models(component)},
-                       {"added", added},
-                       {"alreadyAttached", already_attached},
-                       {"params", params_set},
-                       {"joined", joined}});
+  Json answer = Json::object({{"libref", stored_name},
+                              {"models", count_models(component)},
+                              {"added", added},
+                              {"alreadyAttached", already_attached},
+                              {"params", set["params"]},
+                              {"joined", joined}});
+  if (set.contains("numbersDropped")) answer.set("numbersDropped", set["numbersDropped"]);
+  return answer;
 }
 
 }  // namespace lbr

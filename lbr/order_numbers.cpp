@@ -1,22 +1,38 @@
 #include "lbr/order_numbers.h"
 
 #include <algorithm>
+#include <span>
 #include <string>
 
 #include "core/base/text.h"
 
 namespace lbr {
 
-bool lbr_is_order_number(std::string_view attribute) {
-  constexpr std::string_view kWords[] = {"ARROW", "DIGI", "DIGIKEY",      "DIST",      "FARNELL",    "JLC", "JLCPCB",
-                                         "LCSC",  "MANU", "MANUFACTURER", "MF",        "MFG",        "MFR", "MOUSER",
-                                         "MP",    "MPN",  "NEWARK",       "PART",      "PARTNUMBER", "PN",  "PROD",
-                                         "SF",    "SKU",  "STORE",        "STOREFRONT"};
+namespace {
+
+constexpr std::string_view kShops[] = {"ARROW",  "DIGI",   "DIGIKEY", "DIST", "FARNELL", "JLC",   "JLCPCB",    "LCSC",
+                                       "MOUSER", "NEWARK", "PROD",    "SF",   "SKU",     "STORE", "STOREFRONT"};
+constexpr std::string_view kMakersNumbers[] = {"MP", "MPN", "PART", "PARTNUMBER", "PN"};
+constexpr std::string_view kMakers[] = {"MANU", "MANUFACTURER", "MF", "MFG", "MFR"};
+
+bool has_word(std::string_view attribute, std::span<const std::string_view> wanted) {
   std::string words = upper(attribute);
   for (char& letter : words)
     if ((letter < 'A' || letter > 'Z') && (letter < '0' || letter > '9')) letter = ' ';
   return std::ranges::any_of(split_words(words),
-                             [&](const std::string& word) { return std::ranges::count(kWords, word) > 0; });
+                             [&](const std::string& word) { return std::ranges::count(wanted, word) > 0; });
+}
+
+}  // namespace
+
+bool lbr_is_order_number(std::string_view attribute) {
+  return has_word(attribute, kShops) || has_word(attribute, kMakersNumbers) || has_word(attribute, kMakers);
+}
+
+bool lbr_is_shops_number(std::string_view attribute) { return has_word(attribute, kShops); }
+
+bool lbr_is_makers_number(std::string_view attribute) {
+  return has_word(attribute, kMakersNumbers) && !has_word(attribute, kShops);
 }
 
 }  // namespace lbr

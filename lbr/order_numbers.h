@@ -9,4 +9,8 @@ namespace lbr {
 /// schematic, sch_products.py has the same list; a test holds the two against each other.
 bool lbr_is_order_number(std::string_view attribute);
 
+/// Which of them a shop gives, as LCSC, and which the maker, as MPN.
+bool lbr_is_shops_number(std::string_view attribute);
+bool lbr_is_makers_number(std::string_view attribute);
+
 }  // namespace lbr

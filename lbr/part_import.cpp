@@ -195,8 +195,7 @@ void set_params(LbrElement& root, const std::string& component, const Json& args
                                    {component, join(footprints, ", ")}));
     footprints.emplace_back();  // a device that still waits for its footprint
   }
-  const std::size_t params_set = lbr_set_footprint_params(lbr_library_elem(root), element, request, footprints);
-  report.member("steps").push_back(Json::object({{"params", params_set}}));
+  report.member("steps").push_back(lbr_set_footprint_params(lbr_library_elem(root), element, request, footprints));
 }
 
 void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::string>& old_pads, const Json& args,

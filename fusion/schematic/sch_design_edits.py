@@ -1,7 +1,7 @@
 """Edits of the schematic as a whole, and of what its parts are called in a bill of materials.
 
   doc_params     set? {name: value} -> params [{name, value}], set
-  sheet_params   designators, params {name: value} (or NAME=value;...) -> updated, sheets
+  sheet_params   designators, params {name: value} (or NAME=value;...) -> updated, sheets, orderedAnew?
   sch_create     adds the next sheet -> page, created
   variants       -> variants [{name, current, notFitted, alternates}]
 """
@@ -10,7 +10,7 @@ from editor_lines import confirmed, quoted
 from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
-from sch_products import attribute_command
+from sch_products import attribute_command, shops_numbers_lost
 from sch_reading import sfail
 from sch_sheet import Sheet, sheets_with
 from sch_sheet_reads import PAGE_KEYS
@@ -65,17 +65,24 @@ def sheet_params(edit, args):
     missing = [name for name in names if name not in edit.before.lib.parts]
     if missing:
         sfail("designator_not_found", f"{', '.join(missing)} isn't in the schematic: no part was changed")
+    due, lost = {}, []
+    for part in names:
+        numbers = shops_numbers_lost(edit.before.lib.attributes(edit.before.lib.parts[part]), wanted)
+        due[part] = {**wanted, **dict.fromkeys(numbers, "")}
+        if numbers:
+            lost.append({"designator": part, "numbersDropped": numbers})
     edit.commands = [
-        attribute_command(quoted(part), name, value) for part in names for name, value in wanted.items()
+        attribute_command(quoted(part), name, value) for part in names for name, value in due[part].items()
     ]
+    told = {"orderedAnew": lost, "_hint": _ORDERED_ANEW} if lost else {}
     if edit.dry_run:
-        return edit.plan(updated=names)
+        return edit.plan(updated=names, **told)
     edit.run()
     lib = edit.after.lib
     wrong = [
         f"{part}.{name}"
         for part in names
-        for name, value in wanted.items()
+        for name, value in due[part].items()
         if lib.attributes(lib.parts[part]).get(name) != value
     ]
     if wrong:
@@ -87,7 +94,13 @@ def sheet_params(edit, args):
         {"sheet": number, "designators": parts, "paramsSet": len(parts) * len(wanted)}
         for number, parts in by_sheet.items()
     ]
-    return edit.reply(updated=names, sheets=done)
+    return edit.reply(updated=names, sheets=done, **told)
+
+
+_ORDERED_ANEW = (
+    "orderedAnew: numbersDropped are a shop's, and buy what the maker's old number stood for. Pass those of the new "
+    "product as well."
+)
 
 
 # Sheets

@@ -14,10 +14,11 @@ from sch_library import attributes_of, full_device_name
 from sch_reading import sfail
 
 # An attribute with one of these words in its name is what a part is ordered by, or who makes or sells it.
-_ORDERING = set(
-    "ARROW DIGI DIGIKEY DIST FARNELL JLC JLCPCB LCSC MANU MANUFACTURER MF MFG MFR MOUSER MP MPN NEWARK PART PARTNUMBER "
-    "PN PROD SF SKU STORE STOREFRONT".split()
-)
+_SHOPS = set("ARROW DIGI DIGIKEY DIST FARNELL JLC JLCPCB LCSC MOUSER NEWARK PROD SF SKU STORE STOREFRONT".split())
+_MAKERS_NUMBERS = set("MP MPN PART PARTNUMBER PN".split())
+_ORDERING = _SHOPS | _MAKERS_NUMBERS | set("MANU MANUFACTURER MF MFG MFR".split())
+# Of a component that is called by its value, as 10KOHM and 0.1UF are.
+_QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(OHM|F|H)(?![A-Z])", re.IGNORECASE)
 
 
 class Product(NamedTuple):
@@ -55,7 +56,8 @@ class Product(NamedTuple):
 
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
-        own = not self.value or not value or says(value, self.value)
+        bought = _bought_value(self.component, self.attributes)
+        own = not bought or not value or says(value, bought)
         return {name: text for name, text in self.attributes.items() if own or not is_order_number(name)}
 
     def told(self, value="", numbers=None):
@@ -118,16 +120,42 @@ def order_numbers(attributes):
 
 
 def is_order_number(name):
-    return not _ORDERING.isdisjoint(re.split(r"[^A-Z0-9]+", name.upper()))
+    return not _ORDERING.isdisjoint(_words(name))
+
+
+def _words(name):
+    return re.split(r"[^A-Z0-9]+", name.upper())
+
+
+def shops_numbers_lost(has, wanted):
+    """{name: number} that a part with the attributes `has` loses when it is given those `wanted`.
+
+    Another number of the maker's is another product, and a shop's number would still buy the old one.
+    """
+    changed = [name for name, value in wanted.items() if value and has.get(name, "") not in ("", value)]
+    if not any(_is_shops(name) is False for name in changed):
+        return {}
+    return {name: number for name, number in order_numbers(has).items() if _is_shops(name) and name not in wanted}
+
+
+def _is_shops(name):
+    """Whether a number is a shop's or the maker's; None for what is neither."""
+    words = set(_words(name))
+    return True if words & _SHOPS else False if words & _MAKERS_NUMBERS else None
+
+
+def _bought_value(component, attributes):
+    """The value of what a product's order numbers buy, or ""."""
+    return attributes.get("VALUE") or (component if _QUANTITY.match(component) else "")
 
 
 def attributes_after(lib, part, value):
     """{name: value} of a part that gets a new value: order numbers that were given for the old one go."""
-    has, old = lib.attributes(part), part.get("value", "")
+    has, product = lib.attributes(part), lib.product_attributes(part)
+    own = _bought_value(part.get("deviceset", ""), product)
+    old = lib.given_value(part) or own
     if not old or says(value, old) or value and says(old, value):
         return has
-    product = lib.product_attributes(part)
-    own = product.get("VALUE")
     fits = not value or own and says(value, own)
     numbers = order_numbers(product) if fits else {}
     return {name: text for name, text in has.items() if not is_order_number(name)} | numbers

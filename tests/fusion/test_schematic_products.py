@@ -123,6 +123,42 @@ class Ordering(ProductsTest):
                 told = [row.get("numbersDropped", {}) for row in answer.get("orderedAnew", [])]
                 self.assertEqual(told, [] if dropped is None else [dropped])
 
+    def test_a_component_called_by_its_value_is_bought_with_that_one(self):
+        """Its variant on SOT223 has no VALUE, as some of a real library's."""
+        named = SUPPLIES.replace('"REG" prefix="U"', '"10KOHM" prefix="R"').replace("5V", "10k")
+        named = named.replace('<attribute name="VALUE" value="3.3V" constant="no"/>', "")
+        self.open("named.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{named}"))
+        resistor = {"library": "supplies", "symbol": "10KOHM", "designator": "R9"}
+        bought = {"PROD_ID": "IC-33"}
+        self.verb("sch_place_part", **resistor, device="-3.3", y=4000)
+        for value, numbers in [("10 kΩ", bought), ("4.7k", {}), ("10k", bought), ("4.7k", {})]:
+            self.verb("sch_edit", edits=[{"designator": "R9", "action": "comment", "text": value}])
+            self.assertEqual(self.bought_as("R9"), (value, numbers))
+        self.verb("sch_swap_part", **resistor, device="-5DPAK")
+        self.verb("sch_edit", edits=[{"designator": "R9", "action": "comment", "text": "4.7k"}])
+        self.verb("sch_swap_part", **resistor, device="-3.3")
+        self.assertEqual(self.bought_as("R9"), ("4.7k", {}))
+
+    def test_another_number_of_the_maker_leaves_none_of_a_shop(self):
+        given = {"MPN": "OLD", "LCSC": "C1", "MANUFACTURER": "ACME", "DNP": "1"}
+        cases = [
+            ({"MPN": "NEW"}, {"LCSC": "C1"}),
+            ({"MPN": "NEW", "LCSC": "C2"}, None),
+            ({"MPN": "OLD", "TOLERANCE": "1%"}, None),
+            ({"LCSC": "C2"}, None),
+        ]
+        for params, dropped in cases:
+            with self.subTest(params):
+                self.verb("sheet_params", designators="R1", params={"MPN": ""})
+                self.verb("sheet_params", designators="R1", params=given)
+                answer = self.verb("sheet_params", designators="R1", params=params)
+                told = [row["numbersDropped"] for row in answer.get("orderedAnew", [])]
+                self.assertEqual(told, [dropped] if dropped else [])
+                left = {name: text for name, text in {**given, **params}.items() if name not in (dropped or {})}
+                now = self.bought_as("R1")[1]
+                self.assertEqual({name: now.get(name) for name in left}, left)
+                self.assertFalse(dropped and now.get("LCSC"))
+
     def test_all_that_the_bill_orders_by_counts_as_a_number(self):
         """The add-in goes by words in an attribute's name, the bill by whole names."""
         module = {}
@@ -133,8 +169,11 @@ class Ordering(ProductsTest):
         names = [name for one in lists for name in re.findall(r'"(.*?)"', one)]
         self.assertEqual((len(lists), [name for name in names if not is_order_number(name)]), (5, []))
         swaps = (surroundings.TOP / "lbr/order_numbers.cpp").read_text("utf-8")  # the same, for library and board files
-        words = re.findall(r"\w+", re.search(r"kWords\[\] = \{(.*?)\}", swaps, re.DOTALL)[1])
-        self.assertEqual(set(words), module["_ORDERING"])
+        lists = re.findall(r"(k\w+)\[\] = \{(.*?)\}", swaps, re.DOTALL)
+        words = {name: set(re.findall(r"\w+", words)) for name, words in lists}
+        self.assertEqual(words["kShops"], module["_SHOPS"])
+        self.assertEqual(words["kMakersNumbers"], module["_MAKERS_NUMBERS"])
+        self.assertEqual(set().union(*words.values()), module["_ORDERING"])
         self.assertFalse(any(map(is_order_number, ("DNP", "TOLERANCE", "VOLTAGE", "HEIGHT", "BOM"))))
 
 

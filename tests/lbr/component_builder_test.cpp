@@ -144,6 +144,30 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
   }
 }
 
+TEST(lbr_create_component, DropsShopsNumbersOfAnotherProduct) {
+  const struct {
+    const char* params;
+    const char* dropped;
+  } cases[] = {
+      {"MPN=new", R"({"LCSC":"C1"})"},
+      {"MPN=new;LCSC=C2", "null"},
+      {"MPN=old", "null"},
+      {"LCSC=C2", "null"},
+  };
+  for (const auto& c : cases)
+    for (const char* footprint : {"", "SOT-23"}) {
+      SCOPED_TRACE(std::string(c.params) + " " + footprint);
+      LbrElement root = library(
+          "<devicesets><deviceset name='D'><devices><device name='' package='SOT-23'><technologies><technology name=''>"
+          "<attribute name='MPN' value='old'/><attribute name='LCSC' value='C1'/><attribute name='MANUFACTURER' "
+          "value='ACME'/></technology></technologies></device></devices></deviceset></devicesets>");
+      const auto place = *footprint ? std::optional<std::string>(footprint) : std::nullopt;
+      const Json made = lbr_create_component(root, {"D", c.params, {}, place});
+      EXPECT_EQ(json_text(made["numbersDropped"]), c.dropped);
+      EXPECT_EQ(devices(root, "D").find("C1") == std::string::npos, std::string_view(c.params) != "MPN=old");
+    }
+}
+
 TEST(lbr_create_component, SetsAttributesOnEveryTechnology) {
   LbrElement root = library(
       "<devicesets><deviceset name='D'><devices><device name='1' package='P'><technologies><technology name='A'>"
