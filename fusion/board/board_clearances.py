@@ -34,8 +34,6 @@ class Clearances:
         for piece in pieces:
             its_ends = [end for end in ends if end.net == piece.net]
             found += self._too_close(piece, there, its_ends)
-            edge = self._edge_conflict(piece, its_ends)
-            found += [edge] if edge else []
             there.append(piece)
         return found
 
@@ -51,9 +49,14 @@ class Clearances:
             nearest = min(beside, default=clearance)
             if distance < max(nearest, 2 * _TOLERANCE_MM) - _TOLERANCE_MM:
                 yield _conflict(piece, other, distance, clearance)
+        edge = self._edge_conflict(piece, ends)
+        if edge:
+            yield edge
 
     def conflicts_of_parts(self, refs):
-        """Where the copper of these parts, or a track that hangs on it, comes too close to any that isn't theirs."""
+        """Where the copper of these parts, or a track that hangs on it, comes too close to any that isn't theirs, or to
+        the board's edge.
+        """
         found = []
         for ref in refs:
             own = [piece for piece in self._there if piece.part == ref]

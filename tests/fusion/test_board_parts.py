@@ -52,6 +52,10 @@ class Parts(BoardTest):
         self.assertEqual([(one["net"], one["with"]) for one in answer["conflicts"]], [("IN", "a via of GND")])
         self.assertEqual(self.read("remove_items", tracks=answer["conflicts"])["removed"], 1)
 
+    def test_parts_that_leave_the_board_are_told(self):
+        answer = self.read("move_parts", parts=[{"ref": "R10", "x": -5}])
+        self.assertEqual({one["with"] for one in answer["conflicts"]}, {"the board's edge"})
+
     def test_refusals(self):
         locked = BOARD.replace('name="J1" library', 'name="J1" locked="yes" library')
         self.open("amp.brd", locked)
