@@ -21,9 +21,8 @@ struct PlanHint {
 
 constexpr PlanHint kPlanHints[] = {
     {"length_tune", "",
-     "A plan: fusion_remove_items with remove (the one track), then fusion_route_net with routeNet (expectedRevision: "
-     "the revision fusion_remove_items answered). If the route is refused, put the removed track back with "
-     "fusion_route_net."},
+     "A plan: fusion_remove_items with remove (the one track), then fusion_route_net with routeNet, both unchanged. If "
+     "the route is refused, put the removed track back with fusion_route_net."},
     {"place_decoupling", "moveArgs",
      "A plan: pass moveArgs to fusion_move_parts unchanged (it carries boardId and expectedRevision); validation is "
      "placement_check on the planned spots. Then route the caps short to the power pins."},
@@ -121,8 +120,9 @@ void address_plans(const CheckRun& run, Json& result) {
   }
   for (const std::string_view call : {"routeNet", "moveArgs", "remove", "calls"})
     if (Json* args = result.find(call)) address_plan(run, *args);
-  // It follows the tracks, which give the board another revision.
+  // These follow a call that gives the board another revision.
   if (Json* rule = result.find("widthRule"); rule && rule->is_object()) address_call(run, *rule);
+  if (result.contains("remove") && result.contains("routeNet")) result.member("routeNet").erase("expectedRevision");
   Json* args = result.find("applyArgs");
   if (!args) return;
   if (args->contains("names")) return address_plan(run, *args);

@@ -110,10 +110,7 @@ TEST_F(NativeChecks, PlansAreCarriedOutByTheVerbsThatTheyName) {
   const Json longer = run("length_tune", R"({"net": "OUT", "targetMm": 17})");
   const Json removed = run_with(longer["remove"], "remove_items");
   EXPECT_TRUE(removed["success"].is_true()) << longer << removed;
-  Json serpentine = longer["routeNet"];
-  EXPECT_EQ(run_with(serpentine, "route_net")["errorCode"], Json("stale_board"));
-  serpentine.set("expectedRevision", removed["revision"]);
-  EXPECT_TRUE(run_with(serpentine, "route_net")["success"].is_true());
+  EXPECT_TRUE(run_with(longer["routeNet"], "route_net")["success"].is_true()) << "as it comes, after the removal";
   EXPECT_NEAR(run("net_lengths", R"({"nets": ["OUT"]})")["nets"][0]["lengthMm"].as_double(), 17, 0.1);
 }
 
