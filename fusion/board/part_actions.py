@@ -2,7 +2,7 @@
 
     move_parts    parts [{ref, x?, y?, rotation?, side?}] -> moved. What isn't given stays; `rotation` is a number of
                   degrees, or EAGLE's text such as "MR180", which tells the side as well; `side` is "top" or "bottom"
-                  No pad comes to lie on copper of another net. `conflicts` tells what else is too close now, also to the edge
+                  No pad comes to lie on copper of another net. `conflicts` tells what else is too close now
     remove_parts  refs -> removed
 """
 
@@ -41,7 +41,8 @@ def move_parts(edit, args):
     if conflicts:
         answer["conflicts"] = conflicts[:MOST_LISTED]
         answer["warning"] = (
-            f"In {len(conflicts)} places the moved parts, or tracks that followed them, are too close to other copper or the edge."
+            f"In {len(conflicts)} places the moved parts, or tracks that followed them, are too close to other copper "
+            "or to the board's edge."
         )
     if edit.before.model["tracks"] != edit.board.model["tracks"]:
         answer["_hint"] += (
