@@ -1,5 +1,7 @@
 #include "eda-checks/base/net_names.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -26,11 +28,10 @@ std::string_view without_trailing(std::string_view text, char c) {
   return text.substr(0, text.find_last_not_of(c) + 1);
 }
 
-/// 3V3, 5V, V3V3
-bool is_voltage(std::string_view name) {
-  name = without_leading(name, 'V');
-  const std::size_t digits = std::min(name.find_first_not_of("0123456789"), name.size());
-  return digits > 0 && digits < name.size() && name[digits] == 'V';
+/// 3V3, 3.3V, V3V3, P3V3, 3V3/2.4A
+bool begins_with_voltage(std::string_view name) {
+  static const RE2 voltage(R"((?i)^(?:V*|P)\d+(?:\.\d+)?V)");
+  return RE2::PartialMatch(name, voltage);
 }
 
 bool has_digit_before_v(std::string_view name) {
@@ -119,7 +120,7 @@ bool is_power_net(std::string_view net) {
   if (name.size() > 1 && name[0] == '-' && is_digit(name[1])) return true;
   return std::any_of(kSupplyPrefixes.begin(), kSupplyPrefixes.end(),
                      [&](std::string_view prefix) { return name.starts_with(prefix); }) ||
-         is_voltage(name);
+         begins_with_voltage(name) || begins_with_voltage(net);
 }
 
 bool is_supply_name(std::string_view net, int capacitor_count) {

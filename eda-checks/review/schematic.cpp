@@ -44,12 +44,6 @@ constexpr PinTypeName kPinTypeNames[] = {
 constexpr std::string_view kPinTypeCodes[] = {"input",   "io",  "output",       "open_collector",
                                               "passive", "hiz", "open_emitter", "power"};
 
-/// 3.3V, P3V3 and 3V3/2.4A, which `is_power_net` takes for no rails.
-bool begins_with_voltage(std::string_view net) {
-  static const RE2 voltage(R"((?i)^P?\d+(?:\.\d+)?V)");
-  return RE2::PartialMatch(net, voltage);
-}
-
 constexpr double kMostSeriesOhms = 100;
 
 /// Whether the nets of its pins are one line.
@@ -160,7 +154,7 @@ void Schematic::read_nodes() {
     }
     const bool supplied = std::any_of(net.nodes.begin(), net.nodes.end(),
                                       [](const SchNode& node) { return node.pin && node.pin->type == "supply"; });
-    net.supply = !net.ground && (supplied || is_power_net(net.name) || begins_with_voltage(net.name));
+    net.supply = !net.ground && (supplied || is_power_net(net.name));
   }
 }
 

@@ -21,8 +21,8 @@ const NetCase kNets[] = {
     {"+", false, false, true, true},         {"-5V", false, false, true, true},
     {"vdd_core", false, false, true, true},  {"SHEET1/VCC", false, false, true, true},
     {"3V3", false, false, true, true},       {"VV5V", false, false, true, true},
-    {"-VEE", false, false, false, false},    {"3.3V", false, false, false, true},
-    {"P3V3", false, false, false, true},     {"PWR_EN", false, false, false, true},
+    {"-VEE", false, false, false, false},    {"3.3V", false, false, true, true},
+    {"P3V3", false, false, true, true},      {"PWR_EN", false, false, false, true},
     {"SHEET1/", false, false, false, false}, {"CLK", false, false, false, false},
     {"", false, false, false, false},
 };
