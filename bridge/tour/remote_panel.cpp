@@ -135,7 +135,10 @@ std::optional<std::string> tour_panel_poll(Tour& tour) {
   for (const Json& event : answer["events"].items())
     if (note_stamp(tour, event)) press(tour, event, "poll");
   const std::string& state = answer["state"].as_text();
-  if (is_closed(state) && tour.panel_shown.exchange(false)) note_closed_by_user(tour, state);
+  if (is_closed(state) && tour.panel_shown.exchange(false)) {
+    note_closed_by_user(tour, state);
+    tour_remote_press(tour, "exit", Json(), "panel-closed");  // the user has no other way to stop it
+  }
   return tour_press_take(tour);
 }
 

@@ -175,9 +175,11 @@ TEST_F(RemotePanel, TheToggleThatAnEarlierTourLeftDoesNotUnmute) {
 TEST_F(RemotePanel, OnceClosedByTheUserItStaysAway) {
   kelo_call(tour, "desktop_demo_panel", Json::object({{"action", "hide"}, {"id", kTourId}}), 30);
   tour_panel_poll(tour);
+  tour_panel_await_hiding(tour);
   fusion.control("forget");
   tour_panel_show(tour, 1);
   EXPECT_EQ(tour_record_get(tour, "panel")["closedBy"], Json("gone"));
+  EXPECT_EQ(tour_record_get(tour, "exited"), Json(true)) << "nobody could stop it any more";
   EXPECT_TRUE(fusion.asked("agent", "desktop_demo_panel").empty());
 }
 
