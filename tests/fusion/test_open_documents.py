@@ -162,6 +162,10 @@ class Turns(OpenDocumentsTest):
         self.ask("activate_document", name="amp")
         self.assertEqual(self.step("board_info", document=None)["documentName"], "other")
 
+    def test_a_name_that_nothing_has_is_not_what_is_in_front(self):
+        self.app.documents.add(0)  # a 3D design of the user's
+        self.assertEqual(self.step("inspect_bodies", document="apm")["errorCode"], "document_not_open")
+
     def test_the_users_tab_comes_back_once(self):
         for he_goes_elsewhere, in_front_afterwards in [(False, self.users_tab), (True, None)]:
             with self.subTest(he_goes_elsewhere=he_goes_elsewhere):

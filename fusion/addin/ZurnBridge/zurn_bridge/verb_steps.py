@@ -62,13 +62,15 @@ def _asked_once(app, name, find):
     turn = _steps.turn
     if not turn:
         return find(name)
-    name = name or turn.document
+    is_named, name = name is not None, name or turn.document
     if name is None and turn.asked:
         name = next(iter(turn.asked))  # the design with which the verb began
     if name not in turn.asked:
         found = find(name)
         if found:
             turn.asked[name] = identity(found), found.name
+        elif name and not is_named:  # the step would go on with what is in front
+            raise Refused("document_not_open", f"No open document for this is named '{name}'.")
         return found
     document_id, name = turn.asked[name]
     found = identified(app, document_id)
