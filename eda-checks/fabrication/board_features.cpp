@@ -14,6 +14,7 @@ namespace eda {
 namespace {
 
 constexpr double kHoleWindow = 10;   // mm along x; holes farther apart are no neighbours
+constexpr double kSameEdge = 0.05;   // mm; an arc may be cut into other pieces
 constexpr double kSamePlace = 1e-6;  // mm; a via in a pad is one hole
 
 // ---- places, with the board's own numbers
@@ -100,11 +101,35 @@ bool is_plated_slot(const BoardModel& board, const Ring& cutout) {
   });
 }
 
-/// The copper that comes closest to the outline or to a cutout, the first on equal gaps.
+/// Lines of the edge's layer that belong to no closed one. The fab mills them as slots, as wide as they are drawn.
+std::vector<Ring> open_slots(const BoardModel& board) {
+  std::vector<Ring> closed = board.cutouts, slots;
+  closed.push_back(board.outline);
+  for (const OutlineLine& line : board.outline_lines) {
+    const CopperShape middle = CopperShape::disc(segment_box(line.start, line.end).center(), 0);
+    const double length = distance(line.start, line.end);
+    const bool is_closed = std::ranges::any_of(closed, [&](const Ring& ring) {
+      for (std::size_t i = 0; i < ring.size(); ++i)
+        if (probe_segment_distance(middle, ring[i], ring[(i + 1) % ring.size()]) < kSameEdge) return true;
+      return false;
+    });
+    if (is_closed || !(length > 0)) continue;
+    const double dx = (line.end.y - line.start.y) / length * line.width / 2;
+    const double dy = (line.start.x - line.end.x) / length * line.width / 2;
+    slots.push_back({{line.start.x + dx, line.start.y + dy},
+                     {line.end.x + dx, line.end.y + dy},
+                     {line.end.x - dx, line.end.y - dy},
+                     {line.start.x - dx, line.start.y - dy}});
+  }
+  return slots;
+}
+
+/// The copper that comes closest to the outline, a cutout or a slot, the first on equal gaps.
 /// Pads beside the board count as below 0; of other copper the distance has no sign.
 class NearestToEdge {
  public:
   explicit NearestToEdge(const BoardModel& board) : edges_(board.cutouts) {
+    for (const Ring& slot : open_slots(board)) edges_.push_back(slot);
     std::erase_if(edges_, [&](const Ring& cutout) { return is_plated_slot(board, cutout); });
     edges_.push_back(board.outline);
   }

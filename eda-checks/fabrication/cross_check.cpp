@@ -2,6 +2,7 @@
 // of their pads are joined, whatever the nets are called.
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <map>
 #include <optional>
@@ -29,7 +30,11 @@ constexpr const char* kHint =
 /// one.
 bool values_agree(std::string_view a, std::string_view b) {
   const std::optional<double> amount = parse_resistance(a), other_amount = parse_resistance(b);
-  if (amount && other_amount && *amount != *other_amount) return false;
+  if (amount && other_amount) {
+    if (std::abs(*amount - *other_amount) > 1e-9 * *amount) return false;
+    const auto has_more = [](std::string_view value) { return trim(value).find_first_of(" /,") != std::string::npos; };
+    if (!has_more(a) && !has_more(b)) return true;  // 4k7 and 4.7k
+  }
   const std::string one = ascii_upper(trim(a)), other = ascii_upper(trim(b));
   return contains(one, other) || contains(other, one);  // also where one is empty
 }

@@ -281,8 +281,10 @@ TEST(cross_check, ABoardMayKeepAValueWithoutWhatASheetAdds) {
   const struct {
     const char *sheet, *board;
     bool agree;
-  } kCases[] = {{"100n 50V", "100n", true}, {"100nF", "100n", true}, {"LIB_BAT54", "BAT54", true}, {"", "10k", true},
-                {"10", "10k", false},       {"11k", "1k", false},    {"1m", "1M", false},          {"0", "10k", false}};
+  } kCases[] = {{"100n 50V", "100n", true}, {"100nF", "100n", true},     {"4.7k", "4k7", true},
+                {"0.1uF", "100n", true},    {"1u 16V", "1u 50V", false}, {"LIB_BAT54", "BAT54", true},
+                {"", "10k", true},          {"10", "10k", false},        {"11k", "1k", false},
+                {"1m", "1M", false},        {"0", "10k", false}};
   for (const auto& [sheet, board, agree] : kCases) {
     const Json answer = run("cross_check", json(fill("{'sheetParts': [{'designator': 'R1', 'value': '{}'}], 'board': "
                                                      "{'components': [{'ref': 'R1', 'value': '{}'}]}}",
