@@ -64,6 +64,15 @@ void Clearances::read_classes(const Json::Array& classes, const BoardModel& boar
   }
 }
 
+double class_width(const CheckInput& input, std::string_view net) {
+  for (const Json& net_class : copper_rules(input)["classes"].items()) {
+    const Json::Array& nets = net_class["nets"].items();
+    const auto is_net = [&](const Json& name) { return name.as_text() == net; };
+    if (std::any_of(nets.begin(), nets.end(), is_net)) return net_class["widthMm"].as_double();
+  }
+  return 0;
+}
+
 double edge_clearance(const CheckInput& input, double fallback) {
   const Json& asked = input.args()["edgeClearanceMm"];
   const double of_board = copper_rules(input)["edgeMm"].as_double();

@@ -68,8 +68,12 @@ Json read_copper_sizes(const CheckInput& input, RouteRequest& request) {
   const Json& args = input.args();
   const Json::Array& rules = engine_rules(input);
   const std::optional<double> width = rules_width_mm(rules);
-  request.width = number_arg(args, "widthMm", width.value_or(0.25));
-  request.width_from = args.contains("widthMm") ? "widthMm" : width ? "the board's width rule" : "default 0.25";
+  const double of_class = class_width(input, request.net), of_board = width.value_or(0.25);
+  request.width = number_arg(args, "widthMm", max_number(of_board, of_class));
+  request.width_from = args.contains("widthMm") ? "widthMm"
+                       : of_class > of_board    ? "its net class"
+                       : width                  ? "the board's width rule"
+                                                : "default 0.25";
 
   const std::optional<ViaSize> via = rules_via_size(rules);
   request.via_size = number_arg(args, "viaSizeMm", via ? via->size : 0.6);

@@ -111,11 +111,19 @@ class NetClasses:
         """Between two nets; copper without a net counts as the default class."""
         return self._apart.get((self._of_net.get(one, 0), self._of_net.get(other, 0)), 0.0)
 
+    def width(self, net):
+        """The least that the net's tracks may have."""
+        return next((row["widthMm"] for row in self.rows if row["number"] == self._of_net.get(net, 0)), 0.0)
+
     def table(self):
-        """Each class with its distances from all of them, in the same order."""
+        """Each class with its width and its distances from all of them, in the same order."""
         numbers = [row["number"] for row in self.rows]
         return [
-            {"nets": row["nets"], "apartMm": [self._apart[row["number"], number] for number in numbers]}
+            {
+                "nets": row["nets"],
+                "widthMm": row["widthMm"],
+                "apartMm": [self._apart[row["number"], number] for number in numbers],
+            }
             for row in self.rows
         ]
 

@@ -15,6 +15,7 @@ from board_changes import unexpected
 from board_clearances import Clearances
 from board_copper import EVERY_LAYER, drawn_pour, gap, new_via_copper, pads_copper, place_of, track_copper
 from board_geometry import rounded
+from board_rules import NetClasses
 from eagle_form import place_of_layer
 from editor_lines import at_points, quoted, straight
 from open_design import Refused
@@ -159,7 +160,9 @@ def read_route(board, args):
     paths = args.get("paths")
     if not isinstance(paths, list) or not paths or not all(isinstance(path, list) and len(path) > 1 for path in paths):
         raise bad_args(f"paths is [[{_STOP}, ...], ...], each with two stops or more")
-    route = Route(net(board, args.get("net")), length(args, "width", DEFAULT_WIDTH_MM), size, drill)
+    name = net(board, args.get("net"))
+    width = max(DEFAULT_WIDTH_MM, NetClasses(board.content).width(name))
+    route = Route(name, length(args, "width", width), size, drill)
     for path in paths:
         _add_path(board, route, path, args.get("layer"))
     return route

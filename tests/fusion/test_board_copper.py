@@ -25,6 +25,10 @@ class RouteNet(BoardTest):
         self.assertEqual(after["vias"][0]["size"], 0.908, "the rules' ring")
         self.assertEqual(self.act("route_net", expectedRevision=before["revision"], **plan)["errorCode"], "stale_board")
 
+    def test_without_a_width_it_is_at_least_that_of_the_class(self):
+        self.read("route_net", **route({"pad": "R2.2"}, at(19, 10), width=None))
+        self.assertEqual(self.read("routing_state")["tracks"][1]["width"], 0.5)
+
     def test_begins_exactly_where_another_track_ends(self):
         """Real boards have such places; lines that miss each other by a hair may not count as joined."""
         self.open("amp.brd", BOARD.replace('x2="14.15" y2="10" width', 'x2="10.934475" y2="10.3175" width'))
