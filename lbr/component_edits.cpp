@@ -10,6 +10,8 @@
 #include "lbr/component.h"
 #include "lbr/copy_footprint.h"
 #include "lbr/error.h"
+#include "lbr/fusion_form.h"
+#include "lbr/order_numbers.h"
 
 namespace lbr {
 
@@ -77,8 +79,17 @@ Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_vi
   std::ptrdiff_t primitives = 0;
   if (LbrElement* gates = lbr_find_child(copy.children, "gates"))
     for (LbrElement& gate : lbr_children(*gates, "gate")) primitives += symbols.redirect(gate, source);
+  Json made =
+      Json::object({{"from", lbr_name(source)}, {"to", to}, {"primitives", primitives}, {"displayModeCount", 1}});
+  // Parts of the copy would be called and ordered as the other product.
+  lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
+    return lbr_name(attribute) == "VALUE" &&
+           ascii_iequals(lbr_attr_text(attribute.attributes, "value"), lbr_name(source));
+  });
+  const Json dropped = lbr_drop_order_numbers(copy);
+  if (!dropped.members().empty()) made.set("numbersDropped", dropped);
   components.push_back(std::move(copy));
-  return Json::object({{"from", lbr_name(source)}, {"to", to}, {"primitives", primitives}, {"displayModeCount", 1}});
+  return made;
 }
 
 Json lbr_rename_component(LbrElement& root, std::string_view from, std::string_view to) {

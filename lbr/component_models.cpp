@@ -1,7 +1,6 @@
 #include "lbr/component_models.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 
 #include "core/base/text.h"
@@ -28,17 +27,9 @@ std::ptrdiff_t count_models(const LbrElement& component) {
                                [](const LbrElement& device) { return !package_of(device).empty(); });
 }
 
-using AttributeTest = std::function<bool(const LbrElement&)>;
-
-void remove_attributes(LbrElement& element, const AttributeTest& goes) {
-  element.children.remove_if(
-      [&](const LbrElement& child) { return (child.tag == "attribute" || child.tag == "att_value") && goes(child); });
-  for (LbrElement& child : element.children) remove_attributes(child, goes);
-}
-
 /// Takes out the attributes below `element` that `other` doesn't have alike.
 void keep_common_attributes(LbrElement& element, const std::vector<const LbrElement*>& other) {
-  remove_attributes(element, [&](const LbrElement& attribute) {
+  lbr_remove_attributes(element, [&](const LbrElement& attribute) {
     return std::ranges::none_of(other, [&](const LbrElement* own) {
       return lbr_name(*own) == lbr_name(attribute) &&
              lbr_attr_text(own->attributes, "value") == lbr_attr_text(attribute.attributes, "value");
@@ -72,12 +63,7 @@ LbrElement new_device(const LbrElement& library, const LbrElement& component, co
   if (!has_footprint)
     if (const LbrElement* first = lbr_find_child(lbr_contents(component, "devices"), "device")) like.push_back(first);
   LbrElement device = device_in_common(component, like);
-  if (has_footprint && !is_copy)
-    remove_attributes(device, [&](const LbrElement& attribute) {
-      if (!lbr_is_order_number(lbr_name(attribute))) return false;
-      dropped.set(lbr_name(attribute), lbr_attr_text(attribute.attributes, "value"));
-      return true;
-    });
+  if (has_footprint && !is_copy) dropped = lbr_drop_order_numbers(device);
   lbr_element_set(device, "name", "");
   return device;
 }

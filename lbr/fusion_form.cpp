@@ -184,6 +184,12 @@ void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters) {
         lbr_element_set(*known, "value", value);
 }
 
+void lbr_remove_attributes(LbrElement& element, const std::function<bool(const LbrElement&)>& goes) {
+  element.children.remove_if(
+      [&](const LbrElement& child) { return (child.tag == "attribute" || child.tag == "att_value") && goes(child); });
+  for (LbrElement& child : element.children) lbr_remove_attributes(child, goes);
+}
+
 bool lbr_holds_attributes(std::string_view tag) {
   return std::ranges::find(kLbrAttributeTags, tag) != std::end(kLbrAttributeTags);
 }

@@ -9,6 +9,7 @@
 // A file that is changed keeps its form: who edits asks the functions below.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -31,6 +32,9 @@ using LbrParameters = std::vector<std::pair<std::string, std::string>>;
 void lbr_set_parameters(LbrElement& library, LbrElement& device, const LbrParameters& parameters);
 /// For who gave them to all devices of a component: what that hands down would be a second value of the same name.
 void lbr_replace_inherited(LbrElement& owner, const LbrParameters& parameters);
+
+/// Takes the attributes for which `goes` is true out of the element and of all below it.
+void lbr_remove_attributes(LbrElement& element, const std::function<bool(const LbrElement&)>& goes);
 
 /// The children of a device that hold its attributes.
 inline constexpr std::string_view kLbrAttributeTags[] = {"technologies", "att_values", "att_sets"};

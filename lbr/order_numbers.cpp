@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/base/text.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -33,6 +34,17 @@ bool lbr_is_shops_number(std::string_view attribute) { return has_word(attribute
 
 bool lbr_is_makers_number(std::string_view attribute) {
   return has_word(attribute, kMakersNumbers) && !has_word(attribute, kShops);
+}
+
+Json lbr_drop_order_numbers(LbrElement& element) {
+  Json dropped = Json::object({});
+  lbr_remove_attributes(element, [&](const LbrElement& attribute) {
+    if (!lbr_is_order_number(lbr_name(attribute))) return false;
+    const std::string& number = lbr_attr_text(attribute.attributes, "value");
+    if (!number.empty()) dropped.set(lbr_name(attribute), number);
+    return true;
+  });
+  return dropped;
 }
 
 }  // namespace lbr

@@ -3,6 +3,9 @@
 
 #include <string_view>
 
+#include "core/base/json.h"
+#include "lbr/element.h"
+
 namespace lbr {
 
 /// Whether the name has a word that stands for what a part is ordered by, or who makes or sells it. For parts of a
@@ -12,5 +15,8 @@ bool lbr_is_order_number(std::string_view attribute);
 /// Which of them a shop gives, as LCSC, and which the maker, as MPN.
 bool lbr_is_shops_number(std::string_view attribute);
 bool lbr_is_makers_number(std::string_view attribute);
+
+/// Takes them out of a component or device that is another product now. Answers {name: number}.
+Json lbr_drop_order_numbers(LbrElement& element);
 
 }  // namespace lbr

@@ -44,6 +44,17 @@ TEST(lbr_clone_component, CopiesTheSymbolsToo) {
   EXPECT_EQ(drawn_symbols(copy), "TL072_A TL072_A TL072_PWR GONE");
 }
 
+TEST(lbr_clone_component, IsNotBoughtAsTheOriginal) {
+  LbrElement root = lbr_parse(
+      "<library><symbols/><devicesets><deviceset name='LMV358'><devices><device name=''><technologies><technology "
+      "name=''><attribute name='VALUE' value='LMV358'/><attribute name='MPN' value='LMV358IDR'/><attribute "
+      "name='CHANNELS' value='2'/></technology></technologies></device></devices></deviceset></devicesets></library>");
+  EXPECT_EQ(json_text(lbr_clone_component(root, "LMV358", "TLV9002")["numbersDropped"]), R"({"MPN":"LMV358IDR"})");
+  const std::string copy = lbr_to_xml(lbr_contents(root, "devicesets").back());
+  EXPECT_EQ(copy.find("LMV358"), std::string::npos);
+  EXPECT_NE(copy.find("CHANNELS"), std::string::npos);
+}
+
 TEST(lbr_clone_component, ReusesASymbolOnlyWhenItHasThePins) {
   for (const auto& [pin, drawn] : {std::pair("IN", "TL072_A"), std::pair("OUT", "TL072_A_2")}) {
     LbrElement root = lbr_parse(kLibrary);

@@ -39,14 +39,14 @@ TEST_F(ComponentVerbsTest, MakeAPartFromNothing) {
   EXPECT_EQ(data("fusion_set_models", R"({"symbolName": "D1", "footprint": "sot23"})"),
             R"({"component":"D1","footprint":"SOT23","removed":0})");
   EXPECT_EQ(data("fusion_clone_symbol", R"({"from": "D1", "to": "D2"})"),
-            R"({"from":"D1","to":"D2","primitives":8,"displayModeCount":1})");
+            R"({"from":"D1","to":"D2","primitives":8,"displayModeCount":1,"numbersDropped":{"MPN":"BAT54"}})");
   EXPECT_EQ(data("fusion_rename_symbol", R"({"from": "D1", "to": "D3"})"), R"({"renamed":"D3","from":"D1"})");
   EXPECT_EQ(data("fusion_remove_symbol", R"({"name": "D3"})"), R"({"removed":"D3","symbolsRemoved":["D1"]})");
 
   const Json read = run("fusion_read_symbol", R"({"symbolName": "D2"})");
   EXPECT_EQ(read["pins"][1]["des"], Json("2"));
   EXPECT_EQ(read["models"][0]["name"], Json("SOT23"));
-  EXPECT_EQ(read["params"].size(), 2u);
+  EXPECT_EQ(read["params"].size(), 1u);
   EXPECT_EQ(read["libraryPath"], Json(path));
   const Json prims = run("fusion_symbol_prims", R"({"name": "D2"})");
   EXPECT_EQ(prims["lines"], Json(4));
