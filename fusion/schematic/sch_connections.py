@@ -1,10 +1,12 @@
 """The edit that connects pins with nets, by name.
 
-  sch_connect  connections [{designator, pin, net, kind? label, power, port or wire, stubMil?}] -> connected, results
+  sch_connect  connections [{designator, pin, net, kind? label, power, port or wire, stubMil?}]
+               -> connected, results, stillOpen?
 """
 
 from sch_arguments import all_of, number_of, refuse_all, rows_of, text_of
 from sch_geometry import MIL, rounded
+from sch_pin_names import shown_name
 from sch_reading import sfail
 from sch_routes import moved_pins, same_net
 from sch_sheet import pin_key, pin_name
@@ -29,11 +31,15 @@ def sch_connect(edit, args):
         return edit.plan(results=rows)
     edit.run()
     _check_stubs(edit, stubs)
+    still_open = _still_open(edit, stubs)
     return edit.reply(
         connected=len(rows),
         results=[{**row, "result": "ok"} for row in rows],
+        **({"stillOpen": still_open} if still_open else {}),
         _hint="Nets with the same name connect across the sheets; check with fusion_run_erc. A pin that already had a "
-        "wire got a second stub only when it was on the same net.",
+        "wire got a second stub only when it was on the same net."
+        + " stillOpen: the symbol shows these pins by the same name, and they are on no net. Post them as connections "
+        "if they belong there, as a chip's further grounds do." * bool(still_open),
     )
 
 
@@ -103,6 +109,13 @@ def _check_stubs(edit, stubs):
     for stub in stubs:
         meant.join(stub.net, pin_key(stub.pin))
     edit.refuse_shorts(meant)
+
+
+def _still_open(edit, stubs):
+    """Rows for the pins that look connected to who reads names: GND@2, where only GND was."""
+    nets = {(stub.pin["ref"], stub.pin["gate"], shown_name(stub.pin["pin"])): stub.net for stub in stubs}
+    twins = [(pin, nets.get((pin["ref"], pin["gate"], shown_name(pin["pin"])))) for pin in edit.now.pins]
+    return [{"designator": pin["ref"], "pin": pin["name"], "net": net} for pin, net in twins if net and not pin["net"]]
 
 
 def _missing_labels(edit, stubs):

@@ -38,7 +38,7 @@ def _fitting(pins, name):
         lambda pin: name == _with_gate(pin),
         lambda pin: low in (pin["pin"].lower(), _with_gate(pin).lower()),
         # What is GND@1 in the library is shown as GND.
-        lambda pin: low in (_shown(pin["pin"]), _shown(_with_gate(pin))),
+        lambda pin: low in (shown_name(pin["pin"]), shown_name(_with_gate(pin))),
         # One pin can have several pads: each will do, and all of them as answers list them.
         lambda pin: pads and pads <= set((pin["number"] or "").split()),
     )
@@ -49,5 +49,6 @@ def _with_gate(pin):
     return f"{pin['gate']}.{pin['pin']}"
 
 
-def _shown(name):
+def shown_name(name):
+    """As the symbol writes it, in small letters."""
     return name.lower().split("@")[0]

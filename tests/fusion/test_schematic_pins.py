@@ -44,6 +44,13 @@ class Pins(SchematicTest):
         .replace('<instance part="R1"', f'{INSTANCES}<instance part="R1"')
     )
 
+    def test_a_pin_of_the_same_name_that_stays_open_is_told(self):
+        ground = {"designator": "U3", "pin": "VSS@1", "net": "GND"}
+        other = {**ground, "pin": "VSS@2"}
+        self.assertEqual(self.verb("sch_connect", connections=[ground])["stillOpen"], [other])
+        for rows in ([other], [{**ground, "pin": "VIN"}], [{**ground, "designator": "Q2", "pin": "G$1.B"}]):
+            self.assertNotIn("stillOpen", self.verb("sch_connect", connections=rows))
+
     def test_what_is_written_is_one_pin_or_refused(self):
         """Each row: what a caller writes, and the pin and the pad that the answer tells, or what it could mean."""
         cases = [
