@@ -82,7 +82,7 @@ std::string_view lbr_pad_tag(const Json& pad) {
 std::string lbr_pad_layer(const Json& pad, const LbrElement& root) {
   const std::string bottom(lbr_bottom_layer(root));
   bool is_on_top = false, is_on_bottom = false;
-  const std::vector<std::string> layers = arg_str_list(pad, "layers");
+  const std::vector<std::string> layers = texts_arg(pad, "layers");
   for (const std::string& layer : layers) {
     // The file that the pad was read from may call its copper otherwise; mask and paste tell the side as well.
     const std::string number = lbr_find_layer(layer, root).value_or("");

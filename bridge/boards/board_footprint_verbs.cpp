@@ -108,7 +108,7 @@ struct OpenedLibrary {
 };
 
 std::vector<OpenedLibrary> read_libraries(const Json& args) {
-  std::vector<std::string> paths = arg_str_list(args, "libraries");
+  std::vector<std::string> paths = texts_arg(args, "libraries");
   if (!args["libraries"].is_array())
     if (const auto path = arg_str(args, "libraryPath")) paths = {*path};
   if (paths.empty())
@@ -196,7 +196,7 @@ Json handle_update_footprints_from_library(const Json& args, HandlerContext& con
   const LbrElement* board = lbr::lbr_find_deep(root, "board");
   if (!board) refuse("board_unreadable", "no <board>");
 
-  std::vector<std::string> refs = arg_str_list(args, "refs");
+  std::vector<std::string> refs = texts_arg(args, "refs");
   for (std::string& ref : refs) ref = upper(ref);
   Json rows = Json::array();
   for (const LbrElement& part : lbr::lbr_contents(*board, "elements")) {

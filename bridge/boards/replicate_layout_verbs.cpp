@@ -132,7 +132,7 @@ Json with_own_names(Json moves, const PartsByName& parts) {
 }
 
 Json replicate_layout(const Json& args, HandlerContext& context) {
-  Channels channels{arg_str_list(args, "source"), target_channels(args)};
+  Channels channels{texts_arg(args, "source"), target_channels(args)};
   const Json board = live_module_call(context, "routing_state", args);
   if (!board["success"].is_true()) return board;
   if (channels.source.size() < 2) refuse("bad_args", "source is the placed channel's parts, two or more");

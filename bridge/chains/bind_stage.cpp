@@ -163,6 +163,6 @@ bool chain_bind_stage(ChainRunContext& run) {
   note_doubtful_parts(run.record);
   // A second try for those parts needs their libraries.
   if (!run.record.contains("partsNotBound"))
-    remove_temporary_folders(run.host.os(), arg_str_list(run.args, "_cleanupAfterBind"));
+    remove_temporary_folders(run.host.os(), texts_arg(run.args, "_cleanupAfterBind"));
   return true;
 }

@@ -93,7 +93,7 @@ void refuse_several_libraries(const std::vector<std::string>& libraries, const s
 }  // namespace
 
 StagedBundle::StagedBundle(OsHost& os, const Json& args) {
-  const std::string given = arg_first_path(args, {"zipPath", "lbrPath", "libraryPath"});
+  const std::string given = path_arg(args, {"zipPath", "lbrPath", "libraryPath"});
   if (given.empty()) refuse("no_input", kNoInputError, kNoInputHint);
   if (std::error_code error; !fs::exists(given, error))
     refuse("not_found", "Not on this machine: " + given,

@@ -81,7 +81,7 @@ std::optional<Json> refuse_library_that_will_not_open(const std::string& path) {
 }
 
 std::optional<Json> refuse_arguments(const Json& args) {
-  if (!arg_first_path(args, {"kicadSymbolPath", "kicadFootprintPath"}).empty())
+  if (!path_arg(args, {"kicadSymbolPath", "kicadFootprintPath"}).empty())
     return Json::object({{"success", false},
                          {"errorCode", "zurn_lbr_unavailable"},
                          {"kicadIngest", false},

@@ -64,7 +64,7 @@ Json chain_docs_open(const Json&, HandlerContext& context) {
 Json chain_close_docs_since(const Json& args, HandlerContext& context) {
   if (!addin_is_there(context)) return success({{"closed", Json::array()}, {"why", kAddinSilent}});
   const EditorTurn turn;
-  const std::vector<std::string> keep = arg_str_list(args, "keep");
+  const std::vector<std::string> keep = texts_arg(args, "keep");
   const auto is_kept = [&](const Json& document) {
     return std::ranges::any_of(
         keep, [&](const std::string& name) { return !documents_named_after({document}, name).empty(); });

@@ -140,7 +140,7 @@ void close_documents(ChainRunContext& run) {
 void chain_run_create_library(ChainHost& host, const std::string& run_id, const Json& args) {
   ChainBanner banner(host, run_id);
   const Turn turn(host.os(), run_id);
-  ChainRunContext run{host, banner, run_id, args, arg_first_path(args, {"libraryPath"})};
+  ChainRunContext run{host, banner, run_id, args, path_arg(args, {"libraryPath"})};
   run.record = Json::object({{"stage", "starting"},
                              {"success", nullptr},
                              {"libraryPath", run.library_path},

@@ -85,7 +85,7 @@ struct ShownParts {
 ShownParts find_parts(const Json& args, const LbrElement& library) {
   const std::vector<std::string> available = all_devicesets(library);
   const bool shows_all = list_arg(args, "devicesets").empty();
-  const std::vector<std::string> wanted = shows_all ? available : arg_str_list(args, "devicesets");
+  const std::vector<std::string> wanted = shows_all ? available : texts_arg(args, "devicesets");
   check_devicesets(wanted, available);
   ShownParts shown;
   for (const std::string& name : wanted) {

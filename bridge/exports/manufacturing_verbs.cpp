@@ -189,7 +189,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   set.write_gerbers();
   set.write_placement();
   set.write_bill();
-  for (const std::string& format : arg_str_list(args, "formats")) set.write_format(format);
+  for (const std::string& format : texts_arg(args, "formats")) set.write_format(format);
 
   const bool complete = set.issues.empty();
   Json reply = Json::object({{"success", complete},

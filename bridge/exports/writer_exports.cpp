@@ -125,7 +125,7 @@ struct DxfLayers {
   Json engine = Json::array(), module = Json::array();
 
   explicit DxfLayers(const Json& args) {
-    for (const std::string& layer : arg_str_list(args, "layers"))
+    for (const std::string& layer : texts_arg(args, "layers"))
       (layer == "Edge.Cuts" || layer.ends_with(".Cu") ? engine : module).push_back(layer);
   }
 };
@@ -142,7 +142,7 @@ void write_dxf_files(DesignFiles& design_files, const std::string& folder, const
 }
 
 Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
-  if (arg_str_list(args, "layers").empty())
+  if (texts_arg(args, "layers").empty())
     throw BadArgument("layers", "is required: names of board layers, such as Edge.Cuts, F.Cu and F.SilkS");
   const std::string document = document_name(board);
   DesignFiles design_files(context, board);
@@ -187,8 +187,7 @@ Json board_dxf(HandlerContext& context, const Json& args, const Json& board) {
                              {"_hint", kDxfHint}});
   design_files.tell(reply);
   if (files.empty())
-    reply.merge(
-        failure("invalid_layer", "The board has none of the layers " + join(arg_str_list(args, "layers"), ", ")));
+    reply.merge(failure("invalid_layer", "The board has none of the layers " + join(texts_arg(args, "layers"), ", ")));
   return reply;
 }
 

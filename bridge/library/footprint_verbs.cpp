@@ -164,7 +164,7 @@ constexpr const char* kEditedHint =
     "updated from the library.";
 
 Json handle_edit_footprint(const Json& args, HandlerContext&) {
-  const std::string path = arg_first_path(args, {"libraryPath", "lbrPath", "filePath"});
+  const std::string path = path_arg(args, {"libraryPath", "lbrPath", "filePath"});
   const std::string name = text_arg(args, "name");
   if (path.empty() || name.empty()) return failure("bad_args", "libraryPath and name (the footprint) are required");
 

@@ -35,7 +35,7 @@ std::vector<std::string> libraries_at(const std::string& path) {
 
 std::vector<std::string> libraries_to_search(const Json& args) {
   std::vector<std::string> libraries;
-  for (const std::string& path : arg_str_list(args, "libraries")) libraries.push_back(replace_all(path, "\\", "/"));
+  for (const std::string& path : texts_arg(args, "libraries")) libraries.push_back(replace_all(path, "\\", "/"));
   if (const auto folder = arg_str(args, {"folder", "libraryPath"}))
     for (std::string& path : libraries_at(replace_all(*folder, "\\", "/"))) libraries.push_back(std::move(path));
   return libraries;
@@ -139,12 +139,12 @@ Json list_parts(const LibraryText& library, const Json&) {
 }
 
 Json library_parts(const Json& args, HandlerContext&) {
-  const std::string path = arg_first_path(args, {"libraryPath", "lbrPath", "filePath", "path"});
+  const std::string path = path_arg(args, {"libraryPath", "lbrPath", "filePath", "path"});
   return path.empty() ? failure("bad_args", "libraryPath is required") : read_library(path, args, list_parts);
 }
 
 Json preflight_lbr(const Json& args, HandlerContext&) {
-  const std::string path = arg_first_path(args, {"libraryPath", "filePath"});
+  const std::string path = path_arg(args, {"libraryPath", "filePath"});
   if (path.empty()) return failure("bad_args", "libraryPath is required");
   return success({{"libraryPath", path}, {"preflight", lbr::preflight_report_to_json(lbr::lbr_preflight(path))}});
 }

@@ -88,7 +88,7 @@ constexpr const char* kExportedHint =
     "one to export it.";
 
 Json handle_export_library_part(const Json& args, HandlerContext&) {
-  const std::string library = arg_first_path(args, {"libraryPath", "lbrPath", "filePath"});
+  const std::string library = path_arg(args, {"libraryPath", "lbrPath", "filePath"});
   const std::string part = text_arg(args, "part").substr(text_arg(args, "part").rfind(':') + 1);
   if (library.empty() || part.empty())
     refuse("bad_args", "libraryPath and part (the deviceset's name, or Lib:Name) are required");

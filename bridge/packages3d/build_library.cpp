@@ -32,7 +32,7 @@ Json failed_part(const std::string& package, const Json& error) {
 class LibraryBuild {
  public:
   LibraryBuild(HandlerContext& context, const Json& args)
-      : context_(context), args_(args), library_(arg_first_path(args, {"lbrPath"})), target_(bound_library_path(args)) {
+      : context_(context), args_(args), library_(path_arg(args, {"lbrPath"})), target_(bound_library_path(args)) {
     const std::string task = text_arg(args, "task");
     task_ = task.empty() ? name_before_extension(library_) : task;
     work_folder_ = mint_work_folder(context, Json(args).merge(Json::object({{"task", task_}})));
@@ -191,7 +191,7 @@ std::string built_design_name(std::string_view package) {
   return replace_all(replace_all(package, "/", "_"), "\\", "_") + "_3d";
 }
 
-std::string bound_library_path(const Json& args) { return arg_first_path(args, {"outLbrPath", "lbrPath"}); }
+std::string bound_library_path(const Json& args) { return path_arg(args, {"outLbrPath", "lbrPath"}); }
 
 Json build_library_3d_worker(HandlerContext& context, const Json& args, const BuildProgress& progress,
                              const std::string& own_run) {

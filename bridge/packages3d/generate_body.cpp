@@ -20,7 +20,7 @@ constexpr std::string_view kHint =
 
 /// The caller's file, else one that bears the part's name. Bodies without a name don't replace each other.
 std::string step_path(HandlerContext& context, const Json& args, const std::string& family) {
-  if (const std::string path = arg_first_path(args, {"outputPath"}); !path.empty()) {
+  if (const std::string path = path_arg(args, {"outputPath"}); !path.empty()) {
     const std::string ending = ascii_lower(path);
     return ending.ends_with(".step") || ending.ends_with(".stp") ? path : path + ".step";
   }

@@ -235,7 +235,7 @@ class Proof {
   const Json& args_;
   std::string path_;
   PartToProve part_;
-  std::vector<std::string> skipped_ = arg_str_list(args_, "_skipSteps");
+  std::vector<std::string> skipped_ = texts_arg(args_, "_skipSteps");
   Json::Array evidence_;
   bool cloud_is_unavailable_ = false;
 };

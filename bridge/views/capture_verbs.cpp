@@ -95,7 +95,7 @@ View view_called(const std::string& given) {
 
 /// The texts of a list; without any, those that stand in for them.
 std::vector<std::string> texts_or(const Json& args, std::string_view key, const std::vector<std::string>& others) {
-  std::vector<std::string> texts = arg_str_list(args, key);
+  std::vector<std::string> texts = texts_arg(args, key);
   return texts.empty() ? others : texts;
 }
 

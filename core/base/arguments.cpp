@@ -167,14 +167,14 @@ std::optional<std::vector<std::string>> arg_texts(const Json& args, std::string_
   return texts;
 }
 
-std::vector<std::string> arg_str_list(const Json& args, std::string_view key) {
+std::vector<std::string> texts_arg(const Json& args, std::string_view key) {
   return arg_texts(args, key).value_or(std::vector<std::string>());
 }
 
 std::vector<std::string> names_arg(const Json& args, std::string_view key, std::string_view separator) {
   const Json& value = args[key];
   std::vector<std::string> names;
-  for (const std::string& piece : value.is_array() ? arg_str_list(args, key) : split(text_arg(args, key), separator))
+  for (const std::string& piece : value.is_array() ? texts_arg(args, key) : split(text_arg(args, key), separator))
     if (const std::string_view name = trim(piece); !name.empty()) names.emplace_back(name);
   return names;
 }
@@ -184,7 +184,7 @@ std::optional<std::string> arg_path(const Json& args, std::string_view key) {
   return text.empty() ? std::nullopt : std::optional(replace_all(text, "\\", "/"));
 }
 
-std::string arg_first_path(const Json& args, std::initializer_list<std::string_view> keys) {
+std::string path_arg(const Json& args, std::initializer_list<std::string_view> keys) {
   for (const std::string_view key : keys)
     if (auto path = arg_path(args, key)) return *path;
   return {};

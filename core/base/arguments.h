@@ -2,10 +2,13 @@
 //
 // What is missing or null reads as nothing, or as the fallback. What is there and can't be read as what it must be is
 // refused by its name: BadArgument is thrown, and the router, the check engine and the background runs answer with it.
-// Never read an argument as a bare JSON value: a drill of "0,95" would then count as no drill.
+// Never read an argument as a bare JSON value: a drill of "0,95" would then count as no drill. Only a verb's own flags
+// are true or false when its handler gets them (bridge/accepted_args.h).
+//
+// `arg_...` gives nothing without the argument, `..._arg` the fallback.
 //
 // A number and a flag may stand in quotes, and a whole number for a text (pad 1, net 5). Answers of Fusion and files
-// are no arguments; the lenient readers of json.h are for them.
+// are no arguments; the lenient readers of members.h are for them.
 #pragma once
 
 #include <cstdint>
@@ -37,13 +40,18 @@ class BadArgument : public std::runtime_error {
 std::optional<std::string> arg_str(const Json& args, std::string_view key);
 /// The first of the keys that is there.
 std::optional<std::string> arg_str(const Json& args, std::initializer_list<std::string_view> keys);
+std::string text_arg(const Json& args, std::string_view key, std::string_view fallback = {});
 /// The text under the first key that holds one; refused under the first key's name when there is none.
 std::string required_text_arg(const Json& args, std::initializer_list<std::string_view> keys);
 /// One of these words, in any letter case; given back as it stands in the list.
 std::string word_arg(const Json& args, std::string_view key, const std::vector<std::string>& words,
                      std::string_view fallback = {});
 
+bool flag_arg(const Json& args, std::string_view key, bool fallback = false);
+
 std::optional<double> arg_number(const Json& args, std::string_view key);
+double number_arg(const Json& args, std::string_view key, double fallback = 0);
+std::int64_t int_arg(const Json& args, std::string_view key, std::int64_t fallback = 0);
 /// A whole number of 0 or more.
 std::int64_t count_arg(const Json& args, std::string_view key, std::int64_t fallback);
 
@@ -61,14 +69,14 @@ std::optional<std::vector<double>> arg_numbers(const Json& args, std::string_vie
 std::vector<std::vector<double>> number_rows_arg(const Json& args, std::string_view key, std::size_t count);
 /// A list of texts.
 std::optional<std::vector<std::string>> arg_texts(const Json& args, std::string_view key);
-std::vector<std::string> arg_str_list(const Json& args, std::string_view key);
+std::vector<std::string> texts_arg(const Json& args, std::string_view key);
 /// "A;B; C" or ["A", "B", "C"] as names: trimmed, and none of them empty.
 std::vector<std::string> names_arg(const Json& args, std::string_view key, std::string_view separator);
 
 /// A path; nothing when it is empty. Callers write backslashes or slashes; it goes on with slashes only.
 std::optional<std::string> arg_path(const Json& args, std::string_view key);
 /// The path under the first key that holds one; empty when none does.
-std::string arg_first_path(const Json& args, std::initializer_list<std::string_view> keys);
+std::string path_arg(const Json& args, std::initializer_list<std::string_view> keys);
 
 /// Hands the records of a list to `read`, one after the other. What is refused in one is told with its place.
 template <typename Read>

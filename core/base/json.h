@@ -161,12 +161,6 @@ std::ostream& operator<<(std::ostream& out, const Json& value);
 /// The same over several lines, indented by two spaces.
 std::string json_pretty_text(const Json& value);
 
-// Of a verb's arguments, the fallback when missing; arguments.h has more readers, and says what is refused.
-std::string text_arg(const Json& args, std::string_view key, std::string_view fallback = {});
-double number_arg(const Json& args, std::string_view key, double fallback = 0);
-std::int64_t int_arg(const Json& args, std::string_view key, std::int64_t fallback = 0);
-bool flag_arg(const Json& args, std::string_view key, bool fallback = false);
-
 /// False for null, false, 0, "" and empty arrays and objects.
 bool json_truthy(const Json& value);
 /// A copy of the first value under `key`, searched depth first: an object's own

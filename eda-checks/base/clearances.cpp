@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/arguments.h"
 #include "eda-checks/base/design_rules.h"
 #include "eda-checks/base/records.h"
 

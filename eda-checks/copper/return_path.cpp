@@ -85,7 +85,7 @@ struct References {
 };
 
 References find_references(const CopperInputs& inputs, const CheckInput& input) {
-  std::vector<std::string> nets = arg_str_list(input.args(), "referenceNets");
+  std::vector<std::string> nets = texts_arg(input.args(), "referenceNets");
   if (nets.empty()) nets = default_reference_nets(inputs);
   CopperMaps maps = build_copper_maps(inputs, read_resolution_mm(input.args()), nets);
   References references{inputs, nets, std::move(maps), signal_copper(input, *inputs.board, nets)};
@@ -300,8 +300,7 @@ Json engine_return_path(const CheckInput& input) {
   if (!inputs) return failure;
 
   for (const std::string_view key : {"nets", "referenceNets"})
-    if (Json unknown = no_such_nets(*inputs->board, arg_str_list(input.args(), key)); !unknown.is_null())
-      return unknown;
+    if (Json unknown = no_such_nets(*inputs->board, texts_arg(input.args(), key)); !unknown.is_null()) return unknown;
 
   const References references = find_references(*inputs, input);
   const std::vector<Finding> findings = findings_from_gaps(references, input.args());

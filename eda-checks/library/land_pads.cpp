@@ -147,7 +147,7 @@ void add_bga(PadTable& table) {
   const double pitch = table.required_size("pitch"), ball = table.required_size("ballPad");
   const double rows = table.required_count("rows"), cols = table.required_count("cols");
   std::set<std::string> missing;
-  for (const std::string& name : arg_str_list(table.args(), "missing")) missing.insert(upper(name));
+  for (const std::string& name : texts_arg(table.args(), "missing")) missing.insert(upper(name));
   if (!table.has_room_for(rows * cols)) return;
   for (int row = 0; row < rows && cols > 0; ++row) {
     for (int col = 0; col < cols; ++col) {

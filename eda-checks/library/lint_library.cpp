@@ -386,7 +386,7 @@ Json engine_lint_library(const CheckInput& input) {
   });
 
   // The names are those that somebody asks about: an answer without any would call them clean.
-  if (checked == 0 && !arg_str_list(input.args(), "names").empty()) {
+  if (checked == 0 && !texts_arg(input.args(), "names").empty()) {
     return engine_fail("not_found", fill("no footprint or symbol of the library is called {}", {json_text(names)}));
   }
 

@@ -87,7 +87,7 @@ ReviewData read_review_data(const BoardModel& board, const CheckInput& input) {
           .pads = pads_by_ref(board),
           .sheet_parts = engine_sheet_parts(input),
           .design_rules = engine_rules(input),
-          .always_checked = arg_str_list(args, "alwaysChecked"),
+          .always_checked = texts_arg(args, "alwaysChecked"),
           .grid_mm = number_arg(args, "gridMm"),
           .edge_mm = number_arg(args, "edgeMm", 0.5)};
 }

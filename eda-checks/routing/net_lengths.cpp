@@ -80,7 +80,7 @@ Json pair_row(const NetLengths& lengths, const Json& pair) {
 
 Json group_row(const NetLengths& lengths, const Json& group) {
   check_members(group, {"nets", "toleranceMm"});
-  const std::vector<std::string> names = arg_str_list(group, "nets");
+  const std::vector<std::string> names = texts_arg(group, "nets");
   std::vector<double> mm;
   for (const std::string& name : names) mm.push_back(find_net_length(lengths, name).value_or(0));
   const double shortest = names.empty() ? 0 : *std::min_element(mm.begin(), mm.end());
@@ -149,13 +149,13 @@ std::optional<double> find_net_length(const NetLengths& lengths, std::string_vie
 
 /// A net that the board lacks would be 0 mm long.
 std::vector<std::string> named_nets(const Json& args) {
-  std::vector<std::string> names = arg_str_list(args, "nets");
+  std::vector<std::string> names = texts_arg(args, "nets");
   for_each_row(args, "pairs", [&](const Json& pair) {
     check_members(pair, {"name", "pos", "neg"});
     for (const char* side : {"pos", "neg"}) names.push_back(required_text_arg(pair, {side}));
   });
   for_each_row(args, "groups", [&](const Json& group) {
-    for (std::string& name : arg_str_list(group, "nets")) names.push_back(std::move(name));
+    for (std::string& name : texts_arg(group, "nets")) names.push_back(std::move(name));
   });
   return names;
 }
@@ -174,7 +174,7 @@ Json engine_net_lengths(const CheckInput& input) {
                                               [](const Json& group) { return group["withinTolerance"].is_false(); });
   return Json::object({{"success", true},
                        {"units", "mm"},
-                       {"nets", net_rows(lengths, arg_str_list(input.args(), "nets"))},
+                       {"nets", net_rows(lengths, texts_arg(input.args(), "nets"))},
                        {"pairs", pair_rows},
                        {"pairsFrom", !given_pairs.is_null() ? "args" : kPairsFromNames},
                        {"groups", group_rows},

@@ -85,7 +85,7 @@ Fence read_fence(const CheckInput& input, const BoardModel& board) {
   const Json& args = input.args();
   Fence fence(input, board);
   fence.via_net = text_arg(args, "viaNet");
-  fence.nets = arg_str_list(args, "nets");
+  fence.nets = texts_arg(args, "nets");
   fence.edge = args["edge"].is_true();
   fence.via = resolve_via_size(input);
   fence.rings = via_rings(input, fence.via.size, fence.via.drill);
@@ -266,7 +266,7 @@ class FencePlan {
 /// Null when the arguments name a fence, else the check's answer.
 Json argument_problem(const Json& args, const BoardModel& board) {
   if (!arg_str(args, "viaNet")) return engine_fail("bad_args", "viaNet is the net the fence ties to, usually GND");
-  std::vector<std::string> nets = arg_str_list(args, "nets");
+  std::vector<std::string> nets = texts_arg(args, "nets");
   nets.push_back(text_arg(args, "viaNet"));
   if (Json unknown = no_such_nets(board, nets); !unknown.is_null()) return unknown;
   if (nets.size() > 1 || args["edge"].is_true()) return Json();

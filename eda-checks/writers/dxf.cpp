@@ -326,7 +326,7 @@ Json pours_as_drawn(const BoardModel& board, const Json::Array& pours, const std
 Json engine_export_dxf(const CheckInput& input) {
   const BoardModel* board = engine_board(input);
   if (!board) return no_board(input);
-  const std::vector<std::string> layers = arg_str_list(input.args(), "layers");
+  const std::vector<std::string> layers = texts_arg(input.args(), "layers");
   if (layers.empty()) return engine_fail("bad_args", "args.layers is required: [\"Edge.Cuts\", \"F.Cu\", ...]");
   if (layers.size() > kMostLayers) return engine_fail("bad_args", "args.layers names more layers than a board has");
 

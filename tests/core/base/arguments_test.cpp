@@ -29,8 +29,8 @@ TEST(arguments, ReadWhatIsMeant) {
   EXPECT_EQ(text_arg(kArgs, "five"), "5") << "a pad, a net or a sheet of that name";
   EXPECT_EQ(arg_str(kArgs, {"missing", "none", "empty", "text"}), "");
   EXPECT_EQ(arg_path(kArgs, "text"), "C:/libs/my.lbr");
-  EXPECT_EQ(arg_first_path(kArgs, {"missing", "empty", "text"}), "C:/libs/my.lbr");
-  EXPECT_EQ(arg_str_list(kArgs, "list"), (std::vector<std::string>{"a", "1"}));
+  EXPECT_EQ(path_arg(kArgs, {"missing", "empty", "text"}), "C:/libs/my.lbr");
+  EXPECT_EQ(texts_arg(kArgs, "list"), (std::vector<std::string>{"a", "1"}));
   EXPECT_EQ(arg_numbers(kArgs, "at", 2), (std::vector<double>{1.5, 2}));
   EXPECT_EQ(word_arg(kArgs, "side", {"top", "bottom"}), "top");
   EXPECT_TRUE(flag_arg(kArgs, "flag"));
@@ -50,7 +50,7 @@ const RefusalCase kRefusals[] = {
     {[](const Json& args) { int_arg(args, "half"); }, "half must be a whole number, not 3.5"},
     {[](const Json& args) { count_arg(args, "less", 9); }, "less must be a whole number of 0 or more, not -1"},
     {[](const Json& args) { arg_path(args, "list"); }, R"(list must be a text, not ["a",1])"},
-    {[](const Json& args) { arg_str_list(args, "odd"); }, "odd[1] must be a text, not null"},
+    {[](const Json& args) { texts_arg(args, "odd"); }, "odd[1] must be a text, not null"},
     {[](const Json& args) { list_arg(args, "text"); }, R"(text must be a list, not "C:\\libs/my.lbr")"},
     {[](const Json& args) { arg_numbers(args, "short", 2); }, "short must be a list of 2 numbers, not [1]"},
     {[](const Json& args) { number_rows_arg(args, "points", 2); }, "points[1] must be a list of 2 numbers, not [3]"},
