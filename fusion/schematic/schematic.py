@@ -7,7 +7,8 @@ one sheet takes `sheet`; edits take `expectedRevision` and `dryRun`.
 A Fusion schematic is one document with numbered sheets. Coordinates are in millimetres with y up.
 """
 
-from open_design import Refused, bring_forward, in_front
+from open_design import Refused, asked_name, bring_forward, in_front
+from own_documents import own_in_front
 from rule_checks import erc_results
 from sch_batch import sch_batch
 from sch_board_links import BOARD_LINKS
@@ -51,6 +52,8 @@ def handle(app, args, action):
         if args.get("filePath"):
             return _act(app, args, action)
         document = sch_doc(app, args)
+        if _changes(action, args) and not asked_name(args):
+            own_in_front(app, document)
         if args.get("stay") is True:
             bring_forward(app, document)
         with in_front(app, document):
@@ -71,6 +74,13 @@ def _act(app, args, action):
     if action in VIEWS:
         return VIEWS[action](app, args)
     return _read(app, args, action)
+
+
+def _changes(action, args):
+    if action == "sch_fix_connectivity":
+        return args.get("dryRun") is False
+    is_edit = action == "sch_batch" or action in EDITS
+    return is_edit and not _only_lists(action, args) and args.get("dryRun") is not True
 
 
 def _only_lists(action, args):

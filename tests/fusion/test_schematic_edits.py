@@ -30,6 +30,26 @@ class OneEdit(EditTest):
         self.assertEqual((plan["mutated"], len(plan["commands"]), self.typed), (False, 3, []))
         self.assertIn("TEXT 'a' R0 (10.0000mm 10.0000mm);", plan["commands"][0])
 
+    def test_a_persons_schematic_is_only_edited_by_its_name(self):
+        """He has clicked on his tab since the caller's last edit."""
+        self.open_by_hand("his.sch", self.source)
+        text = {"text": "a", "at": [10, 10]}
+        cases = [
+            ("sch_text", text, "document_not_named"),
+            ("doc_params", {"set": {"REV": "B"}}, "document_not_named"),
+            ("sch_batch", {"ops": [{"op": "sch_text", **text}]}, "document_not_named"),
+            ("sch_fix_connectivity", {"dryRun": False}, "document_not_named"),
+            ("sch_fix_connectivity", {}, None),
+            ("sch_text", {**text, "dryRun": True}, None),
+            ("doc_params", {}, None),
+        ]
+        for action, args, code in cases:
+            with self.subTest(action, **args):
+                self.assertEqual(self.run_verb(action, **args).get("errorCode"), code)
+        self.assertEqual(self.typed, [])
+        self.assertEqual(self.verb("sch_text", **text, expectDocument="his")["documentName"], "his")
+        self.verb("sch_text", **text, expectDocument="amp")
+
     def test_sheet_and_tab_are_left_as_they_were(self):
         self.ask("show_2d_board")
         self.verb("sch_text", sheet="Power", text="hot", at=[1, 1])

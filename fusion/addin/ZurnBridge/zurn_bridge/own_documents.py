@@ -35,12 +35,13 @@ def noting_own(app):
             _noted.opened.update(identity(tab) for tab in new)
 
 
-def own_in_front(app):
-    """For closing, saving, renaming and typing where no document is named: what a person has opened must be named.
+def own_in_front(app, document=None):
+    """For closing, saving, renaming and editing where no document is named: what a person has opened must be named.
 
     A step that has looked for its verb's design means that, whatever the user has brought to the front since.
+    `document` is another one of the design in front, such as the schematic beside a board.
     """
-    document = used_document(app)
+    document = document or used_document(app)
     if not document:
         raise Refused("no_document", "No document is open.")
     if identity(document) not in _noted.opened:
