@@ -31,6 +31,8 @@ constexpr std::string_view kOutOfStepHint =
     "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
     "differences.";
 constexpr std::string_view kDrilledHint = "Such a hole has no copper of its own: move it, or what it cuts.";
+constexpr std::string_view kMilledHint =
+    "The fab mills along each line of the milling layer: move it, or route round it. Notes belong on another layer.";
 constexpr std::string_view kMeetingHint =
     "Only one of them can be soldered there: move the other with fusion_move_parts, or mark it as not fitted.";
 constexpr std::string_view kOnePlate =
@@ -192,6 +194,12 @@ Json::Array measured_faults(const Json& measured) {
                                  fill("The hole at ({}, {}) is drilled through {}",
                                       {json_text(cut["hole"][0]), json_text(cut["hole"][1]), cut["copper"].as_text()}),
                                  kDrilledHint));
+  for (const Json& cut : measured["copperAtMilling"].items())
+    faults.push_back(order_issue("fab_check",
+                                 fill("The milling from ({}, {}) to ({}, {}) cuts through {}",
+                                      {json_text(cut["from"][0]), json_text(cut["from"][1]), json_text(cut["to"][0]),
+                                       json_text(cut["to"][1]), cut["copper"].as_text()}),
+                                 kMilledHint));
   for (const Json& pour : measured["poursAtEdge"].items())
     faults.push_back(order_issue("fab_check",
                                  fill("The plane of {} on {} reaches the board's edge, where the cutter tears it",

@@ -104,12 +104,12 @@ void read_part_holes(const Json& records, BoardModel& board) {
   }
 }
 
-void read_outline_lines(const Json& records, BoardModel& board) {
+void read_lines(const Json& records, const BoardModel& board, std::vector<OutlineLine>& lines) {
   for (const Json& record : records.items()) {
     const Ring points = json_point_list(record["points"]);
-    for (std::size_t i = 1; i < points.size(); ++i) {
-      board.outline_lines.push_back({points[i - 1], points[i], record["width"].as_double()});
-    }
+    const NameId part = max_number(board.refs.find(record["ref"].as_text()), 0);
+    for (std::size_t i = 1; i < points.size(); ++i)
+      lines.push_back({points[i - 1], points[i], record["width"].as_double(), part});
   }
 }
 
@@ -131,10 +131,11 @@ BoardModel read_board(const Json& board) {
   model.outline = board_outline_polygon(board);
   model.outline_box = board_outline_bbox(board);
   for (const Json& cutout : board["outlineCutouts"].items()) model.cutouts.push_back(json_point_list(cutout));
-  read_outline_lines(board["outlineLines"], model);
+  read_lines(board["outlineLines"], model, model.outline_lines);
   for (const Json& layer : board["copperLayers"].items()) model.layers.add_value(layer);
   read_all(board["pads"], model, model.pads, read_pad);
   read_part_holes(board["holes"], model);
+  read_lines(board["milledLines"], model, model.milled_lines);
   for (const Json& body : board["drawnBodies"].items())
     model.drawn_bodies.push_back({model.refs.find(body["ref"].as_text()), json_point_list(body["points"])});
   read_all(board["components"], model, model.components, read_component);

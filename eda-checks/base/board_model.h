@@ -77,10 +77,11 @@ struct Polygon : BoardRecord {
 /// A pour gives way to other copper when it is poured again; the rest stays as drawn.
 bool is_pour(const Polygon& polygon);
 
-/// A straight piece of what is drawn on the edge's layer.
+/// A straight piece of what is drawn on the edge's layer, or on the milling layer.
 struct OutlineLine {
   Point start, end;
   double width = 0;
+  NameId part = 0;  // that brings it, on the milling layer; 0 for the board's own
 };
 
 struct BoardModel : BoardRecord {
@@ -92,6 +93,7 @@ struct BoardModel : BoardRecord {
   std::optional<Box> outline_box;          // with the outline's arcs
   std::vector<Ring> cutouts;               // milled out of the board
   std::vector<OutlineLine> outline_lines;  // of the outline, of cutouts, and slots that are drawn as one line
+  std::vector<OutlineLine> milled_lines;   // slots and windows; in panels also what parts the copies
   std::vector<Pad> pads;
   std::vector<Pad> part_holes;  // for the pegs of soldered parts: pads without copper or name
   std::vector<Component> components;

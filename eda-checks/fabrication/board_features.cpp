@@ -313,6 +313,45 @@ Json copper_at_holes(const BoardModel& board) {
   return found;
 }
 
+/// Tracks, vias and pads that a line of the milling layer runs through. Not so what a footprint mills in its own pads,
+/// nor a plated hole that a cut halves on purpose; and a track may end in such a pad. A panel's cuts meet no copper.
+Json copper_at_milling(const BoardModel& board) {
+  using Kind = CopperPiece::Kind;
+  if (board.milled_lines.empty()) return Json::array();
+  const std::vector<CopperPiece> pads = board_copper(board, {Kind::kPad});
+  const std::vector<CopperPiece> others = board_copper(board, {Kind::kTrack, Kind::kVia, Kind::kArc});
+  Json found = Json::array();
+  std::vector<const BoardRecord*> told;
+  for (const OutlineLine& line : board.milled_lines) {
+    const auto cuts = [&](const CopperShape& shape) {
+      return probe_segment_distance(shape, line.start, line.end) < line.width / 2 + kGapTolerance;
+    };
+    const auto tell = [&](const CopperPiece& piece, const std::string& copper) {
+      if (std::ranges::find(told, piece.record) != told.end()) return;
+      told.push_back(piece.record);
+      found.push_back(
+          Json::object({{"from", point_pair(line.start)}, {"to", point_pair(line.end)}, {"copper", copper}}));
+    };
+    std::vector<const CopperPiece*> cut_pads;
+    for (const CopperPiece& piece : pads) {
+      const Pad& pad = static_cast<const Pad&>(*piece.record);
+      if (!has_copper(pad) || !cuts(piece.shape)) continue;
+      cut_pads.push_back(&piece);
+      const bool is_halved = pad.drill > 0 && cuts(CopperShape::disc(hole_center(pad), pad.drill / 2));
+      if (!is_halved && !(line.part > 0 && line.part == piece.part)) tell(piece, copper_label(board, piece));
+    }
+    for (const CopperPiece& piece : others) {
+      if (piece.net <= 0 || !cuts(piece.shape)) continue;
+      const auto holds = [&](const CopperPiece* pad) {
+        return pad->net == piece.net && shape_gap(piece.shape, pad->shape) <= kGapTolerance;
+      };
+      if (std::ranges::none_of(cut_pads, holds))
+        tell(piece, fill("a {} of {}", {copper_label(board, piece), board.nets.text(piece.net)}));
+    }
+  }
+  return found;
+}
+
 struct HoleGap {
   double mm = kFarAway;
   const DrillHole *a = nullptr, *b = nullptr;
@@ -357,6 +396,7 @@ Json measure_board_features(const BoardModel& board, const Json::Array& pours) {
   const std::vector<DrillHole> holes = drill_holes(board);
   add_largest_drill(holes, measured);
   measured.set("copperAtHoles", copper_at_holes(board));
+  measured.set("copperAtMilling", copper_at_milling(board));
   add_hole_gaps(holes, measured);
 
   const Json& tracks = (*board.json)["tracks"];

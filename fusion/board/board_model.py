@@ -7,7 +7,15 @@ import math
 from board_copper import arc_copper, area_copper, pad_copper, touch, track_copper
 from board_geometry import Arc, Placement, arc_or_none, number, rounded, rounded_point
 from board_outline import read_outline
-from board_parts import PadReader, component_record, drawn_bodies, drawn_points, hole_records, read_parts
+from board_parts import (
+    PadReader,
+    component_record,
+    drawn_bodies,
+    drawn_points,
+    hole_records,
+    milled_lines,
+    read_parts,
+)
 from board_rules import DesignRules
 from eagle_form import is_copper
 
@@ -31,6 +39,7 @@ def board_model(board):
     model = {
         "units": "mm",
         **read_outline(board, parts),
+        "milledLines": milled_lines(board, parts),
         "tracks": copper.tracks,
         "arcs": copper.arcs,
         "vias": copper.vias,

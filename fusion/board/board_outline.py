@@ -137,6 +137,11 @@ def _place(point):
     return f"({x:g}, {y:g})"
 
 
+def lines_on(shapes, placement, layer):
+    """Each line that is drawn on the layer, as {points, width}."""
+    return [edge.line() for edge in without_repeats(_edges(shapes, placement, layer))]
+
+
 def closed_rings(shapes, placement, layer):
     """The points of each closed line that is drawn on the layer."""
     return [_points(loop) for loop in loops_of(without_repeats(_edges(shapes, placement, layer)))[0]]

@@ -16,7 +16,7 @@ from board_geometry import (
     rounded,
     rounded_point,
 )
-from board_outline import closed_rings
+from board_outline import closed_rings, lines_on
 from eagle_form import TOP, copper_names, is_copper, layer_at_place, place_of_layer
 
 
@@ -263,6 +263,17 @@ def hole_records(board, parts):
         x, y = rounded_point(placement.point((number(hole, "x"), number(hole, "y"))))
         records.append({"x": x, "y": y, "drill": number(hole, "drill"), "ref": ref})
     return records
+
+
+def milled_lines(board, parts):
+    """{points, width, ref} of every line on the milling layer; `ref` is "" for the board's own."""
+    drawn = [(board.findall("plain/*"), Placement(), "")]
+    drawn += [(part.package, part.placement, part.ref) for part in parts]
+    return [
+        {**line, "ref": ref}
+        for shapes, placement, ref in drawn
+        for line in lines_on(shapes, placement, _MILLING_LAYER)
+    ]
 
 
 def body_box(part):

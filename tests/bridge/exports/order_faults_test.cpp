@@ -197,6 +197,9 @@ const Fault kFaults[] = {
     {"a slot across a track",
      "minEdgeClearance",
      {{"</plain>", R"(<wire x1="26" y1="12" x2="26" y2="18" width="1" layer="20"/></plain>)"}}},
+    {"a slot across a track, on the milling layer",
+     "cuts through a track of SIG",
+     {{"</plain>", R"(<wire x1="26" y1="12" x2="26" y2="15" width="1" layer="46"/></plain>)"}}},
     {"a screw's hole in a track",
      "is drilled through a track of SIG",
      {{"</plain>", R"(<hole x="26" y="14" drill="2"/></plain>)"}}},
@@ -297,6 +300,11 @@ TEST_F(OrderFaults, WhatIsRightIsNone) {
     std::vector<Change> board, schematic = {};
   } kCases[] = {
       {"nets under other names", "", {{R"(<signal name="SIG">)", R"(<signal name="N$1">)"}}},
+      {"a cut between two copies, and a plated slot",
+       "",
+       {{"</plain>", R"(<wire x1="15" y1="0" x2="15" y2="12" width="0" layer="46"/></plain>)"},
+        {R"(<pad name="1" x="0" y="-3")", R"(<wire x1="-0.3" y1="-3" x2="0.3" y2="-3" width="1" layer="46"/>
+<pad name="1" x="0" y="-3")"}}},
       {"a part that isn't fitted, by its value",
        "Not fitted: C2",
        {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}},
