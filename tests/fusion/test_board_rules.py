@@ -128,6 +128,21 @@ class RuleFiles(BoardTest):
                 self.assertEqual(self.rules("msWidth", "mdWireWire", "layerSetup"), ["5mil", "0.2mm", setup])
                 self.assertEqual("notes" in answer["data"], "layerSetup" in text)
 
+    def test_misspelt_rules_are_refused_and_those_of_other_versions_told(self):
+        cases = [
+            ("mtCooper = 0.035mm 0.035mm", "mtCooper (is it mtCopper?)"),
+            ("msWidth = 5mil\nmdwirewire = 5mil", "mdwirewire (is it mdWireWire?)"),
+            ("tracks = 5mil", "no design rule tracks."),
+        ]
+        for text, named in cases:
+            with self.subTest(text):
+                answer = self.apply("a.dru", text)
+                self.assertEqual((answer["errorCode"], answer["mutated"]), ("unknown_rule", False), answer)
+                self.assertIn(named, answer["error"])
+                self.assertNotIn("5mil", self.rules("msWidth"))
+        answer = self.apply("a.dru", "msWidth = 5mil\ncheckGrid = 0")
+        self.assertEqual(answer["data"]["notes"], ["Fusion knows no rule checkGrid."])
+
     def test_rules_that_fusion_did_not_take_are_a_failure(self):
         self.assertEqual(self.apply("a.edru", "<designrules>")["errorCode"], "dru_not_rules")
         self.interfere(lambda line: "Electron.run SHOW;" if " DRC " in line else line)

@@ -4,6 +4,7 @@ A file changes the rules that it names and no others. Most files also hold a sta
 build and no rule: it is taken only where the board keeps all the copper layers that it has.
 """
 
+import difflib
 import math
 import os
 import re
@@ -14,6 +15,19 @@ from . import documents, eagle, eagle_form, editor
 from .replies import CommandFailed
 
 _STACK = ("layerSetup", "mtCopper", "mtIsolate")
+# All that EAGLE's files and Fusion's boards hold. A board has those that its own Fusion knows.
+_RULES = """
+    layerSetup mtCopper mtIsolate mdWireWire mdWirePad mdWireVia mdPadPad mdPadVia mdViaVia mdSmdPad mdSmdVia
+    mdSmdSmd mdViaViaSameLayer mnLayersViaInSmd mdCopperDimension mdDrill mdSmdStop msWidth msDrill msMicroVia
+    msBlindViaRatio rvPadTop rvPadInner rvPadBottom rvViaOuter rvViaInner rvMicroViaOuter rvMicroViaInner
+    rlMinPadTop rlMaxPadTop rlMinPadInner rlMaxPadInner rlMinPadBottom rlMaxPadBottom rlMinViaOuter
+    rlMaxViaOuter rlMinViaInner rlMaxViaInner rlMinMicroViaOuter rlMaxMicroViaOuter rlMinMicroViaInner
+    rlMaxMicroViaInner psTop psBottom psFirst psElongationLong psElongationOffset mvStopFrame mvCreamFrame
+    mlMinStopFrame mlMaxStopFrame mlMinCreamFrame mlMaxCreamFrame mlViaStopLimit srRoundness srMinRoundness
+    srMaxRoundness slThermalIsolate slThermalsForVias dpMaxLengthDifference dpGapFactor checkAngle checkFont
+    checkRestrict checkStop checkValues checkNames checkWireStubs checkPolygonWidth useDiameter maxErrors
+    removeAnnularRing flattenRefDes
+""".split()
 _STACK_KEPT = "The file's stack lacks copper layers of the board, so the board keeps its own stack."
 
 
@@ -25,6 +39,7 @@ def values(rules):
 def apply(app, document, path):
     """Loads the file into the board and reads the rules back. Answers what there is to say beyond that it worked."""
     before, file = eagle.Board(eagle.source(app, document)), _read(path)
+    strange = _strange_names(file.values, {*_RULES, *values(before.rules())})
     layers = _copper_layers(file.values)
     keeps_stack = layers is not None and not _holds(layers, before.copper_layers())
     if keeps_stack:
@@ -38,7 +53,7 @@ def apply(app, document, path):
             editor.run(app, f"DRC {file.command} {editor.word(staged)};")
     after = eagle.Board(eagle.source(app, document))
     was, now = values(before.rules()), values(after.rules())
-    unknown = [name for name in wanted if name not in now]
+    unknown = [name for name in wanted if name not in now or name in strange]
     wrong = [name for name in wanted if name in now and not _same(wanted[name], now[name])]
     wrong += file.missing_rules(after.rules())
     if after.copper_layers() != (before.copper_layers() if keeps_stack or layers is None else layers):
@@ -57,6 +72,22 @@ def apply(app, document, path):
     notes += [f"Fusion knows no rule {', '.join(unknown)}."] if unknown else []
     notes += [f"Fusion changed {', '.join(others)} as well."] if others else []
     return {"notes": notes} if notes else {}
+
+
+def _strange_names(wanted, known):
+    """Names that Fusion passes over. Files of other versions have some; one that is misspelt is refused."""
+    strange = [name for name in wanted if name not in known]
+    spelt = {name.lower(): name for name in known if name not in wanted}
+    alike = {name: difflib.get_close_matches(name.lower(), spelt, 1, 0.8) for name in strange}
+    misspelt = [f"{name} (is it {spelt[found[0]]}?)" for name, found in alike.items() if found]
+    if misspelt or strange and len(strange) == len(wanted):
+        raise CommandFailed(
+            f"There is no design rule {', '.join(misspelt or strange)}. The board keeps its rules.",
+            "unknown_rule",
+            'fusion_set_design_rules {"action": "show"} tells the names.',
+            mutated=False,
+        )
+    return strange
 
 
 def _copper_layers(named):
