@@ -39,7 +39,7 @@ def board_model(board):
     model = {
         "units": "mm",
         **read_outline(board, parts),
-        "milledLines": milled_lines(board, parts),
+        "milledLines": milled_lines(board, parts, pads),
         "tracks": copper.tracks,
         "arcs": copper.arcs,
         "vias": copper.vias,

@@ -137,9 +137,11 @@ def _place(point):
     return f"({x:g}, {y:g})"
 
 
-def lines_on(shapes, placement, layer):
-    """Each line that is drawn on the layer, as {points, width}."""
-    return [edge.line() for edge in without_repeats(_edges(shapes, placement, layer))]
+def lines_on(shapes, placement, layer, holes):
+    """The lines that are drawn on the layer, as {points, width}, but for closed ones round any of the holes."""
+    loops, loose = loops_of(without_repeats(_edges(shapes, placement, layer)))
+    kept = [loop for loop in loops if not any(contains(_points(loop), hole) for hole in holes)]
+    return [edge.line() for edge in itertools.chain(loose, *kept)]
 
 
 def closed_rings(shapes, placement, layer):

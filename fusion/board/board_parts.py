@@ -1,5 +1,6 @@
 """The parts of an EAGLE board with their pads, in board coordinates."""
 
+from collections import defaultdict
 from dataclasses import dataclass
 from xml.etree.ElementTree import Element
 
@@ -265,14 +266,20 @@ def hole_records(board, parts):
     return records
 
 
-def milled_lines(board, parts):
-    """{points, width, ref} of every line on the milling layer; `ref` is "" for the board's own."""
+def milled_lines(board, parts, pads):
+    """{points, width, ref} of every line on the milling layer but for the pads' plated slots; `ref` is "" for the
+    board's own.
+    """
+    holes = defaultdict(list)
+    for pad in pads:
+        if "slot" in pad:
+            holes[pad["ref"]].append(pad.get("holeAt", pad["at"]))
     drawn = [(board.findall("plain/*"), Placement(), "")]
     drawn += [(part.package, part.placement, part.ref) for part in parts]
     return [
         {**line, "ref": ref}
         for shapes, placement, ref in drawn
-        for line in lines_on(shapes, placement, _MILLING_LAYER)
+        for line in lines_on(shapes, placement, _MILLING_LAYER, holes[ref])
     ]
 
 

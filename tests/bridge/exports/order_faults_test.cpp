@@ -303,8 +303,10 @@ TEST_F(OrderFaults, WhatIsRightIsNone) {
       {"a cut between two copies, and a plated slot",
        "",
        {{"</plain>", R"(<wire x1="15" y1="0" x2="15" y2="12" width="0" layer="46"/></plain>)"},
-        {R"(<pad name="1" x="0" y="-3")", R"(<wire x1="-0.3" y1="-3" x2="0.3" y2="-3" width="1" layer="46"/>
-<pad name="1" x="0" y="-3")"}}},
+        {R"(<pad name="1" x="0" y="-3")",
+         R"(<wire x1="-1.2" y1="-3.3" x2="-1.2" y2="-2.7" width="0" layer="46" curve="-180"/>
+<wire x1="-1.2" y1="-2.7" x2="0.3" y2="-2.7" width="0" layer="46"/><wire x1="0.3" y1="-2.7" x2="0.3" y2="-3.3" width="0" layer="46" curve="-180"/>
+<wire x1="0.3" y1="-3.3" x2="-1.2" y2="-3.3" width="0" layer="46"/><pad name="1" x="0" y="-3")"}}},
       {"a part that isn't fitted, by its value",
        "Not fitted: C2",
        {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}},
