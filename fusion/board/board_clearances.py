@@ -5,6 +5,7 @@ import math
 from board_copper import Copper, all_copper, gap, hangs_on
 from board_rules import NetClasses
 
+BOARD_EDGE = "the board's edge"  # as a conflict names it
 _TOLERANCE_MM = 1e-5  # the board's file has six decimals
 
 
@@ -94,7 +95,7 @@ class Clearances:
             allowed = min([gap(end, line, clearance) for end in ends for line in self._edges], default=clearance)
             if distance >= allowed - _TOLERANCE_MM:
                 return None
-        return _conflict(piece, "the board's edge", distance, clearance)
+        return _conflict(piece, BOARD_EDGE, distance, clearance)
 
 
 def _conflict(piece, other, distance, clearance):

@@ -1,8 +1,9 @@
 """Parts of the board.
 
-    move_parts    parts [{ref, x?, y?, rotation?, side?}] -> moved. What isn't given stays; `rotation` is a number of
-                  degrees, or EAGLE's text such as "MR180", which tells the side as well; `side` is "top" or "bottom"
-                  No pad comes to lie on copper of another net. `conflicts` tells what else is too close now
+    move_parts    parts [{ref, x?, y?, rotation?, side?}], allowShorts? -> moved. What isn't given stays; `rotation` is
+                  a number of degrees, or EAGLE's text such as "MR180", which tells the side as well; `side` is "top" or
+                  "bottom". No pad comes to lie on copper of another net, and without allowShorts no track that follows.
+                  `conflicts` tells what else is too close now
     remove_parts  refs -> removed
 """
 
@@ -10,9 +11,9 @@ import copy
 import re
 
 from argument_values import number_in
-from board_arguments import bad_args, number_of, rows, texts
+from board_arguments import bad_args, flag, number_of, rows, texts
 from board_changes import alike, unexpected
-from board_clearances import Clearances
+from board_clearances import BOARD_EDGE, Clearances
 from board_copper import fixed_copper, hangs_on, touch
 from board_model import board_model
 from editor_lines import at_point, quoted
@@ -24,6 +25,7 @@ _FOLLOWING = ("pads", "tracks", "arcs", "polygons", "outlineEdges")  # what a pa
 
 
 def move_parts(edit, args):
+    allows_shorts = flag(args, "allowShorts")
     parts = {part["ref"]: part for part in edit.board.model["components"]}
     moves = {}
     for row in rows(args, "parts", "ref", "x", "y", "rotation", "side"):
@@ -36,8 +38,10 @@ def move_parts(edit, args):
     _refuse_short_circuits(edit.board, {ref: target for ref, (_, target) in moves.items()})
     edit.run([line for of_part in lines.values() for line in of_part])
     _check(edit, moves)
-    answer = {"moved": len(moves), "_hint": "fusion_placement_check tells whether parts meet."}
     conflicts = Clearances(edit.board).conflicts_of_parts(moves)
+    if not allows_shorts:
+        _undo_short_circuits(edit, moves, conflicts)
+    answer = {"moved": len(moves), "_hint": "fusion_placement_check tells whether parts meet."}
     if conflicts:
         answer["conflicts"] = conflicts[:MOST_LISTED]
         answer["warning"] = (
@@ -75,12 +79,32 @@ def _refuse_short_circuits(board, targets):
         )
 
 
+def _undo_short_circuits(edit, moves, conflicts):
+    """Where a track leads after its part has moved, only Fusion knows."""
+
+    def shorts(conflicts):
+        return [one for one in conflicts if one["gapMm"] == 0 and one["with"] != BOARD_EDGE]
+
+    found = shorts(conflicts)
+    if found:
+        known = {(one["net"], one["with"]) for one in shorts(Clearances(edit.before).conflicts_of_parts(moves))}
+        found = [one for one in found if (one["net"], one["with"]) not in known]
+    if found:
+        edit.undo(
+            f"Tracks follow their parts, and one of {found[0]['net']} would touch {found[0]['with']}",
+            "short_circuit",
+            conflicts=[{name: one[name] for name in ("net", "at", "with")} for one in found[:MOST_LISTED]],
+            _hint="Take the parts' tracks away first (fusion_remove_items). Or pass allowShorts: then conflicts names "
+            "the tracks to take away afterwards.",
+        )
+
+
 def _moved_elements(elements, targets):
     moved = copy.copy(elements)
     for index, element in enumerate(elements):
         target = targets.get(element.get("name"))
         if target:
-            moved[index] = copy.copy(element)
+            moved[index] = copy.deepcopy(element)  # a shallow one shares its attributes with the board as it was
             side = "M" if target["side"] == "bottom" else ""
             moved[index].attrib.update(x=str(target["x"]), y=str(target["y"]), rot=f"{side}R{target['rotation']:g}")
     return moved

@@ -44,11 +44,15 @@ class Parts(BoardTest):
                 self.open("amp.brd", BOARD)
                 self.assertEqual(self.act("move_parts", parts=parts).get("errorCode"), code)
 
-    def test_tracks_that_follow_onto_other_copper_are_told(self):
+    def test_tracks_follow_onto_other_copper_only_when_allowed(self):
         answer = self.read("move_parts", parts=[{"ref": "R1", "x": 5, "y": 16}, {"ref": "R2", "x": 15}])
         self.assertEqual((answer["moved"], "conflicts" in answer), (1, False), "R2 stands there already")
         self.read("place_vias", vias=[{"net": "GND", "x": 10, "y": 10}])
-        answer = self.read("move_parts", parts=[{"ref": "R1", "x": 5, "y": 10}])
+        back = [{"ref": "R1", "x": 5, "y": 10}]
+        refused = self.act("move_parts", parts=back)
+        self.assertEqual((refused["errorCode"], refused["mutated"]), ("short_circuit", False), refused)
+        self.assertEqual(self.part("R1")[:2], [5, 16])
+        answer = self.read("move_parts", parts=back, allowShorts=True)
         self.assertEqual([(one["net"], one["with"]) for one in answer["conflicts"]], [("IN", "a via of GND")])
         self.assertEqual(self.read("remove_items", tracks=answer["conflicts"])["removed"], 1)
 
