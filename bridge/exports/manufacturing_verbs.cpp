@@ -16,6 +16,7 @@
 #include "bridge/exports/board_faults.h"
 #include "bridge/exports/placement_files.h"
 #include "bridge/exports/writer_exports.h"
+#include "bridge/schematic/design_bill.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -126,10 +127,14 @@ class ManufacturingSet {
   }
 
   void write_bill() {
-    const Json answer = handle_bom(request_for("bom"), context_);
+    const Json request = request_for("bom");
+    Json answer = handle_bom(request, context_);
+    const bool is_of_board = answer["errorCode"] == Json("no_schematic");
+    if (is_of_board) answer = handle_board_bom(request, context_);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
-    if (answer.contains("warning")) add_issue("bom", answer["warning"]);
-    for (const Json& fault : wrong_parts(answer["checks"])) issues.push_back(fault);
+    if (answer.contains("warning") && is_of_board) notes.push_back(answer["warning"]);
+    if (answer.contains("warning") && !is_of_board) add_issue("bom", answer["warning"]);
+    for (const Json& fault : wrong_parts(is_of_board ? answer : answer["checks"])) issues.push_back(fault);
     steps.set("bom", Json::object({{"lines", answer["lineCount"]}, {"fittedParts", answer["fittedParts"]}}));
   }
 

@@ -52,6 +52,14 @@ TEST_F(Manufacturing, PutsASetIntoOneFolder) {
   EXPECT_EQ(failed["files"], set["files"]);
 }
 
+TEST_F(Manufacturing, ABoardWithoutASchematicHasABillOfItsOwn) {
+  open("alone.brd", routed_board());
+  const Json set = program.run("export_manufacturing", *parse_json(R"({"expectDocument": "alone"})"));
+  EXPECT_TRUE(set["success"].is_true()) << set;
+  EXPECT_TRUE(contains(json_text(set["files"]), "bom/bom-jlcpcb.csv")) << set;
+  EXPECT_GT(set["steps"]["bom"]["lines"].as_int(), 0);
+}
+
 TEST_F(Manufacturing, LeavesTheSetOfAnotherDesignInItsFolder) {
   into_folder("export_manufacturing", R"({"silkPrep": false})");
   const std::string bill = text("bom/bom.csv");
