@@ -171,5 +171,11 @@ void DesignFiles::note(const Json& path) const {
 }
 
 void DesignFiles::tell(Json& reply) const {
-  if (!copies_.empty()) reply.set("keptCopies", copies_);
+  if (copies_.empty()) return;
+  reply.set("keptCopies", copies_);
+  if (Json notes = reply["notes"]; notes.is_array()) {
+    notes.push_back("What somebody had written into the earlier files isn't in the new ones, only in these copies: " +
+                    join(copies_, ", "));
+    reply.set("notes", notes);
+  }
 }

@@ -42,7 +42,8 @@ class DesignFiles {
 
   /// Where those copies are.
   const std::vector<std::string>& copies() const { return copies_; }
-  /// The same as `keptCopies` of an answer, when there are any.
+  /// The same as `keptCopies` of an answer, when there are any. Where the answer has `notes` for who orders, they say
+  /// that the new files lack those changes.
   void tell(Json& reply) const;
 
  private:

@@ -54,8 +54,10 @@ TEST_F(PcbOrder, PutsAllFilesIntoAFolderOfItsOwn) {
 TEST_F(PcbOrder, KeepsWhatTheUserWroteIntoItsFiles) {
   order();
   ASSERT_EQ(write_file(folder / "bom-jlcpcb.csv", "with his numbers"), "");
-  const Json again = order();
+  const Json again = order(R"({"lcscMissing": []})");
   EXPECT_EQ(again["keptCopies"], Json::array({path_text(folder / "bom-jlcpcb.csv.bak")})) << again;
+  EXPECT_TRUE(again["ready"].is_true()) << again;
+  EXPECT_TRUE(contains(json_text(again["notes"]), "isn't in the new ones, only in these copies")) << again["notes"];
   EXPECT_EQ(read_file(folder / "bom-jlcpcb.csv.bak").text, "with his numbers");
   EXPECT_NE(read_file(folder / "bom-jlcpcb.csv").text, "with his numbers");
   EXPECT_TRUE(order()["success"].is_true()) << "beside that copy";
