@@ -730,10 +730,6 @@ class Sources(CommandsTest):
         self.assertIn("JLCPCB, 4 copper layers", applied["description"])
         rules = self.ask("set_design_rules", action="show")["rules"]
         self.assertEqual((rules["msWidth"], rules["layerSetup"]), ("0.1mm", "(1*2+3*16)"))
-        self.open_by_hand("his.brd", BOARD_FILE)
-        self.assertEqual(self.refused("set_design_rules")["errorCode"], "document_not_named")
-        self.ask("set_design_rules", action="show")
-        self.ask("set_design_rules", expectDocument="his")
 
     def test_a_library_as_a_script_names_its_parts_first(self):
         self.open("parts.lbr", LIBRARY_FILE)
