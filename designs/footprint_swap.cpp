@@ -160,6 +160,22 @@ std::vector<std::pair<std::string, std::string>> inherited(const Json& old_nets,
   return assigns;
 }
 
+/// A part that lost a net without a word would be sold as a board that doesn't work.
+void refuse_lost_nets(const FootprintSwapReport& report,
+                      const std::vector<std::pair<std::string, std::string>>& assigns) {
+  std::vector<std::string> lost;
+  for (const Json& old : report.old_nets.items()) {
+    const std::string& net = old["net"].as_text();
+    if (std::ranges::none_of(assigns, [&](const auto& pad_and_net) { return pad_and_net.second == net; }))
+      lost.push_back(fill("{} (pad {})", {net, old["pad"].as_text()}));
+  }
+  if (lost.empty()) return;
+  throw LbrError::refused(
+      fill("no component of the library tells which pads of {} take over these nets of {}: {}. Pass "
+           "all of its nets as assigns, such as 1=GND;2=VCC",
+           {report.to, report.designator, join(lost, ", ")}));
+}
+
 LbrElement& signal_named(LbrElement& signals, const std::string& name) {
   LbrElement* signal = lbr_find_named(signals.children, "signal", name);
   return signal ? *signal : signals.children.emplace_back(lbr_element_with_attrs("signal", {{"name", name}}));
@@ -213,8 +229,12 @@ FootprintSwapReport swap_footprint(LbrElement& board_document, const FootprintSw
 
   LbrElement& signals = board_section(board, "signals");
   disconnect(signals, report.designator, report.old_nets);
-  const PadsOfPads known = heirs(swap.library, report.from, lbr_name(wanted_package(swap)));
-  connect(signals, package, swap.assigns.empty() ? inherited(report.old_nets, known) : swap.assigns, report);
+  auto assigns = swap.assigns;
+  if (assigns.empty()) {
+    assigns = inherited(report.old_nets, heirs(swap.library, report.from, lbr_name(wanted_package(swap))));
+    refuse_lost_nets(report, assigns);
+  }
+  connect(signals, package, assigns, report);
   return report;
 }
 

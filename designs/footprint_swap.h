@@ -17,7 +17,7 @@ struct FootprintSwap {
   std::string footprint;                  // letter case may differ
   std::optional<std::string> designator;  // not needed where the board has one part
   /// Pads and the nets to join them to. "1" also means the pads "1@1" and "1@2". Without any, nets follow the pins of
-  /// the library's components that have both footprints.
+  /// the library's components that have both footprints; refused where one of them would be left out.
   std::vector<std::pair<std::string, std::string>> assigns;
   std::vector<std::string> kept_attributes = {};  // of those that say what to order
 };

@@ -78,13 +78,13 @@ TEST(swap_footprint, KeepsThePartsPlaceAndTheCopper) {
 }
 
 TEST(swap_footprint, TakesTheLibrarysVersionOfAFootprint) {
-  const Swapped done = swap("bare", "R2");
+  const Swapped done = swap("bare", "R2", {{"2", "IN"}});
   EXPECT_EQ(done.section("packages"), R"(<packages><package name="BARE"><smd name="2" /></package></packages>)");
   EXPECT_FALSE(done.report.has_3d);  // the first 3D package for it has no address
 }
 
 TEST(swap_footprint, LeavesOtherPartsTheirCopper) {
-  const Swapped done = swap("bare", "R1");
+  const Swapped done = swap("bare", "R1", {{"2", "GND"}});
   EXPECT_EQ(done.report.to, "BARE_2");
   EXPECT_EQ(done.section("packages"), R"(<packages><package name="bare"><smd name="1" /><smd name="2" /></package>)"
                                       R"(<package name="BARE_2"><smd name="2" /></package></packages>)");
@@ -128,7 +128,8 @@ TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
   };
   const std::string turned = component("<connect gate='G' pin='B' pad='2 3'/><connect gate='G' pin='E' pad='1'/>");
   const std::string straight = component("<connect gate='G' pin='B' pad='1'/><connect gate='G' pin='E' pad='2'/>");
-  const std::pair<std::string, std::string> cases[] = {{turned, "IN:2 IN:3 GND:1"}, {turned + straight, ""}, {"", ""}};
+  const std::pair<std::string, std::string> cases[] = {
+      {turned, "IN:2 IN:3 GND:1"}, {turned + straight, "refused"}, {"", "refused"}};
   for (const auto& [components, expected] : cases) {
     const LbrElement library = lbr_parse(
         "<eagle><library><packages><package name='NEW'><smd name='1'/><smd name='2'/>"
@@ -138,8 +139,14 @@ TEST(swap_footprint, FollowsThePinsOfTheLibrarysComponents) {
         "<eagle><board><libraries/><elements><element name='Q1' library='p' package='OLD'/></elements><signals>"
         "<signal name='IN'><contactref element='Q1' pad='1'/></signal>"
         "<signal name='GND'><contactref element='Q1' pad='2'/></signal></signals></board></eagle>");
-    designs::swap_footprint(board, {library, "p", "NEW", {}, {}});
     std::string joined;
+    try {
+      designs::swap_footprint(board, {library, "p", "NEW", {}, {}});
+    } catch (const LbrError& error) {
+      EXPECT_TRUE(contains(error.what(), "these nets of Q1: IN (pad 1), GND (pad 2).")) << error.what();
+      EXPECT_EQ(expected, "refused");
+      continue;
+    }
     for (const LbrElement* signal : lbr_find_all_deep(board, "signal"))
       for (const LbrElement* contact : lbr_find_all_deep(*signal, "contactref"))
         joined += (joined.empty() ? "" : " ") + lbr_name(*signal) + ":" + lbr_attr_text(contact->attributes, "pad");
