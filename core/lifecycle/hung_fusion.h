@@ -1,4 +1,4 @@
-// What becomes of a Fusion that doesn't answer. Ending one that is hung it loses what was never saved, so only the user
+// What becomes of a Fusion that doesn't answer. Ending a hung one loses what was never saved, so only the user
 // may decide that: it is restarted by itself where nothing is lost, or where the restart policy gives work up.
 #pragma once
 
