@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/common/document_names.h"
 #include "bridge/demo/shots.h"
 #include "bridge/demo/staged_demo.h"
 #include "bridge/demo/texts.h"
@@ -26,13 +27,14 @@ constexpr DesignView kViews[] = {
     {"show_3d_board", "board_3d", "3D board", "the real 3D board"},
 };
 
-/// A walk ends on the 3D board, which Fusion doesn't count as electronics. It bears its board's name.
+/// A walk ends on the 3D board, which Fusion doesn't count as electronics. It bears its board's name, without a
+/// version.
 bool shows_electronics(const Json& state) {
   if (state["isElectronics"].is_true()) return true;
   return state["productType"].as_text() == "DesignProductType" &&
          std::ranges::any_of(state["documents"].items(), [&](const Json& document) {
            return document["productType"].as_text() == "BoardProductType" &&
-                  document["name"] == state["activeDocument"];
+                  document_shows_library(document["name"].as_text(), state["activeDocument"].as_text());
          });
 }
 
@@ -45,7 +47,8 @@ void capture(HandlerContext& context, DemoCall& call, std::string_view label) {
 bool show(HandlerContext& context, DemoCall& call, const DesignView& view, Json& from) {
   const Json answer = context.addin(view.command, Json::object({{"documentName", from}}));
   if (answer["success"].is_false()) {
-    call.steps.push_back(fill("{} failed: {}", {view.caption, answer["error"].as_text()}));
+    const std::string why = answer["error"].as_text() + " " + answer["_hint"].as_text();
+    call.steps.push_back(fill("{} failed: {}", {view.caption, std::string(trim(why))}));
     return false;
   }
   from = answer["data"]["documentId"];

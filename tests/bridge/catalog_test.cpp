@@ -87,7 +87,7 @@ class CatalogExamples : public testing::Test {
     fusion.signs_in_to_cloud();
     program.run("create_symbol", Json::object({{"libraryPath", library}, {"name", "R"}, {"pins", "1,A,left,0"}}));
     program.run("schematic", Json::object({{"action", "create"}, {"name", "Preamp"}}));
-    const Json shown = program.run("show_2d_board", Json::object({{"documentName", "Preamp"}}));
+    const Json shown = program.run("show_2d_board", Json::object({{"documentName", "Preamp"}, {"make", true}}));
     EXPECT_TRUE(shown["success"].is_true()) << shown;
   }
 

@@ -273,7 +273,7 @@ class Scratch(CommandsTest):
     def test_the_views_that_fusion_makes_of_scratch_are_scratch(self):
         self.open_scratch("amp.sch", SCHEMATIC_FILE)
         for view in ("2d_board", "3d_board", "3d_board"):
-            self.ask(f"show_{view}")
+            self.ask(f"show_{view}", make=view == "2d_board")
             self.session.mark_modified(self.session.active)
         self.assertEqual(self.ask("close_all_documents")["wouldPrompt"], [])
 
@@ -512,7 +512,7 @@ class Cloud(CommandsTest):
 
     def test_a_design_is_saved_whole_whatever_shows_it(self):
         self.open("amp.sch", SCHEMATIC_FILE)
-        self.ask("show_2d_board")
+        self.ask("show_2d_board", make=True)
         for version, view in enumerate(("schematic", "2d_board", "3d_board"), 1):
             with self.subTest(view):
                 self.ask(f"show_{view}")
@@ -576,13 +576,31 @@ class Electronics(CommandsTest):
 
     def test_the_views_of_a_design(self):
         self.open("amp.sch", SCHEMATIC_FILE)
-        self.assertEqual(self.show("2d_board"), ("amp", "BoardProductType"))
+        self.assertEqual(self.show("2d_board", make=True), ("amp", "BoardProductType"))
         self.assertEqual(self.show("schematic"), ("amp", "SchematicProductType"))
         self.assertEqual(self.show("3d_board"), ("amp", "DesignProductType"))
         self.assertEqual(self.ask("board_info")["summary"]["componentCount"], 2)
         self.assertEqual(self.ask("get_app_state")["productType"], "DesignProductType")
         self.open("parts.lbr", LIBRARY_FILE)
         self.assertEqual(self.show("2d_board", documentName="amp"), ("amp", "BoardProductType"))
+
+    def test_looking_makes_no_drawing_that_the_design_lacks(self):
+        for file, text, lacks in [
+            ("pre.sch", SCHEMATIC_FILE, {"2d_board": "no_board", "3d_board": "no_board"}),
+            ("amp.brd", BOARD_FILE, {"schematic": "no_schematic"}),
+        ]:
+            self.open(file, text)
+            tabs = self.names()
+            for saved in (False, True):
+                for view, code in lacks.items():
+                    with self.subTest(file, view=view, saved=saved):
+                        answer = self.refused(f"show_{view}")
+                        self.assertEqual(answer["errorCode"], code)
+                        self.assertIn('"make": true', answer["_hint"])
+                        self.assertEqual(len(self.names()), len(tabs))
+                if not saved:
+                    self.ask("save_to_cloud")
+        self.assertEqual(self.show("schematic", make=True)[1], "SchematicProductType")
 
     def test_a_verb_that_only_reads_ends_no_command_of_the_users(self):
         self.open("amp.brd", BOARD_FILE)

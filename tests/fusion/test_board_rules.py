@@ -91,7 +91,7 @@ class Checks(BoardTest):
     def test_electrical_rules(self):
         self.assertEqual(self.act("run_erc")["errorCode"], "no_schematic")
         self.open("pre.sch", SCHEMATIC_FILE)
-        self.ask("show_2d_board")
+        self.ask("show_2d_board", make=True)
         erc = self.read("run_erc", expectDocument="pre")
         self.assertEqual(erc["messageCount"], len(erc["messages"]))
         self.assertEqual(sum(erc["byCode"].values()), erc["messageCount"])

@@ -33,7 +33,7 @@ class Reads(BoardTest):
         for users_tab in ("its schematic", "another design"):
             with self.subTest(users_tab):
                 if users_tab == "its schematic":
-                    self.ask("show_schematic")
+                    self.ask("show_schematic", make=True)
                 else:
                     self.open("other.sch", SCHEMATIC_FILE)
                 front = self.app.activeDocument

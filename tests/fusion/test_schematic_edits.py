@@ -51,7 +51,7 @@ class OneEdit(EditTest):
         self.verb("sch_text", **text, expectDocument="amp")
 
     def test_sheet_and_tab_are_left_as_they_were(self):
-        self.ask("show_2d_board")
+        self.ask("show_2d_board", make=True)
         self.verb("sch_text", sheet="Power", text="hot", at=[1, 1])
         self.assertEqual(self.app.activeDocument.products.item(0).productType, "BoardProductType")
         self.assertEqual(self.verb("sch_items", sheet=2, kinds=["texts"])["texts"][0]["text"], "hot")

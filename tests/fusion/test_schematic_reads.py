@@ -9,7 +9,7 @@ from schematic_support import SCHEMATIC, SchematicTest
 
 class FindingTheSchematic(SchematicTest):
     def test_it_is_found_from_every_document_of_the_design(self):
-        self.ask("show_2d_board")
+        self.ask("show_2d_board", make=True)
         self.assertEqual(self.app.activeDocument.products.item(0).productType, "BoardProductType")
         self.assertEqual(self.verb("sch_page")["documentName"], "amp")
         self.assertEqual(self.app.activeDocument.products.item(0).productType, "BoardProductType")
@@ -19,7 +19,7 @@ class FindingTheSchematic(SchematicTest):
         self.assertEqual(named["components"][0]["comment"], "10k")
 
     def test_it_is_found_behind_a_3d_board_that_has_no_file_yet(self):
-        self.ask("show_2d_board")
+        self.ask("show_2d_board", make=True)
         self.ask("save_to_cloud", name="amp")
         self.ask("show_3d_board")
         front = self.app.activeDocument

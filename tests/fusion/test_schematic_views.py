@@ -18,7 +18,7 @@ class BesideTheBoard(WiringTest):
         self.assertEqual(self.refusal("cross_probe", ref="XYZ"), "designator_not_found")
 
     def test_parts_are_paired_and_shown_in_both_editors(self):
-        self.ask("show_2d_board")
+        self.ask("show_2d_board", make=True)
         answer = self.verb("cross_probe", path="/2/1", select=True)
         self.assertEqual((answer["selected"], answer["matches"][0]["board"]["package"]), (["R3"], "0603"))
         self.assertEqual(self.typed.count("SHOW 'R3'"), 2)

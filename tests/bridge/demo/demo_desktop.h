@@ -24,8 +24,9 @@ class DemoDesktop {
   /// Leaves a design of that name in the user's cloud, and not open.
   void has_cloud_design(const std::string& name) const {
     EXPECT_TRUE(post("fusion_schematic", R"({"action": "create"})")["success"].is_true());
+    EXPECT_TRUE(post("fusion_show_2d_board", R"({"make": true})")["success"].is_true());
     EXPECT_TRUE(post("fusion_save_to_cloud", Json::object({{"name", name}}))["success"].is_true());
-    EXPECT_TRUE(post("fusion_close_document", Json::object({{"name", name}}))["success"].is_true());
+    EXPECT_TRUE(post("fusion_close_all_documents")["success"].is_true());
   }
 
   const Simulator fusion;

@@ -51,7 +51,7 @@ TEST(staged_demo, LeadsFromAClosedFusionToTheThreeViews) {
   open_changed_document(desktop.fusion, "Mine");
   const Json found = demo_after_waiting(desktop);
   EXPECT_EQ(found["stage"], Json("open_design")) << found;
-  EXPECT_TRUE(found["steps"][1].as_text().starts_with("APS sample search: 1 hits in ")) << found["steps"];
+  EXPECT_TRUE(found["steps"][1].as_text().starts_with("APS sample search: 2 hits in ")) << found["steps"];
 
   desktop.post("fusion_aps_open", Json::object({{"query", found["target"]}, {"wait", true}}));
   desktop.fusion.control("forget");
@@ -71,6 +71,15 @@ TEST(staged_demo, LeadsFromAClosedFusionToTheThreeViews) {
                        "its schematic, and the real 3D board. I couldn't show the 2D board layout. Cloud"))
       << again["narrate"];
   EXPECT_TRUE(desktop.fusion.asked("addin", "close_document").empty());
+}
+
+TEST(staged_demo, MakesNoBoardForADesignThatHasNone) {
+  const DemoDesktop desktop(Simulator::Fusion::running);
+  desktop.fusion.signs_in_to_cloud();
+  ASSERT_TRUE(desktop.post("fusion_schematic", R"({"action": "create"})")["success"].is_true());
+  const Json done = demo_after_waiting(desktop);
+  EXPECT_EQ(labels_of(done), "project schematic") << done;
+  EXPECT_TRUE(contains(json_text(done["steps"]), "fusion_show_2d_board with")) << done["steps"];
 }
 
 TEST(staged_demo, TakesARenewedTokenForASignIn) {

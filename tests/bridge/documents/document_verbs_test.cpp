@@ -31,7 +31,7 @@ class DocumentVerbs : public testing::Test {
  protected:
   DocumentVerbs() {
     open("amp");
-    EXPECT_TRUE(program.context().addin("show_2d_board")["success"].is_true());
+    EXPECT_TRUE(program.context().addin("show_2d_board", Json::object({{"make", true}}))["success"].is_true());
     EXPECT_TRUE(program.context().addin("show_schematic")["success"].is_true());
   }
 

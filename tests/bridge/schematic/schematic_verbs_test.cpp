@@ -91,7 +91,7 @@ TEST(schematic_verbs, ABatchThatFailsChangesNothingAndSavesNothing) {
 
 TEST(schematic_verbs, ABatchStandsBetweenTwoRuleChecks) {
   const OpenSchematic open;
-  ASSERT_TRUE(open.program.context().addin("show_2d_board")["success"].is_true());
+  ASSERT_TRUE(open.program.context().addin("show_2d_board", Json::object({{"make", true}}))["success"].is_true());
   EXPECT_TRUE(open.program.run("update_pcb")["upToDate"].is_true());
   const Json wire =
       *parse_json(R"({"op": "sch_connect", "connections": [{"designator": "R2", "pin": 2, "net": "OUT"}]})");

@@ -210,7 +210,7 @@ TEST(library_views, WrapAFragmentIntoALibrary) {
 TEST(library_views, ShowTheViewsOfADesign) {
   const Desk desk;
   desk.fusion.control("open_document", Json::object({{"path", desk.write("amp.sch", kSchematic)}}));
-  EXPECT_EQ(desk.run("show_2d_board")["data"]["productType"], Json("BoardProductType"));
+  EXPECT_EQ(desk.run("show_2d_board", {{"make", true}})["data"]["productType"], Json("BoardProductType"));
   EXPECT_FALSE(desk.run("show_library", {{"name", "amp"}})["success"].is_true()) << "a board is no library";
   ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write("parts.lbr", library())}})["success"].is_true());
   const Json refused = desk.run("show_schematic");

@@ -4,13 +4,18 @@ import re
 
 from . import arguments, documents, verb_steps
 from .design_documents import design_of, is_view_of, note_view
-from .documents import BOARD, MODEL, SCHEMATIC
+from .documents import BOARD, MODEL, SCHEMATIC, file_of
 from .named_documents import find_design
 from .replies import CommandFailed, Refused
 
 SELECT = "SelectCommand"  # what runs while no other command does
 SWITCH_COMMANDS = {SCHEMATIC: "SwitchSchDocCmd", BOARD: "SwitchPcbDocCmd"}
 NAMES = {SCHEMATIC: "schematic", BOARD: "2D board", MODEL: "3D board"}
+# The drawings of a design: the refusal without one, its file in the cloud, and the verb that makes it.
+DRAWINGS = {
+    SCHEMATIC: ("no_schematic", "fsch", "fusion_show_schematic"),
+    BOARD: ("no_board", "fbrd", "fusion_show_2d_board"),
+}
 
 
 def anchor(app, args):
@@ -43,12 +48,14 @@ def view(app, args, kind):
 
 
 def show(app, args, kind):
-    """Brings one view of the design forward, and has Fusion make it when the design has none yet.
+    """Brings one view of the design forward. A schematic or a 2D board that it lacks is only made with `make`.
 
     False when it is a 3D board that Fusion did not bring up to date.
     """
     start = anchor(app, args)
     existing = member(app, start, kind)
+    if not existing and args.get("make") is not True:
+        require_drawing(app, start, BOARD if kind == MODEL else kind)
     # The 3D board is an image of the board, which only Fusion's own switch renews.
     if not existing or kind == MODEL:
         try:
@@ -59,6 +66,26 @@ def show(app, args, kind):
                 raise
     documents.bring_forward(app, existing)
     return kind != MODEL
+
+
+def require_drawing(app, start, kind):
+    """Fusion's switch makes a drawing that the design lacks, which whoever only looks doesn't want."""
+    code, extension, verb = DRAWINGS[kind]
+    design = design_of(app, start)
+    if kind in design or any(lies_beside(file_of(document), extension) for document in design.values()):
+        return
+    raise CommandFailed(
+        f"'{start.name}' has no {NAMES[kind]}, and none was made.",
+        code,
+        f'{verb} with "make": true has Fusion make one.',
+    )
+
+
+def lies_beside(file, extension):
+    """Whether the cloud keeps such a file of the same design, open or not."""
+    return file and any(
+        other.name == file.name and other.fileExtension == extension for other in file.parentFolder.dataFiles
+    )
 
 
 def switch(app, start, kind, seconds):

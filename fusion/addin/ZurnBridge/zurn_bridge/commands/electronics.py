@@ -1,8 +1,9 @@
 """Fusion's electronics editors: their command line, and what they show.
 
     show_schematic, show_2d_board, show_3d_board
-                     documentName? (else the design in front) -> activeDocument, documentId, activeWorkspace,
-                     productType, openedIds? of the views that Fusion had to open or make
+                     documentName? (else the design in front), make? true for a schematic or 2D board that the
+                     design lacks -> activeDocument, documentId, activeWorkspace, productType, openedIds? of the views
+                     that Fusion had to open or make
     electron_run     command: one editor command line, confirm? "yes" or "no", expectDocument? that it is meant for;
                      documentId? of one that comes forward and stays there; fromCaller? true: a person's design is
                      only changed when it is named -> output
