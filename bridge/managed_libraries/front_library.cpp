@@ -1,6 +1,8 @@
 #include "bridge/managed_libraries/front_library.h"
 
 #include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -13,6 +15,21 @@ constexpr const char* kSaveFirstHint =
     "in .flbr.";
 
 }  // namespace
+
+void bring_meant_library(const Json& args, HandlerContext& context) {
+  const std::string asked = text_arg(args, "expectDocument");
+  if (!asked.empty()) {
+    const Json shown = context.addin("activate_document", Json::object({{"name", asked}}));
+    if (!shown["success"].is_true()) throw Refusal{shown};
+    return;
+  }
+  Json::Array libraries;
+  for (const Json& document : front_document(context).documents)
+    if (contains(document["productType"].as_text(), "Library"))
+      libraries.push_back(Json::object({{"name", document["name"]}, {"documentId", document["documentId"]}}));
+  if (libraries.size() > 1)
+    throw Ambiguous("document", "", std::move(libraries), "Pass expectDocument, the library that is meant.");
+}
 
 Json not_a_library_reply(const FrontDocument& front) {
   if (!front.is_known) return front.refusal;

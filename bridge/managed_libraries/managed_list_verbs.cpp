@@ -148,7 +148,7 @@ Json link_to(ManagedRun& run, const Json& picker, const Json& row, const std::st
 }
 
 Json handle_managed_library_link(const Json& args, HandlerContext& context) {
-  ManagedRun run = run_managed_command(context, ManagedCommand::link, false);
+  ManagedRun run = run_managed_command(args, context, ManagedCommand::link, false);
   const std::optional<Json> picker = window_by_title(context, kPicker, 25);
   if (!picker) return picker_missing(run);
 

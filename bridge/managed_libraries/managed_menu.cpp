@@ -127,7 +127,8 @@ bool managed_library_action(HandlerContext& context, const FusionMainWindow& win
   return clicked;
 }
 
-ManagedRun run_managed_command(HandlerContext& context, ManagedCommand command, bool check_hub) {
+ManagedRun run_managed_command(const Json& args, HandlerContext& context, ManagedCommand command, bool check_hub) {
+  bring_meant_library(args, context);
   ManagedRun run{context, require_in_hub(context, check_hub), last_alert_at(context), shown_dialogs(context)};
   run.clicked = managed_library_action(context, run.library.window, command, run.steps);
   return run;

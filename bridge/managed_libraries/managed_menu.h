@@ -32,8 +32,9 @@ struct ManagedRun {
 
   std::vector<Json> alerts() const { return managed_alerts_after(context, last_alert); }
 };
-/// Checks the library in front and clicks the command. Throws the verb's Refusal.
-ManagedRun run_managed_command(HandlerContext& context, ManagedCommand command, bool check_hub);
+/// Brings the library forward that the verb's arguments mean, checks it and clicks the command. Throws the verb's
+/// Refusal.
+ManagedRun run_managed_command(const Json& args, HandlerContext& context, ManagedCommand command, bool check_hub);
 
 /// Answers Fusion's question whether the managed library may change the one in front:
 /// "merge", "replace", or anything else for Cancel. Nothing when Fusion doesn't ask.

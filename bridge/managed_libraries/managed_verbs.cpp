@@ -7,7 +7,6 @@
 #include "bridge/managed_libraries/managed_menu.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
-#include "core/base/choice.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "core/context.h"
@@ -47,7 +46,8 @@ std::string created_hint(bool closed, bool alerted) {
   return fill(kCreatedHint, {managed_service_name, managed_service_name});
 }
 
-Json managed_library_create(const Json&, HandlerContext& context) {
+Json managed_library_create(const Json& args, HandlerContext& context) {
+  bring_meant_library(args, context);
   const FrontDocument front = front_document(context);
   if (!front.is_in_library_editor()) return not_a_library_reply(front);
   if (const auto refusal = not_in_hub(front, ", so Fusion cannot make it a managed library.", kCreateOutsideHint))
@@ -103,25 +103,8 @@ constexpr const char* kPushCancelledHint =
     "onConfirm {} answered Fusion's Create New Version prompt with Cancel: nothing was pushed. onConfirm 'create', or "
     "none, pushes.";
 
-/// What is published can't be taken back, so it has to be the library that is meant: the one named, or the only one
-/// that is open. The refusal when that can't be told.
-std::optional<Json> bring_meant_library(const Json& args, HandlerContext& context) {
-  const std::string asked = text_arg(args, "expectDocument");
-  if (!asked.empty()) {
-    const Json shown = context.addin("activate_document", Json::object({{"name", asked}}));
-    return shown["success"].is_true() ? std::nullopt : std::optional(shown);
-  }
-  Json::Array libraries;
-  for (const Json& document : front_document(context).documents)
-    if (contains(document["productType"].as_text(), "Library"))
-      libraries.push_back(Json::object({{"name", document["name"]}, {"documentId", document["documentId"]}}));
-  if (libraries.size() < 2) return std::nullopt;
-  return Ambiguous("document", "", std::move(libraries), "Pass expectDocument, the library to publish.").answer();
-}
-
 Json managed_library_push(const Json& args, HandlerContext& context) {
-  if (const auto refusal = bring_meant_library(args, context)) return *refusal;
-  ManagedRun run = run_managed_command(context, ManagedCommand::push, true);
+  ManagedRun run = run_managed_command(args, context, ManagedCommand::push, true);
   if (window_by_title(context, kCreateDialog, 6))
     return Json::object({{"success", false},
                          {"errorCode", "not_linked_yet"},
@@ -196,7 +179,7 @@ PullOutcome pull_outcome(const std::optional<Json>& prompt, bool up_to_date, boo
 }
 
 Json managed_library_pull(const Json& args, HandlerContext& context) {
-  ManagedRun run = run_managed_command(context, ManagedCommand::pull, false);
+  ManagedRun run = run_managed_command(args, context, ManagedCommand::pull, false);
   const std::optional<Json> prompt = answer_library_update_prompt(run, text_arg(args, "onUpdatePrompt", "merge"));
   if (prompt) run.steps.push_back(*prompt);
   const bool up_to_date = !prompt && dismiss_up_to_date(run);
@@ -211,8 +194,8 @@ Json managed_library_pull(const Json& args, HandlerContext& context) {
                        {"_hint", outcome.hint}});
 }
 
-Json managed_library_unlink(const Json&, HandlerContext& context) {
-  const ManagedRun run = run_managed_command(context, ManagedCommand::unlink, false);
+Json managed_library_unlink(const Json& args, HandlerContext& context) {
+  const ManagedRun run = run_managed_command(args, context, ManagedCommand::unlink, false);
   // No dialog follows this command, so nothing else would tell.
   if (!run.clicked)
     return failure("click_failed", "The desktop agent did not click Unlink: treat the library as still linked.",

@@ -12,6 +12,7 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/arguments.h"
+#include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -26,6 +27,8 @@
 
 namespace {
 
+constexpr const char* kWhichComponent = "Pass deviceset, the component that the model is for.";
+
 const std::string& text(std::string_view key) { return package_text("bind", key); }
 
 lbr::LbrElement read_library(const std::string& path) {
@@ -38,12 +41,16 @@ lbr::LbrElement read_library(const std::string& path) {
   }
 }
 
-/// The one of that name, or the first for an empty name.
-const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& name) {
+/// The one of that name, or the library's only one for an empty name.
+const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& library, const std::string& asked) {
   const lbr::LbrElement* components = lbr::lbr_find_deep(root, "devicesets");
-  const lbr::LbrElement* first = components ? lbr::lbr_find_child(components->children, "deviceset") : nullptr;
-  if (!first) refuse_plainly("no deviceset in the library");
-  const lbr::LbrElement* named = name.empty() ? first : lbr::lbr_find_named_ci(components->children, "deviceset", name);
+  const std::vector<std::string> names =
+      components ? lbr::lbr_find_all_named(components->children, "deviceset") : std::vector<std::string>();
+  if (names.empty()) refuse_plainly("no deviceset in the library");
+  const auto told = [](const std::string& name) { return Json::object({{"deviceset", name}}); };
+  const std::string file = library.substr(library.rfind('/') + 1);
+  const std::string& name = !asked.empty() ? asked : *the_one("component", file, names, told, kWhichComponent);
+  const lbr::LbrElement* named = lbr::lbr_find_named_ci(components->children, "deviceset", name);
   if (!named) refuse_plainly(fill("no deviceset {} in the library", {name}));
   return *named;
 }
@@ -130,7 +137,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "libraryPath"), model = arg_path(args, "stepPath");
   if (!library || !model) refuse_plainly("libraryPath (.lbr) and stepPath (.step) required (Windows paths).");
   const lbr::LbrElement root = read_library(*library);
-  const lbr::LbrElement& component = component_of(root, text_arg(args, "deviceset"));
+  const lbr::LbrElement& component = component_of(root, *library, text_arg(args, "deviceset"));
   const std::string& name = lbr::lbr_name(component);
   const std::string footprint = footprint_of(component, text_arg(args, "footprint"));
   if (const std::string urn = linked_package3d_urn(root, name, footprint); !urn.empty() && !args["force"].is_true())

@@ -41,9 +41,12 @@ class ManagedLibraryTest : public testing::Test {
 TEST_F(ManagedLibraryTest, IsTheOneThatIsNamed) {
   open_saved_library();
   fusion.control("open_document", library_file("other"));
-  const Json which = run("managed_library_push");
-  EXPECT_EQ(which["errorCode"], Json("ambiguous_document")) << which;
-  EXPECT_EQ(which["candidates"].size(), 2);
+  for (const char* verb : {"push", "create", "link", "pull", "unlink"}) {
+    const Json which = run(fill("managed_library_{}", {verb}).c_str());
+    EXPECT_EQ(which["errorCode"], Json("ambiguous_document")) << verb << which;
+    EXPECT_EQ(which["candidates"].size(), 2);
+  }
+  EXPECT_EQ(run("managed_library_unlink", R"({"expectDocument":"parts"})")["library"], Json("parts v1"));
   EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"parts"})")["errorCode"], Json("not_linked_yet"));
   EXPECT_EQ(run("managed_library_push", R"({"expectDocument":"other"})")["errorCode"], Json("not_in_hub"));
 }

@@ -30,8 +30,10 @@ std::string urn_in(const std::string& library, const std::string& component) {
 
 class BindLibraryTest : public TwoParts {
  protected:
+  /// The library's LM358, unless told otherwise.
   Json bind(const char* more) const {
-    return run("fusion_bind_library_3d", {{"libraryPath", library}, {"stepPath", model("chip")}}, more);
+    return run("fusion_bind_library_3d",
+               {{"libraryPath", library}, {"stepPath", model("chip")}, {"deviceset", "LM358"}}, more);
   }
 };
 
@@ -76,6 +78,13 @@ TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
   EXPECT_TRUE(second["bound"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(urn_in(library, "LM358"), first["wip_urn"].as_text());
+}
+
+TEST_F(BindLibraryTest, AsksWhichComponentTheModelIsFor) {
+  const Json which = bind(R"({"deviceset":""})");
+  EXPECT_EQ(which["errorCode"], Json("ambiguous_component")) << which;
+  EXPECT_EQ(which["candidates"], *parse_json(R"([{"deviceset":"LM358"},{"deviceset":"R/10K"}])"));
+  EXPECT_EQ(read_file(library).text, kTwoParts);
 }
 
 TEST_F(BindLibraryTest, AsksWhichFootprintTheModelIsFor) {
