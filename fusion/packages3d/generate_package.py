@@ -2,7 +2,7 @@
 
 handle(app, args, action) -> type, bodies [{name, vol}], etched, stepPath, manifest, manifestPath, epgDir, doc
   type          a module of the generator
-  params        its parameters, lengths in cm
+  params        its parameters, lengths in cm; one that the module doesn't know is refused
   etch          the marking; etchStyle "engraved" cuts it in, any other raises it by etchDepthCm
   etchHeightMm  the height of its letters; without it they fill the body
   outputStep    where the STEP file goes; its manifest lies beside it
@@ -15,6 +15,7 @@ import importlib
 import json
 import os
 import sys
+import types
 
 import adsk.core
 import adsk.fusion
@@ -36,6 +37,9 @@ def handle(app, args, action):
     if os.path.dirname(generator) not in sys.path:
         sys.path.insert(0, os.path.dirname(generator))
     family = importlib.import_module(f"ElectronicsPackageGenerator.Scripts3d.{args['type']}")
+    known = _words_of(family)
+    if unknown := [name for name in args["params"] if name not in known]:
+        return _unknown_params(args["type"], unknown)
     document = app.documents.add(adsk.core.DocumentTypes.FusionDesignDocumentType)
     try:
         return {**_generate(app, document, args, family), "epgDir": generator, "doc": document.name}
@@ -51,6 +55,45 @@ def _find_generator():
     if not found:
         raise RuntimeError("EPG_NOT_FOUND: ElectronicsPackageGenerator not present in this Fusion install")
     return max(found, key=os.path.getmtime)
+
+
+def _unknown_params(family, names):
+    """The generator ignores them, and would make a body of its default size."""
+    return {
+        "success": False,
+        "errorCode": "unknown_params",
+        "error": f"The family {family} has no parameter {', '.join(names)}; no body was made.",
+        "unknownParams": names,
+        "_hint": "Small and capital letters differ, as in soic {A, A1, b, D, E, E1, e, L, DPins}. What is left out "
+        "takes the generator's default.",
+    }
+
+
+def _words_of(family):
+    """All names and texts in the code of a family, and of the generator's modules that it uses.
+
+    The generator lists no parameters, but what its code never mentions it can't read.
+    """
+    package = family.__name__.split(".")[0] + "."
+    words, modules = set(), [family]
+    for module in modules:
+        _add_words(module.__spec__.loader.get_code(module.__name__), words)
+        for value in vars(module).values():
+            used = value if isinstance(value, types.ModuleType) else sys.modules.get(getattr(value, "__module__", None))
+            if used and used.__name__.startswith(package) and used not in modules:
+                modules.append(used)
+    return words
+
+
+def _add_words(constant, words):
+    if isinstance(constant, str):
+        words.add(constant)
+    elif isinstance(constant, (tuple, frozenset)):
+        for part in constant:
+            _add_words(part, words)
+    elif isinstance(constant, types.CodeType):
+        words.update(constant.co_names, constant.co_varnames)
+        _add_words(constant.co_consts, words)
 
 
 def _generate(app, document, args, family):

@@ -15,15 +15,15 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   const auto generate = [&](const char* args) { return program.run("fusion_generate_package", *parse_json(args)); };
 
   const fs::path step = fusion.home() / "new" / "r0603.step";
-  const Json chip = generate(fill(R"({"type":" Chip ","params":{"D":1.6,"E":1,"pins":2,"color_r":7.5},"etch":"1001",
+  const Json body = generate(fill(R"({"type":" Soic ","params":{"D":5,"E1":4,"DPins":8},"etch":"1001",
                                       "etchDepthMm":0.05,"outputStep":"{}"})",
                                   {path_text(step)})
                                  .c_str());
-  ASSERT_TRUE(chip["success"].is_true()) << chip;
-  EXPECT_EQ(json_text(chip["manifest"]["paramsCm"]), R"({"D":0.16,"E":0.1,"pins":2,"color_r":7.5})");
+  ASSERT_TRUE(body["success"].is_true()) << body;
+  EXPECT_EQ(json_text(body["manifest"]["paramsCm"]), R"({"D":0.5,"E1":0.4,"DPins":8})");
   EXPECT_TRUE(contains(read_file(step).text, "Marking4"));
-  EXPECT_EQ(*read_json_file(path_text(step) + ".manifest.json"), chip["manifest"]);
-  const Json& marking = chip["manifest"]["marking"];
+  EXPECT_EQ(*read_json_file(path_text(step) + ".manifest.json"), body["manifest"]);
+  const Json& marking = body["manifest"]["marking"];
   EXPECT_EQ(marking["depthMm"].as_double(), 0.05);
   EXPECT_GT(marking["fitIterations"].as_int(), 0);
 
@@ -38,6 +38,11 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   EXPECT_TRUE(generate(R"({"type":"chip","params":{"D":"wide"}})")["success"].is_false());
   EXPECT_EQ(fusion.control("documents")["documents"].size(), open) << "a failed body leaves no design behind";
 
+  const Json misnamed = generate(R"({"type":"soic","params":{"D":5,"H":1.75,"pins":14}})");
+  EXPECT_EQ(misnamed["errorCode"], Json("unknown_params")) << misnamed;
+  EXPECT_EQ(misnamed["unknownParams"], Json::array({"H", "pins"}));
+  EXPECT_EQ(fusion.control("documents")["documents"].size(), open);
+
   const std::string folder = path_text(step.parent_path());
   EXPECT_TRUE(generate(fill(R"({"type":"chip","outputStep":"{}"})", {folder}).c_str())["success"].is_false());
   EXPECT_FALSE(fs::exists(folder + ".zurn-tmp"));
@@ -46,6 +51,6 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   EXPECT_EQ(unknown["error"].as_text(), "Unknown package type: 'xyz'");
   EXPECT_EQ(unknown["supportedTypes"].size(), 51u);
 
-  fs::remove_all(chip["epgDir"].as_text());
+  fs::remove_all(body["epgDir"].as_text());
   EXPECT_EQ(generate(R"({"type":"chip"})")["errorCode"].as_text(), "epg_not_found");
 }
