@@ -50,16 +50,14 @@ class Mechanical(CommandsTest):
     def expressions(self):
         return {row["name"]: row["expression"] for row in self.read("inspect")["parameters"]}
 
-    def test_the_users_command_is_ended_before_a_write_and_left_alone_by_a_read(self):
+    def test_the_users_command_is_left_alone(self):
         self.session.active_command = "SketchCreate"
         self.read("inspect")
         self.assertEqual(self.never_begun("component_create", sessionId="earlier"), "session_mismatch")
+        self.assertEqual(self.never_begun("component_create", name="Lid"), "user_command_running")
         self.assertEqual(self.session.active_command, "SketchCreate")
-        select = self.app.userInterface.commandDefinitions.itemById("SelectCommand")
-        with unittest.mock.patch.object(type(select), "execute"):
-            self.assertEqual(self.never_begun("component_create", name="Lid"), "user_command_running")
+        self.session.active_command = "SelectCommand"  # he has finished it
         self.done("component_create", name="Lid")
-        self.assertEqual(self.session.active_command, "SelectCommand")
         self.assertFalse(self.session.changed_under_command)
 
     def test_a_write_is_for_the_session_and_design_that_its_caller_saw(self):

@@ -12,8 +12,6 @@ import contextlib
 import traceback
 from typing import Callable, NamedTuple, Optional
 
-import adsk
-
 from ...designs import SELECT
 from ...replies import CommandFailed, success
 from . import components, dispatch, exports, inspection, new_design, parameters, session, transactions
@@ -66,7 +64,7 @@ def run_once(app, args):
     try:
         session.require(names["sessionId"])
         operation = operation_of(args)
-        end_user_command(app.userInterface)  # first, since its preview is a part of the design
+        refuse_in_users_command(app.userInterface)  # first, since its preview is a part of the design
         model = prepare(app, operation, args)
         observed = model and {**model.target(), "name": model.document.name}
         dispatch.claim(dispatch_id, {**names, "observedDocument": observed})
@@ -100,13 +98,9 @@ def operation_of(args):
     return OPERATIONS[name]
 
 
-def end_user_command(ui):
-    """A change made under a running command would be taken back with it. Selecting is what runs when nothing does."""
-    if ui.activeCommand == SELECT:
-        return
-    ui.commandDefinitions.itemById(SELECT).execute()
-    adsk.doEvents()
-    if ui.activeCommand != SELECT:
+def refuse_in_users_command(ui):
+    """A change made under a running command would be taken back with it, and ending that loses the user's input."""
+    if ui.activeCommand not in ("", SELECT):
         raise CommandFailed(
             f"The user's command {ui.activeCommand} is still running in Fusion; nothing was changed.",
             "user_command_running",
