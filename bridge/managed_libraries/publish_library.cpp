@@ -1,7 +1,9 @@
 #include "bridge/managed_libraries/publish_library.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <optional>
+#include <system_error>
 
 #include "bridge/common/front_document.h"
 #include "bridge/opening/open_library.h"
@@ -13,6 +15,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
+#include "core/desktop/opened_documents.h"
 #include "core/desktop/own_documents.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
@@ -22,6 +25,7 @@ namespace {
 constexpr const char* kDefaultFolder = "Zurn Libraries";
 constexpr const char* kDescription = "Imported by Zurn (bound 3D packages)";
 constexpr double kActiveSeconds = 120;
+constexpr int kCloseSeconds = 30;
 
 std::string file_stem(const std::string& path) {
   const std::string file = path.substr(path.rfind('/') + 1);
@@ -62,17 +66,23 @@ class Publishing {
     find_project();
     make_folder();
     note_older_files();
-    const EditorTurn turn;
-    const Json document = open_library();
-    if (document.is_null() || !bring_forward(document)) return reply_;
-    if (const Json answer = save(document); answer["success"].is_true())
-      reply_.set("savedClean", ends_clean(document));
-    else
-      reply_.set("error", short_error(answer, "save_to_cloud"));
+    const Json document = publish();
+    if (reply_["saved"].is_true()) close_earlier(document);
     return reply_;
   }
 
  private:
+  Json publish() {
+    const EditorTurn turn;
+    const Json document = open_library();
+    if (document.is_null() || !bring_forward(document)) return document;
+    if (const Json answer = save(document); answer["success"].is_true())
+      reply_.set("savedClean", ends_clean(document));
+    else
+      reply_.set("error", short_error(answer, "save_to_cloud"));
+    return document;
+  }
+
   Json in_project(std::string_view command, std::initializer_list<Json::Member> members) {
     Json args = Json::object(members);
     if (project_) args.set("projectName", *project_);
@@ -153,6 +163,15 @@ class Publishing {
     if (is_clean()) return true;
     sleep_secs(2);
     return is_clean();
+  }
+
+  /// What was published of this file before lies in the cloud; left open, it would be taken for the new one.
+  void close_earlier(const Json& published) {
+    std::error_code missing;
+    for (const Json& document : list_open_documents(context_.addin_call()).value_or(Json::Array()))
+      if (document["documentId"] != published && document["isSaved"].is_true() && is_opened_by_program(document) &&
+          std::filesystem::equivalent(document["openedFrom"].as_text(), path_, missing))
+        close_documents_when_idle(context_, document, kCloseSeconds, context_.addin_call());
   }
 
   HandlerContext& context_;

@@ -132,6 +132,7 @@ TEST(chain_verbs, ALibraryThatIsPublishedUnderAnotherNameStaysOpenToo) {
     EXPECT_EQ(run["cloudLibrary"]["savedClean"], Json(true));
     const Json state = desk.post("fusion_get_app_state", Json::object())["data"];
     EXPECT_TRUE(state["activeDocument"].as_text().starts_with("Passives")) << state;
+    EXPECT_EQ(open_documents(desk.fusion).size(), 2u) << "the earlier one is closed: " << state;
   }
 }
 
