@@ -1,5 +1,7 @@
 #include "bridge/opening/cloud_files.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <functional>
 #include <map>
@@ -70,9 +72,15 @@ Json design_found(const HandlerContext& context, const std::string& asked, Json:
 
 struct CloudFile {
   Json match;  // the search's row
+  std::string asked;
 
   std::string name() const { return text_member(match, "name"); }
-  Json by_urn() const { return Json::object({{"urn", text_member(match, "id")}}); }
+  /// The design as a whole, whichever of its files was saved last, unless the caller named one by its ending.
+  Json by_urn() const {
+    static const RE2 ending(R"(\.[A-Za-z][A-Za-z0-9]{1,4}$)");
+    return Json::object({{"urn", text_member(match, "id")},
+                         {"intent", RE2::PartialMatch(asked, ending) ? Json() : Json("electronics")}});
+  }
   Json by_name() const { return Json::object({{"projectName", match["projectName"]}, {"fileName", name()}}); }
   std::string found() const { return fill("Found '{}' in project {}", {name(), py_literal(match["projectName"])}); }
 };
@@ -120,7 +128,7 @@ Json handle_aps_open(const Json& args, HandlerContext& context) {
       handle_aps_search(Json::object({{"query", name}, {"limit", kHits}, {"projectId", args["projectId"]}}), context);
   // Not being able to search is not the same as finding nothing.
   if (!search["success"].is_true()) return search;
-  const CloudFile file{design_found(context, name, search["data"]["results"].items())};
+  const CloudFile file{design_found(context, name, search["data"]["results"].items()), name};
   if (!file.match.is_object())
     return plain_failure(fill("No cloud file matching '{}'.", {name}),
                          {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});

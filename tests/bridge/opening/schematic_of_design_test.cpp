@@ -45,6 +45,18 @@ TEST_F(Designs, BeginWithABlankSchematic) {
   EXPECT_TRUE(local["success"].is_true()) << local;
 }
 
+TEST_F(Designs, AreOpenedWholeAlsoWhenTheirBoardWasSavedLast) {
+  fusion.signs_in_to_cloud();
+  fusion.control("put_design", Json::object({{"name", "Charger"}}));
+  ASSERT_TRUE(run("aps_open", R"({"query": "Charger", "wait": true})")["success"].is_true());
+  ASSERT_TRUE(run("show_2d_board", R"({"documentName": "Charger"})")["success"].is_true());
+  const Json board = program.run("get_app_state")["data"]["documentId"];
+  ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", board}}))["success"].is_true());
+  run("close_all_documents", "{}");
+  const Json opened = run("aps_open", R"({"query": "Charger", "wait": true})");
+  EXPECT_EQ(opened["data"]["productType"], Json("EcadDesignProductType")) << opened;
+}
+
 TEST_F(Designs, AreOpenedFromTheCloud) {
   EXPECT_EQ(run("aps_open", R"({"query": "preamp"})")["errorCode"], Json("aps_not_signed_in"));
   fusion.signs_in_to_cloud();

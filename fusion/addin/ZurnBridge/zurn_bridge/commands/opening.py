@@ -4,7 +4,7 @@
                      filePath: an EAGLE or Fusion electronics file. A drawing that is open as the file holds it comes
                      forward. While one is open with changes that the file lacks, or may lack, the command fails, unless
                      beside is true
-    open_by_urn      urn, intent? "electronics": when the file is a 3D model, the design of the same name beside it
+    open_by_urn      urn, intent? "electronics": when the file is a part of a design, that design as a whole
     open_cloud_file  fileId or urn; or fileName, projectName? (else all), folderPath?, fileExtension? ("fprj" is a
                      design); wait? false answers before the file is open. A name that files in several folders have
                      is refused, unless one of them is a design; complete false tells that not all folders could be
@@ -71,8 +71,8 @@ def open_by_urn(app, args):
 
 
 def wanted_file(file, args):
-    """The electronics design that lies beside its 3D model, when that is what the caller means."""
-    if args.get("intent") == "electronics" and file.fileExtension not in cloud.ELECTRONICS_DESIGNS:
+    """The electronics design that lies beside its schematic, board or 3D model, when that is what the caller means."""
+    if args.get("intent") == "electronics" and file.fileExtension != "fprj":
         for sister in file.parentFolder.dataFiles:
             if sister.name == file.name and sister.fileExtension == "fprj":
                 return sister
