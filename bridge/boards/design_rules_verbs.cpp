@@ -208,9 +208,10 @@ Json load_file(HandlerContext& context, Json request, const std::string& path) {
   return context.addin("set_design_rules", request);
 }
 
-/// Fusion refuses a file with a notice only, so every answer says where to look.
+/// Fusion may refuse a file with a notice only, so the answer says where to look.
 Json with_confirmation(Json answer) {
-  if (answer.is_object()) answer.set("_hint", trim(answer["_hint"].as_text() + " " + std::string(kConfirmHint)));
+  if (answer["success"].is_true())
+    answer.set("_hint", trim(answer["_hint"].as_text() + " " + std::string(kConfirmHint)));
   return answer;
 }
 

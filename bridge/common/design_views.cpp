@@ -38,6 +38,11 @@ Json activate_electronics_design(HandlerContext& context, const std::string& ver
   return needs_design ? no_design(verb, std::move(answer)) : answer;
 }
 
+void close_new_views(HandlerContext& context, const Json& shown) {
+  for (const Json& id : shown["data"]["openedIds"].items())
+    context.addin("close_document", Json::object({{"documentId", id}}));
+}
+
 Json show_electronics_with_screenshot(HandlerContext& context, const std::string& verb, const Json& args) {
   Json answer = activate_electronics_design(context, verb, args);
   if (answer["success"].is_true()) answer.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, 2));

@@ -13,3 +13,7 @@ Json activate_electronics_design(HandlerContext& context, const std::string& ver
 
 /// The same with pictures of Fusion's windows under data.postOpenScreenshot.
 Json show_electronics_with_screenshot(HandlerContext& context, const std::string& verb, const Json& args);
+
+/// Closes what Fusion had to open or make for such an answer, unless somebody has worked in it: for verbs that have
+/// only looked there.
+void close_new_views(HandlerContext& context, const Json& shown);

@@ -86,6 +86,7 @@ Json draw_board_3d(const Json& args, HandlerContext& context) {
       activate_electronics_design(context, "show_3d_board", Json::object({{"documentName", args["expectDocument"]}}));
   picture = docs_script_call(context, "render_board_3d", args);
   picture.set("shown3d", shown["success"].is_true());
+  if (picture["errorCode"] != Json("render_timeout")) close_new_views(context, shown);  // there Fusion still draws it
   return picture;
 }
 

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "bridge/common/design_views.h"
 #include "core/base/json_copy.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
@@ -201,6 +202,7 @@ Json handle_bodies(const Json& args, HandlerContext& context) {
                    {{"show3d", shown}});
   const Json model_3d = run_module(context, "packages3d/board_bodies.py", "read", args);
   const Json back = context.addin("show_2d_board", named);
+  close_new_views(context, shown);
 
   if (model_3d["success"].is_false())
     return failure("no_3d_board", fill("the 3D read failed: {}", {model_3d["error"].as_text()}), {},

@@ -16,6 +16,7 @@ import adsk.core
 import adsk.fusion
 from argument_values import number_in
 from board_arguments import bad_args, number_of, texts
+from front_tab import serve_the_user
 from open_design import Refused, asked_name, find_design, identity, in_front, partner, wait_until
 from output_files import output_path, written_whole
 
@@ -36,7 +37,7 @@ MM = 10  # in Fusion's cm
 
 
 def render_board_3d(app, args):
-    board = board_in_3d(app, asked_name(args))
+    asked, board = board_in_3d(app, asked_name(args))
     wanted = Wanted(args, board)
     problem = f"Fusion did not write {wanted.path}"
     with in_front(app, board):
@@ -59,7 +60,7 @@ def render_board_3d(app, args):
         "height": wanted.height,
         "format": wanted.format,
         "design": board.name,
-        "documentId": identity(board),
+        "documentId": identity(asked),  # the 3D board may only be open for this picture
         "background": "transparent" if wanted.transparent else "default",
         "quality": "high" if wanted.high_quality else "basic",
         "framed": framed,
@@ -112,7 +113,7 @@ def degrees(value):
 
 
 def board_in_3d(app, name):
-    """The 3D board of the design of that name, or of the one in front. A 3D design by itself will do."""
+    """The open document of that name, or the one in front, and the 3D board of its design, which it may be itself."""
     anchor = find_design(app, name) or (None if name else app.activeDocument)
     if not anchor:
         raise Refused("no_3d_board", f"No open document is named {name}" if name else "No document is open")
@@ -120,7 +121,7 @@ def board_in_3d(app, name):
     if not board:
         hint = "show it once with fusion_show_3d_board"
         raise Refused("no_3d_board", f"The design {anchor.name} has no 3D PCB open: {hint}")
-    return board
+    return anchor, board
 
 
 @contextlib.contextmanager
@@ -232,6 +233,7 @@ def ray_trace(app, viewport, wanted, path):
         for name, value in settings.items():
             setattr(rendering, name, value)
         render = rendering.startLocalRender(path, viewport.camera)
+        serve_the_user(app)  # Fusion draws in the background
         states = adsk.fusion.LocalRenderStates
         ends = (states.FinishedLocalRenderState, states.FailedLocalRenderState)
         wait_until(lambda: render.renderState in ends, wanted.seconds)

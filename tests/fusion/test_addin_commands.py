@@ -184,7 +184,8 @@ class Documents(CommandsTest):
             self.assertEqual(answer["errorCode"], "save_prompt_shown")
             self.assertEqual("amp" in self.names(), stays_open)
             copies += not stays_open
-            self.assertEqual(len(list(self.home.glob(".zurn/recovery/fusion/*/*"))), copies)
+            for found in ("*/", "*/*"):
+                self.assertEqual(len(list(self.home.glob(f".zurn/recovery/fusion/{found}"))), copies)
             if stays_open:
                 self.ask("close_document", documentId=self.id_in_front(), save=False)
                 copies += 1
@@ -748,6 +749,10 @@ class Sources(CommandsTest):
         self.assertIn("JLCPCB, 4 copper layers", applied["description"])
         rules = self.ask("set_design_rules", action="show")["rules"]
         self.assertEqual((rules["msWidth"], rules["layerSetup"]), ("0.1mm", "(1*2+3*16)"))
+        self.open_by_hand("his.brd", BOARD_FILE)
+        self.assertEqual(self.refused("set_design_rules")["errorCode"], "document_not_named")
+        self.assertEqual(self.ask("set_design_rules", action="show")["rules"]["msWidth"], "0.15mm")
+        self.ask("set_design_rules", expectDocument="his")
 
     def test_a_library_as_a_script_names_its_parts_first(self):
         self.open("parts.lbr", LIBRARY_FILE)

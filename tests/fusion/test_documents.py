@@ -11,6 +11,7 @@ from support import LIBRARY_FILE, SCHEMATIC_FILE
 
 import adsk.fusion
 import textcommands
+from bundle import bundle
 
 
 class DocumentsTest(ModulesTest):
@@ -158,6 +159,23 @@ class Pictures(DocumentsTest):
         os.remove(self.path)
         self.draw(quality="high")  # waits for the late one, whose picture comes to nothing
         self.assertEqual(os.listdir(os.path.dirname(self.path)), ["board.png"])
+
+    def test_the_user_works_on_while_the_ray_tracer_draws(self):
+        self.ask("show_3d_board")
+        self.open("his.sch", SCHEMATIC_FILE)
+        args = {"expectDocument": "amp", "outputPath": self.path, "quality": "high"}
+        script = bundle("documents/documents.py") + f"result = handle(app, {args!r}, 'render_board_3d')"
+        turn = {"id": "picture", "keepsTab": True, "givesBack": True}
+        serve, seen = adsk.doEvents, set()
+
+        def see_and_serve():
+            seen.add(self.app.activeDocument.name)
+            serve()
+
+        with unittest.mock.patch("adsk.doEvents", side_effect=see_and_serve):
+            answer = self.ask("run_modeling_script", script=script, turn=turn)["result"]
+        self.assertTrue(answer["success"], answer)
+        self.assertEqual(seen, {"his"})
 
     def test_a_failed_render_is_not_waited_for(self):
         self.ask("show_3d_board")

@@ -3,13 +3,13 @@
 #include <filesystem>
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/design_views.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/export_record.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
-#include "core/desktop/document_closing.h"
 #include "core/editor_turn.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
@@ -93,12 +93,6 @@ std::optional<std::string> export_gerbers(HandlerContext& context, const std::st
   return std::nullopt;
 }
 
-/// What Fusion has made to show the design, and nobody has worked in.
-void close_new_views(HandlerContext& context, const Json::Array& open_before) {
-  for (const Json& document : list_open_documents(context.addin_call()).value_or(Json::Array()))
-    if (!is_among(open_before, document)) close_unless_work(document, context.addin_call());
-}
-
 }  // namespace
 
 std::optional<GlbPath> GlbPath::from(const Json& args) {
@@ -117,19 +111,18 @@ std::string GlbPath::design_name() const { return sibling("").substr(path_.rfind
 GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const Json& args) {
   // What is in front gets exported, and a library's run or another export would put something else there.
   const EditorTurn turn;
-  const std::optional<Json::Array> open_before = list_open_documents(context.addin_call());
 
   GlbSources sources;
-  context.addin("show_3d_board");  // fails for a plain 3D design, which can be exported as it is
+  Json::Array shown{context.addin("show_3d_board")};  // fails for a plain 3D design, which can be exported as it is
   sources.step = export_step(context, glb.sibling(".step"), sources);
   if (!args["silkscreen"].is_false()) capture_silkscreen(context, glb, sources);
 
   const bool wants_board = !args["board"].is_false(), wants_gerbers = !args["gerbers"].is_false();
-  if (wants_board || wants_gerbers) context.addin("show_2d_board");
+  if (wants_board || wants_gerbers) shown.push_back(context.addin("show_2d_board"));
   if (wants_board) export_board(context, glb.sibling(".brd"), sources);
   sources.gerbers_note =
       wants_gerbers ? export_gerbers(context, glb.sibling("-fab.zip"), sources) : "gerbers:false was passed";
-  if (wants_board || wants_gerbers) context.addin("show_3d_board");
-  if (open_before) close_new_views(context, *open_before);
+  if (wants_board || wants_gerbers) shown.push_back(context.addin("show_3d_board"));
+  for (const Json& answer : shown) close_new_views(context, answer);
   return sources;
 }

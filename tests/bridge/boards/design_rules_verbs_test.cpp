@@ -6,7 +6,7 @@ namespace {
 
 class DesignRules : public OpenDesign {
  protected:
-  Json ask(std::string_view args) const { return program.run("set_design_rules", *parse_json(args)); }
+  Json ask(std::string_view args) const { return run("set_design_rules", args); }
   /// A rule of the board that is open now.
   std::string rule(std::string_view name) const {
     return ask(R"({"action": "Show"})")["data"]["rules"][name].as_text();
@@ -62,18 +62,25 @@ TEST_F(DesignRules, ComeFromTheCallersFile) {
   EXPECT_EQ(rule("msWidth"), "0.31mm");
 
   const std::string xml = "\xEF\xBB\xBF<designrules><param name='msWidth' value='0.32mm'/></designrules>";
-  const Json encoded = program.run("set_design_rules", Json::object({{"druBase64", base64_encode(xml)}}));
+  const Json encoded = run_with(Json::object({{"druBase64", base64_encode(xml)}}), "set_design_rules");
   EXPECT_TRUE(encoded["data"]["path"].as_text().ends_with("/rules/caller-rules.edru")) << encoded;
   EXPECT_EQ(rule("msWidth"), "0.32mm");
 
   const std::string path = sent["data"]["path"].as_text();
-  const Json on_this_machine = program.run("set_design_rules", Json::object({{"druPath", path}, {"fab", "ignored"}}));
+  const Json on_this_machine = run_with(Json::object({{"druPath", path}, {"fab", "ignored"}}), "set_design_rules");
   EXPECT_FALSE(on_this_machine["data"].contains("pack")) << on_this_machine;
   EXPECT_EQ(ask("{}")["errorCode"], Json("bad_args"));
   EXPECT_EQ(rule("msWidth"), "0.31mm");
 
   EXPECT_TRUE(ask(R"({"action": "apply"})")["success"].is_true());
   EXPECT_EQ(rule("msWidth"), "0.127mm") << "the add-in's own rules";
+}
+
+TEST_F(DesignRules, OfAPersonsBoardStayUnlessItIsNamed) {
+  const Json refused = program.run("set_design_rules", *parse_json(R"({"druText": "msWidth = 0.31mm"})"));
+  EXPECT_EQ(refused["errorCode"], Json("document_not_named")) << refused;
+  EXPECT_FALSE(contains(refused["_hint"].as_text(), "fusion_alerts")) << refused;
+  EXPECT_EQ(rule("msWidth"), "0.15mm");
 }
 
 TEST(set_design_rules, SaysWhyThereAreNone) {

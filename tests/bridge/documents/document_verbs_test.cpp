@@ -108,6 +108,7 @@ TEST_F(DocumentVerbs, PictureTheBoardEvenBeforeItWasEverShownIn3D) {
   EXPECT_TRUE(first["success"].is_true() && first["shown3d"].is_true()) << first;
   EXPECT_TRUE(read_file(path));
   EXPECT_EQ(in_front(), front);
+  program.run("show_3d_board");
   EXPECT_FALSE(program.run("render_board_3d", args).contains("shown3d"));
 }
 

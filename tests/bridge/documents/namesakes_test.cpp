@@ -68,7 +68,7 @@ TEST_F(Namesakes, KeepApartByTheirDocumentId) {
     EXPECT_TRUE(contains(json_text(answer), c.only_the_first_has)) << answer;
     EXPECT_FALSE(contains(json_text(answer), "U9")) << answer;
     const Json& told = answer["documentId"];
-    EXPECT_TRUE(told == board || told == schematic || c.verb == std::string_view("render_board_3d")) << answer;
+    EXPECT_TRUE(told == board || told == schematic) << answer;
     EXPECT_TRUE(told.is_text());
     if (c.verb == std::string_view("project_snapshot"))
       for (int file = 0; file < 2; ++file)

@@ -118,13 +118,23 @@ TEST_F(OneDocument, TheUsersTabComesBackAfterEachStepWhileHeWorksInFusion) {
   }
 }
 
-TEST_F(OneDocument, AnExportLeavesNoNewBoardInTheDesign) {
-  const std::vector<std::string> open = open_documents(fusion);
-  const Json exported =
-      run("export_optimized_glb", R"({"outputPath": ")" + path_text(fusion.home() / "amp.glb") + R"("})");
-  EXPECT_TRUE(exported["success"].is_true()) << exported;
-  EXPECT_EQ(open_documents(fusion), open);
-  EXPECT_EQ(in_front(), "other");
+TEST_F(OneDocument, WhoeverLooksAtTheBoardIn3DLeavesOpenWhatWasOpen) {
+  const std::string glb = R"({"outputPath": ")" + path_text(fusion.home() / "amp.glb") + R"("})";
+  for (const bool is_open_in_3d : {false, true}) {
+    if (is_open_in_3d) program.run("show_3d_board", *parse_json(R"({"expectDocument": "amp"})"));
+    program.run("activate_document", *parse_json(R"({"name": "other", "productType": "BoardProductType"})"));
+    const std::vector<std::string> open = open_documents(fusion);
+    for (const auto& [verb, args] : {std::pair("export_optimized_glb", glb.c_str()),
+                                     {"bodies", "{}"},
+                                     {"height_check", "{}"},
+                                     {"render_board_3d", "{}"}}) {
+      SCOPED_TRACE(verb);
+      const Json answer = run(verb, args);
+      EXPECT_TRUE(answer["success"].is_true()) << answer;
+      EXPECT_EQ(open_documents(fusion), open);
+      EXPECT_EQ(in_front(), "other");
+    }
+  }
 }
 
 TEST_F(OneDocument, WhoNamesNothingWaitsForWhoeverKeepsADesignInFront) {

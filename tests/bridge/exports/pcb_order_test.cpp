@@ -175,7 +175,8 @@ TEST_F(PcbOrder, NamesTheWayToAThicknessThatIsUnknown) {
   ASSERT_EQ(unknown["issues"].size(), 1u);
   EXPECT_TRUE(contains(unknown["issues"][0]["what"].as_text(), "fusion_set_design_rules"));
 
-  program.run("set_design_rules", Json::object({{"druText", "mtCopper = 0.035mm 0.035mm\nmtIsolate = 1.53mm"}}));
+  program.run("set_design_rules", Json::object({{"expectDocument", "bare"},
+                                                {"druText", "mtCopper = 0.035mm 0.035mm\nmtIsolate = 1.53mm"}}));
   const Json known = program.run("jlcpcb_order", args);
   EXPECT_EQ(known["orderForm"]["outerCopperOz"], Json(1.0)) << known;
   EXPECT_TRUE(known["ready"].is_true());

@@ -29,9 +29,10 @@ class Copy(NamedTuple):
 
 
 def close(app, document):
-    """Closes it without a question, and returns its name. Documents of its design may go with it."""
+    """Closes it without a question, and returns its name. Documents of its design may go with a drawing or project."""
     name, file = document.name, documents.opened_from(document)
-    design = [designs.member(app, document, kind) for kind in documents.ELECTRONICS]
+    is_electronics = documents.product_type(document) in documents.ELECTRONICS
+    design = [designs.member(app, document, kind) for kind in documents.ELECTRONICS if is_electronics]
     with leaving_copies(app, [document, *(one for one in design if one and one != document)]):
         with as_opened.being_discarded(app, document):
             if not document.close(False):
@@ -57,6 +58,9 @@ def leaving_copies(app, at_stake):
         for copy in copies:
             if copy not in lost:
                 os.remove(copy.path)
+        if copies and not lost:
+            with contextlib.suppress(OSError):  # an empty folder does no harm
+                os.rmdir(os.path.dirname(copies[0].path))
         note_copies(lost)
 
 

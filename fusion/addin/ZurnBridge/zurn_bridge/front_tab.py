@@ -76,5 +76,13 @@ def give_back(app, turn):
         turn.home = turn.left = None
 
 
+def serve_the_user(app):
+    """At the end of a step, or before a long wait in it, the user at his desk gets his tab back."""
+    turn = running()
+    if turn and turn.gives_back:
+        with contextlib.suppress(Refused):  # what was done stays done
+            give_back(app, turn)
+
+
 def end_turn(app, turn_id):
     give_back(app, ended(turn_id))

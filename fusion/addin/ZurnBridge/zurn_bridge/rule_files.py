@@ -62,7 +62,8 @@ def apply(app, document, path):
         raise CommandFailed(
             f"The board's rules did not read back as {os.path.basename(path)} has them: {', '.join(wrong or unknown)}.",
             "readback_mismatch",
-            'fusion_set_design_rules {"action": "show"} tells the rules in force.',
+            'fusion_set_design_rules {"action": "show"} tells the rules in force, and fusion_alerts {"sinceSec": 60} '
+            "what Fusion said of the file.",
             mutated=_text(after.rules()) != _text(before.rules()),
         )
     others = [name for name in was if name not in wanted and not _same(was[name], now.get(name))]

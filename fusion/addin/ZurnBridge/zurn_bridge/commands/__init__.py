@@ -4,7 +4,6 @@ A command is a function (app, args) that runs on Fusion's main thread. It return
 Each module's description lists its commands with what they take and what their `data` holds.
 """
 
-import contextlib
 import traceback
 
 from .. import documents, front_tab, own_documents, verb_steps
@@ -65,11 +64,8 @@ def answer(command, app, args):
             reply = outcome(command, app, args)
         if isinstance(reply, dict) and reply["success"] and command in ON_A_DOCUMENT:
             tell_document(reply, verb_steps.used_document(app))
-        turn = verb_steps.running()
         verb_steps.note_front(before, app.activeDocument)
-        if turn and turn.gives_back:
-            with contextlib.suppress(Refused):  # what was done stays done
-                front_tab.give_back(app, turn)
+        front_tab.serve_the_user(app)
         if isinstance(reply, AnswerFirst):
             return reply._replace(afterwards=lambda: finish(app, reply.afterwards))
         if isinstance(reply, dict) and verb_steps.has_moved():

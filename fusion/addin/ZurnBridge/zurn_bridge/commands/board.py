@@ -4,7 +4,8 @@
                    copperLayers}
     detect_layers  layerCount: copper layers
     set_design_rules
-                   action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers
+                   action "apply" (default): druPath?, a .edru or .dru file; else the JLCPCB rules for its layers. A
+                   board that a person has opened must be named
                    action "show": the rules in force; action "export": outputPath, a .dru file
                    -> activeWorkspace, description, rules {name: value} (show), path (apply, export),
                    backup (export: where a file is that was there before),
@@ -22,7 +23,7 @@ import csv
 import os
 import re
 
-from .. import arguments, designs, documents, eagle, eagle_form, editor, png, rule_files
+from .. import arguments, designs, documents, eagle, eagle_form, editor, own_documents, png, rule_files
 from ..assembly import table_cell
 from ..replies import CommandFailed, success
 
@@ -90,6 +91,8 @@ def set_design_rules(app, args):
 
 
 def apply_rules(app, args):
+    if not arguments.text(args, "documentName", "expectDocument", default=None):
+        own_documents.own_in_front(app, board_document(app, args))
     if arguments.text(args, "druPath", default=None):
         path = arguments.existing_file(args, "druPath")
     else:
