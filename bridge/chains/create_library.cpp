@@ -6,12 +6,14 @@
 #include "bridge/chains/chain_stages.h"
 #include "bridge/records/run_not_recorded.h"
 #include "core/base/arguments.h"
+#include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/numbers.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"
+#include "core/system/paths.h"
 #include "lbr/preflight.h"
 
 namespace {
@@ -22,6 +24,10 @@ constexpr double kRecheckSeconds = 0.6;
 constexpr const char* kAttachedHint =
     "An import is ALREADY running ({}, stage: {}). Not starting a second one; two chains on one Fusion would fight "
     "over documents. Poll this runId.";
+constexpr const char* kBeingBoundError = "An earlier import is binding {} at this moment (stage: {}).";
+constexpr const char* kBeingBoundHint =
+    "Nothing was {}. Call again in about {} s, or end that run first: fusion_prove_result {runId: \"{}\"} tells how "
+    "far it is, and nothing about what you asked for.";
 constexpr const char* kKicadError =
     "zurn-lbr (the canonical KiCad->EAGLE converter) does not run on this platform - Zurn binaries are "
     "Linux-container-only by design - and this bridge deliberately does NOT convert KiCad formats itself.";
@@ -47,18 +53,46 @@ bool is_chain_in_flight(OsHost& os, const Json& run) {
   return text_member(run, "verb", "create_library") == "create_library" && run_is_at_work(os, run);
 }
 
-/// The answer that names the latest chain in flight; nothing when there is none.
-std::optional<Json> attach_to_run_in_flight(OsHost& os, const Json& runs) {
-  std::optional<Json> reply;
-  for (const auto& [id, run] : runs.members())
-    if (is_chain_in_flight(os, run))
-      reply = success({{"started", false},
-                       {"attached", true},
-                       {"runId", id},
-                       {"statusVerb", "fusion_prove_result"},
-                       {"stage", run["stage"]},
-                       {"_hint", fill(kAttachedHint, {id, run["stage"].as_text()})}});
-  return reply;
+double planned_seconds(const Json& run) {
+  double seconds = 0;
+  for (const Json& stage : run["plan"].items()) seconds += stage["estimatedSec"].as_double();
+  return seconds > 0 ? seconds : kTypicalProofSeconds;
+}
+
+/// The latest one.
+std::optional<ChainInFlight> in_flight(OsHost& os, const Json& runs) {
+  std::optional<ChainInFlight> latest;
+  for (const auto& [id, run] : runs.members()) {
+    if (!is_chain_in_flight(os, run)) continue;
+    const double left = planned_seconds(run) - (now_secs() - run["startedAt"].as_double(now_secs()));
+    latest = {id, run["libraryPath"].as_text(), run["stage"].as_text(), run["callMark"].as_text(),
+              std::max(left, 60.0)};
+  }
+  return latest;
+}
+
+/// Tells a call that is only repeated from one that wants something else, or the same of files that were corrected.
+std::string call_mark(const Json& args) {
+  std::string told = json_text(args);
+  const auto add_time = [&](const std::string& path) {
+    if (const auto time = changed_at(path)) told += "\n" + std::to_string(time->time_since_epoch().count());
+  };
+  for (const char* key : {"libraryPath", "stepPath"}) add_time(path_arg(args, {key}));
+  for (const Json& part : list_arg(args, "parts")) add_time(part["modelPath"].as_text());
+  return std::to_string(siphash13(told));
+}
+
+/// While a chain is in flight: its id for whoever repeats the call that has started it. Its verdict says nothing about
+/// what others ask for, so they have to wait.
+std::optional<Json> answer_during(const std::optional<ChainInFlight>& chain, const std::string& mark) {
+  if (!chain) return std::nullopt;
+  if (chain->call_mark != mark) return wait_for_chain(*chain, "started");
+  return success({{"started", false},
+                  {"attached", true},
+                  {"runId", chain->run_id},
+                  {"statusVerb", "fusion_prove_result"},
+                  {"stage", chain->stage},
+                  {"_hint", fill(kAttachedHint, {chain->run_id, chain->stage})}});
 }
 
 /// A file that is still being staged is looked at again.
@@ -92,12 +126,6 @@ std::optional<Json> refuse_arguments(const Json& args) {
   return refuse_library_that_will_not_open(*library);
 }
 
-double planned_seconds(const Json& run) {
-  double seconds = 0;
-  for (const Json& stage : run["plan"].items()) seconds += stage["estimatedSec"].as_double();
-  return seconds > 0 ? seconds : kTypicalProofSeconds;
-}
-
 Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args) {
   return Json::object({{"runId", run_id},
                        {"program", own_program_mark(os)},
@@ -106,25 +134,29 @@ Json acceptance_record(OsHost& os, const std::string& run_id, const Json& args) 
                        {"stageLabel", "accepted, chain starting"},
                        {"startedAt", now_secs()},
                        {"libraryPath", arg_path(args, "libraryPath")},
+                       {"callMark", args["_callMark"]},
                        {"percent", 0},
                        {"owner", "exe"}});
 }
 
 }  // namespace
 
-Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args) {
-  std::optional<Json> attached = attach_to_run_in_flight(host->os(), prove_runs_load(host->os()));
-  if (attached) return *attached;
+Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& asked) {
+  const std::string mark = call_mark(asked);
+  std::optional<Json> other = answer_during(chain_in_flight(host->os()), mark);
+  if (other) return *other;
   host->run_step("chain_sweep_orphans", Json::object(), 60);
-  if (const std::optional<Json> refusal = refuse_arguments(args)) return *refusal;
-  (void)chain_parts_to_bind(args);  // refuses a model whose part isn't clear
+  if (const std::optional<Json> refusal = refuse_arguments(asked)) return *refusal;
+  (void)chain_parts_to_bind(asked);  // refuses a model whose part isn't clear
 
+  Json args = asked;
+  args.set("_callMark", mark);
   const std::string run_id = prove_run_id();
   const std::string problem = prove_runs_change(host->os(), [&](Json& runs) {
-    attached = attach_to_run_in_flight(host->os(), runs);  // another request may have been quicker
-    if (!attached) runs.set(run_id, acceptance_record(host->os(), run_id, args));
+    other = answer_during(in_flight(host->os(), runs), mark);  // another request may have been quicker
+    if (!other) runs.set(run_id, acceptance_record(host->os(), run_id, args));
   });
-  if (attached) return *attached;
+  if (other) return *other;
   if (!problem.empty()) return run_not_recorded(problem);
 
   std::thread([host = std::move(host), run_id, args] { chain_run_create_library(*host, run_id, args); }).detach();
@@ -136,14 +168,15 @@ Json handle_create_library(std::shared_ptr<ChainHost> host, const Json& args) {
                   {"_hint", kStartedHint}});
 }
 
-std::optional<ChainInFlight> chain_in_flight(OsHost& os) {
-  std::optional<ChainInFlight> latest;
-  for (const auto& [id, run] : prove_runs_load(os).members()) {
-    if (!is_chain_in_flight(os, run)) continue;
-    const double left = planned_seconds(run) - (now_secs() - run["startedAt"].as_double(now_secs()));
-    latest = {id, run["libraryPath"].as_text(), run["stage"].as_text(), std::max(left, 60.0)};
-  }
-  return latest;
+std::optional<ChainInFlight> chain_in_flight(OsHost& os) { return in_flight(os, prove_runs_load(os)); }
+
+Json wait_for_chain(const ChainInFlight& chain, const std::string& undone) {
+  return failure("library_being_bound", fill(kBeingBoundError, {chain.library_path, chain.stage}),
+                 fill(kBeingBoundHint, {undone, fixed_text(chain.seconds_left, 0), chain.run_id}),
+                 {{"started", false},
+                  {"runId", chain.run_id},
+                  {"statusVerb", "fusion_prove_result"},
+                  {"retryAfterSec", chain.seconds_left}});
 }
 
 ProofDecision decide_on_proof(ChainHost& host, const Json& args) {

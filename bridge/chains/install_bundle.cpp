@@ -35,12 +35,6 @@ constexpr const char* kBindOnlyHint =
     "Installed to libraryPath. The bind chain runs in the background (bind and place only, no proof frames: this call "
     "came from an AI thread): poll fusion_prove_result {runId} for partsBound and the library path; "
     "fusion_capture_library_views {packages} shows one part when you want to look; prove:true re-runs with the frames.";
-constexpr const char* kNotBoundYet =
-    " This bundle is installed at libraryPath; unless that run is its own, call again afterwards to bind it.";
-
-constexpr const char* kBeingBoundHint =
-    "Nothing was installed. Call again in about {} s, or end that run first: fusion_prove_result {runId: \"{}\"} tells "
-    "how far it is.";
 
 /// A bundle in its place, ready for the chain.
 struct Install {
@@ -89,13 +83,7 @@ void split_into_parts(Install& install, const InstalledBundle& installed) {
 /// Its parts would be bound by halves: some from the old files, some from the new.
 void refuse_while_it_is_bound(OsHost& os, const std::string& library) {
   const std::optional<ChainInFlight> chain = chain_in_flight(os);
-  if (!chain || chain->library_path != library) return;
-  const std::string seconds = fixed_text(chain->seconds_left, 0);
-  throw Refusal{failure(
-      "library_being_bound",
-      fill("An earlier import is binding {} at this moment (stage: {}).", {library, chain->stage}),
-      fill(kBeingBoundHint, {seconds, chain->run_id}),
-      {{"runId", chain->run_id}, {"statusVerb", "fusion_prove_result"}, {"retryAfterSec", chain->seconds_left}})};
+  if (chain && chain->library_path == library) throw Refusal{wait_for_chain(*chain, "installed")};
 }
 
 Install install_bundle(OsHost& os, const Json& args) {
@@ -206,8 +194,6 @@ Json start_chain(const std::shared_ptr<ChainHost>& host, const Install& install,
                                      {"estimatedSec", proof.planned ? Json(seconds) : Json(0)}}));
   outcome.set("_hint", proof.planned ? fill(kProvingHint, {fixed_text(seconds, 0)}) : kBindOnlyHint);
   if (!chain["success"].is_true()) outcome.set("_hint", chain["_hint"]);
-  // The run in flight may be another library's, and its verdict says nothing about this one.
-  if (chain["attached"].is_true()) outcome.set("_hint", chain["_hint"].as_text() + kNotBoundYet);
   return outcome;
 }
 

@@ -147,6 +147,7 @@ void chain_run_create_library(ChainHost& host, const std::string& run_id, const 
                              {"runId", run_id},
                              {"startedAt", now_secs()},
                              {"verb", "create_library"},
+                             {"callMark", args["_callMark"]},
                              {"owner", "exe"}});
   try {
     work(run);

@@ -449,6 +449,37 @@ class Cloud(CommandsTest):
         missing = self.refused("open_by_urn", urn="urn:adsk.wipprod:dm.lineage:no")
         self.assertEqual(missing["errorCode"], "file_not_found")
 
+    def test_a_schematic_and_a_board_without_a_project_open_together(self):
+        self.open("amp.sch", SCHEMATIC_FILE)
+        urn = self.ask("save_to_cloud", name="amp")["fileId"]
+        self.ask("close_document")
+        self.open("amp.brd", BOARD_FILE)
+        self.ask("save_to_cloud", name="amp", nextVersionOf=urn)
+        self.ask("close_document")
+        cases = [
+            ("open_cloud_file", {"fileName": "amp"}, 2),
+            ("open_design", {"fileName": "amp"}, 2),
+            ("open_by_urn", {"urn": urn, "intent": "electronics"}, 2),
+            ("open_by_urn", {"urn": urn}, 1),
+            ("open_cloud_file", {"fileName": "amp.fsch"}, 1),
+        ]
+        for command, args, count in cases:
+            with self.subTest(args):
+                opened = self.ask(command, **args)["openedIds"]
+                self.assertEqual(len(opened), count)
+                for document in opened:
+                    self.ask("close_document", documentId=document)
+
+    def test_of_a_library_that_was_delivered_twice_neither_is_opened_untold(self):
+        for folder in ("first", "second"):
+            (self.home / folder).mkdir()
+            self.open(f"{folder}/parts.lbr", LIBRARY_FILE)
+            self.ask("save_to_cloud", name="parts")
+            self.ask("close_document")
+        refusal = self.refused("open_cloud_file", fileName="parts")
+        self.assertEqual(refusal["errorCode"], "ambiguous_cloud_file")
+        self.assertEqual(len({row["fileId"] for row in refusal["candidates"]}), 2)
+
     def test_only_a_design_that_was_not_open_counts_as_opened(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         urn = self.ask("save_to_cloud", name="amp")["fileId"]

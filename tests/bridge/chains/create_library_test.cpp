@@ -89,13 +89,33 @@ TEST_F(create_library, StartsNoRunThatItCannotRecord) {
   EXPECT_EQ(refused["started"], Json(false));
 }
 
-TEST_F(create_library, AttachesToAChainForAsLongAsItsProgramWorksOnIt) {
+TEST_F(create_library, OnlyARepeatedCallIsAnsweredTheRunInFlight) {
+  const std::string other = staged("Other.lbr", library_of({{"A", "0603"}})), model = staged("A.step", "solid");
+  const Json asked = arguments().merge(Json::object({{"stepPath", model}}));
+  std::vector<std::string> answers;
+  during("build_library_3d", [&](const Json&) {
+    const auto ask = [&](const Json& args) {
+      const Json answer = handle_create_library(host, args);
+      EXPECT_TRUE(answer["runId"].is_text()) << answer;
+      answers.push_back(answer["attached"].is_true() ? "attached" : answer["errorCode"].as_text());
+    };
+    ask(asked);
+    ask(Json(asked).merge(json(R"({"name": "B"})")));
+    ask(Json(asked).merge(Json::object({{"libraryPath", other}})));
+    EXPECT_EQ(write_file(model, "corrected"), "");
+    ask(asked);
+  });
+  EXPECT_EQ(handle_create_library(host, asked)["started"], Json(true));
+  wait_for_chains();
+  const std::string refused = "library_being_bound";
+  EXPECT_EQ(answers, (std::vector<std::string>{"attached", refused, refused, refused}));
+}
+
+TEST_F(create_library, WaitsForAChainOnlyAsLongAsItsProgramWorksOnIt) {
   prove_runs_upsert(host->os(), "chain", Json::object({{"stage", "binding"}, {"startedAt", kStart - 6 * 3600}}));
   prove_runs_upsert(host->os(), "build",
                     Json::object({{"verb", "fusion_build_library_3d"}, {"stage", "minting"}, {"startedAt", kStart}}));
-  const Json attached = handle_create_library(host, Json::object());
-  EXPECT_EQ(attached["attached"], Json(true));
-  EXPECT_EQ(attached["runId"], Json("chain"));
+  EXPECT_EQ(handle_create_library(host, Json::object())["runId"], Json("chain"));
 
   const Json ended = Json::object({{"pid", std::numeric_limits<std::int32_t>::max()}});
   prove_runs_change(host->os(), [&](Json& runs) { runs.member("chain").set("program", ended); });

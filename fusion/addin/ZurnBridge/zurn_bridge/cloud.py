@@ -107,6 +107,7 @@ def place_row(file):
         "name": f"{file.name}.{file.fileExtension}",
         "folder": folder_of(file),
         "versionNumber": file.latestVersionNumber,
+        "modifiedAt": int(file.dateModified),
     }
 
 

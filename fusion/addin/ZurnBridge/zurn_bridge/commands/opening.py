@@ -6,9 +6,9 @@
                      beside is true
     open_by_urn      urn, intent? "electronics": when the file is a part of a design, that design as a whole
     open_cloud_file  fileId or urn; or fileName, projectName? (else all), folderPath?, fileExtension? ("fprj" is a
-                     design); wait? false answers before the file is open. A name that files in several folders have
-                     is refused, unless one of them is a design; complete false tells that not all folders could be
-                     looked at
+                     design); wait? false answers before the file is open. A name that several files have is refused,
+                     unless they are one design, or one of them is; complete false tells that not all folders could
+                     be looked at
     open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
 
 All answer activeDocument and activeWorkspace, and of the document that was opened documentId, documentName and
@@ -67,23 +67,32 @@ def open_electronics_file(app, path, beside):
 
 
 def open_by_urn(app, args):
-    return open_file(app, wanted_file(cloud.file_by_id(app, arguments.text(args, "urn", "fileId")), args))
+    file = cloud.file_by_id(app, arguments.text(args, "urn", "fileId"))
+    if args.get("intent") != "electronics":
+        return open_files(app, [file])
+    named_alike = [one for one in file.parentFolder.dataFiles if one.name == file.name]
+    return open_files(app, whole_design(named_alike, file) or [file])
 
 
-def wanted_file(file, args):
-    """The electronics design that lies beside its schematic, board or 3D model, when that is what the caller means."""
-    if args.get("intent") == "electronics" and file.fileExtension != "fprj":
-        for sister in file.parentFolder.dataFiles:
-            if sister.name == file.name and sister.fileExtension == "fprj":
-                return sister
-    return file
+def whole_design(files, in_front=None):
+    """Those of a design's files that open all of it, the one that comes to the front last; none without a design.
+
+    Its project brings the others along. A schematic and a board that were saved without one are opened both.
+    """
+    kinds = {file.fileExtension: file for file in files}
+    if "fprj" in kinds:
+        return [kinds["fprj"]]
+    drawings = [kinds[kind] for kind in ("fsch", "fbrd") if kind in kinds]
+    return sorted(drawings, key=lambda file: in_front is not None and file.id == in_front.id)
 
 
-def open_file(app, file, **more):
+def open_files(app, files, **more):
+    """Answers for the last one, which is then in front."""
     before = documents.open_tabs(app)
-    document = app.documents.open(file, True)
-    if not document:
-        raise CommandFailed(f"Fusion did not open '{file.name}'.", "open_failed")
+    for file in files:
+        document = app.documents.open(file, True)
+        if not document:
+            raise CommandFailed(f"Fusion did not open '{file.name}.{file.fileExtension}'.", "open_failed")
     state = documents.state(app, document)
     if document not in before:
         state["openedId"] = state["documentId"]
@@ -92,18 +101,18 @@ def open_file(app, file, **more):
 
 def open_cloud_file(app, args):
     if args.get("fileId") or args.get("urn"):
-        file = cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))
+        files = [cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))]
     else:
-        file, complete = file_by_name(app, args)
+        files, complete = files_by_name(app, args)
         if not complete:
-            return open_file(app, file, complete=False)
+            return open_files(app, files, complete=False)
     if args.get("wait") is False:
-        return AnswerFirst(success({"opening": cloud.row(file)}), lambda: open_file(app, file))
-    return open_file(app, file)
+        return AnswerFirst(success({"opening": cloud.row(files[-1])}), lambda: open_files(app, files))
+    return open_files(app, files)
 
 
-def file_by_name(app, args):
-    """The one that is meant, and whether all folders were looked at."""
+def files_by_name(app, args):
+    """Those of the one design or other file that is meant, and whether all folders were looked at."""
     name = arguments.text(args, "fileName", "name").strip()
     extension = arguments.text(args, "fileExtension", default="").lstrip(".").lower()
     files, complete = files_of(app, args)
@@ -115,9 +124,9 @@ def file_by_name(app, args):
     designs = {}  # whose files share folder and name
     for file in named(str) or named(str.casefold):
         designs.setdefault((file.parentFolder.id, file.name), []).append(file)
-    places = [design_first(files) for files in designs.values()]
-    places = [file for file in places if file.fileExtension in cloud.ELECTRONICS_DESIGNS] or places
-    found = the_one("cloud_file", name, places, cloud.place_row, WHICH_FILE)
+    places = [files for files in map(whole_design, designs.values()) if files]
+    places = places or [[file] for files in designs.values() for file in files]  # a library that was delivered again
+    found = the_one("cloud_file", name, places, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
     if not found:
         kind = f" of the kind .{extension}" if extension else ""
         raise CommandFailed(f"Cloud file '{name}'{kind} not found.", "file_not_found")
@@ -133,10 +142,6 @@ def files_of(app, args):
     roots = [one.rootFolder for one in ([cloud.project(app, project)] if project else cloud.projects(app))]
     walk = cloud.Walk()
     return [file for _, file in walk.files(roots)], walk.complete
-
-
-def design_first(files):
-    return next((file for file in files if file.fileExtension == "fprj"), files[0])
 
 
 def open_design(app, args):
