@@ -70,28 +70,15 @@ void refuse_number_for_several(LbrElement& component, const LbrParameters& param
   the_device(component, fill("{} of {}", {number->first, lbr_name(component)}), devices);
 }
 
-/// Gives them to the device. Another number of the maker's is another product: what shops call the old one is emptied,
-/// unless it is given as well, and goes to `dropped`.
+/// Gives them to the device. Numbers that still buy the old product are emptied, and go to `dropped`.
 void give_params(LbrElement& library, const LbrElement& component, LbrElement& device, LbrParameters params,
                  Json& dropped) {
   Json has = Json::array();
   lbr_collect_params(lbr_technologies(component, device), has);
-  const LbrParameters wanted = params;
-  const auto given = [&](const Json& old) {
-    return std::ranges::find(wanted, upper(old["name"].as_text()), &LbrParameters::value_type::first);
-  };
-  const bool is_another = std::ranges::any_of(has.items(), [&](const Json& old) {
-    const auto now = given(old);
-    return lbr_is_makers_number(old["name"].as_text()) && !old["value"].as_text().empty() && now != wanted.end() &&
-           !now->second.empty() && now->second != old["value"].as_text();
-  });
-  if (is_another)
-    for (const Json& old : has.items()) {
-      const std::string name = old["name"].as_text();
-      if (!lbr_is_shops_number(name) || old["value"].as_text().empty() || given(old) != wanted.end()) continue;
-      dropped.set(name, old["value"]);
-      params.emplace_back(name, "");
-    }
+  for (const auto& [name, number] : lbr_numbers_lost(has, params).members()) {
+    dropped.set(name, number);
+    params.emplace_back(name, "");
+  }
   lbr_set_parameters(library, device, params);
 }
 

@@ -1,11 +1,13 @@
 #include "lbr/order_numbers.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
+#include <set>
 #include <span>
 #include <string>
 
 #include "core/base/text.h"
-#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -13,8 +15,8 @@ namespace {
 
 constexpr std::string_view kShops[] = {"ARROW",  "DIGI",   "DIGIKEY", "DIST", "FARNELL", "JLC",   "JLCPCB",    "LCSC",
                                        "MOUSER", "NEWARK", "PROD",    "SF",   "SKU",     "STORE", "STOREFRONT"};
-constexpr std::string_view kMakersNumbers[] = {"MP", "MPN", "PART", "PARTNUMBER", "PN"};
-constexpr std::string_view kMakers[] = {"MANU", "MANUFACTURER", "MF", "MFG", "MFR"};
+constexpr std::string_view kMakers[] = {"MANU", "MANUFACTURER", "MF",   "MFG",        "MFR",
+                                        "MP",   "MPN",          "PART", "PARTNUMBER", "PN"};
 
 bool has_word(std::string_view attribute, std::span<const std::string_view> wanted) {
   std::string words = upper(attribute);
@@ -24,16 +26,51 @@ bool has_word(std::string_view attribute, std::span<const std::string_view> want
                              [&](const std::string& word) { return std::ranges::count(wanted, word) > 0; });
 }
 
+/// By whose number the attribute lets a bill order: MAKER, a shop, or "".
+std::string seller(const std::string& attribute) {
+  static const re2::RE2 kNumber(
+      "(?:(MOUSER|DIGIKEY)|(LCSC|JLC|JLCPCB))(?:PARTNUMBER|PART|PN)?\\d?"
+      "|MPN?|(?:MANUFACTURER|MANU|MFR|MFG)?(?:PARTNUMBER|PART|PN)\\d?");
+  std::string name = upper(attribute), shop, lcsc;
+  std::erase_if(name, [](char letter) { return (letter < 'A' || letter > 'Z') && (letter < '0' || letter > '9'); });
+  if (!re2::RE2::FullMatch(name, kNumber, &shop, &lcsc)) return {};
+  return !shop.empty() ? shop : !lcsc.empty() ? "LCSC" : "MAKER";
+}
+
+bool is_link(const std::string& text) { return contains(text, "://"); }
+
 }  // namespace
 
 bool lbr_is_order_number(std::string_view attribute) {
-  return has_word(attribute, kShops) || has_word(attribute, kMakersNumbers) || has_word(attribute, kMakers);
+  return has_word(attribute, kShops) || has_word(attribute, kMakers);
 }
 
-bool lbr_is_shops_number(std::string_view attribute) { return has_word(attribute, kShops); }
+Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted) {
+  LbrParameters old;
+  for (const Json& each : has.items())
+    if (!each["value"].as_text().empty()) old.emplace_back(each["name"].as_text(), each["value"].as_text());
 
-bool lbr_is_makers_number(std::string_view attribute) {
-  return has_word(attribute, kMakersNumbers) && !has_word(attribute, kShops);
+  std::set<std::string> renewed;
+  for (const auto& [name, number] : wanted) {
+    const std::string whose = seller(name);
+    if (whose.empty() || number.empty() || is_link(number)) continue;
+    const auto holds = [&](const auto& which) {  // whether there are such numbers, and none is the new one
+      return std::ranges::any_of(old, which) &&
+             std::ranges::none_of(old, [&](const auto& each) { return which(each) && each.second == number; });
+    };
+    const auto same_name = [&](const auto& each) { return upper(each.first) == upper(name); };
+    const auto same_seller = [&](const auto& each) { return seller(each.first) == whose; };
+    if (std::ranges::any_of(old, same_name) ? holds(same_name) : holds(same_seller)) renewed.insert(whose);
+  }
+
+  Json lost = Json::object({});
+  for (const auto& [name, number] : old) {
+    const bool is_given = std::ranges::any_of(
+        wanted, [&](const auto& each) { return upper(each.first) == upper(name) || each.second == number; });
+    const bool is_replaced = renewed.contains(seller(name)) && !is_link(number);
+    if (!is_given && (is_replaced || (renewed.contains("MAKER") && has_word(name, kShops)))) lost.set(name, number);
+  }
+  return lost;
 }
 
 Json lbr_drop_order_numbers(LbrElement& element) {

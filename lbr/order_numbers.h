@@ -5,6 +5,7 @@
 
 #include "core/base/json.h"
 #include "lbr/element.h"
+#include "lbr/fusion_form.h"
 
 namespace lbr {
 
@@ -12,9 +13,9 @@ namespace lbr {
 /// schematic, sch_products.py has the same list; a test holds the two against each other.
 bool lbr_is_order_number(std::string_view attribute);
 
-/// Which of them a shop gives, as LCSC, and which the maker, as MPN.
-bool lbr_is_shops_number(std::string_view attribute);
-bool lbr_is_makers_number(std::string_view attribute);
+/// {name: number} that a product with the parameters `has` ([{name, value}]) loses when it is given those `wanted`:
+/// what still buys another product. numbers_lost in sch_products.py tells the rule.
+Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted);
 
 /// Takes them out of a component or device that is another product now. Answers {name: number}.
 Json lbr_drop_order_numbers(LbrElement& element);

@@ -10,7 +10,7 @@ from editor_lines import confirmed, quoted
 from sch_arguments import names_of, text_of
 from sch_compare import changed_aspects
 from sch_editor import show_sheet
-from sch_products import attribute_command, shops_numbers_lost
+from sch_products import attribute_command, numbers_lost
 from sch_reading import sfail
 from sch_sheet import Sheet, sheets_with
 from sch_sheet_reads import PAGE_KEYS
@@ -67,7 +67,7 @@ def sheet_params(edit, args):
         sfail("designator_not_found", f"{', '.join(missing)} isn't in the schematic: no part was changed")
     due, lost = {}, []
     for part in names:
-        numbers = shops_numbers_lost(edit.before.lib.attributes(edit.before.lib.parts[part]), wanted)
+        numbers = numbers_lost(edit.before.lib.attributes(edit.before.lib.parts[part]), wanted)
         due[part] = {**wanted, **dict.fromkeys(numbers, "")}
         if numbers:
             lost.append({"designator": part, "numbersDropped": numbers})
@@ -98,8 +98,7 @@ def sheet_params(edit, args):
 
 
 _ORDERED_ANEW = (
-    "orderedAnew: numbersDropped are a shop's, and buy what the maker's old number stood for. Pass those of the new "
-    "product as well."
+    "orderedAnew: numbersDropped would still buy the old product. Pass those of the new one as well, where it has any."
 )
 
 

@@ -15,8 +15,12 @@ from sch_reading import sfail
 
 # An attribute with one of these words in its name is what a part is ordered by, or who makes or sells it.
 _SHOPS = set("ARROW DIGI DIGIKEY DIST FARNELL JLC JLCPCB LCSC MOUSER NEWARK PROD SF SKU STORE STOREFRONT".split())
-_MAKERS_NUMBERS = set("MP MPN PART PARTNUMBER PN".split())
-_ORDERING = _SHOPS | _MAKERS_NUMBERS | set("MANU MANUFACTURER MF MFG MFR".split())
+_ORDERING = _SHOPS | set("MANU MANUFACTURER MF MFG MFR MP MPN PART PARTNUMBER PN".split())
+# The whole name, but for the signs between its words.
+_NUMBER = re.compile(
+    r"(?:(MOUSER|DIGIKEY)|(LCSC|JLC|JLCPCB))(?:PARTNUMBER|PART|PN)?\d?"
+    r"|MPN?|(?:MANUFACTURER|MANU|MFR|MFG)?(?:PARTNUMBER|PART|PN)\d?"
+)
 # Of a component that is called by its value, as 10KOHM and 0.1UF are.
 _QUANTITY = re.compile(r"[\d.]+[PNUMKG]?(OHM|F|H)(?![A-Z])", re.IGNORECASE)
 
@@ -127,21 +131,40 @@ def _words(name):
     return re.split(r"[^A-Z0-9]+", name.upper())
 
 
-def shops_numbers_lost(has, wanted):
+def numbers_lost(has, wanted):
     """{name: number} that a part with the attributes `has` loses when it is given those `wanted`.
 
-    Another number of the maker's is another product, and a shop's number would still buy the old one.
+    A new number is the part's under whatever name a library has for it: the bill might read the old one under another.
+    And another number of the maker's is another product, which the shops' numbers don't buy.
     """
-    changed = [name for name, value in wanted.items() if value and has.get(name, "") not in ("", value)]
-    if not any(_is_shops(name) is False for name in changed):
-        return {}
-    return {name: number for name, number in order_numbers(has).items() if _is_shops(name) and name not in wanted}
+    renewed = set()
+    for name, number in wanted.items():
+        seller = _seller(name)
+        same = (text for other, text in has.items() if text and _seller(other) == seller)
+        old = [has[name]] if has.get(name) else list(same)
+        if seller and number and not _is_link(number) and old and number not in old:
+            renewed.add(seller)
+    return {
+        name: number
+        for name, number in order_numbers(has).items()
+        if name not in wanted
+        and number not in wanted.values()
+        and (_seller(name) in renewed and not _is_link(number) or "MAKER" in renewed and _is_shops(name))
+    }
+
+
+def _seller(name):
+    """By whose number an attribute lets a bill order: MAKER, a shop, or None."""
+    number = _NUMBER.fullmatch(re.sub("[^A-Z0-9]", "", name.upper()))
+    return number and (number[1] or number[2] and "LCSC" or "MAKER")
 
 
 def _is_shops(name):
-    """Whether a number is a shop's or the maker's; None for what is neither."""
-    words = set(_words(name))
-    return True if words & _SHOPS else False if words & _MAKERS_NUMBERS else None
+    return not _SHOPS.isdisjoint(_words(name))
+
+
+def _is_link(text):
+    return "://" in text
 
 
 def _bought_value(component, attributes):

@@ -139,25 +139,32 @@ class Ordering(ProductsTest):
         self.verb("sch_swap_part", **resistor, device="-3.3")
         self.assertEqual(self.bought_as("R9"), ("4.7k", {}))
 
-    def test_another_number_of_the_maker_leaves_none_of_a_shop(self):
+    def test_a_number_of_another_product_leaves_none_of_the_old_one(self):
         given = {"MPN": "OLD", "LCSC": "C1", "MANUFACTURER": "ACME", "DNP": "1"}
+        page = "https://shop.example/OLD"
+        drawn = {"MANUFACTURER_PART_NUMBER": "OLD", "MOUSER_PART_NUMBER": "1-OLD", "MOUSER_PRICE-STOCK": page}
         cases = [
-            ({"MPN": "NEW"}, {"LCSC": "C1"}),
-            ({"MPN": "NEW", "LCSC": "C2"}, None),
-            ({"MPN": "OLD", "TOLERANCE": "1%"}, None),
-            ({"LCSC": "C2"}, None),
+            (given, {"MPN": "NEW"}, ["LCSC"]),
+            (given, {"MPN": "NEW", "LCSC": "C2"}, []),
+            (given, {"MPN": "OLD", "TOLERANCE": "1%"}, []),
+            (given, {"LCSC": "C2"}, []),
+            # As libraries of real parts call them.
+            (drawn, {"MPN": "NEW"}, list(drawn)),
+            (drawn, {"MPN": "OLD", "LCSC": "C1"}, []),
+            (drawn, {"MOUSER_PN": "1-NEW"}, ["MOUSER_PART_NUMBER"]),
+            (drawn, {"MOUSER_DESCRIPTION": "a chip", "MOUSER": page}, []),
+            ({"JLCPCB": "C1", "DIGI-KEY_PART_NUMBER_1": "D1"}, {"LCSC": "C2"}, ["JLCPCB"]),
         ]
-        for params, dropped in cases:
-            with self.subTest(params):
-                self.verb("sheet_params", designators="R1", params={"MPN": ""})
-                self.verb("sheet_params", designators="R1", params=given)
+        for has, params, dropped in cases:
+            with self.subTest(has=has, params=params):
+                others = {name: "" for name, text in self.bought_as("R1")[1].items() if text}
+                self.verb("sheet_params", designators="R1", params=others or {"MPN": ""})
+                self.verb("sheet_params", designators="R1", params=has)
                 answer = self.verb("sheet_params", designators="R1", params=params)
                 told = [row["numbersDropped"] for row in answer.get("orderedAnew", [])]
-                self.assertEqual(told, [dropped] if dropped else [])
-                left = {name: text for name, text in {**given, **params}.items() if name not in (dropped or {})}
-                now = self.bought_as("R1")[1]
-                self.assertEqual({name: now.get(name) for name in left}, left)
-                self.assertFalse(dropped and now.get("LCSC"))
+                self.assertEqual(told, [{name: has[name] for name in dropped}] if dropped else [])
+                left = {name: text for name, text in {**has, **params}.items() if name not in dropped}
+                self.assertEqual(self.bought_as("R1")[1], left)
 
     def test_all_that_the_bill_orders_by_counts_as_a_number(self):
         """The add-in goes by words in an attribute's name, the bill by whole names."""
@@ -167,12 +174,13 @@ class Ordering(ProductsTest):
         header = (surroundings.TOP / "eda-checks/fabrication/bom_records.h").read_text("utf-8")
         lists = re.findall(r"k(?:Mpn|Manufacturer|Mouser|Digikey|Lcsc)Names\[\] = \{(.*?)\}", header, re.DOTALL)
         names = [name for one in lists for name in re.findall(r'"(.*?)"', one)]
+        sellers = [{module["_seller"](name) for name in re.findall(r'"(.*?)"', one)} for one in lists]
+        self.assertEqual(sellers, [{"MAKER"}, {None}, {"MOUSER"}, {"DIGIKEY"}, {"LCSC"}])
         self.assertEqual((len(lists), [name for name in names if not is_order_number(name)]), (5, []))
         swaps = (surroundings.TOP / "lbr/order_numbers.cpp").read_text("utf-8")  # the same, for library and board files
         lists = re.findall(r"(k\w+)\[\] = \{(.*?)\}", swaps, re.DOTALL)
         words = {name: set(re.findall(r"\w+", words)) for name, words in lists}
         self.assertEqual(words["kShops"], module["_SHOPS"])
-        self.assertEqual(words["kMakersNumbers"], module["_MAKERS_NUMBERS"])
         self.assertEqual(set().union(*words.values()), module["_ORDERING"])
         self.assertFalse(any(map(is_order_number, ("DNP", "TOLERANCE", "VOLTAGE", "HEIGHT", "BOM"))))
 

@@ -144,23 +144,31 @@ TEST(lbr_create_component, GivesParamsToTheDeviceThatIsMeant) {
   }
 }
 
-TEST(lbr_create_component, DropsShopsNumbersOfAnotherProduct) {
+TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
   const struct {
+    const char* maker;  // how the library calls the maker's number
+    const char* shop;
     const char* params;
     const char* dropped;
   } cases[] = {
-      {"MPN=new", R"({"LCSC":"C1"})"},
-      {"MPN=new;LCSC=C2", "null"},
-      {"MPN=old", "null"},
-      {"LCSC=C2", "null"},
+      {"MPN", "LCSC", "MPN=new", R"({"LCSC":"C1"})"},
+      {"MPN", "LCSC", "MPN=new;LCSC=C2", "null"},
+      {"MPN", "LCSC", "MPN=old", "null"},
+      {"MPN", "LCSC", "LCSC=C2", "null"},
+      {"MP", "MOUSER_PART_NUMBER", "MPN=new", R"({"MP":"old","MOUSER_PART_NUMBER":"C1"})"},
+      {"MP", "MOUSER_PART_NUMBER", "MPN=old", "null"},
+      {"MP", "MOUSER_PART_NUMBER", "MOUSER_PN=C2", R"({"MOUSER_PART_NUMBER":"C1"})"},
+      {"MP", "JLCPCB", "LCSC_PN=C2", R"({"JLCPCB":"C1"})"},
   };
   for (const auto& c : cases)
     for (const char* footprint : {"", "SOT-23"}) {
-      SCOPED_TRACE(std::string(c.params) + " " + footprint);
+      SCOPED_TRACE(std::string(c.maker) + " " + c.params + " " + footprint);
       LbrElement root = library(
-          "<devicesets><deviceset name='D'><devices><device name='' package='SOT-23'><technologies><technology name=''>"
-          "<attribute name='MPN' value='old'/><attribute name='LCSC' value='C1'/><attribute name='MANUFACTURER' "
-          "value='ACME'/></technology></technologies></device></devices></deviceset></devicesets>");
+          fill("<devicesets><deviceset name='D'><devices><device name='' package='SOT-23'><technologies><technology "
+               "name=''><attribute name='{}' value='old'/><attribute name='{}' value='C1'/><attribute "
+               "name='MANUFACTURER' value='ACME'/></technology></technologies></device></devices></deviceset>"
+               "</devicesets>",
+               {c.maker, c.shop}));
       const auto place = *footprint ? std::optional<std::string>(footprint) : std::nullopt;
       const Json made = lbr_create_component(root, {"D", c.params, {}, place});
       EXPECT_EQ(json_text(made["numbersDropped"]), c.dropped);
