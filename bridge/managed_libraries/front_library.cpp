@@ -13,6 +13,9 @@ constexpr std::size_t kMostNames = 8;
 constexpr const char* kSaveFirstHint =
     "fusion_save_to_cloud {documentName, projectName, folderPath} first; a real library save returns a fileId ending "
     "in .flbr.";
+constexpr const char* kNewerFile =
+    "{} was changed after Fusion had opened it, and what was published lacks that. To publish it, open the file anew "
+    "with fusion_open_lbr, save that document to the cloud, link it and push.";
 
 }  // namespace
 
@@ -56,6 +59,14 @@ std::optional<Json> not_in_hub(const FrontDocument& front, std::string_view cons
        {"_hint", hint}});
 }
 
+Json warnings_of_publishing(const FrontDocument& front) {
+  Json warnings = Json::array();
+  for (const Json& document : front.documents)
+    if (document["documentId"] == Json(front.id) && document["fileIsNewer"].is_true())
+      warnings.push_back(fill(kNewerFile, {document["openedFrom"].as_text()}));
+  return warnings;
+}
+
 FrontLibrary require_in_hub(HandlerContext& context, bool check_hub) {
   const FrontDocument front = front_document(context);
   if (!front.is_in_library_editor()) throw Refusal{not_a_library_reply(front)};
@@ -63,5 +74,5 @@ FrontLibrary require_in_hub(HandlerContext& context, bool check_hub) {
   if (!window) refuse("no_fusion_window", "Could not locate Fusion's main window.");
   if (check_hub)
     if (const auto refusal = not_in_hub(front, ".", kSaveFirstHint)) throw Refusal{*refusal};
-  return {front.name, *std::move(window)};
+  return {front.name, *std::move(window), warnings_of_publishing(front)};
 }

@@ -22,9 +22,13 @@ Json not_a_library_reply(const FrontDocument& front);
 /// The refusal for a library outside the hubs; nothing for one that is kept there. `consequence` ends the sentence.
 std::optional<Json> not_in_hub(const FrontDocument& front, std::string_view consequence, std::string_view hint);
 
+/// Warnings for an answer that it was published: what Fusion has open may lack changes of the file behind it.
+Json warnings_of_publishing(const FrontDocument& front);
+
 struct FrontLibrary {
   std::string name;
   FusionMainWindow window;
+  Json warnings;  // warnings_of_publishing
 };
 /// The library in front, in a hub if `check_hub`. Throws the verb's Refusal.
 FrontLibrary require_in_hub(HandlerContext& context, bool check_hub);

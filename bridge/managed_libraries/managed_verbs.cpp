@@ -82,6 +82,7 @@ Json managed_library_create(const Json& args, HandlerContext& context) {
                        {"library", front.name},
                        {"steps", steps},
                        {"alerts", alerts},
+                       {"warnings", warnings_of_publishing(front)},
                        {"_hint", created_hint(closed, !alerts.empty())}});
 }
 
@@ -140,6 +141,7 @@ Json managed_library_push(const Json& args, HandlerContext& context) {
                        {"library", run.library.name},
                        {"steps", run.steps},
                        {"alerts", alerts},
+                       {"warnings", run.library.warnings},
                        {"confirmed", confirmed},
                        {"_hint", !answered ? kPushFailedHint
                                  : push    ? kPushedHint

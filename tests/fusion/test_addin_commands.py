@@ -494,6 +494,17 @@ class Cloud(CommandsTest):
         new += [len(self.ask(f"show_{view}").get("openedIds", [])) for view in ("schematic", "3d_board", "3d_board")]
         self.assertEqual(new, [3, 0, 0, 1, 0])
 
+    def test_saving_tells_of_a_file_that_was_corrected_meanwhile(self):
+        file = self.home / "amp.brd"
+        file.write_text(BOARD_FILE)
+        self.ask("open_board", filePath=str(file))
+        told = ["warnings" in self.run_command("save_to_cloud", name="amp")]
+        file.write_text(BOARD_FILE + "\n")
+        told.append("warnings" in self.run_command("save_to_cloud"))
+        file.unlink()
+        told.append("warnings" in self.run_command("save_to_cloud"))
+        self.assertEqual(told, [False, True, False])
+
     def test_a_saved_design_is_saved_where_it_is(self):
         self.ask("create_cloud_folder", folderName="Audio/Boards")
         self.open("amp.sch", SCHEMATIC_FILE)

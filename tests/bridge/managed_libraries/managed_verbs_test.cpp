@@ -87,6 +87,17 @@ TEST_F(ManagedLibraryTest, IsCreatedPushedPulledAndLinked) {
   EXPECT_TRUE(contains(run("managed_library_pull")["_hint"].as_text(), "NOTHING was pulled"));
 }
 
+TEST_F(ManagedLibraryTest, IsToldToLackWhatItsFileGotSinceItWasOpened) {
+  const std::string path = library_file("parts")["path"].as_text();
+  ASSERT_TRUE(program.run("open_lbr", Json::object({{"filePath", path}}))["success"].is_true());
+  save_library();
+  EXPECT_EQ(run("managed_library_create")["warnings"].size(), 0u);
+  ASSERT_EQ(write_file(path, read_file(path).text + "\n"), "");
+  const Json pushed = run("managed_library_push");
+  EXPECT_TRUE(pushed["success"].is_true()) << pushed;
+  EXPECT_TRUE(contains(pushed["warnings"][0].as_text(), "parts.lbr was changed")) << pushed;
+}
+
 TEST_F(ManagedLibraryTest, LinksToOneThatThePickerLists) {
   open_saved_library();
   fusion.control("managed_library", library_file("Undescribed"));

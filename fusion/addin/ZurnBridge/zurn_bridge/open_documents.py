@@ -114,7 +114,7 @@ def opened_from(document):
 def is_older_than_file(document):
     """Whether the file from which the program opened it has been written since."""
     path, state = _known.files.get(identity(document), (None, None))
-    return path is not None and file_state(path) != state
+    return path is not None and file_state(path) not in (state, None)
 
 
 def file_state(path):

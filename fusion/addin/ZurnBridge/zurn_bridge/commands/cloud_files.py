@@ -24,12 +24,14 @@ A file: name, id, fileExtension, versionNumber. A walk that takes too long ends 
 import re
 
 from .. import arguments, as_opened, cloud, designs, documents, own_documents
+from ..open_documents import is_older_than_file
 from ..replies import CommandFailed, success
 
 SAVED_BY_US = "Saved by Zurn"  # whoever has made it
 MADE_BY_US = "Made by Zurn"
 OURS = re.compile(r"\b(made|imported) by zurn\b", re.IGNORECASE)
 UPLOAD_SECONDS = 60
+NEWER_FILE = "{} was changed after Fusion had opened it, and what was saved lacks that: open it anew to save it."
 
 
 def list_cloud_projects(app, args):
@@ -89,7 +91,9 @@ def save_to_cloud(app, args):
         if not (one.save(description) if is_there else one.saveAs(name, folder, description, "")):
             raise CommandFailed(f"Fusion did not save '{one.name}'.", "save_failed")
     saved = {"project": project.name, "folder": folder.name, **saved_file(document)}
-    return success(saved, documentName=documents.plain_name(document), documentId=documents.identity(document))
+    names = {"documentName": documents.plain_name(document), "documentId": documents.identity(document)}
+    warnings = [NEWER_FILE.format(documents.opened_from(one)) for one in design if is_older_than_file(one)]
+    return success(saved, **names, **({"warnings": warnings} if warnings else {}))
 
 
 def refuse_to_join(folder, name, wanted):
