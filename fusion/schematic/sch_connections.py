@@ -1,7 +1,7 @@
 """The edit that connects pins with nets, by name.
 
   sch_connect  connections [{designator, pin, net, kind? label, power, port or wire, stubMil?}]
-               -> connected, results, stillOpen?
+               -> connected, results, newNets?, stillOpen?
 """
 
 from sch_arguments import all_of, number_of, refuse_all, rows_of, text_of
@@ -31,13 +31,16 @@ def sch_connect(edit, args):
         return edit.plan(results=rows)
     edit.run()
     _check_stubs(edit, stubs)
+    new_nets = sorted({stub.net for stub in stubs if stub.net.upper() not in edit.before.net_names})
     still_open = _still_open(edit, stubs)
     return edit.reply(
         connected=len(rows),
         results=[{**row, "result": "ok"} for row in rows],
+        **({"newNets": new_nets} if new_nets else {}),
         **({"stillOpen": still_open} if still_open else {}),
         _hint="Nets with the same name connect across the sheets; check with fusion_run_erc. A pin that already had a "
         "wire got a second stub only when it was on the same net."
+        + " newNets: no net was called so. If a pin was to join one that is there, it hasn't." * bool(new_nets)
         + " stillOpen: the symbol shows these pins by the same name, and they are on no net. Post them as connections "
         "if they belong there, as a chip's further grounds do." * bool(still_open),
     )

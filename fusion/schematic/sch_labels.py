@@ -62,8 +62,7 @@ def sch_edit_label(edit, args):
         return edit.plan(edited=edited)
     edit.run()
     _check(edit, changes, new_names)
-    there = {net.get("name").upper() for net in edit.before.schematic.findall("sheets/sheet/nets/net")}
-    joined = {new.upper() for net, new in new_names.items() if not same_net(new, net)} & there
+    joined = {new.upper() for net, new in new_names.items() if not same_net(new, net)} & edit.before.net_names
     return edit.reply(edited=edited, **({"netsJoined": sorted(joined)} if joined else {}))
 
 

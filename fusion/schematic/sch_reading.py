@@ -74,6 +74,11 @@ class Snapshot:
     def sheets(self):
         return self.schematic.findall("sheets/sheet")
 
+    @cached_property
+    def net_names(self):
+        """Of all sheets, in capitals, which are all the same to the editor."""
+        return {net.get("name").upper() for net in self.schematic.findall("sheets/sheet/nets/net")}
+
 
 def _stamp(schematic, *tags):
     found = (schematic.find(tag) for tag in tags)

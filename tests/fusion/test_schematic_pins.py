@@ -51,6 +51,12 @@ class Pins(SchematicTest):
         for rows in ([other], [{**ground, "pin": "VIN"}], [{**ground, "designator": "Q2", "pin": "G$1.B"}]):
             self.assertNotIn("stillOpen", self.verb("sch_connect", connections=rows))
 
+    def test_a_net_that_was_not_there_is_told(self):
+        ground = {"designator": "U3", "pin": "GND", "net": "gnd"}
+        misspelt = {"designator": "U3", "pin": "VIN", "net": "V_CC"}
+        self.assertEqual(self.verb("sch_connect", connections=[ground, misspelt])["newNets"], ["V_CC"])
+        self.assertNotIn("newNets", self.verb("sch_connect", connections=[{**misspelt, "pin": "3.3V"}]))
+
     def test_what_is_written_is_one_pin_or_refused(self):
         """Each row: what a caller writes, and the pin and the pad that the answer tells, or what it could mean."""
         cases = [
