@@ -30,15 +30,6 @@ constexpr const char* kMayHoldWork = "it may hold changes of the user's";
 
 Json still_open(const std::string& why) { return Json::object({{"closed", false}, {"why", why}}); }
 
-/// False when the time ran out first.
-bool wait_for_uploads(const std::string& name, const AddinCall& addin) {
-  for (const double deadline = now_secs() + kUploadSeconds; now_secs() < deadline; sleep_secs(5)) {
-    if (!is_uploading(addin)) return true;
-    log_line(fill(kUploadLog, {name}));
-  }
-  return false;
-}
-
 }  // namespace
 
 bool is_among(const Json::Array& documents, const Json& document) {
@@ -51,6 +42,14 @@ bool is_uploading(const AddinCall& addin) {
   const Json script = Json::object({{"script", trim_end(embedded_script("scripts/active_jobs.py"))}});
   const Json answer = addin("run_modeling_script", script);
   return answer["success"].is_true() && answer["data"]["result"]["jobs"].is_true();
+}
+
+bool wait_for_uploads(const std::string& what, const AddinCall& addin) {
+  for (const double deadline = now_secs() + kUploadSeconds; now_secs() < deadline; sleep_secs(5)) {
+    if (!is_uploading(addin)) return true;
+    log_line(fill(kUploadLog, {what}));
+  }
+  return false;
 }
 
 std::optional<Json::Array> list_open_documents(const AddinCall& addin) {

@@ -11,6 +11,10 @@
 /// Whether Fusion says that it has jobs running, which are uploads mostly.
 bool is_uploading(const AddinCall& addin);
 
+/// Closing Fusion, or what it uploads, would lose that. False when it isn't done after two minutes. `what` waits for
+/// it, as the log tells.
+bool wait_for_uploads(const std::string& what, const AddinCall& addin);
+
 /// The open documents; nothing when the add-in doesn't tell.
 std::optional<Json::Array> list_open_documents(const AddinCall& addin);
 

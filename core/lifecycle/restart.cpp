@@ -15,6 +15,7 @@
 #include "core/channels/agent_client.h"
 #include "core/context.h"
 #include "core/desktop/blocking_dialogs.h"
+#include "core/desktop/document_closing.h"
 #include "core/desktop/own_documents.h"
 #include "core/desktop/windows.h"
 #include "core/lifecycle/kill.h"
@@ -48,9 +49,8 @@ constexpr const char* kNotReadyHint =
 constexpr const char* kNeverSavedError =
     "Cannot restart safely: {} has never been saved, so Fusion would raise its Save box and block the restart.";
 constexpr const char* kNeverSavedHint =
-    "Ask the user where to save it (fusion_save_to_cloud {documentName, projectName}), then retry. Nothing was closed "
-    "and no "
-    "dialog was raised.";
+    "Ask the user where to save it (fusion_save_to_cloud {documentName, projectName}), then retry. Nothing was saved "
+    "or closed, and no dialog was raised.";
 constexpr const char* kCouldNotSaveError =
     "Fusion was not restarted: the add-in answers but could not save the open documents ({})";
 constexpr const char* kCouldNotSaveMessage =
@@ -65,6 +65,10 @@ constexpr const char* kUnsavedMessage =
 constexpr const char* kUnsavedHint =
     "Ask the user (userMessage). Nothing was killed or discarded. When the changes are saved, call "
     "fusion_restart_for_addin {save:true} again.";
+constexpr const char* kUploadingError =
+    "Fusion was not restarted: it still uploads to the hub, and closing it now would lose that.";
+constexpr const char* kUploadingHint =
+    "Nothing was closed. Poll fusion_interactive until activeJobs is false, then restart again.";
 constexpr const char* kSaveFailedHint = "Nothing was restarted; the user's documents are untouched.";
 constexpr const char* kSummary = "The bridge restarted Fusion {} (restartPolicy {}). {}{}";
 constexpr const char* kSavedFirst = "Documents were saved first. ";
@@ -73,7 +77,7 @@ constexpr const char* kClosedGently =
     "Nothing could be saved first, so Fusion was closed the way a person closes it, with nobody's unsaved work at "
     "risk. ";
 
-constexpr double kSaveSeconds = 300;
+constexpr double kSaveSeconds = 300, kAskSeconds = 10;
 constexpr std::size_t kReasonLength = 200;
 
 /// Held for as long as a restart runs.
@@ -166,9 +170,14 @@ class Restart {
   }
 
   /// Past the gate before add-in commands: it would see a missing add-in and start a restart of its own.
-  Json save_all() { return addin_post(context_, "close_all_documents", Json::object({{"save", true}}), kSaveSeconds); }
+  Json save_all() {
+    return addin_post(context_, "close_all_documents", Json::object({{"save", true}, {"force", force_}}), kSaveSeconds);
+  }
+
+  bool uploads_end() { return wait_for_uploads("restart", ungated_addin(context_, kAskSeconds)); }
 
   std::optional<Json> save_documents() {
+    if (!uploads_end() && !force_) return refuse_while_uploading();
     Json answer = save_all();
     if (could_not_reach_addin(answer)) {
       step("save", {{"ok", false}, {"error", first_chars(text_member(answer, "error"), 160)}, {"retry", true}});
@@ -177,13 +186,14 @@ class Restart {
     }
     const bool saved = answer["success"].is_true();
     const Json& data = answer["data"];
-    step("save", {{"ok", saved}, {"closed", data["closed"]}, {"wouldPrompt", data["wouldPrompt"]}});
+    step("save",
+         {{"ok", saved}, {"saved", data["saved"]}, {"closed", data["closed"]}, {"wouldPrompt", data["wouldPrompt"]}});
     closed_some_ = !data["closed"].empty();
     if (auto refusal = decide_on_never_saved(texts_of(data["wouldPrompt"]))) return refusal;
     return saved ? std::nullopt : decide_without_saving(answer);
   }
 
-  /// The add-in has closed untouched scratch already: what it left holds somebody's work.
+  /// The program's own scratch isn't among them.
   std::optional<Json> decide_on_never_saved(const std::vector<std::string>& names) {
     if (names.empty()) return std::nullopt;
     if (!force_) return refuse_never_saved(names);
@@ -213,6 +223,7 @@ class Restart {
   std::optional<Json> end_fusion() {
     if (still_running(context_, fusion_).empty()) return std::nullopt;  // the user has been quicker
     if (ending_ != Ending::kill) {
+      uploads_end();  // of what was just saved
       const Json answer =
           stop_fusion(context_, Json::object({{"skipCleanClose", ending_ == Ending::close_windows}})).reply;
       const bool stopped = answer["success"].as_bool(true);
@@ -272,12 +283,12 @@ class Restart {
     std::vector<std::string> quoted;
     for (const std::string& name : names) quoted.push_back(py_str_literal(name));
     return failure("unsaved_named_document", fill(kNeverSavedError, {join(quoted, ", ")}), {},
-                   {{"steps", steps_}, {"_hint", with_truth_about_closing(kNeverSavedHint)}});
+                   {{"steps", steps_}, {"_hint", kNeverSavedHint}});
   }
 
-  /// Saved documents may have closed before the one that can't be.
-  std::string with_truth_about_closing(const char* hint) const {
-    return closed_some_ ? replace_all(hint, "Nothing was closed", "Only documents that are saved were closed") : hint;
+  Json refuse_while_uploading() {
+    note_refusal(Json::object({{"save", "upload_in_progress"}, {"error", kUploadingError}}));
+    return failure("upload_in_progress", kUploadingError, kUploadingHint, {{"steps", steps_}});
   }
 
   void note_refusal(const Json& why) {
@@ -288,13 +299,17 @@ class Restart {
   Json refuse_could_not_save(const Json& answer) {
     note_refusal(Json::object({{"save", answer["errorCode"]}, {"error", answer["error"]}}));
     const std::string error = text_member(answer, "error", "no reason given");
+    // Saved documents may have closed before the one that can't be.
+    const std::string hint =
+        closed_some_ ? replace_all(kCouldNotSaveHint, "Nothing was closed", "Only documents that are saved were closed")
+                     : kCouldNotSaveHint;
     return Json::object({{"success", false},
                          {"errorCode", "restart_needs_decision"},
                          {"restartAborted", true},
                          {"steps", steps_},
                          {"error", fill(kCouldNotSaveError, {first_chars(error, kReasonLength)})},
                          {"userMessage", kCouldNotSaveMessage},
-                         {"_hint", with_truth_about_closing(kCouldNotSaveHint)}});
+                         {"_hint", hint}});
   }
 
   Json refuse_not_stopped(const Json& answer) {

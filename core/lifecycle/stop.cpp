@@ -40,10 +40,10 @@ constexpr const char* kUploadingHint =
 constexpr const char* kHoldsWork = "{} has unsaved changes";
 constexpr const char* kNothingClosedError =
     "Fusion was not stopped, and nothing was closed: {} hold unsaved changes that the bridge did not make.";
-constexpr const char* kAtWorkError = "Fusion was not stopped: the user works in it at this moment.";
+constexpr const char* kAtWorkError = "Fusion was not {}: the user works in it at this moment.";
 constexpr const char* kAtWorkHint =
-    "Nothing was closed. Ask him; he can close it himself. Once he has done nothing in it for a minute, this verb "
-    "closes it.";
+    "Nothing was closed. Ask him; he can do it himself. Once he has done nothing in it for a minute, this verb does "
+    "it.";
 constexpr double kAtWorkSeconds = 60;
 
 constexpr const char* kNothingOpenHint = "They show no window, so nothing is open in them: fusion_kill ends them.";
@@ -284,6 +284,8 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   if (auto refusal = refuse_behind_users_dialog("fusion_stop", dialogs))
     return {StopOutcome::unsaved_work, *std::move(refusal)};
   if (auto refusal = refuse_as_a_whole(context)) return *std::move(refusal);
+  if (const MainWindows open = fusion_main_windows(context); open.windows.empty())
+    return nothing_to_close(context, open);
   for (const Json& update : updates) request_close(context, update["hwnd"].as_int());
   const FusionProcesses processes = fusion_processes(context);
   CleanClose documents;
@@ -303,7 +305,12 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   return stopped(context, windows, documents, processes);
 }
 
+std::optional<Json> refuse_while_user_works(HandlerContext& context, std::string_view what) {
+  if (!context.host().user_works_in_fusion(kAtWorkSeconds)) return std::nullopt;
+  return failure("user_at_work", fill(kAtWorkError, {what}), kAtWorkHint);
+}
+
 Json handle_stop(const Json& args, HandlerContext& context) {
-  if (context.host().user_works_in_fusion(kAtWorkSeconds)) return failure("user_at_work", kAtWorkError, kAtWorkHint);
+  if (auto refusal = refuse_while_user_works(context, "stopped")) return *std::move(refusal);
   return stop_fusion(context, args).reply;
 }

@@ -191,16 +191,19 @@ class Documents(CommandsTest):
                 copies += 1
         self.assertEqual(len(self.desk.asked), 2)
 
-    def test_closing_all_saves_what_has_a_place(self):
+    def test_closing_all_saves_and_closes_all_or_nothing(self):
         self.open("kept.sch", SCHEMATIC_FILE)
         self.ask("save_to_cloud", name="kept")
         self.session.mark_modified(self.session.active)
-        self.open("scratch.sch", SCHEMATIC_FILE)
-        closed = self.ask("close_all_documents", save=True)
-        self.assertEqual((closed["saved"], closed["wouldPrompt"]), (["kept v1"], ["scratch"]))
-        self.assertEqual(closed["closed"], [], "for a restart that can't be")
-        self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], 2)
-        self.assertIn("scratch", self.names())
+        self.open("drawn.sch", SCHEMATIC_FILE)
+        drawn = self.id_in_front()
+        for force, saved, version in [(False, [], 1), (True, ["kept v1"], 2)]:
+            with self.subTest(force=force):
+                answer = self.ask("close_all_documents", save=True, force=force)
+                self.assertEqual(answer, {"closed": [], "saved": saved, "wouldPrompt": ["drawn"]})
+                self.assertEqual(self.ask("list_cloud_files")["files"][0]["versionNumber"], version)
+        self.ask("close_document", documentId=drawn, save=False)
+        self.assertIn("kept v2", self.ask("close_all_documents", save=True)["closed"])
 
     def test_what_fusion_only_says_it_saved_stays_open(self):
         self.open("kept.sch", SCHEMATIC_FILE)

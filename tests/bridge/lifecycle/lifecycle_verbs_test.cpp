@@ -183,7 +183,8 @@ TEST(fusion_stop, ClosesAllOrNothing) {
   EXPECT_TRUE(
       program.run("close_document", Json::object({{"documentId", drawn}, {"save", false}}))["success"].is_true());
   fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
-  EXPECT_EQ(program.run("fusion_stop")["errorCode"], Json("user_at_work"));
+  for (const char* verb : {"fusion_stop", "fusion_restart_for_addin"})
+    EXPECT_EQ(program.run(verb)["errorCode"], Json("user_at_work")) << verb;
   EXPECT_TRUE(runs(program));
   fusion.shows_dialog("update_nag");
   fusion.control("user", Json::object({{"idle", 3600}}));
@@ -413,7 +414,7 @@ TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
   const Json refused = program.run("fusion_restart_for_addin", wait);
   EXPECT_EQ(refused["errorCode"], Json("unsaved_named_document")) << refused;
   EXPECT_NE(refused["error"].as_text().find("safely: 'Untitled' has"), std::string::npos) << refused;
-  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "Untitled"}));
+  EXPECT_EQ(open_documents(fusion), (std::vector<std::string>{"Untitled", "scratch", "Untitled"}));
 
   // In the background it comes to the same, one restart at a time.
   fusion.is_slow_on("close_all_documents", 100);
@@ -421,6 +422,22 @@ TEST(fusion_restart_for_addin, AsksAboutDocumentsThatWereNeverSaved) {
   EXPECT_EQ(program.run("fusion_restart_for_addin", wait)["errorCode"], Json("restart_under_way"));
   while (program.program()->lifecycle->restarting) sleep_secs(1);
   EXPECT_EQ(prefs_get(program.settings_dir(), "lastRestartResult").value()["errorCode"], refused["errorCode"]);
+}
+
+TEST(fusion_restart_for_addin, WaitsForUploadsBeforeItClosesAnything) {
+  const Simulator fusion(Simulator::Fusion::running, kPunctual);
+  const TemporaryProgram program(fusion);
+  open_changed_document(fusion, "preamp");
+  ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", "preamp"}}))["success"].is_true());
+  const std::vector<std::string> open = open_documents(fusion);
+  const Json wait = Json::object({{"wait", true}});
+  fusion.control("upload", Json::object({{"seconds", 3000}}));
+  const Json refused = program.run("fusion_restart_for_addin", wait);
+  EXPECT_EQ(refused["errorCode"], Json("upload_in_progress")) << refused;
+  EXPECT_EQ(open_documents(fusion), open);
+  fusion.control("upload", Json::object({{"seconds", 20}}));
+  const Json restarted = program.run("fusion_restart_for_addin", wait);
+  EXPECT_TRUE(restarted["success"].is_true()) << restarted;
 }
 
 TEST(fusion_restart_for_addin, GivesUpUnsavedWorkOnlyWhereThePolicySaysSo) {

@@ -7,8 +7,9 @@
                          productType
     close_document       documentId or name (else the active one, if a verb has opened it), save?, saveToClose? ->
                          closed: its name
-    close_all_documents  save? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided about.
-                         While there are any, only the program's scratch closes
+    close_all_documents  save?, force? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided
+                         about. While there are any, nothing is saved or closed; with force true, for whoever ends
+                         Fusion all the same, what has a place is saved
     copy_work            -> copied [name]: for whoever ends Fusion, copies of all unsaved work
     end_turn             id: the verb's steps are over, and the user's tab comes back
 
@@ -144,21 +145,18 @@ def noting_failure(failed, name):
 
 
 def close_all_documents(app, args):
-    to_close, closed, saved, would_prompt, failed = [], [], [], [], []
-    # All is saved before anything closes, which may take other documents of its design along.
-    for document, name in [(document, document.name) for document in documents.open_tabs(app)]:
-        changed = as_opened.holds_work(app, document)
-        if changed and not (args.get("save") is True and document.isSaved):
-            would_prompt.append(name)
-            continue
-        with noting_failure(failed, name):
-            if changed:
+    tabs = [(document, document.name) for document in documents.open_tabs(app)]
+    changed = [(document, name) for document, name in tabs if as_opened.holds_work(app, document)]
+    to_save = [(document, name) for document, name in changed if args.get("save") is True and document.isSaved]
+    would_prompt = [name for document, name in changed if (document, name) not in to_save]
+    closed, saved, failed = [], [], []
+    if not would_prompt or args.get("force") is True:
+        for document, name in to_save:
+            with noting_failure(failed, name):
                 save_in_place(document)
                 saved.append(name)
-            to_close.append((document, name))
-    if would_prompt or failed:  # Fusion can't end, so the user goes on with what he has open
-        to_close = [one for one in to_close if as_opened.is_made(one[0]) and as_opened.is_noted(one[0])]
-    for document, name in to_close:
+    # Nothing closes before all is saved: it may take other documents of its design along.
+    for document, name in [] if would_prompt or failed else tabs:
         with noting_failure(failed, name):
             if document.isValid and not as_opened.serves_work(app, document):
                 close_unless_work(app, document)
