@@ -51,10 +51,14 @@ TEST_F(Designs, AreOpenedWholeAlsoWhenTheirBoardWasSavedLast) {
   ASSERT_TRUE(run("aps_open", R"({"query": "Charger", "wait": true})")["success"].is_true());
   ASSERT_TRUE(run("show_2d_board", R"({"documentName": "Charger"})")["success"].is_true());
   const Json board = program.run("get_app_state")["data"]["documentId"];
-  ASSERT_TRUE(program.run("save_to_cloud", Json::object({{"documentName", board}}))["success"].is_true());
-  run("close_all_documents", "{}");
-  const Json opened = run("aps_open", R"({"query": "Charger", "wait": true})");
-  EXPECT_EQ(opened["data"]["productType"], Json("EcadDesignProductType")) << opened;
+  const Json saved = program.run("save_to_cloud", Json::object({{"documentName", board}}))["data"];
+  for (const auto& [verb, args] : {std::pair("aps_open", Json::object({{"query", "Charger"}, {"wait", true}})),
+                                   std::pair("open_cloud_file", Json::object({{"fileName", "Charger"}})),
+                                   std::pair("open_cloud_file", Json::object({{"fileId", saved["fileId"]}}))}) {
+    run("close_all_documents", "{}");
+    const Json opened = program.run(verb, args);
+    EXPECT_EQ(opened["data"]["productType"], Json("EcadDesignProductType")) << verb << opened;
+  }
 }
 
 TEST_F(Designs, AreOpenedFromTheCloud) {

@@ -5,10 +5,10 @@
                      forward. While one is open with changes that the file lacks, or may lack, the command fails, unless
                      beside is true
     open_by_urn      urn, intent? "electronics": when the file is a part of a design, that design as a whole
-    open_cloud_file  fileId or urn; or fileName, projectName? (else all), folderPath?, fileExtension? ("fprj" is a
-                     design); wait? false answers before the file is open. A name that several files have is refused,
-                     unless they are one design, or one of them is; complete false tells that not all folders could
-                     be looked at
+    open_cloud_file  fileId or urn, which of a schematic or board means its design; or fileName, projectName? (else
+                     all), folderPath?, fileExtension? ("fprj" is a design); wait? false answers before the file is
+                     open. A name that several files have is refused, unless they are one design, or one of them is;
+                     complete false tells that not all folders could be looked at
     open_design      any of the above: filePath, urn, fileId, or fileName; an open document of that name comes forward
 
 All answer activeDocument and activeWorkspace, and of the document that was opened documentId, documentName and
@@ -68,10 +68,13 @@ def open_electronics_file(app, path, beside):
 
 def open_by_urn(app, args):
     file = cloud.file_by_id(app, arguments.text(args, "urn", "fileId"))
-    if args.get("intent") != "electronics":
-        return open_files(app, [file])
+    return open_files(app, design_of(file) if args.get("intent") == "electronics" else [file])
+
+
+def design_of(file):
+    """The files that open the design of a schematic, board or 3D model; the file itself without one."""
     named_alike = [one for one in file.parentFolder.dataFiles if one.name == file.name]
-    return open_files(app, whole_design(named_alike, file) or [file])
+    return whole_design(named_alike, file) or [file]
 
 
 def whole_design(files, in_front=None):
@@ -101,7 +104,9 @@ def open_files(app, files, **more):
 
 def open_cloud_file(app, args):
     if args.get("fileId") or args.get("urn"):
-        files = [cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))]
+        file = cloud.file_by_id(app, arguments.text(args, "fileId", "urn"))
+        # A 3D model of the same name may be another thing.
+        files = design_of(file) if file.fileExtension in cloud.ELECTRONICS_DESIGNS else [file]
     else:
         files, complete = files_by_name(app, args)
         if not complete:
