@@ -36,6 +36,10 @@ constexpr const char* kNoEvidence =
 constexpr const char* kNoEvidenceHint =
     "stage is 'failed', not 'done', because zero of the four evidence frames exist; the bind likely never produced a "
     "document to photograph.";
+constexpr const char* kNotProvenHint =
+    "prove.parts says what each part lacks. One without a 3D package needs a model: fusion_create_library "
+    "{libraryPath, "
+    "name, stepPath} binds it and proves the part anew. fusion_generate_body makes one from the datasheet's sizes.";
 constexpr const char* kCancelled =
     "{} of {} parts were proven before the stop; the library keeps every binding. Run the import again for a full "
     "proof for every part";
@@ -134,6 +138,7 @@ void give_verdict(Json& record) {
   record.set("prove",
              Json::object(
                  {{"proven", all_proven}, {"parts", proofs}, {"partsProven", proven}, {"partsTotal", proofs.size()}}));
+  if (!good) record.set("_hint", kNotProvenHint);
   if (frames == 0)
     record.merge(
         Json::object({{"errorCode", "no_evidence_captured"}, {"error", kNoEvidence}, {"_hint", kNoEvidenceHint}}));

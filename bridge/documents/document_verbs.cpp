@@ -29,6 +29,7 @@ Json handle_electronics_query(const Json& args, HandlerContext& context) {
 }
 
 constexpr const char* kScratchStays = "it was never saved: pass includeScratch to close it";
+constexpr const char* kWorkStays = "it has changes and was never saved: fusion_save_to_cloud gives it a place";
 constexpr const char* kCloseAllHint =
     "keptOpen lists what stays open. fusion_close_document {documentId, save: false} gives the changes of one up. "
     "Fusion "
@@ -37,7 +38,7 @@ constexpr double kCloseSeconds = 60;
 
 /// Each document that stays open, and what was closed along with another, goes by what the add-in says of it.
 Json close_all_documents(const Json& args, HandlerContext& context) {
-  const Json listed = context.addin("document_info");
+  const Json listed = context.addin("document_info", Json::object({{"compare", true}}));
   if (!listed["success"].is_true()) return listed;
   const bool with_scratch = args["includeScratch"].is_true() || args["closeUntitled"].is_true();
   Json::Array documents = listed["data"]["openDocuments"].items(), closed, saved, kept;
@@ -48,8 +49,9 @@ Json close_all_documents(const Json& args, HandlerContext& context) {
     const bool is_saved = row["isSaved"].is_true(), saves = is_saved && has_changes(row) && args["save"].is_true();
     Json asked = Json::object({{"documentId", row["documentId"]}});
     if (saves) asked.set("save", true);
-    const Json answer = is_saved || with_scratch ? ungated_addin(context, kCloseSeconds)("close_document", asked)
-                                                 : Json::object({{"error", kScratchStays}});
+    const Json answer = is_saved || with_scratch
+                            ? ungated_addin(context, kCloseSeconds)("close_document", asked)
+                            : Json::object({{"error", holds_work(row) ? kWorkStays : kScratchStays}});
     if (answer["success"].is_true() || answer["errorCode"] == Json("document_not_open")) {
       closed.push_back(row["name"]);
       if (saves) saved.push_back(row["name"]);
@@ -92,7 +94,7 @@ Json draw_board_3d(const Json& args, HandlerContext& context) {
 
 Json render_board_3d(const Json& args, HandlerContext& context) {
   const Json whole = with_whole_paths(args);
-  return keeping_changes(context, text_arg(whole, "outputPath"), [&] { return draw_board_3d(whole, context); });
+  return keeping_changes(context, {text_arg(whole, "outputPath")}, [&] { return draw_board_3d(whole, context); });
 }
 
 /// How far the outline's points reach along x (0) or y (1); null without points.

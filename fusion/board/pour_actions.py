@@ -50,7 +50,13 @@ def apply_pours(edit, args):
 
 def _pour(board, row):
     """(the record as it will read back, the settings that the record doesn't hold)"""
-    points = row.get("points") or (board.model["outline"] if board.model["outlineClosed"] else None)
+    points = row.get("points") or board.model["outline"]
+    if not (row.get("points") or board.model["outlineClosed"]):
+        raise Refused(
+            "no_outline",
+            f"A pour without points fills the whole board, whose edge is open: {board.model['outlineProblem']}",
+            _hint="Give it points, [[x, y], ...] in mm, or close the edge on the layer Dimension.",
+        )
     rank = None if row.get("rank") is None else _rank(row["rank"])
     record = _record(board, row, points, length(row, "width", _WIDTH_MM), rank)
     record["isolate"] = length(row, "isolate") if row.get("isolate") else 0.0

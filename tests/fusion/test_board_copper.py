@@ -301,6 +301,12 @@ class ViasAndTracks(BoardTest):
                 self.assertEqual(answer["errorCode"], "bad_args")
                 self.assertIn("isn't known here", answer["error"])
 
+    def test_a_pour_without_points_needs_a_closed_edge(self):
+        self.open("open.brd", BOARD.replace('layer="20"', 'layer="21"'))
+        answer = self.act("apply_pours", pours=[{"net": "GND", "layer": "F.Cu"}])
+        self.assertEqual(answer["errorCode"], "no_outline")
+        self.assertIn("Give it points", answer["_hint"])
+
     def test_one_track_is_taken_away(self):
         track = {"net": "IN", "layer": "F.Cu", "start": {"x": 14.15, "y": 10}, "end": {"x": 5.85, "y": 10}}
         self.assertEqual(self.refuse("remove_items", tracks=[{**track, "layer": "B.Cu"}]), "no_such_item")

@@ -366,6 +366,7 @@ TEST_F(create_library, OnlyAPartThatMissedForTimingIsTriedAgain) {
   const Json done = run();
   EXPECT_EQ(done["stage"], Json("done"));
   EXPECT_EQ(done["verdict"], Json("not_proven"));
+  EXPECT_TRUE(contains(done["_hint"].as_text(), "stepPath")) << "what the caller can do about it";
   EXPECT_EQ(done["prove"]["partsProven"], Json(2));
   EXPECT_EQ(done["provedParts"][0]["retried"], Json(true));
   EXPECT_EQ(done["evidence"][1]["retry"], Json(true));

@@ -63,7 +63,12 @@ TEST_F(DocumentVerbs, CloseOnlyWhatNobodyWouldMissAndCopyWhatIsGivenUp) {
   };
   EXPECT_EQ(closed_with("{}"), R"(["kept v1"])");
   EXPECT_EQ(closed_with(R"({"save": true})"), R"(["edited v1"])");
-  const Json left = program.run("close_all_documents", *parse_json(R"({"includeScratch": true})"))["keptOpen"];
+  const auto left_by = [&](const char* flags) {
+    return program.run("close_all_documents", *parse_json(flags))["keptOpen"];
+  };
+  for (const Json& row : left_by("{}").items())
+    EXPECT_EQ(contains(row["why"].as_text(), "includeScratch"), row["name"] != Json("drawn")) << row;
+  const Json left = left_by(R"({"includeScratch": true})");
   ASSERT_EQ(left.size(), 1u) << left;
 
   // A caller who says of which document may give its changes up.
