@@ -1,5 +1,6 @@
 """The MCP server that Fusion itself can run: a few tools that read, over JSON-RPC at "/mcp"."""
 
+import contextlib
 import json
 import os
 import secrets
@@ -29,7 +30,8 @@ class McpSwitch:
         wanted = options["mcpServerOptionId"] == "1"
         if wanted and not self._server:
             port = int(os.environ.get("ZURN_FUSION_MCP_PORT") or 27182)
-            self._server = McpServer(self._session, self._link, port)
+            with contextlib.suppress(OSError):  # another Fusion has the port
+                self._server = McpServer(self._session, self._link, port)
         elif self._server and not wanted:
             self._server.stop()
             self._server = None
