@@ -4,7 +4,6 @@
 #include "bridge/common/design_views.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/output_files.h"
-#include "bridge/common/refusal.h"
 #include "bridge/verbs.h"
 #include "core/base/arguments.h"
 #include "core/base/names.h"
@@ -61,7 +60,7 @@ Json send_callers(const Json& args, HandlerContext& context) {
 /// For commands that clear `outputPath` before they write there.
 Json write_output(const Json& args, HandlerContext& context) {
   const Json whole = with_whole_paths(args);
-  return keeping_changes(context, text_arg(whole, "outputPath"), [&] { return send(whole, context); });
+  return keeping_changes(context, {text_arg(whole, "outputPath")}, [&] { return send(whole, context); });
 }
 
 Json show_design(const Json& args, HandlerContext& context) {
@@ -84,18 +83,8 @@ Json import_step(const Json& args, HandlerContext& context) {
   return send(placed, context);
 }
 
-/// The zip has the board's name, and another board may have it too.
 Json export_gerbers(const Json& args, HandlerContext& context) {
-  if (!arg_path(args, "outputDir")) return send(args, context);
-  const Json design = docs_script_call(context, "asked_design", args);
-  if (!design["success"].is_true()) return design;
-  DesignFiles files(context, design);
-  const std::string folder = with_whole_paths(args)["outputDir"].as_text();
-  files.clear({fill("{}/{}-gerbers.zip", {folder, safe_file_stem(design["name"].as_text())})});
-  Json answer = send(args, context);
-  files.note(answer["data"]["zipPath"]);
-  files.tell(answer);
-  return answer;
+  return write_design_file(context, args, "-gerbers.zip", [&](const Json& whole) { return send(whole, context); });
 }
 
 /// Fusion can't open a path with a blank in it.
@@ -127,7 +116,7 @@ VerbTable addin_verbs() {
       {.name = "export_cpl", .handler = write_output, .turn = Turn::reads},
       {.name = "export_dxf", .handler = write_output, .turn = Turn::reads},
       {.name = "export_eagle_source", .handler = send, .turn = Turn::reads},
-      {.name = "export_gerbers", .handler = refuses<export_gerbers>, .turn = Turn::reads},
+      {.name = "export_gerbers", .handler = export_gerbers, .turn = Turn::reads},
       {.name = "export_lbr", .handler = write_output, .turn = Turn::reads},
       {.name = "export_step", .handler = write_output, .turn = Turn::reads},
       {.name = "export_stl", .handler = write_output, .turn = Turn::reads},

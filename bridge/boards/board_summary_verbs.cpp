@@ -198,7 +198,7 @@ Json render_board_layers(const Json& args, HandlerContext& context) {
     request.set("outputPath", asked_design_folder(context, args, "zurn-board-layers") + "/" + name);
   }
 
-  Json answer = keeping_changes(context, request["outputPath"].as_text(),
+  Json answer = keeping_changes(context, {request["outputPath"].as_text()},
                                 [&] { return context.addin("export_board_image", request); });
   if (answer["success"].is_false()) return answer;
   const std::string& path = request["outputPath"].as_text();

@@ -9,6 +9,7 @@
 #include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
+#include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/desktop/document_closing.h"
@@ -33,9 +34,17 @@ std::string name_in_files(std::string_view document) { return lower(file_word(do
 
 bool is_below(const std::string& path, const std::string& folder) { return path.starts_with(folder + "/"); }
 
-bool is_as_written(const fs::path& path, const Json& note) {
+Json read_record(const HandlerContext& context) { return read_json_file(notes_path(context)).value_or(Json::object()); }
+
+/// What a note says of a file as `content`; null when there is none that can be read.
+Json content_of(const fs::path& path) {
   const FileText file = read_file(path);
-  return file && note["content"] == Json(sha256_hex(file.text));
+  return file ? Json(sha256_hex(file.text)) : Json();
+}
+
+bool is_as_written(const fs::path& path, const Json& note) {
+  const Json content = content_of(path);
+  return !content.is_null() && note["content"] == content;
 }
 
 void change_notes(const HandlerContext& context, const std::function<void(Json&)>& change) {
@@ -52,29 +61,54 @@ void change_notes(const HandlerContext& context, const std::function<void(Json&)
 
 }  // namespace
 
-Json keeping_changes(HandlerContext& context, const std::string& path, const std::function<Json()>& write) {
-  if (!is_absolute_path(path)) return write();
-  const Json notes = read_json_file(notes_path(context)).value_or(Json::object());
-  const FileText old = read_file(path);
-  std::string copy;
-  if (old && !is_as_written(path, notes[key_of(path)])) {
-    copy = path_text(free_path(path + ".bak"));
-    if (const std::string problem = write_file(copy, old.text); !problem.empty()) return write_failed(copy, problem);
+Json keeping_changes(HandlerContext& context, const std::vector<std::string>& paths,
+                     const std::function<Json()>& write) {
+  struct Earlier {
+    std::string path;
+    Json content;
+    std::string copy = {};  // of what somebody has changed
+  };
+  std::vector<Earlier> files;
+  const Json notes = read_record(context);
+  for (const std::string& path : paths) {
+    if (!is_absolute_path(path)) continue;
+    const FileText old = read_file(path);
+    Earlier& file = files.emplace_back(path, old ? Json(sha256_hex(old.text)) : Json());
+    if (file.content.is_null() || file.content == notes[key_of(path)]["content"]) continue;
+    file.copy = path_text(free_path(path + ".bak"));
+    if (const std::string problem = write_file(file.copy, old.text); !problem.empty())
+      return write_failed(file.copy, problem);
   }
 
   Json reply = write();
-  const FileText written = read_file(path);
-  const bool is_old = old && written && written.text == old.text;
-  if (written && !is_old)
-    change_notes(context, [&](Json& all) {
-      all.set(key_of(path), Json::object({{"content", sha256_hex(written.text)}}));
-    });
-  if (copy.empty()) return reply;
-  if (is_old)
-    remove_entry(copy);
-  else if (written || rename_entry(copy, path))
-    reply.set("keptCopies", Json::array({copy}));
+  Json written = Json::object(), copies = Json::array();
+  for (const Earlier& file : files) {
+    const Json content = content_of(file.path);
+    const bool is_new = !content.is_null() && content != file.content;
+    if (is_new) written.set(key_of(file.path), Json::object({{"content", content}}));
+    if (file.copy.empty()) continue;
+    if (content == file.content)
+      remove_entry(file.copy);
+    else if (is_new || rename_entry(file.copy, file.path))
+      copies.push_back(file.copy);
+  }
+  if (!written.empty()) change_notes(context, [&](Json& all) { all.merge(written); });
+  add_copies(Json::object({{"keptCopies", copies}}), reply);
   return reply;
+}
+
+Json write_keeping_changes(HandlerContext& context, const std::string& path, std::string_view bytes) {
+  return keeping_changes(context, {path_text(absolute_path(path))}, [&] {
+    const std::string problem = write_file(path, bytes);
+    return problem.empty() ? success({{"path", path}}) : write_failed(path, problem);
+  });
+}
+
+void add_copies(const Json& step, Json& reply) {
+  if (step["keptCopies"].empty()) return;
+  Json copies = reply["keptCopies"].is_array() ? reply["keptCopies"] : Json::array();
+  for (const Json& copy : step["keptCopies"].items()) copies.push_back(copy);
+  reply.set("keptCopies", copies);
 }
 
 DesignFiles::DesignFiles(HandlerContext& context, const Json& answer)
@@ -82,46 +116,76 @@ DesignFiles::DesignFiles(HandlerContext& context, const Json& answer)
       design_(text_member(answer, "design", text_member(answer, "boardId", "?"))),
       name_(text_member(answer, "documentName", text_member(answer, "name", "board"))) {}
 
+DesignFiles::~DesignFiles() {
+  try {
+    if (!written_.empty()) change_notes(context_, [&](Json& notes) { notes.merge(written_); });
+  } catch (const std::exception& error) {
+    log_line(std::string("design-files.json: ") + error.what());
+  }
+}
+
+Json DesignFiles::read_notes() {
+  Json notes = read_record(context_);
+  notes.merge(written_);
+  const auto is_unsaved = [&](const auto& entry) {
+    const std::string& design = entry.second["design"].as_text();
+    return design != design_ && design.starts_with(kUnsaved);
+  };
+  // Asked here, as the record may be locked when an owner is looked for, and Fusion busy for long.
+  if (open_.is_null() && std::ranges::any_of(notes.members(), is_unsaved)) {
+    const auto open = list_open_documents(context_.addin_call());
+    open_ = open ? Json(*open) : Json("not told");
+  }
+  return notes;
+}
+
 DesignFiles::Owner DesignFiles::owner(const Json& note) const {
   const std::string& design = note["design"].as_text();
   if (design == design_) return Owner::this_design;
   if (!design.starts_with(kUnsaved)) return design.empty() ? Owner::nobody : Owner::another;
-  const auto open = list_open_documents(context_.addin_call());
-  const bool is_open = !open || std::ranges::any_of(*open, [&](const Json& document) {
+  const bool may_be_open = !open_.is_array() || std::ranges::any_of(open_.items(), [&](const Json& document) {
     return design.ends_with(document["documentId"].as_text());
   });
-  return is_open ? Owner::another : Owner::nobody;
+  return may_be_open ? Owner::another : Owner::nobody;
 }
 
-/// Of another design: a file of that design's name may stay beside this one's.
-bool DesignFiles::is_in_the_way(const fs::path& path, const Json& note) const {
+/// What bears another design's name may stay beside this one's files.
+void DesignFiles::refuse_others(const fs::path& path, const Json& note) const {
   const std::string other = name_in_files(note["name"].as_text());
   const bool bears_its_name = name_in_files(path_text(path.filename())).starts_with(other);
-  return (!bears_its_name || other == name_in_files(name_)) && owner(note) == Owner::another;
+  if ((!bears_its_name || other == name_in_files(name_)) && owner(note) == Owner::another)
+    refuse("file_of_another_design",
+           fill("{} is a file of another design, '{}'.", {path_text(path), note["name"].as_text()}),
+           "Give each design an outputDir of its own.");
 }
 
-std::string DesignFiles::folder(const Json& args, const std::string& folder) const {
-  if (arg_path(args, "outputDir")) return export_output_dir(context_, args, folder);
+std::string DesignFiles::free_folder(const std::string& wanted, const Json& notes) const {
+  const auto is_others = [&](const std::string& candidate) {
+    return std::ranges::any_of(notes.members(), [&](const auto& entry) {
+      const std::string key = key_of(candidate);
+      return (entry.first == key || is_below(entry.first, key)) && owner(entry.second) == Owner::another;
+    });
+  };
+  std::string chosen = wanted;
+  for (int number = 2; is_others(chosen); ++number) chosen = fill("{}-{}", {wanted, std::to_string(number)});
+  return chosen;
+}
+
+std::string DesignFiles::folder(const Json& args, const std::string& folder) {
   const std::string wanted = export_output_dir(context_, args, folder);
-  std::string chosen;
+  if (arg_path(args, "outputDir")) return wanted;
+  std::string chosen = free_folder(wanted, read_notes());
   change_notes(context_, [&](Json& notes) {
-    const auto is_others = [&](const std::string& candidate) {
-      return std::ranges::any_of(notes.members(), [&](const auto& entry) {
-        const std::string key = key_of(candidate);
-        return (entry.first == key || is_below(entry.first, key)) && owner(entry.second) == Owner::another;
-      });
-    };
-    chosen = wanted;
-    for (int number = 2; is_others(chosen); ++number) chosen = fill("{}-{}", {wanted, std::to_string(number)});
+    chosen = free_folder(wanted, notes);  // another verb may have taken it meanwhile
     std::error_code error;
     fs::create_directories(chosen, error);  // whoever writes there will say what is wrong
     notes.set(key_of(chosen), Json::object({{"design", design_}, {"name", name_}}));
   });
-  return chosen.empty() ? wanted : chosen;
+  return chosen;
 }
 
-std::string DesignFiles::path(const std::string& wanted) const {
-  const Json notes = read_json_file(notes_path(context_)).value_or(Json::object());
+std::string DesignFiles::path(const std::string& wanted) {
+  const Json notes = read_notes();
   fs::path chosen = wanted;
   for (int number = 2; owner(notes[key_of(chosen)]) == Owner::another; ++number)
     chosen.replace_filename(fs::path(wanted).stem().concat("-" + std::to_string(number)) +=
@@ -130,15 +194,12 @@ std::string DesignFiles::path(const std::string& wanted) const {
 }
 
 void DesignFiles::clear(const std::vector<fs::path>& earlier) {
-  const Json notes = read_json_file(notes_path(context_)).value_or(Json::object());
+  const Json notes = read_notes();
   std::vector<std::pair<fs::path, const Json*>> own;
   for (const fs::path& path : earlier) {
     if (entry_kind(path) != EntryKind::file) continue;
     const Json& note = notes[key_of(path)];
-    if (is_in_the_way(path, note))
-      refuse("file_of_another_design",
-             fill("{} is a file of another design, '{}'.", {path_text(path), note["name"].as_text()}),
-             "Give each design an outputDir of its own.");
+    refuse_others(path, note);
     if (note.is_null() || owner(note) != Owner::another) own.emplace_back(path, &note);
   }
   for (const auto& [path, note] : own) {
@@ -160,22 +221,26 @@ void DesignFiles::write(const std::string& path, std::string_view text) {
   note(path);
 }
 
-void DesignFiles::note(const Json& path) const {
+Json DesignFiles::let_write(const std::string& path, const std::function<Json()>& step) {
+  if (entry_kind(path) == EntryKind::file) refuse_others(path, read_notes()[key_of(path)]);
+  Json answer = keeping_changes(context_, {path}, step);
+  if (is_as_written(path, read_record(context_)[key_of(path)])) note(path);
+  return answer;
+}
+
+void DesignFiles::note(const Json& path) {
   if (!path.is_text()) return;
-  const FileText file = read_file(path.as_text());
-  if (!file) return;
-  change_notes(context_, [&](Json& notes) {
-    notes.set(key_of(path.as_text()),
-              Json::object({{"design", design_}, {"name", name_}, {"content", sha256_hex(file.text)}}));
-  });
+  const Json content = content_of(path.as_text());
+  if (content.is_null()) return;
+  written_.set(key_of(path.as_text()), Json::object({{"design", design_}, {"name", name_}, {"content", content}}));
 }
 
 void DesignFiles::tell(Json& reply) const {
   if (copies_.empty()) return;
-  reply.set("keptCopies", copies_);
+  add_copies(Json::object({{"keptCopies", copies_}}), reply);
   if (Json notes = reply["notes"]; notes.is_array()) {
     notes.push_back("What somebody had written into the earlier files isn't in the new ones, only in these copies: " +
-                    join(copies_, ", "));
+                    join(text_items(copies_), ", "));
     reply.set("notes", notes);
   }
 }

@@ -13,23 +13,31 @@
 
 class HandlerContext;
 
-/// Runs the step of a verb that writes the caller's file, and knows nothing of what is there: Fusion removes or
-/// replaces it. What somebody has changed in it, or has put there, goes to a copy beside it, "NAME.bak", which the
-/// step's answer then tells as `keptCopies`. When the step fails, the file stays. A path that isn't absolute is
+/// Runs the step of a verb that writes those files of the caller's, and knows nothing of what is there: Fusion removes
+/// or replaces it. What somebody has changed in them, or has put there, goes to a copy beside it, "NAME.bak", which the
+/// step's answer then tells as `keptCopies`. A file that the step doesn't write stays. A path that isn't absolute is
 /// Fusion's to find.
-Json keeping_changes(HandlerContext& context, const std::string& path, const std::function<Json()>& write);
+Json keeping_changes(HandlerContext& context, const std::vector<std::string>& paths,
+                     const std::function<Json()>& write);
+/// The same for what the program writes itself. Answers a success, or "write_failed".
+Json write_keeping_changes(HandlerContext& context, const std::string& path, std::string_view bytes);
+/// Adds the `keptCopies` that a step has answered to those of its verb.
+void add_copies(const Json& step, Json& reply);
 
 class DesignFiles {
  public:
   /// `answer` says of which design it is: the board module's, or that of "asked_design".
   DesignFiles(HandlerContext& context, const Json& answer);
+  ~DesignFiles();
+  DesignFiles(const DesignFiles&) = delete;
+  DesignFiles& operator=(const DesignFiles&) = delete;
 
   /// The caller's `outputDir`; else `folder` below the system's temporary one, with a number behind it where another
   /// design's files are in there. Absolute, with "/" between folders.
-  std::string folder(const Json& args, const std::string& folder) const;
+  std::string folder(const Json& args, const std::string& folder);
 
   /// `wanted`, with a number behind its stem where a file of another design is.
-  std::string path(const std::string& wanted) const;
+  std::string path(const std::string& wanted);
 
   /// Clears what an earlier run has written. What the user has changed since, or has written himself, goes to a copy
   /// beside it, "NAME.bak". Nothing is touched when a file of another design is in the way: then this throws Refusal.
@@ -37,22 +45,29 @@ class DesignFiles {
 
   /// Writes the file after clearing its place. Throws Refusal when it doesn't reach the disk.
   void write(const std::string& path, std::string_view text);
+  /// Lets a step write the file that doesn't know what is there, such as a command of Fusion's. Throws Refusal when
+  /// that is another design's; for the rest it is `keeping_changes`.
+  Json let_write(const std::string& path, const std::function<Json()>& step);
   /// Notes a file that somebody else has written for this verb, such as Fusion. Nothing for what is no path.
-  void note(const Json& path) const;
+  void note(const Json& path);
 
-  /// Where those copies are.
-  const std::vector<std::string>& copies() const { return copies_; }
-  /// The same as `keptCopies` of an answer, when there are any. Where the answer has `notes` for who orders, they say
-  /// that the new files lack those changes.
+  /// Where those copies are, as `keptCopies` of an answer, when there are any. Where the answer has `notes` for who
+  /// orders, they say that the new files lack those changes.
   void tell(Json& reply) const;
 
  private:
   /// Whose a noted file is.
   enum class Owner { this_design, another, nobody };
   Owner owner(const Json& note) const;
-  bool is_in_the_way(const std::filesystem::path& path, const Json& note) const;
+  void refuse_others(const std::filesystem::path& path, const Json& note) const;
+  /// `wanted`, with a number behind it where the notes have another design's files in there.
+  std::string free_folder(const std::string& wanted, const Json& notes) const;
+  /// All that is noted, by path, with what this verb has written so far.
+  Json read_notes();
 
   HandlerContext& context_;
   const std::string design_, name_;
-  std::vector<std::string> copies_;
+  Json open_;                      // the documents that are open; null until an unsaved design's files are met
+  Json written_ = Json::object();  // notes that go into the record at the end, in one go
+  Json copies_ = Json::array();
 };

@@ -1,6 +1,9 @@
 #include "bridge/common/open_designs.h"
 
 #include "bridge/common/design_files.h"
+#include "bridge/common/output_files.h"
+#include "bridge/common/refusal.h"
+#include "core/base/arguments.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -19,6 +22,22 @@ std::string asked_design_folder(HandlerContext& context, const Json& args, std::
   const Json asked = docs_script_call(context, "asked_design", args);
   const std::string name = not_a_device(file_word(text_member(asked, "name", "design")));
   return DesignFiles(context, asked).folder(Json::object(), fill("{}/{}", {folder, name}));
+}
+
+Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
+                       const std::function<Json(const Json& args)>& write) {
+  const Json whole = with_whole_paths(args);
+  if (!arg_path(whole, "outputDir")) return write(whole);
+  const Json design = docs_script_call(context, "asked_design", args);
+  if (!design["success"].is_true()) return design;
+  DesignFiles files(context, design);
+  const std::string name = safe_file_stem(design["name"].as_text());
+  const std::string path = fill("{}/{}{}", {whole["outputDir"].as_text(), name, ending});
+  try {
+    return files.let_write(path, [&] { return write(whole); });
+  } catch (Refusal& refusal) {
+    return std::move(refusal.reply);
+  }
 }
 
 Json open_design_files(HandlerContext& context, const Json& args) {

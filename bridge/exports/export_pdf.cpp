@@ -54,22 +54,8 @@ constexpr const char* kHint =
     "One page per sheet, rendered by Fusion's own EXPORT IMAGE at about 3000 px wide; board:true adds the board (all "
     "layers) as a second PDF.";
 
-}  // namespace
-
-Json export_pdf(const Json& args, HandlerContext& context) {
-  if (args["assembly"].is_true() || args["fabrication"].is_true())
-    return failure("not_supported",
-                   "Fusion has no assembly-drawing or fabrication-print output; ask for sheets and board (the "
-                   "composite) only");
-  const Json design = open_design_files(context, args);
-  if (!design["success"].is_true()) return design;
+Json write_files(HandlerContext& context, const Json& args, const Json& design, const std::string& path) {
   const std::string &name = design["name"].as_text(), &id = design["documentId"].as_text();
-  const DesignFiles files(context, docs_script_call(context, "asked_design", Json::object({{"expectDocument", id}})));
-  const std::string path =
-      arg_path(args, "output")
-          .value_or(
-              files.path(fill("{}/Documents/{}.pdf", {path_text(context.host().home_dir()), safe_file_stem(name)})));
-
   const Json hierarchy = run_sch_verb(context, "sch_hierarchy", Json::object({{"expectDocument", id}}));
   if (!hierarchy["success"].is_true()) return hierarchy;
   const PictureFolder pictures(context.host().temp_dir());
@@ -80,7 +66,6 @@ Json export_pdf(const Json& args, HandlerContext& context) {
     pages.push_back(picture.page);
   }
   if (const std::string problem = write_pdf(path, pages); !problem.empty()) return failure("write_failed", problem);
-  files.note(path);
 
   std::error_code unreadable;
   const std::uintmax_t size = fs::file_size(path, unreadable);
@@ -88,7 +73,6 @@ Json export_pdf(const Json& args, HandlerContext& context) {
   const bool board_wanted = args["board"].is_true();
   const std::string board_problem = board_wanted ? export_board(context, design, pictures.path(), board_path) : "";
   const bool board = board_wanted && board_problem.empty();
-  if (board) files.note(board_path);
   Json reply = success({{"documentName", name},
                         {"documentId", id},
                         {"pdfPath", path},
@@ -100,5 +84,27 @@ Json export_pdf(const Json& args, HandlerContext& context) {
                         {"fabrication", false}});
   if (!board_problem.empty()) reply.set("boardError", board_problem);
   reply.set("_hint", kHint);
+  return reply;
+}
+
+}  // namespace
+
+Json export_pdf(const Json& args, HandlerContext& context) {
+  if (args["assembly"].is_true() || args["fabrication"].is_true())
+    return failure("not_supported",
+                   "Fusion has no assembly-drawing or fabrication-print output; ask for sheets and board (the "
+                   "composite) only");
+  const Json design = open_design_files(context, args);
+  if (!design["success"].is_true()) return design;
+  const Json named = Json::object({{"expectDocument", design["documentId"]}});
+  DesignFiles files(context, docs_script_call(context, "asked_design", named));
+  const std::string path =
+      arg_path(args, "output")
+          .value_or(files.path(fill("{}/Documents/{}.pdf",
+                                    {path_text(context.host().home_dir()), safe_file_stem(design["name"].as_text())})));
+  const std::string whole = path_text(absolute_path(path));
+  const Json reply = keeping_changes(context, {whole, board_pdf_path(whole)},
+                                     [&] { return write_files(context, args, design, path); });
+  for (const char* file : {"pdfPath", "boardPdf"}) files.note(reply[file]);
   return reply;
 }

@@ -10,6 +10,7 @@
 #include "bridge/checks/native_checks.h"
 #include "bridge/checks/silkscreen_prep.h"
 #include "bridge/common/design_files.h"
+#include "bridge/common/open_designs.h"
 #include "bridge/common/output_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/bill_of_materials.h"
@@ -85,8 +86,8 @@ Json files_below(const fs::path& folder) {
 /// One set of files. Every step runs, whatever became of the one before.
 class ManufacturingSet {
  public:
-  ManufacturingSet(HandlerContext& context, const Json& expect_document, std::string folder, const DesignFiles& files)
-      : context_(context), document_(expect_document), folder_(std::move(folder)), files_(files) {}
+  ManufacturingSet(HandlerContext& context, const Json& expect_document, std::string folder)
+      : context_(context), document_(expect_document), folder_(std::move(folder)) {}
 
   void tidy_silkscreen() {
     const Json answer = handle_silkscreen_prep(Json::object({{"expectDocument", document_}}), context_);
@@ -106,15 +107,14 @@ class ManufacturingSet {
   }
 
   void write_gerbers() {
-    Json request = Json::object({{"outputDir", folder_ + "/gerber"}});
-    // Else they would be those of whatever board is in front.
-    if (document_.is_text()) request.set("expectDocument", document_);
-    const Json answer = context_.addin("export_gerbers", request);
+    const Json answer = write_design_file(context_, request_for("gerber"), "-gerbers.zip", [&](const Json& request) {
+      return context_.addin("export_gerbers", request);
+    });
+    add_copies(answer, copies);
     const Json& data = answer["data"].is_object() ? answer["data"] : answer;
     if (data["zipPath"].is_null())
       add_issue("export_gerbers", text_member(data, "error", text_member(answer, "error", "the CAM job wrote no zip")),
                 answer["_hint"]);
-    files_.note(data["zipPath"]);
     steps.set("gerbers", Json::object({{"zip", data["zipPath"]}, {"files", data["fileCount"]}}));
   }
 
@@ -122,6 +122,7 @@ class ManufacturingSet {
     Json request = request_for("assembly");
     request.set("fab", "jlcpcb");
     const Json answer = handle_export_pos(request, context_);
+    add_copies(answer, copies);
     if (!answer["success"].is_true()) add_issue("export_pos", answer["error"]);
     if (answer.contains("warning")) add_issue("export_pos", answer["warning"]);
   }
@@ -131,6 +132,7 @@ class ManufacturingSet {
     Json answer = handle_bom(request, context_);
     const bool is_of_board = answer["errorCode"] == Json("no_schematic");
     if (is_of_board) answer = handle_board_bom(request, context_);
+    add_copies(answer, copies);
     if (!answer["success"].is_true()) add_issue("bom", answer["error"]);
     if (answer.contains("warning") && is_of_board) notes.push_back(answer["warning"]);
     if (answer.contains("warning") && !is_of_board) add_issue("bom", answer["warning"]);
@@ -141,12 +143,13 @@ class ManufacturingSet {
   void write_format(const std::string& format) {
     const Json answer = export_format(format);
     if (answer["success"].is_false()) add_issue("export_" + format, answer["error"], answer["_hint"]);
-    files_.note(answer["path"]);
+    add_copies(answer, copies);
     Json& record = steps.set(format, Json::object({{"path", answer["path"]}}));
     if (answer.contains("warning")) record.set("warning", answer["warning"]);
   }
 
   Json steps = Json::object(), issues = Json::array(), notes = Json::array();
+  Json copies;  // `keptCopies` of the steps
   bool changed_board = false;
 
  private:
@@ -160,7 +163,8 @@ class ManufacturingSet {
     if (format != "odb") return plain_failure(fill("{} is not a format here: odb, ipc2581 or gencad", {format}));
     Json request = request_for(format);
     request.set("compression", "tgz");
-    return live_module_call(context_, "export_odb", request);
+    return write_design_file(context_, request, ".odb.tgz",
+                             [&](const Json& whole) { return live_module_call(context_, "export_odb", whole); });
   }
 
   void add_issue(std::string_view from, const Json& what, const Json& hint = {}) {
@@ -170,7 +174,6 @@ class ManufacturingSet {
   HandlerContext& context_;
   const Json document_;
   const std::string folder_;
-  const DesignFiles& files_;
 };
 
 Json export_manufacturing(const Json& args, HandlerContext& context) {
@@ -188,7 +191,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
   fs::create_directories(folder, error);
   if (error) return write_failed(folder, error.message());
 
-  ManufacturingSet set(context, args["expectDocument"], folder, design_files);
+  ManufacturingSet set(context, args["expectDocument"], folder);
   if (!args["silkPrep"].is_false()) set.tidy_silkscreen();
   if (has_board) set.check_board();
   set.write_gerbers();
@@ -211,6 +214,7 @@ Json export_manufacturing(const Json& args, HandlerContext& context) {
                              {"errorCode", complete ? Json() : Json("manufacturing_incomplete")},
                              {"_hint", has_board ? kHint : kNoBoardHint}});
   design_files.tell(reply);
+  add_copies(set.copies, reply);
   return reply;
 }
 

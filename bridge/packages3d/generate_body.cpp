@@ -35,11 +35,9 @@ Json handle_generate_body(const Json& args, HandlerContext& context) {
   Json body = run_engine("generate_body", Json::object({{"args", args}}));
   if (!body["success"].is_true()) return body;
   const std::string path = step_path(context, args, body["family"].as_text());
-  return keeping_changes(context, path, [&] {
-    if (const std::string problem = write_file(path, body["text"].as_text()); !problem.empty())
-      return write_failed(path, problem);
-    body.erase("text");
-    body.set("_hint", kHint);
-    return success({{"path", path}}).merge(body);
-  });
+  Json reply = write_keeping_changes(context, path, body["text"].as_text());
+  if (!reply["success"].is_true()) return reply;
+  body.erase("text");
+  body.set("_hint", kHint);
+  return reply.merge(body);
 }

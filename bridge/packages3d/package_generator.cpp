@@ -147,8 +147,9 @@ Json handle_generate_package(const Json& args, HandlerContext& context) {
                                      {"etchHeightMm", args["etchHeightMm"]},
                                      {"outputStep", step},
                                      {"bridgeVersion", kVersion}});
-  Json made = keeping_changes(
-      context, step, [&] { return run_module(context, "packages3d/generate_package.py", "generate", request); });
+  Json made = keeping_changes(context, {step, step + ".manifest.json"}, [&] {
+    return run_module(context, "packages3d/generate_package.py", "generate", request);
+  });
   if (made["success"].is_false()) {
     if (contains(made["error"].as_text(), "EPG_NOT_FOUND")) {
       made.set("errorCode", "epg_not_found");

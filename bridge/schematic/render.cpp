@@ -115,10 +115,7 @@ Json compare_with_baseline(const RenderFiles& files, const Json& args, const Jso
   }
 }
 
-}  // namespace
-
-Json render_schematic(const Json& args, HandlerContext& context) {
-  const RenderFiles files(file_base(args, context));
+Json render(const Json& args, HandlerContext& context, const RenderFiles& files) {
   const std::string baseline = word_arg(args, "baseline", {"set", "compare"});
   Json request = args;
   std::optional<Json> record;
@@ -130,7 +127,7 @@ Json render_schematic(const Json& args, HandlerContext& context) {
     request.set("width", (*record)["requestedWidth"]);
   }
   request.set("png", files.picture);
-  Json reply = keeping_changes(context, files.picture, [&] { return run_sch_verb(context, "sch_render", request); });
+  Json reply = run_sch_verb(context, "sch_render", request);
   if (!reply["success"].is_true()) return reply;
   if (baseline == "set") reply = set_baseline(files, args, std::move(reply));
   if (record) reply = compare_with_baseline(files, args, *record, std::move(reply));
@@ -142,4 +139,12 @@ Json render_schematic(const Json& args, HandlerContext& context) {
         "text's overhang. A paper or extent change reads as a size change; rendererChanged means Fusion's version "
         "changed since the baseline.");
   return reply;
+}
+
+}  // namespace
+
+Json render_schematic(const Json& args, HandlerContext& context) {
+  const RenderFiles files(file_base(args, context));
+  return keeping_changes(context, {files.picture, files.baseline, files.record, files.diff},
+                         [&] { return render(args, context, files); });
 }

@@ -69,7 +69,7 @@ Json run_batch(HandlerContext& context, const Json& args) {
 
 Json module_verb(const Json& args, HandlerContext& context) {
   const Json whole = with_whole_paths(args);
-  return keeping_changes(context, text_arg(whole, "outputPath"),
+  return keeping_changes(context, {text_arg(whole, "outputPath")},
                          [&] { return run_sch_verb(context, context.verb, whole); });
 }
 

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "bridge/common/design_files.h"
 #include "core/base/hashes.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
@@ -119,9 +120,13 @@ Json export_record(const GlbPath& glb, const GlbSources& sources) {
                        {"files", file_entries(sources)}});
 }
 
-Json write_export_record(const GlbPath& glb, const GlbSources& sources) {
-  const std::filesystem::path path = std::filesystem::path(glb.text()).replace_filename("export.json");
-  const std::string problem = write_file(path, json_pretty_text(export_record(glb, sources)));
-  if (problem.empty()) return Json::object({{"exportRecordPath", path_text(path)}, {"exportRecordNote", nullptr}});
-  return Json::object({{"exportRecordPath", nullptr}, {"exportRecordNote", "write export.json: " + problem}});
+Json write_export_record(HandlerContext& context, const GlbPath& glb, const GlbSources& sources) {
+  const std::string path = path_text(std::filesystem::path(glb.text()).replace_filename("export.json"));
+  const Json written = write_keeping_changes(context, path, json_pretty_text(export_record(glb, sources)));
+  if (!written["success"].is_true())
+    return Json::object(
+        {{"exportRecordPath", nullptr}, {"exportRecordNote", "write export.json: " + written["error"].as_text()}});
+  Json told = Json::object({{"exportRecordPath", path}, {"exportRecordNote", nullptr}});
+  add_copies(written, told);
+  return told;
 }

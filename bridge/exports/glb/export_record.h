@@ -14,5 +14,6 @@ FabZip read_fab_zip(const std::string& path, std::string_view bytes);
 /// A file that can't be read is left out.
 Json export_record(const GlbPath& glb, const GlbSources& sources);
 
-/// {"exportRecordPath", "exportRecordNote"}: where it was written, or why it was not.
-Json write_export_record(const GlbPath& glb, const GlbSources& sources);
+/// {"exportRecordPath", "exportRecordNote"}: where it was written, or why it was not. With `keptCopies` when somebody
+/// had changed an earlier one.
+Json write_export_record(HandlerContext& context, const GlbPath& glb, const GlbSources& sources);

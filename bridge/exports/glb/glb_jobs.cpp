@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "bridge/common/bound_steps.h"
+#include "bridge/common/design_files.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/optimized_glb.h"
@@ -35,10 +36,10 @@ constexpr const char* kUnknownHint =
 /// What only the export knows, and a later fetch doesn't.
 constexpr const char* kExportKeys[] = {"boardPath",   "boardNote",        "stepPath",        "fabZipPath",
                                        "gerbersNote", "exportRecordPath", "exportRecordNote"};
-constexpr const char* kResultKeys[] = {"glbPath",           "sizeBytes",   "meshesAfter",      "moleculeAnchored",
-                                       "silkscreenApplied", "gates",       "boardPath",        "boardNote",
-                                       "fabZipPath",        "gerbersNote", "exportRecordPath", "exportRecordNote",
-                                       "footprintPath",     "symbolPath",  "webGlbPath",       "_hint"};
+constexpr const char* kResultKeys[] = {
+    "glbPath",    "sizeBytes",  "meshesAfter", "moleculeAnchored", "silkscreenApplied", "gates",         "boardPath",
+    "boardNote",  "fabZipPath", "gerbersNote", "exportRecordPath", "exportRecordNote",  "footprintPath", "symbolPath",
+    "webGlbPath", "keptCopies", "_hint"};
 
 struct GlbJob {
   std::string phase = "exporting-step";  // then "optimizing", and at last "complete" or "failed"
@@ -109,6 +110,7 @@ Json run_export(HandlerContext context, const std::string& id, const Json& args)
   if (!exported["pending"].is_true()) return exported;
   Json fetched = finish_conversion(context, exported);
   copy_known(exported, kExportKeys, fetched);
+  add_copies(exported, fetched);
   return fetched;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/common/design_files.h"
 #include "bridge/exports/glb/silk_mask.h"
 #include "core/base/members.h"
 #include "core/base/quoting.h"
@@ -103,37 +104,6 @@ bool ask_status(const std::string& url, PolledJob& job) {
   return true;
 }
 
-Json fetch_side_files(const std::string& url, const GlbPath& glb) {
-  Json paths = Json::object();
-  for (const SideFile& side : kSideFiles) {
-    const HttpAnswer answer = http_request(request_to(url + "/" + side.name, kDownloadSeconds));
-    const std::string path = glb.sibling(side.ending);
-    const bool is_meant = is_glb(answer.body) || (path.ends_with(".json") && parse_json(answer.body));
-    const bool written = answer.status == 200 && is_meant && write_file(path, answer.body).empty();
-    paths.set(side.key, written ? Json(path) : Json());
-  }
-  return paths;
-}
-
-void download(const std::string& url, const std::optional<GlbPath>& glb, PolledJob& job) {
-  const HttpAnswer model = http_request(request_to(url + "/result", kDownloadSeconds));
-  job.glb_bytes = model.body.size();
-  if (model.status != 200) {
-    job.error = with_reason("download failed: HTTP " + std::to_string(model.status), model.body);
-  } else if (model.body.empty()) {
-    job.error = "download failed: the GLB is empty";
-  } else if (!is_glb(model.body)) {
-    job.error = with_reason("download failed: what came is no GLB file", model.body);
-  } else if (glb) {
-    const std::string problem = write_file(glb->text(), model.body);
-    job.is_written = problem.empty();
-    if (job.is_written)
-      job.side_files = fetch_side_files(url, *glb);
-    else
-      job.error = "could not write GLB: " + problem;
-  }
-}
-
 }  // namespace
 
 SubmittedJob GlbService::submit(const GlbPath& glb, const GlbSources& sources, const GlbOptions& options) const {
@@ -175,6 +145,38 @@ PolledJob GlbService::poll(const std::string& job_id, const std::optional<GlbPat
   if (job.status == "error") job.error = job.stats["error"].is_null() ? job.stats : job.stats["error"];
   if (job.status == "complete") download(job_url(job_id), glb, job);
   return job;
+}
+
+void GlbService::fetch_side_files(const std::string& url, const GlbPath& glb, PolledJob& job) const {
+  job.side_files = Json::object();
+  for (const SideFile& side : kSideFiles) {
+    const HttpAnswer answer = http_request(request_to(url + "/" + side.name, kDownloadSeconds));
+    const std::string path = glb.sibling(side.ending);
+    const bool is_meant = is_glb(answer.body) || (path.ends_with(".json") && parse_json(answer.body));
+    const Json written = answer.status == 200 && is_meant ? write_keeping_changes(context_, path, answer.body) : Json();
+    add_copies(written, job.copies);
+    job.side_files.set(side.key, written["success"].is_true() ? Json(path) : Json());
+  }
+}
+
+void GlbService::download(const std::string& url, const std::optional<GlbPath>& glb, PolledJob& job) const {
+  const HttpAnswer model = http_request(request_to(url + "/result", kDownloadSeconds));
+  job.glb_bytes = model.body.size();
+  if (model.status != 200) {
+    job.error = with_reason("download failed: HTTP " + std::to_string(model.status), model.body);
+  } else if (model.body.empty()) {
+    job.error = "download failed: the GLB is empty";
+  } else if (!is_glb(model.body)) {
+    job.error = with_reason("download failed: what came is no GLB file", model.body);
+  } else if (glb) {
+    const Json written = write_keeping_changes(context_, glb->text(), model.body);
+    job.is_written = written["success"].is_true();
+    add_copies(written, job.copies);
+    if (job.is_written)
+      fetch_side_files(url, *glb, job);
+    else
+      job.error = "could not write GLB: " + written["error"].as_text();
+  }
 }
 
 Json GlbService::links(const std::string& job_id) const {

@@ -7,6 +7,7 @@
 
 #include "bridge/exports/glb/glb_sources.h"
 #include "core/base/json.h"
+#include "core/context.h"
 
 struct GlbOptions {
   std::string pin;       // the pin size for a board that doesn't tell it
@@ -26,13 +27,13 @@ struct PolledJob {
   std::string status_problem;   // why the last question got no answer
   bool is_written = false;
   std::size_t glb_bytes = 0;
+  Json copies;      // `keptCopies`: of what somebody had changed in earlier files
   Json side_files;  // {"footprintPath", "symbolPath", "webGlbPath"}, null for each that the job hasn't got
 };
 
 class GlbService {
  public:
-  /// `address` is empty when none is set.
-  explicit GlbService(std::string address) : address_(std::move(address)) {}
+  explicit GlbService(HandlerContext& context) : context_(context), address_(context.addresses().step2glb) {}
 
   SubmittedJob submit(const GlbPath& glb, const GlbSources& sources, const GlbOptions& options) const;
   /// Asks at least once, and until the job has ended or the time is up. What a finished job made goes to `glb`.
@@ -44,5 +45,9 @@ class GlbService {
  private:
   std::string job_url(const std::string& job_id) const;
 
-  std::string address_;
+  void download(const std::string& url, const std::optional<GlbPath>& glb, PolledJob& job) const;
+  void fetch_side_files(const std::string& url, const GlbPath& glb, PolledJob& job) const;
+
+  HandlerContext& context_;
+  const std::string address_;  // empty when none is set
 };

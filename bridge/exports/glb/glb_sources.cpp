@@ -27,8 +27,8 @@ std::string reason(const Json& answer) { return opt_text_member(answer, {"error"
 /// The answer of that command. What somebody has changed in the file stays in a copy.
 Json write_source(HandlerContext& context, std::string_view command, const Json& args, GlbSources& sources) {
   const std::string& path = args["outputPath"].as_text();
-  const Json answer = keeping_changes(context, path, [&] { return context.addin(command, args); });
-  for (const Json& copy : answer["keptCopies"].items()) sources.kept_copies.push_back(copy.as_text());
+  const Json answer = keeping_changes(context, {path}, [&] { return context.addin(command, args); });
+  add_copies(answer, sources.copies);
   return answer;
 }
 
@@ -81,8 +81,9 @@ std::optional<std::string> export_gerbers(HandlerContext& context, const std::st
   if (!answer["success"].is_true() || written.empty()) return "Gerber export failed: " + reason(answer);
 
   const FileText zip = read_file(written);
-  const std::string problem = zip ? write_file(path, zip.text) : read_problem(zip);
-  if (!problem.empty()) return "could not copy the fab zip: " + problem;
+  const Json copied = zip ? write_keeping_changes(context, path, zip.text) : plain_failure(read_problem(zip));
+  if (!copied["success"].is_true()) return "could not copy the fab zip: " + copied["error"].as_text();
+  add_copies(copied, sources.copies);
   remove_entry(written);
   remove_tree(folder);
   try {

@@ -4,7 +4,6 @@
 
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "core/base/json.h"
 
@@ -40,7 +39,7 @@ struct GlbSources {
   std::optional<std::string> board, board_note;
   std::optional<FabZip> fab_zip;
   std::optional<std::string> gerbers_note;
-  std::vector<std::string> kept_copies;  // of what somebody had changed in the files of an earlier export
+  Json copies;  // `keptCopies`: of what somebody had changed in the files of an earlier export
 };
 
 /// Of the design in front, which ends up in its 3D view. args.silkscreen, board and gerbers

@@ -1,5 +1,6 @@
 #include "bridge/exports/glb/optimized_glb.h"
 
+#include "bridge/common/design_files.h"
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/export_record.h"
 #include "bridge/exports/glb/glb_service.h"
@@ -49,7 +50,6 @@ struct Export {
     Json reply = Json::object({{"boardNote", sources.board_note},
                                {"fabZipPath", sources.fab_zip ? Json(sources.fab_zip->path) : Json()},
                                {"gerbersNote", sources.gerbers_note}});
-    if (!sources.kept_copies.empty()) reply.set("keptCopies", sources.kept_copies);
     return reply.merge(record);
   }
 
@@ -60,6 +60,7 @@ struct Export {
                               {"silkTop", sources.silk_top},
                               {"silkBottom", sources.silk_bottom},
                               {"note", sources.silk_note}}));
+    add_copies(sources.copies, reply);
     reply.merge(links);
     reply.set("message", fill(kSubmitted, {job_id, std::to_string(wait), json_text(job_id), json_text(glb.text())}));
     reply.set("_hint", kPendingHint);
@@ -83,6 +84,8 @@ struct Export {
                           {"gates", gates.gates},
                           {"note", sources.silk_note}});
     reply.merge(companions()).merge(job.side_files);
+    add_copies(sources.copies, reply);
+    add_copies(job.copies, reply);
     const auto told = [&](std::string_view key) { return py_literal(job.stats[key]); };
     reply.set("message",
               fill(kWritten, {kilobytes(job), told("meshes_before"), told("meshes_after"), told("molecule_anchored"),
@@ -98,8 +101,8 @@ struct Export {
 
 Json convert(HandlerContext& context, const GlbPath& glb, const GlbOptions& options, const Json& args) {
   const GlbSources sources = export_glb_sources(context, glb, args);
-  const Json record = write_export_record(glb, sources);
-  const GlbService service(context.addresses().step2glb);
+  const Json record = write_export_record(context, glb, sources);
+  const GlbService service(context);
   const SubmittedJob submitted = service.submit(glb, sources, options);
   if (submitted.id.empty())
     return plain_failure(
@@ -127,6 +130,7 @@ Json fetched_reply(const PolledJob& job, const std::string& job_id, const GlbPat
                         {"silkscreenApplied", job.stats["silkscreen_applied"]},
                         {"gates", gates.gates}});
   reply.merge(job.side_files);
+  add_copies(job.copies, reply);
   reply.set("message", fill("Optimized GLB written ({} KB) to {}", {kilobytes(job), glb.text()}));
   if (!gates.hint.empty()) reply.set("_hint", gates.hint + " Fix that before publishing.");
   return reply;
@@ -152,7 +156,7 @@ Json handle_fetch_optimized_glb(const Json& args, HandlerContext& context) {
   const std::string job_id = text_arg(args, "jobId");
   if (job_id.empty()) return plain_failure("No jobId.", {{"_hint", kFetchUsage}});
   const std::optional<GlbPath> glb = GlbPath::from(args);
-  const GlbService service(context.addresses().step2glb);
+  const GlbService service(context);
   const PolledJob job = service.poll(job_id, glb, static_cast<double>(count_arg(args, "wait", kWaitSeconds)));
   if (job.is_written) return fetched_reply(job, job_id, *glb, args);
   if (!job.error.is_null()) return plain_failure(job.error, {{"jobId", job_id}}).merge(service.links(job_id));

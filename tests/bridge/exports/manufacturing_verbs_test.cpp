@@ -83,6 +83,14 @@ TEST_F(Manufacturing, PoursAnewForEveryFormat) {
   EXPECT_TRUE(contains(json_text(set["issues"]), "by hand"));
 }
 
+TEST_F(Manufacturing, ASetBesideAnEarlierOneKeepsWhatTheUserChangedInIt) {
+  const std::vector<std::string> changed = {"gerber/amp-gerbers.zip", "bom/bom.csv", "odb/amp.odb.tgz"};
+  for (const std::string& file : changed) ASSERT_EQ(write_file(folder / file, "his"), "");
+  const Json set = into_folder("export_manufacturing", R"({"clean": false, "silkPrep": false, "formats": ["odb"]})");
+  EXPECT_EQ(set["keptCopies"].size(), changed.size()) << set;
+  for (const std::string& file : changed) EXPECT_EQ(text((file + ".bak").c_str()), "his") << file;
+}
+
 TEST_F(Manufacturing, ARefusedSetLeavesTheEarlierOne) {
   ASSERT_EQ(write_file(folder / "gerber/amp-gerbers.zip", "an earlier set"), "");
   const Json refused =

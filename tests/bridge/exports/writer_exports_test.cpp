@@ -38,13 +38,19 @@ TEST_F(WriterExports, KeepWhatTheUserChangedInTheirFiles) {
            std::tuple("render_board_layers", "{}", "layers.png"),
            std::tuple("render_board_3d", "{}", "board 3d.png"),
            std::tuple("render_schematic", "{}", "amp-s1.png"),
+           std::tuple("render_schematic", R"({"baseline": "set"})", "amp-s1.baseline.png"),
+           std::tuple("export_gerbers", "{}", "amp-gerbers.zip"),
+           std::tuple("export_odb", "{}", "amp.odb.tgz"),
+           std::tuple("export_pdf", R"({"board": true})", "sheets.pdf"),
            std::tuple("export_spice", "{}", "netlist.net"),
        }) {
     const std::string path = folder + "/" + name;
     const auto write = [&] {
       Json args = *parse_json(more);
-      args.set(std::string_view(name).starts_with("amp") ? "outputDir" : "outputPath",
-               std::string_view(name).starts_with("amp") ? folder : path);
+      if (std::string_view(name).starts_with("amp"))
+        args.set("outputDir", folder);
+      else
+        args.set(std::string_view(verb) == "export_pdf" ? "output" : "outputPath", path);
       return run_with(args, verb);
     };
     const Json first = write();

@@ -27,6 +27,11 @@ TEST(generate_package, MakesMarksAndExportsABody) {
   EXPECT_EQ(marking["depthMm"].as_double(), 0.05);
   EXPECT_GT(marking["fitIterations"].as_int(), 0);
 
+  const std::string manifest = path_text(step) + ".manifest.json";
+  ASSERT_EQ(write_file(manifest, "his notes"), "");
+  const Json again = generate(fill(R"({"type":"chip","outputStep":"{}"})", {path_text(step)}).c_str());
+  EXPECT_EQ(again["keptCopies"], Json::array({manifest + ".bak"})) << again;
+
   const Json soic =
       generate(R"({"type":"soic","params":{"E1":0.39},"unitsCm":true,"etch":"LM358\nA","etchStyle":"ENGRAVED"})");
   EXPECT_EQ(soic["manifest"]["paramsCm"]["E1"].as_double(), 0.39) << soic;

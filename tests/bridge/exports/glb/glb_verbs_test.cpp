@@ -49,13 +49,15 @@ TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
   const std::string name = names_take_quotes ? "Amp \"2\"" : "Amp '2'";
   const std::string stem = folder + name;
   ASSERT_EQ(write_file(stem + ".brd", "the user's board"), "");
-  ASSERT_EQ(write_file(stem + ".step", "the user's model"), "");
+  const std::vector<std::string> changed = {stem + ".step", stem + "-fab.zip", folder + "export.json", stem + ".GLB",
+                                            stem + "_footprint.json"};
+  for (const std::string& path : changed) ASSERT_EQ(write_file(path, "the user's"), "");
   const Json reply = export_glb(R"({"pin": "a&b", "compress": "none"})", name + ".GLB");
   ASSERT_EQ(reply["status"], Json("complete")) << reply;
   EXPECT_EQ(read_file(stem + ".brd.bak").text, "the user's board");
   EXPECT_TRUE(contains(reply["boardNote"].as_text(), stem + ".brd.bak")) << reply["boardNote"];
-  EXPECT_EQ(read_file(stem + ".step.bak").text, "the user's model");
-  EXPECT_EQ(reply["keptCopies"], Json::array({stem + ".step.bak"}));
+  EXPECT_EQ(reply["keptCopies"].size(), changed.size()) << reply["keptCopies"];
+  for (const std::string& path : changed) EXPECT_EQ(read_file(path + ".bak").text, "the user's") << path;
   EXPECT_EQ(reply["glbPath"], Json(stem + ".GLB"));
   EXPECT_TRUE(read_file(stem + ".GLB").text.starts_with("glTF"));
   EXPECT_EQ(reply["footprintPath"], Json(stem + "_footprint.json"));
