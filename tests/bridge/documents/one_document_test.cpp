@@ -122,7 +122,7 @@ TEST_F(OneDocument, WhoeverLooksAtTheBoardIn3DLeavesOpenWhatWasOpen) {
   const std::string glb = R"({"outputPath": ")" + path_text(fusion.home() / "amp.glb") + R"("})";
   for (const bool is_open_in_3d : {false, true}) {
     if (is_open_in_3d) program.run("show_3d_board", *parse_json(R"({"expectDocument": "amp"})"));
-    program.run("activate_document", *parse_json(R"({"name": "other", "productType": "BoardProductType"})"));
+    program.run("activate_document", Json::object({{"name", program.open_document("other")}}));
     const std::vector<std::string> open = open_documents(fusion);
     for (const auto& [verb, args] : {std::pair("export_optimized_glb", glb.c_str()),
                                      {"bodies", "{}"},
