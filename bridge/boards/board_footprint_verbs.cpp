@@ -94,7 +94,8 @@ Json handle_swap_footprint(const Json& args, HandlerContext& context) {
                 {{"placed", report.designator}, {"padsOnComp", part.pads}, {"bodiesOnComp", part.has_body ? 1 : 0}}));
   reply.set("_hint",
             fill("{} now carries {}, reopened in Fusion as {}. oldNets has the nets of its old pads: those that no "
-                 "pad has now can be given with assigns. fusion_show_3d_board to see it.",
+                 "pad has now can be given with assigns. Tracks stay where they were, and may touch the new pads: "
+                 "fusion_run_drc tells. fusion_show_3d_board to see it.",
                  {report.designator, report.to, board.document}));
   board.tell(reply);
   return reply;

@@ -162,6 +162,10 @@ constexpr const char* kEditedHint =
     "Edited in place (the old file is the .bak beside it) and preflighted. A library already open in Fusion does not "
     "see the change until it is reopened (fusion_open_lbr); a design's embedded copy updates when its parts are "
     "updated from the library.";
+constexpr const char* kRenumberedHint =
+    " Pins went with their renumbered pads, so each is soldered where it was. Where the old numbers were wrong, join "
+    "the "
+    "pins anew: fusion_add_models {symbolName, models: [{name: the footprint, pinmap}]}.";
 
 Json handle_edit_footprint(const Json& args, HandlerContext&) {
   const std::string path = path_arg(args, {"libraryPath", "lbrPath", "filePath"});
@@ -185,13 +189,14 @@ Json handle_edit_footprint(const Json& args, HandlerContext&) {
     case End::dry_run: return success({{"mutated", false}, {"summary", edit.data}, {"footprint", footprint}});
     case End::written: break;
   }
+  const bool renumbered = !edit.data["renamed"].items().empty();
   return success({{"mutated", true},
                   {"libraryPath", path},
                   {"backup", edit.backup},
                   {"summary", edit.data},
                   {"footprint", footprint},
                   {"shell", kShell},
-                  {"_hint", kEditedHint}});
+                  {"_hint", std::string(kEditedHint) + (renumbered ? kRenumberedHint : "")}});
 }
 
 }  // namespace

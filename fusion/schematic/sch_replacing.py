@@ -67,9 +67,10 @@ def sch_swap_part(edit, args):
 _CONNECTORS = ("J", "JP", "CN", "CON")  # prefixes; X is a crystal's, too
 _PART_KEYS = ("deviceset", "device", "library", "value")
 _HINT = (
-    "Fusion updates the board footprint with the part. The part has its new product's value and order numbers, but for "
-    "what is under kept. pins tells who is where now. lostConnections: rows with a pin can be posted to "
-    "fusion_sch_connect as they are; an oldPin has no counterpart on the new part: choose one of pins for its net."
+    "Fusion updates the board footprint with the part, but no tracks: fusion_run_drc tells which touch its pads. The "
+    "part has its new product's value and order numbers, but for what is under kept. pins tells who is where now. "
+    "lostConnections: rows with a pin can be posted to fusion_sch_connect as they are; an oldPin has no counterpart on "
+    "the new part: choose one of pins for its net."
 )
 
 
