@@ -1,5 +1,7 @@
 #include "lbr/component_edits.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
@@ -65,6 +67,12 @@ class SymbolCopies {
   std::map<std::string, std::string> new_names_;
 };
 
+/// As 10KOHM and 0.1UF are, whose parts have the values 10k and 0.1uF.
+bool named_by_value(const std::string& component) {
+  static const re2::RE2 kQuantity(R"((?i)[\d.]+(?:[PNUMKG]|MILLI)?(?:OHMS?|F|H)(?:[^A-Z].*)?)");
+  return re2::RE2::FullMatch(component, kQuantity);
+}
+
 }  // namespace
 
 Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_view to) {
@@ -82,9 +90,10 @@ Json lbr_clone_component(LbrElement& root, std::string_view from, std::string_vi
   Json made =
       Json::object({{"from", lbr_name(source)}, {"to", to}, {"primitives", primitives}, {"displayModeCount", 1}});
   // Parts of the copy would be called and ordered as the other product.
+  const bool is_named_by_value = named_by_value(lbr_name(source));
   lbr_remove_attributes(copy, [&](const LbrElement& attribute) {
     return lbr_name(attribute) == "VALUE" &&
-           ascii_iequals(lbr_attr_text(attribute.attributes, "value"), lbr_name(source));
+           (is_named_by_value || ascii_iequals(lbr_attr_text(attribute.attributes, "value"), lbr_name(source)));
   });
   const Json dropped = lbr_drop_order_numbers(copy);
   if (!dropped.members().empty()) made.set("numbersDropped", dropped);

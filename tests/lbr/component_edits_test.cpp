@@ -45,14 +45,24 @@ TEST(lbr_clone_component, CopiesTheSymbolsToo) {
 }
 
 TEST(lbr_clone_component, IsNotBoughtAsTheOriginal) {
-  LbrElement root = lbr_parse(
-      "<library><symbols/><devicesets><deviceset name='LMV358'><devices><device name=''><technologies><technology "
-      "name=''><attribute name='VALUE' value='LMV358'/><attribute name='MPN' value='LMV358IDR'/><attribute "
-      "name='CHANNELS' value='2'/></technology></technologies></device></devices></deviceset></devicesets></library>");
-  EXPECT_EQ(json_text(lbr_clone_component(root, "LMV358", "TLV9002")["numbersDropped"]), R"({"MPN":"LMV358IDR"})");
-  const std::string copy = lbr_to_xml(lbr_contents(root, "devicesets").back());
-  EXPECT_EQ(copy.find("LMV358"), std::string::npos);
-  EXPECT_NE(copy.find("CHANNELS"), std::string::npos);
+  const struct {
+    const char* from;
+    const char* value;
+    bool is_kept;
+  } cases[] = {{"LMV358", "LMV358", false}, {"10KOHM", "10k", false}, {"0.1UF", "100nF", false}, {"REG", "3.3V", true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.from);
+    LbrElement root = lbr_parse(fill(
+        "<library><symbols/><devicesets><deviceset name='{}'><devices><device name=''><technologies><technology "
+        "name=''><attribute name='VALUE' value='{}'/><attribute name='MPN' value='OLD'/><attribute name='CHANNELS' "
+        "value='2'/></technology></technologies></device></devices></deviceset></devicesets></library>",
+        {c.from, c.value}));
+    EXPECT_EQ(json_text(lbr_clone_component(root, c.from, "NEW")["numbersDropped"]), R"({"MPN":"OLD"})");
+    const std::string copy = lbr_to_xml(lbr_contents(root, "devicesets").back());
+    EXPECT_EQ(contains(copy, c.value), c.is_kept);
+    EXPECT_FALSE(contains(copy, "OLD"));
+    EXPECT_TRUE(contains(copy, "CHANNELS"));
+  }
 }
 
 TEST(lbr_clone_component, ReusesASymbolOnlyWhenItHasThePins) {
