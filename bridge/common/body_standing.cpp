@@ -1,18 +1,56 @@
 #include "bridge/common/body_standing.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "core/system/files.h"
+#include "lbr/footprint_reader.h"
 
 namespace {
 
-constexpr const char* kFile = "unclear_bodies.json";  // {urn: why}
+constexpr const char* kFile = "bodies_on_pads.json";  // {urn: {"why", "pads": {number: [x, y]}}}
+
+constexpr const char* kPadsChanged = "its pads were changed after the body was put on them, so bind the body anew";
+
+Json places_of(const Json& pads) {
+  Json places = Json::object();
+  for (const Json& pad : pads.items())
+    if (pad["number"].is_text()) places.set(pad["number"].as_text(), pad["at"]);
+  return places;
+}
+
+/// A pad may have grown or moved a little: what stood on it still does.
+bool is_where_it_was(const Json& pad, const Json& place) {
+  const double x = pad["at"][0].as_double() - place[0].as_double(), y = pad["at"][1].as_double() - place[1].as_double();
+  const double width = pad["sizeMm"][0].as_double(), height = pad["sizeMm"][1].as_double(width);
+  return place.is_array() && std::hypot(x, y) <= std::min(width, height) / 2;
+}
 
 }  // namespace
 
-void note_unclear_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing) {
-  if (standing["status"].as_text() == "unclear")
-    (void)update_json_file(settings_dir / kFile, [&](Json& bodies) { bodies.set(urn, standing["why"]); });
+Json pads_under_model(const lbr::LbrElement* footprint) {
+  Json pads = Json::array();
+  if (!footprint) return pads;
+  for (const Json& pad : lbr::lbr_read_pads(*footprint).items())
+    if (pad["type"].as_text() != "smd" || pad["layers"][0].as_text() == "1") pads.push_back(pad);
+  return pads;
 }
 
-std::string why_body_is_unclear(const std::filesystem::path& settings_dir, const std::string& urn) {
-  return parse_json(read_file(settings_dir / kFile).text).value_or(Json())[urn].as_text();
+void note_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing,
+               const Json& pads) {
+  const Json why = standing["status"].as_text() == "unclear" ? standing["why"] : Json();
+  (void)update_json_file(settings_dir / kFile, [&](Json& bodies) {
+    bodies.set(urn, Json::object({{"why", why}, {"pads", places_of(pads)}}));
+  });
+}
+
+std::string why_body_is_doubtful(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads) {
+  const Json body = parse_json(read_file(settings_dir / kFile).text).value_or(Json())[urn];
+  if (!body.is_object()) return {};
+  const Json& places = body["pads"];
+  const auto has_moved = [&](const Json& pad) {
+    return pad["number"].is_text() && !is_where_it_was(pad, places[pad["number"].as_text()]);
+  };
+  if (places_of(pads).size() != places.size() || std::ranges::any_of(pads.items(), has_moved)) return kPadsChanged;
+  return body["why"].as_text();
 }

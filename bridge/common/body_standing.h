@@ -1,14 +1,20 @@
-// Whether a 3D body stands on its pads. Only its maker knows, and a library doesn't keep it: so what isn't sure is
-// noted beside the settings, where a proof finds it.
+// Whether a 3D body stands on its pads. Only its maker knows, and a library doesn't keep it: so it is noted beside the
+// settings, where a proof finds it.
 #pragma once
 
 #include <filesystem>
 #include <string>
 
 #include "core/base/json.h"
+#include "lbr/element.h"
 
-/// After a body was saved under that URN, with its `standing` from package_model.py.
-void note_unclear_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing);
+/// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
+Json pads_under_model(const lbr::LbrElement* footprint);
 
-/// Why it can't be told how that body stands; empty for all others.
-std::string why_body_is_unclear(const std::filesystem::path& settings_dir, const std::string& urn);
+/// After a body was saved under that URN, with its `standing` on those pads from package_model.py.
+void note_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing,
+               const Json& pads);
+
+/// Why that body may not stand on the footprint's pads as they are now: it wasn't sure from the beginning, or they were
+/// changed since. Empty for all others.
+std::string why_body_is_doubtful(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/common/body_standing.h"
 #include "bridge/common/library_edit.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"

@@ -68,7 +68,8 @@ class Mint {
     const lbr::LbrElement* footprint = first_footprint(library);
     if (footprint) check_loaded_footprint(lbr::lbr_name(*footprint));
     before_ = capture_footprint();
-    Json answer = place_and_save(pads_under_model(footprint));
+    pads_ = pads_under_model(footprint);
+    Json answer = place_and_save();
     if (answer["commandRan"].is_true()) answer = late_answer(std::move(answer));
     after_ = capture("after");
 
@@ -131,12 +132,12 @@ class Mint {
     return capture("before");
   }
 
-  Json place_and_save(const Json& pads) {
+  Json place_and_save() {
     return run_package_model(context_, generator_, "mint",
                              Json::object({{"modelPath", request_.model},
                                            {"orient", request_.orient},
                                            {"placement", request_.placement},
-                                           {"pads", pads},
+                                           {"pads", pads_},
                                            {"layersOff", layers_off(args_)},
                                            {"name", request_.document_name},
                                            {"nameAtOnce", name_is_free_},
@@ -171,7 +172,7 @@ class Mint {
   }
 
   Json saved(const std::string& urn, const Json& result) const {
-    note_unclear_body(context_.settings_dir(), urn, result["standing"]);
+    note_body(context_.settings_dir(), urn, result["standing"], pads_);
     if (contains(request_.library, kSampleResistor))
       (void)write_file(context_.settings_dir() / "r3d-urn.json",
                        json_text(Json::object({{std::string(kSampleResistor), urn}})));
@@ -204,7 +205,7 @@ class Mint {
     try {
       const std::string urn =
           upload_package(context_, work_folder_.project_id, *work_folder_.folder_id, local_path, file_name);
-      note_unclear_body(context_.settings_dir(), urn, result["standing"]);
+      note_body(context_.settings_dir(), urn, result["standing"], pads_);
       reply = success({{"wip_urn", urn},
                        {"dims_mm", result["dims"]},
                        {"standing", result["standing"]},
@@ -260,6 +261,7 @@ class Mint {
   const MintRequest request_;
   WorkFolder work_folder_;
   Json source_;
+  Json pads_;                  // on which the model has to stand
   Json generator_;             // the id of its design
   Json design_;                // that design's row; null once it is closed
   bool name_is_free_ = false;  // no open document has the requested name

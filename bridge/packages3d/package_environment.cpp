@@ -15,7 +15,6 @@
 #include "core/context.h"
 #include "core/held_tab.h"
 #include "core/system/files.h"
-#include "lbr/footprint_reader.h"
 #include "lbr/xml.h"
 #include "os-win/os_host.h"
 
@@ -57,14 +56,6 @@ std::string library_beginning_with(HandlerContext& context, const std::string& p
   const std::string problem = write_file_copy(copy, lbr::lbr_to_xml(root));
   if (!problem.empty()) refuse_plainly(fill("cannot write {}: {}", {path_text(copy), problem}));
   return path_text(copy);
-}
-
-Json pads_under_model(const lbr::LbrElement* footprint) {
-  Json pads = Json::array();
-  if (!footprint) return pads;
-  for (const Json& pad : lbr::lbr_read_pads(*footprint).items())
-    if (pad["type"].as_text() != "smd" || pad["layers"][0].as_text() == "1") pads.push_back(pad);
-  return pads;
 }
 
 std::string standing_warning(const Json& standing) {

@@ -31,8 +31,6 @@ std::vector<std::string> footprints_meant(const std::string& library, const std:
 /// down in it; then a temporary copy that begins with it. Throws Refusal when that can't be written.
 std::string library_beginning_with(HandlerContext& context, const std::string& path, const std::string& footprint);
 
-/// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
-Json pads_under_model(const lbr::LbrElement* footprint);
 /// What to tell of a model's `standing`, of the answer of package_model.py: that it was left as it was drawn because
 /// its pins didn't tell how it stands, or that this was guessed. Empty otherwise.
 std::string standing_warning(const Json& standing);

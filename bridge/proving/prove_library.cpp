@@ -92,11 +92,14 @@ class Proof {
     std::ranges::sort(skipped_);
   }
 
-  /// A picture shows a body, and not whether it was put there by guesswork.
+  /// A picture shows a body, and not whether it was put there by guesswork, or on other pads.
   void check_standing() {
-    for (const auto& package : part_.packages)
-      if (const std::string why = why_body_is_unclear(context_.settings_dir(), model_of(package).urn); !why.empty())
-        part_.missing.push_back(fill("standing({}: {})", {package.value_or(part_.name), why}));
+    const lbr::LbrElements& footprints = lbr::lbr_contents(lbr::lbr_library_elem(part_.library), "packages");
+    for (const auto& package : part_.packages) {
+      const Json pads = pads_under_model(lbr::lbr_find_named(footprints, "package", package.value_or("")));
+      const std::string why = why_body_is_doubtful(context_.settings_dir(), model_of(package).urn, pads);
+      if (!why.empty()) part_.missing.push_back(fill("standing({}: {})", {package.value_or(part_.name), why}));
+    }
   }
 
   void capture_frames() {

@@ -65,6 +65,19 @@ TEST_F(ProveLibrary, ProvesWhatWasJustBound) {
   const Json proof = prove(path, "R");
   EXPECT_TRUE(proof["proven"].is_true()) << proof["error"];
   EXPECT_EQ(proof["artifacts"]["package3d"]["thumbnail"], Json("ready"));
+
+  const struct {
+    const char* x;
+    bool proven;
+  } cases[] = {{"0.1", true}, {"2", false}};
+  for (const auto& c : cases) {  // the first pad is moved afterwards
+    const std::string text = read_file(path).text;
+    ASSERT_EQ(write_file(path, replace_all(text, R"(name="1" x="0" y="0")", fill(R"(name="1" x="{}" y="0")", {c.x}))),
+              "");
+    const Json again = prove(path, "R");
+    EXPECT_EQ(again["proven"].is_true(), c.proven) << again["error"];
+    ASSERT_EQ(write_file(path, text), "");
+  }
 }
 
 TEST_F(ProveLibrary, ABodyThatWasLeftAsDrawnIsNoProof) {
