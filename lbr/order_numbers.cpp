@@ -37,6 +37,23 @@ std::string seller(const std::string& attribute) {
   return !shop.empty() ? shop : !lcsc.empty() ? "LCSC" : "MAKER";
 }
 
+/// People take 10k and "10 kΩ" for the same, and "red" and "Red". But 1m and 1M are worlds apart.
+std::string as_read(std::string value) {
+  static const re2::RE2 kMicro("[µμ]"), kUnit("(\\d) ?([PNUmKMGR]?)(?:[ΩΩ]|OH[mM]S?|F|H)(\\W|$)");
+  re2::RE2::GlobalReplace(&value, kMicro, "u");
+  for (char& letter : value)
+    if (letter >= 'a' && letter <= 'z' && letter != 'm') letter = static_cast<char>(letter - 'a' + 'A');
+  re2::RE2::GlobalReplace(&value, kUnit, "\\1\\2\\3");
+  return value;
+}
+
+/// Whether the text holds the value, as "10k 1%" holds 10k and "1.10k" doesn't.
+bool says(const std::string& text, const std::string& value) {
+  const std::string word = re2::RE2::QuoteMeta(as_read(value));
+  return re2::RE2::PartialMatch(as_read(text),
+                                R"((?:^|[^\w.,]|(?:^|\D)[.,]))" + word + R"((?:$|[^\w.,]|[.,](?:\D|$)))");
+}
+
 bool is_link(const std::string& text) { return contains(text, "://"); }
 
 }  // namespace
@@ -51,6 +68,12 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted) {
     if (!each["value"].as_text().empty()) old.emplace_back(each["name"].as_text(), each["value"].as_text());
 
   std::set<std::string> renewed;
+  const bool has_another_value = std::ranges::any_of(old, [&](const auto& each) {
+    return upper(each.first) == "VALUE" && !trim(each.second).empty() &&
+           std::ranges::any_of(wanted, [&](const auto& now) {
+             return upper(now.first) == "VALUE" && !says(now.second, each.second) && !says(each.second, now.second);
+           });
+  });
   for (const auto& [name, number] : wanted) {
     const std::string whose = seller(name);
     if (whose.empty() || number.empty() || is_link(number)) continue;
@@ -68,7 +91,10 @@ Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted) {
     const bool is_given = std::ranges::any_of(
         wanted, [&](const auto& each) { return upper(each.first) == upper(name) || each.second == number; });
     const bool is_replaced = renewed.contains(seller(name)) && !is_link(number);
-    if (!is_given && (is_replaced || (renewed.contains("MAKER") && has_word(name, kShops)))) lost.set(name, number);
+    if (is_given) continue;
+    if (is_replaced || (renewed.contains("MAKER") && has_word(name, kShops)) ||
+        (has_another_value && lbr_is_order_number(name)))
+      lost.set(name, number);
   }
   return lost;
 }

@@ -14,7 +14,7 @@ namespace lbr {
 bool lbr_is_order_number(std::string_view attribute);
 
 /// {name: number} that a product with the parameters `has` ([{name, value}]) loses when it is given those `wanted`:
-/// what still buys another product. numbers_lost in sch_products.py tells the rule.
+/// what still buys another product. numbers_lost and attributes_after in sch_products.py tell the rules.
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted);
 
 /// Takes them out of a component or device that is another product now. Answers {name: number}.

@@ -61,6 +61,8 @@ def sheet_params(edit, args):
     wanted = _parameters(args.get("params"), "params is {name: value}, or name=value pairs separated by ;")
     if not designators or not wanted:
         sfail("bad_args", "designators and params are required")
+    if "VALUE" in wanted:  # as an attribute it would be on no bill
+        sfail("bad_args", "VALUE: fusion_sch_edit sets a part's value: {edits: [{designator, action: comment, text}]}")
     names = list(dict.fromkeys(names_of(designators)))
     missing = [name for name in names if name not in edit.before.lib.parts]
     if missing:

@@ -166,6 +166,9 @@ class Ordering(ProductsTest):
                 left = {name: text for name, text in {**has, **params}.items() if name not in dropped}
                 self.assertEqual(self.bought_as("R1")[1], left)
 
+    def test_a_value_is_no_attribute(self):
+        self.assertEqual(self.refusal("sheet_params", designators="R1", params={"Value": "12k"}), "bad_args")
+
     def test_all_that_the_bill_orders_by_counts_as_a_number(self):
         """The add-in goes by words in an attribute's name, the bill by whole names."""
         module = {}

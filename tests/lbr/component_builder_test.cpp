@@ -159,20 +159,25 @@ TEST(lbr_create_component, DropsNumbersOfAnotherProduct) {
       {"MP", "MOUSER_PART_NUMBER", "MPN=old", "null"},
       {"MP", "MOUSER_PART_NUMBER", "MOUSER_PN=C2", R"({"MOUSER_PART_NUMBER":"C1"})"},
       {"MP", "JLCPCB", "LCSC_PN=C2", R"({"JLCPCB":"C1"})"},
+      {"MPN", "LCSC", "VALUE=4.7k", R"({"MPN":"old","LCSC":"C1","MANUFACTURER":"ACME"})"},
+      {"MPN", "LCSC", "VALUE=4.7k;MPN=new;LCSC=C2", R"({"MANUFACTURER":"ACME"})"},
+      {"MPN", "LCSC", "VALUE=10 kΩ, 1%", "null"},
+      {"MPN", "LCSC", "VALUE=2.10K", R"({"MPN":"old","LCSC":"C1","MANUFACTURER":"ACME"})"},
   };
   for (const auto& c : cases)
     for (const char* footprint : {"", "SOT-23"}) {
       SCOPED_TRACE(std::string(c.maker) + " " + c.params + " " + footprint);
       LbrElement root = library(
           fill("<devicesets><deviceset name='D'><devices><device name='' package='SOT-23'><technologies><technology "
-               "name=''><attribute name='{}' value='old'/><attribute name='{}' value='C1'/><attribute "
+               "name=''><attribute name='VALUE' value='10k'/><attribute name='{}' value='old'/><attribute name='{}' "
+               "value='C1'/><attribute "
                "name='MANUFACTURER' value='ACME'/></technology></technologies></device></devices></deviceset>"
                "</devicesets>",
                {c.maker, c.shop}));
       const auto place = *footprint ? std::optional<std::string>(footprint) : std::nullopt;
       const Json made = lbr_create_component(root, {"D", c.params, {}, place});
       EXPECT_EQ(json_text(made["numbersDropped"]), c.dropped);
-      EXPECT_EQ(devices(root, "D").find("C1") == std::string::npos, std::string_view(c.params) != "MPN=old");
+      EXPECT_EQ(contains(devices(root, "D"), "C1"), !contains(c.dropped, "C1") && !contains(c.params, "LCSC=C2"));
     }
 }
 
