@@ -78,9 +78,9 @@ def _spread_signals(items):
 
 
 def board_edges(board):
-    """The lines round the board, as copper of no width and no signal."""
+    """The lines round the board and its slots, as copper of no signal: Fusion's pours keep away from their rims."""
     return [
-        Copper("edge", None, line._replace(width=0), layers.COPPER)
+        Copper("edge", None, line, layers.COPPER)
         for element in board.iterfind(f"plain/*[@layer='{layers.OUTLINE}']")
         for line in drawn(element, Frame())
         if hasattr(line, "width")

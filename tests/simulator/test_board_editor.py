@@ -142,6 +142,12 @@ class BoardEditor(BoardTest):
         self.run_line("RIPUP @")
         self.assertEqual(self.board(".//polygonfilldetails"), [])
 
+    def test_a_pour_keeps_away_from_the_rim_of_a_slot(self):
+        corners = "(0mm 0mm) (12mm 0mm) (12mm 8mm) (0mm 8mm) (0mm 0mm)"
+        self.run_line(f"LAYER 20; LINE 0.5mm (4mm 3mm) (4mm 6mm); LAYER 1; POLYGON 'GND' 0.2mm {corners}; RATSNEST;")
+        edges = [side for island in self.islands() for ring in island for side in sides(ring)]
+        self.assertAlmostEqual(min(distance_to_line((4, 4.5), *edge) for edge in edges), 0.25 + 1.016, 5)
+
     def test_a_polygon_follows_the_bend_and_goes_corner_by_corner(self):
         def corners():
             return [polygons.ring(pour) for pour in self.board(".//polygonpour")]
