@@ -3,25 +3,37 @@
 from collections import defaultdict
 
 from board_copper import fixed_copper, gap, poured_copper
+from milled_pours import left_by_milling
 
 _TOUCHING_MM = 0.001
 
 
 def connections(model, zones):
-    """{unconnected, splitNets}: how many connections are missing, and the nets whose pads lie on separate pieces."""
-    pieces_of = pad_groups(model, zones)
+    """{unconnected, splitNets}: how many connections are missing, and the nets whose pads lie on separate pieces.
+
+    `milledApart` of a net says how many pieces there are more than before milling, which Fusion doesn't look at.
+    """
+    pours = poured_copper(zones)
+    left = left_by_milling(pours, model["milledLines"])
+    pieces_of = _pad_groups(model, left)
+    whole = pieces_of if left == pours else _pad_groups(model, pours)
     split = [
-        {"net": net, "pieces": len(groups), "pads": [group[0] for group in groups]}
+        {
+            "net": net,
+            "pieces": len(groups),
+            "pads": [group[0] for group in groups],
+            **({"milledApart": len(groups) - len(whole[net])} if len(groups) > len(whole[net]) else {}),
+        }
         for net, groups in sorted(pieces_of.items())
         if len(groups) > 1
     ]
     return {"unconnected": sum(entry["pieces"] - 1 for entry in split), "splitNets": split}
 
 
-def pad_groups(model, zones):
+def _pad_groups(model, pours):
     """{net: [[pad, ...], ...]}: the pads of each piece of copper, those without a pad left out."""
     copper = defaultdict(list)
-    for piece in fixed_copper(model) + poured_copper(zones):
+    for piece in fixed_copper(model) + pours:
         if piece.net:
             copper[piece.net].append(piece)
     groups = {}

@@ -17,6 +17,7 @@ from board_parts import (
     read_parts,
 )
 from board_rules import DesignRules
+from copper_texts import copper_texts
 from eagle_form import is_copper
 
 _LONGEST_TEARDROP_MM = 10
@@ -48,7 +49,7 @@ def board_model(board):
         "drawnBodies": [{"ref": part.ref, "points": ring} for part in parts for ring in drawn_bodies(part)],
         "polygons": copper.polygons,
         "holes": holes,
-        "copperTexts": _copper_texts(board, rules),
+        "copperTexts": copper_texts(board, rules),
         "pourCutouts": copper.pour_cutouts,
         "copperLayers": rules.copper_layers,
         "nets": sorted(signal.get("name", "") for signal in board.findall("signals/signal")),
@@ -224,23 +225,6 @@ def _is_drawn_teardrop(pour):
     if switches != ("yes", "no") or number(pour, "rank", 1) != 1 or len(corners) > 6:
         return False
     return max(math.dist(one, other) for one in corners for other in corners) < _LONGEST_TEARDROP_MM
-
-
-def _copper_texts(board, rules):
-    """{layer, points} around each text that is written in copper; no letter is wider than it is high."""
-    records = []
-    for text in board.findall("plain/text"):
-        layer, lines = rules.copper_layer(int(number(text, "layer"))), (text.text or "").splitlines()
-        if not layer or not lines:
-            continue
-        size, align = number(text, "size"), text.get("align", "bottom-left")
-        width = size * max(map(len, lines))
-        height = size * (len(lines) + (len(lines) - 1) * number(text, "distance", 50) / 100)
-        left = -width if "right" in align else 0.0 if "left" in align else -width / 2
-        low = -height if "top" in align else 0.0 if "bottom" in align else -height / 2
-        corners = ((left, low), (left + width, low), (left + width, low + height), (left, low + height))
-        records.append({"layer": layer, "points": [rounded_point(Placement.of(text).point(p)) for p in corners]})
-    return records
 
 
 def _mounting_holes(holes, pads):

@@ -69,7 +69,7 @@ def read_outline(board, parts):
     problem = _why_open(loops, loose) if edges else "the dimension layer is empty"
     outline, cutouts = (loose, []) if problem else (loops[0], loops[1:])
     if not problem:
-        problem = _boards_beside(loops)
+        problem = _boards_beside(loops) or _board_within(loops, parts)
     closed = not problem
     if closed and loose:
         problem = f"{len(loose)} line(s) of the dimension layer end in nothing"
@@ -116,11 +116,21 @@ def _boards_beside(loops):
     beside = next((loop for loop in loops[1:] if _drawn_like(loops[0], loop) and is_beside(loop)), None)
     if beside is None:
         return None
-    (x0, y0, x1, y1), (x2, y2, x3, y3) = bounds(ring), bounds(_points(beside))
-    return (
-        "the dimension layer has closed lines beside each other, one from "
-        f"{_place((x0, y0))} to {_place((x1, y1))}, one from {_place((x2, y2))} to {_place((x3, y3))}"
-    )
+    return f"the dimension layer has closed lines beside each other, {_extents(loops[0], beside)}"
+
+
+def _board_within(loops, parts):
+    """What is wrong when all that is soldered lies in one loop within the largest: that is no cutout; else None."""
+    pads = [pad for part in parts for pad in part.pad_places()]
+    board = next((loop for loop in loops[1:] if pads and all(contains(_points(loop), pad) for pad in pads)), None)
+    if board is None:
+        return None
+    return f"the dimension layer has two closed lines round the parts, {_extents(loops[0], board)}"
+
+
+def _extents(*loops):
+    boxes = [bounds(_points(loop)) for loop in loops]
+    return ", ".join(f"one from {_place((x0, y0))} to {_place((x1, y1))}" for x0, y0, x1, y1 in boxes)
 
 
 def _drawn_like(loop, edges):

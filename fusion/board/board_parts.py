@@ -43,6 +43,13 @@ class Part:
     def side(self):
         return "bottom" if self.placement.mirrored else "top"
 
+    def pad_places(self):
+        return [
+            self.placement.point((number(shape, "x"), number(shape, "y")))
+            for shape in self.package
+            if shape.tag in ("pad", "smd")
+        ]
+
     def layer(self, shape):
         """The number of the layer that a shape of the package is on, on the board."""
         layer = int(number(shape, "layer"))

@@ -10,7 +10,8 @@ Errors and warnings are counted without those that the user approved.
 """
 
 from board_arguments import count_of
-from board_copper import Copper, fixed_copper, gap
+from board_copper import Copper, fixed_copper, gap, poured_copper
+from copper_texts import texts_across_nets
 from open_board import OpenBoard, find_board
 from open_design import Refused, asked_design
 from rule_checks import counts, drc_findings, erc_results, worst_first
@@ -45,19 +46,35 @@ def _drc_answer(board, found, args):
     errors, warnings = counts(found)
     limit = count_of(args, "limit", _LISTED)
     there = fixed_copper(board.model)
+    shorts = texts_across_nets(board.model["copperTexts"], there + poured_copper(board.zones))
+    errors += len(shorts)
+    violations = [_short(one) for one in shorts] + [_violation(board, there, one) for one in found[:limit]]
     return {
         "success": True,
         "mutated": False,
         **board.keys,
-        "violationCount": len(found),
-        "violations": [_violation(board, there, one) for one in found[:limit]],
-        "truncated": len(found) > limit,
+        "violationCount": len(found) + len(shorts),
+        "violations": violations[:limit],
+        "truncated": len(found) + len(shorts) > limit,
         "errors": errors,
         "warnings": warnings,
         "airwires": airwires,
         "summary": f"{errors} errors, {warnings} warnings, {airwires} connections to route",
         "notes": ["Fusion keeps the result in the board, so the document counts as modified."],
-        "source": "Fusion's design rule check",
+        "source": "Fusion's design rule check, and a look at the texts in copper",
+    }
+
+
+def _short(text):
+    """As `_violation`."""
+    return {
+        "rule": f"The copper text {text['text']!r} joins nets",
+        "code": "",
+        "severity": "error",
+        "layer": text["layer"],
+        "at": text["at"],
+        "objects": text["objects"],
+        "approved": False,
     }
 
 

@@ -209,6 +209,16 @@ class Outline(unittest.TestCase):
                 model = board(plain=SQUARE + other)["board"]
                 self.assertEqual((model["outlineClosed"], not model["outlineProblem"]), (closed, closed))
 
+    def test_a_line_round_all_parts_is_no_cutout(self):
+        around = "".join(
+            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
+            for x1, y1, x2, y2 in ((-5, -5, 25, -5), (25, -5, 25, 15), (25, 15, -5, 15), (-5, 15, -5, -5))
+        )
+        pad = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>'
+        model = board(plain=SQUARE + around, package=pad, element='x="9" y="5"')["board"]
+        self.assertFalse(model["outlineClosed"])
+        self.assertIn("one from (-5, -5) to (25, 15), one from (0, 0) to (20, 10)", model["outlineProblem"])
+
     def test_the_slot_of_a_part_beside_the_board_is_no_board(self):
         pad, slot = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>', '<circle x="0" y="3" radius="1" layer="20"/>'
         self.assertTrue(board(package=pad + slot, element='x="-9" y="5"')["board"]["outlineClosed"])
@@ -261,7 +271,14 @@ class Companions(unittest.TestCase):
         texts += '<text x="1" y="1" size="1" layer="21">A</text>'
         self.assertEqual(
             board(plain=SQUARE + texts)["board"]["copperTexts"],
-            [{"layer": "B.Cu", "points": [[9, 2], [6, 2], [6, 3], [9, 3]]}],
+            [
+                {
+                    "layer": "B.Cu",
+                    "text": "v17",
+                    "points": [[9, 2], [6, 2], [6, 3], [9, 3]],
+                    "letters": [[[9, 2.25], [6.6, 2.25], [6.6, 2.6], [9, 2.6]]],
+                }
+            ],
         )
 
     def test_rules_speak_of_clearance_vias_and_widths(self):

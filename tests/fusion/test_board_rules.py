@@ -60,6 +60,24 @@ class Checks(BoardTest):
         routing = self.read("routing_drc")
         self.assertEqual((routing["unconnected"], routing["splitNets"][0]["net"]), (2, "GND"))
 
+    def test_a_text_in_copper_joins_what_it_lies_across(self):
+        """IN's track runs at y = 10 from R1.2 to R2.1; R1.1 is at (4.15, 10)."""
+        cases = [
+            ("over a track and a pad", 'x="3.5" y="9.5" size="1"', ["pad R1.1", "pad R1.2"]),
+            ("the same from its other end", 'x="6.5" y="9.5" size="1" align="bottom-right"', ["pad R1.1", "pad R1.2"]),
+            ("over one net", 'x="7" y="9.5" size="1"', None),
+            ("above them", 'x="3.5" y="10.7" size="1"', None),
+            ("on the other side", 'x="3.5" y="9.5" size="1" rot="MR180"', None),
+        ]
+        for name, where, objects in cases:
+            with self.subTest(name):
+                text = f'<text {where} layer="{16 if "M" in where else 1}">V12</text>'
+                self.open("amp.brd", BOARD.replace("</plain>", text + "</plain>"))
+                drc = self.read("run_drc")
+                self.assertEqual(drc["errors"], 1 if objects else 0, drc["violations"])
+                if objects:
+                    self.assertEqual(drc["violations"][0]["objects"], objects)
+
     def test_what_was_approved_hides_no_error(self):
         lines = [f'<wire x1="{x}" y1="10.3" x2="{x + 2}" y2="10.3" width="0.25" layer="1"/>' for x in (6, 11)]
         board = BOARD.replace("</signals>", f'<signal name="X">{"".join(lines)}</signal></signals>')

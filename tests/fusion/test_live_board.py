@@ -47,6 +47,23 @@ class Reads(BoardTest):
         self.assertEqual((state["unconnected"], state["counts"]["pads"]), (2, 9))
         self.assertEqual(state["splitNets"], [{"net": "GND", "pieces": 3, "pads": ["R2.2", "R3.1", "J1.1"]}])
 
+    def test_milling_cuts_the_poured_copper(self):
+        """The pour holds R2.2 at (15.85, 10) and J1.1 at (25, 5)."""
+        cases = [
+            ("across", [(20, 0), (20, 20)], 1),
+            ("slanted", [(17, 0), (24, 20)], 1),
+            ("round the corner", [(20, 0), (20, 8), (30, 8)], 1),
+            ("not all the way", [(20, 0), (20, 18)], 0),
+            ("beside both", [(10, 0), (10, 20)], 0),
+        ]
+        for name, points, apart in cases:
+            with self.subTest(name):
+                wire = '<wire x1="%s" y1="%s" x2="%s" y2="%s" width="1" layer="46"/>'
+                lines = "".join(wire % (*a, *b) for a, b in zip(points, points[1:]))
+                self.open("amp.brd", poured([(1, 1, 29, 19, "")]).replace("</plain>", lines + "</plain>"))
+                state = self.read("routing_state")
+                self.assertEqual((state["unconnected"], state["splitNets"][0].get("milledApart", 0)), (1 + apart, apart))
+
     def test_poured_copper_joins_what_lies_in_it(self):
         hole = f"<polygonholelist>{ring('polygonholesegments', 23, 3, 27, 7)}</polygonholelist>"
         cases = [
