@@ -1,6 +1,7 @@
 // What the checks read beside the board: fabricators' limits, bodies, the bill of
 // materials, the schematic.
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -45,6 +46,8 @@ std::optional<Json> read_sheets(CheckRun& run, bool with_drawing) {
   return {};
 }
 
+bool ends_within_board(const Json& via) { return via["layers"] != Json::array({"F.Cu", "B.Cu"}); }
+
 /// A board may have no schematic.
 std::optional<Json> unless_missing(std::optional<Json> failure) {
   return failure && (*failure)["errorCode"] == Json("no_schematic") ? std::nullopt : failure;
@@ -54,7 +57,12 @@ std::optional<Json> unless_missing(std::optional<Json> failure) {
 
 FabRecord fab_record_for(const CheckRun& run, std::string_view vendor) {
   const std::int64_t copper_layers = run.input["stack"]["copperLayers"].as_int(2);
-  return fab_record_fetch(run.context, vendor, copper_layers, arg_str(run.args, "process"));
+  FabRecord found = fab_record_fetch(run.context, vendor, copper_layers, arg_str(run.args, "process"));
+  // Whether the fab drills vias that end within the board stands in its rules.
+  if (found.record["layerCount"] == Json(copper_layers) &&
+      std::ranges::any_of(run.input["board"]["vias"].items(), ends_within_board))
+    found.record.set("layerSetup", fab_layer_setup(run.context, vendor, found.record));
+  return found;
 }
 
 std::optional<Json> add_fab_record(CheckRun& run) {

@@ -1,5 +1,7 @@
 #include "bridge/checks/fab_records.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "bridge/checks/rule_packs.h"
@@ -58,4 +60,20 @@ FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std
   const std::optional<Json> file = parse_json(to_utf8(answer.body), &problem);
   if (!file) return {{}, address + ": " + problem};
   return fab_record_in(*file, vendor, copper_layers, process);
+}
+
+Json fab_layer_setup(const HandlerContext& context, std::string_view vendor, const Json& record) {
+  const Json index = design_rules_index_fetch(context).index;
+  const auto is_beside = [&](const Json& pack) {
+    return pack["vendorSlug"] == Json(vendor_slug(vendor)) && pack["process"] == record["process"] &&
+           pack["layerCount"] == record["layerCount"] && pack["files"]["fusionEdru"].is_text();
+  };
+  const auto pack = std::ranges::find_if(index["vendors"].items(), is_beside);
+  if (pack == index["vendors"].items().end()) return {};
+  const std::string address = design_rules_file(context, "/" + (*pack)["files"]["fusionEdru"].as_text());
+  static const RE2 setup(R"(<param\s+name="layerSetup"\s+value="([^"]*)\")");
+  std::string value;
+  const HttpAnswer rules = http_get(address, kTimeoutSeconds);
+  if (rules.status != 200 || !RE2::PartialMatch(rules.body, setup, &value)) return {};
+  return Json::object({{"value", value}, {"url", address}});
 }

@@ -22,3 +22,5 @@ FabRecord fab_record_in(const Json& file, std::string_view vendor, std::int64_t 
 /// The same from the wiki.
 FabRecord fab_record_fetch(HandlerContext& context, std::string_view vendor, std::int64_t copper_layers,
                            const std::optional<std::string>& process);
+/// The layer setup in the rules that the wiki has beside that record: {value, url}. Null without any.
+Json fab_layer_setup(const HandlerContext& context, std::string_view vendor, const Json& record);

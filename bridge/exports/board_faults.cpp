@@ -30,6 +30,8 @@ constexpr std::string_view kTwoNumbersHint =
 constexpr std::string_view kOutOfStepHint =
     "Fusion carries the schematic's changes over to a board that is open beside it. fusion_cross_check lists all "
     "differences.";
+constexpr std::string_view kUnwiredHint =
+    "Wire them in the schematic, or mark them as not fitted. What only holds something has a symbol without pins.";
 constexpr std::string_view kDrilledHint = "Such a hole has no copper of its own: move it, or what it cuts.";
 constexpr std::string_view kMilledHint =
     "The fab mills along each line of the milling layer: move it, or route round it. Notes belong on another layer.";
@@ -118,6 +120,14 @@ void check_schematic(HandlerContext& context, const Json& expect_document, Board
     found.notes.push_back("The board was compared with no schematic: " + compared["why"].as_text());
   else
     add_differences(compared, found.issues);
+
+  if (compared["unwiredParts"].empty()) return;
+  const std::string unwired =
+      fill("No net joins {} to anything", {some_of(text_items(compared["unwiredParts"]), ", ")});
+  if (compared["compared"].is_true())
+    found.issues.push_back(order_issue("cross_check", unwired, kUnwiredHint));
+  else
+    found.notes.push_back(unwired);
 }
 
 // The pads' openings
@@ -134,13 +144,23 @@ void check_openings(const Json& board, Json::Array& faults) {
 }
 
 void check_connections(const Json& board, Json::Array& faults) {
-  if (board["unconnected"].as_int() == 0) return;
+  std::int64_t open = board["unconnected"].as_int();
   std::vector<std::string> nets;
-  for (const Json& split : board["splitNets"].items()) nets.push_back(split["net"].as_text());
-  faults.push_back(order_issue("routing_state",
-                               fill("{} connection(s) are still to be routed, of the nets {}",
-                                    {json_text(board["unconnected"]), join(nets, ", ")}),
-                               {}));
+  for (const Json& split : board["splitNets"].items()) {
+    const std::string& net = split["net"].as_text();
+    const std::int64_t milled_apart = split["milledApart"].as_int();
+    if (milled_apart > 0)
+      faults.push_back(order_issue("routing_state",
+                                   fill("The milling cuts the pours of {}, which alone join {}",
+                                        {net, some_of(text_items(split["pads"]), " and ")}),
+                                   kMilledHint));
+    if (split["pieces"].as_int() - 1 > milled_apart) nets.push_back(net);
+    open -= milled_apart;
+  }
+  if (open > 0)
+    faults.push_back(order_issue(
+        "routing_state",
+        fill("{} connection(s) are still to be routed, of the nets {}", {std::to_string(open), join(nets, ", ")}), {}));
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "bridge/exports/board_faults.h"
 #include "bridge/schematic/design_bill.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/numbers.h"
@@ -101,9 +102,19 @@ struct Issues {
 /// "minTrack 0.1 mm against JLCPCB's 0.127 mm"; a number of layers has no unit.
 std::string limit_text(const Json& finding) {
   const bool length = finding.contains("boardMm");
-  const std::string limit = text_member(finding, "limit", "?"), unit = length ? " mm" : "";
-  const Json &board = finding[length ? "boardMm" : "board"], &allowed = finding[length ? "limitMm" : "limit_"];
-  return fill("{} {}{} against JLCPCB's {}{}", {limit, json_text(board), unit, json_text(allowed), unit});
+  const auto text = [&](const Json& value) {
+    return value.is_text() ? value.as_text() : json_text(value) + (length ? " mm" : "");
+  };
+  return fill("{} {} against JLCPCB's {}",
+              {text_member(finding, "limit", "?"), text(finding[length ? "boardMm" : "board"]),
+               text(finding[length ? "limitMm" : "limit_"])});
+}
+
+/// With where the limit comes from, and for what it holds: only a person can judge whether it does here.
+Json limit_issue(const Json& finding) {
+  Json issue = Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}});
+  copy_known(finding, {"condition", "source"}, issue);
+  return issue;
 }
 
 Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
@@ -117,8 +128,7 @@ Json check_limits(HandlerContext& context, const Json& args, Issues& issues) {
   if (fab["fab"]["copperNote"].is_text() &&
       !(args["limits"].contains("minTrack") && args["limits"].contains("minClearance")))
     issues.add("fab_check", fill(kHeavyCopper, {json_text(fab["fab"]["copperOz"])}), kHeavyCopperHint);
-  for (const Json& finding : fab["outsideLimits"].items())
-    issues.list.push_back(Json::object({{"from", "fab_check"}, {"what", limit_text(finding)}, {"at", finding["at"]}}));
+  for (const Json& finding : fab["outsideLimits"].items()) issues.list.push_back(limit_issue(finding));
   return fab;
 }
 

@@ -21,13 +21,18 @@ Json compare_designs(HandlerContext& context, const Json& expect_document) {
   Json request = design;
   request.merge(Json::object({{"params", true}, {"nets", true}, {"limit", kAllParts}}));
   const Json schematic = run_sch_verb(context, "schematic_data", request);
-  if (schematic["errorCode"] == Json("no_schematic"))
-    return Json::object({{"success", true}, {"compared", false}, {"why", schematic["error"]}});
-  if (schematic["success"].is_false()) return schematic;
+  const bool is_alone = schematic["errorCode"] == Json("no_schematic");
+  if (schematic["success"].is_false() && !is_alone) return schematic;
   // Without a name, the schematic was that of the design in front.
   const Json& named = expect_document.is_null() ? schematic["documentId"] : expect_document;
   const Json board = live_module_call(context, "routing_state", Json::object({{"expectDocument", named}}));
-  return board["success"].is_false() ? board : compare_designs(schematic, board);
+  if (board["success"].is_false()) return board;
+  const Json compared = compare_designs(schematic, board);
+  if (!is_alone) return compared;
+  return Json::object({{"success", true},
+                       {"compared", false},
+                       {"why", schematic["error"]},
+                       {"unwiredParts", compared["unwiredParts"]}});
 }
 
 Json compare_designs(const Json& schematic, const Json& board) {

@@ -26,6 +26,7 @@ namespace {
 
 constexpr double kEdgeMm = 0.3;  // planned pours keep this away from the board's edge
 constexpr double kRoundingMm = 0.01;
+constexpr double kCrossingMm = 1;  // a shorter way past a via or across a track of the next layer is no gap
 
 constexpr const char* kNoReferenceNote =
     "No net owns a pour or a plane on this board: there is no reference copper, so every signal is reported. Pour GND "
@@ -43,8 +44,9 @@ constexpr const char* kGapsHint =
     "Each row is a net whose tracks on that layer run over no pour or plane on either neighbouring layer for "
     "unreferencedMm (from firstGapAt). Its return current detours around the gap: more loop area, more emission and "
     "crosstalk. Close the gap (extend the pour: apply_pours), route the net over solid copper, or add stitching "
-    "capacitors or vias where it changes reference.";
-constexpr const char* kCoveredHint = "Every signal track runs over pour or plane copper on a neighbouring layer.";
+    "capacitors or vias where it changes reference. Supplies are checked only when nets names them.";
+constexpr const char* kCoveredHint =
+    "Every signal track runs over pour or plane copper on a neighbouring layer, but for the openings round vias.";
 
 /// The nets that own a pour or a plane, sorted.
 std::vector<std::string> default_reference_nets(const CopperInputs& inputs) {
@@ -126,6 +128,23 @@ bool patch_could_reach(const References& references, std::size_t position, Point
 
 // ---- gaps
 
+/// On either of the layers beside it.
+bool has_reference(const References& references, std::size_t position, Point p) {
+  return std::ranges::any_of(References::neighbours(position), [&](std::size_t neighbour) {
+    return references.has_layer(neighbour) && references.maps.by_layer[neighbour].copper_at(p);
+  });
+}
+
+/// Whether other copper of the layers beside it keeps pours away from `p`, as round a via.
+bool is_kept_free(const References& references, std::size_t position, Point p) {
+  constexpr NameId kNoNet = 0;
+  return std::ranges::none_of(References::neighbours(position), [&](std::size_t neighbour) {
+    if (!references.has_layer(neighbour)) return false;
+    const NameId layer = references.inputs.board->layers.find(references.inputs.roles[neighbour].board_layer);
+    return references.signals.has_room({CopperKind::wire, kNoNet, 2 * references.maps.step()}, layer, p, p);
+  });
+}
+
 /// What one net has on one layer.
 struct NetLayerGaps {
   explicit NetLayerGaps(double step) : runs(step), closable(step) {}
@@ -145,19 +164,29 @@ void sample_track(const Track& track, const References& references, std::size_t 
   // A longer track than the board can hold comes from broken data and isn't worth a closer look.
   const int samples = steps > references.maps.outline_mask.cells_across() ? 1 : static_cast<int>(steps);
   gaps.length_mm += length;
+  std::vector<Point> bare;  // on one stretch
+  const auto add_stretch = [&] {
+    if (bare.empty()) return;
+    const double mm = length * static_cast<double>(bare.size()) / samples;
+    if (mm >= kCrossingMm || !is_kept_free(references, position, bare[bare.size() / 2])) {
+      gaps.unreferenced_mm += mm;
+      for (const Point p : bare) {
+        if (!gaps.first_gap) gaps.first_gap = p;
+        gaps.runs.add(p);
+        if (patch_could_reach(references, position, p)) gaps.closable.add(p);
+      }
+    }
+    bare.clear();
+  };
   for (int k = 0; k < samples; ++k) {
     const double t = (k + 0.5) / samples;
     const Point p{track.start.x + t * (track.end.x - track.start.x), track.start.y + t * (track.end.y - track.start.y)};
-    const auto neighbours = References::neighbours(position);
-    const bool covered = std::any_of(neighbours.begin(), neighbours.end(), [&](std::size_t neighbour) {
-      return references.has_layer(neighbour) && references.maps.by_layer[neighbour].copper_at(p);
-    });
-    if (covered) continue;
-    gaps.unreferenced_mm += length / samples;
-    if (!gaps.first_gap) gaps.first_gap = p;
-    gaps.runs.add(p);
-    if (patch_could_reach(references, position, p)) gaps.closable.add(p);
+    if (has_reference(references, position, p))
+      add_stretch();
+    else
+      bare.push_back(p);
   }
+  add_stretch();
 }
 
 Gaps find_gaps(const References& references) {
@@ -203,6 +232,9 @@ Finding make_finding(const References& references, const std::string& net, std::
   return finding;
 }
 
+/// Its current returns to where it came from by way of capacitors, not below its tracks.
+bool is_supply(std::string_view net) { return is_ground_name(net) || is_supply_name(net, 0); }
+
 /// The longest gaps first.
 std::vector<Finding> findings_from_gaps(const References& references, const Json& args) {
   const BoardModel& board = *references.inputs.board;
@@ -211,7 +243,7 @@ std::vector<Finding> findings_from_gaps(const References& references, const Json
   for (const auto& [key, gaps] : find_gaps(references)) {
     const std::string& net = board.nets.text(key.first);
     const auto is_net = [&](const std::string& name) { return ascii_iequals(name, net); };
-    if (only && std::none_of(only->begin(), only->end(), is_net)) continue;
+    if (only ? std::none_of(only->begin(), only->end(), is_net) : is_supply(net)) continue;
     if (gaps.unreferenced_mm > 0) findings.push_back(make_finding(references, net, key.second, gaps));
   }
   const auto rank = [&](const Finding& finding) {

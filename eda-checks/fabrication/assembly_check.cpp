@@ -147,6 +147,7 @@ struct Shipment {
   std::optional<double> thickness;
   std::optional<std::int64_t> layers;
   std::optional<std::size_t> lines_without_lcsc;
+  std::vector<std::string> parts_without_lcsc = {};  // where the caller names them
 };
 
 Shipment read_shipment(const CheckInput& input, const Box& board_box) {
@@ -159,6 +160,8 @@ Shipment read_shipment(const CheckInput& input, const Box& board_box) {
   }
   if (const auto um = arg_number_opt(stack, "totalUm")) shipment.thickness = *um / 1000;
   if (stack["copperLayers"].is_integer()) shipment.layers = stack["copperLayers"].as_int();
+  for (const Json& line : missing.items())
+    for (const Json& part : line["designators"].items()) shipment.parts_without_lcsc.push_back(part.as_text());
   if (missing.is_array())
     shipment.lines_without_lcsc = missing.size();
   else if (!missing.is_null())
@@ -246,9 +249,10 @@ Json lcsc_rule(const Shipment& shipment) {
   constexpr const char* kName = "every purchased part has an LCSC number";
   if (!shipment.lines_without_lcsc) return rule(kName, nullptr, "not checked: pass lcscMissing from the bridge's bom");
   if (*shipment.lines_without_lcsc == 0) return rule(kName, true, "all lines");
+  const std::string lines = std::to_string(*shipment.lines_without_lcsc),
+                    parts = shipment.parts_without_lcsc.empty() ? "" : ", " + first_of(shipment.parts_without_lcsc);
   return rule(kName, false,
-              fill("{} line(s) without one: add the numbers, or send JLCPCB the parts",
-                   {std::to_string(*shipment.lines_without_lcsc)}));
+              fill("{} line(s) without one{}: add the numbers, or send JLCPCB the parts", {lines, parts}));
 }
 
 Json check_tier(const Tier& tier, const Shipment& shipment, const BoardFacts& facts) {

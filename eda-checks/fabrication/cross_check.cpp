@@ -123,6 +123,30 @@ Json strays(const BoardModel& board, const std::vector<std::string>& board_only)
   return refs;
 }
 
+/// Parts that somebody would solder, and that no net joins to anything. Not so what has fewer than two pins to be
+/// wired, such as a spacer; without any sheets the pads alone tell.
+Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
+  std::map<NameId, int> pads;
+  std::set<NameId> wired;
+  for (const Pad& pad : board.pads) {
+    if (pad.net > 0) wired.insert(pad.ref);
+    if (has_copper(pad)) ++pads[pad.ref];
+  }
+  const auto has_pins = [&](const Component& component) {
+    if (sheet_parts.empty()) return true;
+    const auto part = sheet_parts.find(ascii_upper(board.ref(component)));
+    if (part == sheet_parts.end()) return false;
+    return std::ranges::count_if((*part->second)["pins"].items(),
+                                 [](const Json& pin) { return !pin["number"].as_text().empty(); }) > 1;
+  };
+  Json refs = Json::array();
+  for (const Component& component : board.components)
+    if (is_assembled(board, component) && pads[component.ref] > 1 && !wired.contains(component.ref) &&
+        has_pins(component))
+      refs.push_back(board.ref(component));
+  return refs;
+}
+
 }  // namespace
 
 Json engine_cross_check(const CheckInput& input) {
@@ -145,7 +169,8 @@ Json engine_cross_check(const CheckInput& input) {
                     {"onBoardNotOnSheet", board_only},
                     {"strayParts", strays(*board, board_only)},
                     {"valuesDiffer", differing(*board, sheet_parts, "value", "value", values_agree)},
-                    {"footprintsDiffer", differing(*board, sheet_parts, "package", "pattern", footprints_agree)}});
+                    {"footprintsDiffer", differing(*board, sheet_parts, "package", "pattern", footprints_agree)},
+                    {"unwiredParts", unwired(*board, sheet_parts)}});
   const Json& netlist = engine_companion(input, "netlist");
   if (!netlist.is_null())
     answer.set("joinedDifferently", joined_differently(joined_pads(*board, sheet_parts, netlist["nets"])));

@@ -4,6 +4,7 @@
 
 #include "core/base/arguments.h"
 #include "core/base/text.h"
+#include "eda-checks/base/answers.h"
 #include "eda-checks/checks.h"
 #include "eda-checks/fabrication/board_features.h"
 #include "eda-checks/fabrication/fab_record.h"
@@ -125,6 +126,21 @@ void check_least_limits(const Json& limits, const Json& measured, Json& outside)
   }
 }
 
+/// The first of the vias that end within the board.
+void check_via_ends(const Json& record, const BoardModel& board, Json& outside) {
+  if (!makes_through_vias_only(record)) return;
+  for (const Via& via : board.vias) {
+    const Json& ends = (*via.json)["layers"];
+    if (ends.size() != 2 || (ends[0] == Json("F.Cu") && ends[1] == Json("B.Cu"))) continue;
+    outside.push_back(Json::object({{"limit", "vias"},
+                                    {"limit_", "F.Cu to B.Cu"},
+                                    {"board", fill("{} to {}", {ends[0].as_text(), ends[1].as_text()})},
+                                    {"at", Json::object({{"net", via.text("net")}, {"at", point_pair(via.at)}})},
+                                    {"source", Json::object({{"url", record["layerSetup"]["url"]}})}}));
+    return;
+  }
+}
+
 void check_most_limits(const Json& limits, const Json& measured, Json& outside) {
   const Json &layers = limits["maxLayers"], &on_board = measured["copperLayers"];
   if (layers.is_integer() && on_board.is_integer() && layers.as_int() < on_board.as_int()) {
@@ -194,8 +210,9 @@ Json engine_fab_check(const CheckInput& input) {
   }
   if (stack["copperLayers"].is_integer()) measured.set("copperLayers", stack["copperLayers"]);
 
+  const Json given = given_limits(input.args());
   Json limits = fab_record_limits(record);
-  limits.merge(given_limits(input.args()));
+  limits.merge(given);
   if (limits.contains("minSilkText") || limits.contains("minSilkLine")) {
     measure_silk(engine_companion(input, "silk"), measured);
   }
@@ -204,6 +221,7 @@ Json engine_fab_check(const CheckInput& input) {
   check_least_limits(limits, measured, outside);
   check_most_limits(limits, measured, outside);
   check_board_size(limits, measured, outside);
+  check_via_ends(record, *board, outside);
   for (const LeastLimit& row : kCompanionLimits) {
     if (limits.contains(row.limit) && !measured.contains(row.measured)) not_checked.push_back(row.limit);
   }
@@ -212,7 +230,13 @@ Json engine_fab_check(const CheckInput& input) {
   if (!summary.is_null()) {
     const Json source =
         Json::object({{"name", summary["name"]}, {"url", summary["source"]}, {"read", summary["read"]}});
-    outside.for_each_value([&](Json& found) { found.set("source", source); });
+    outside.for_each_value([&](Json& found) {
+      const std::string& limit = found["limit"].as_text();
+      if (given.contains(limit) || found.contains("source")) return;
+      if (const Json condition = limit_condition(record, limit); !condition.is_null())
+        found.set("condition", condition);
+      found.set("source", source);
+    });
   }
   const bool has_limits = !limits.empty();
   return Json::object({{"success", true},

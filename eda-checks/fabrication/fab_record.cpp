@@ -1,5 +1,9 @@
 #include "eda-checks/fabrication/fab_record.h"
 
+#include <re2/re2.h>
+
+#include <algorithm>
+
 #include "core/base/arguments.h"
 #include "core/base/numbers.h"
 #include "core/base/text.h"
@@ -53,6 +57,19 @@ Json fab_record_limits(const Json& record) {
   }
   if (record["layerCount"].is_integer()) limits.set("maxLayers", record["layerCount"]);
   return limits;
+}
+
+Json limit_condition(const Json& record, std::string_view limit) {
+  const auto* row = std::ranges::find_if(kRecordLimits, [&](const RecordLimit& one) {
+    return one.limit == limit && record[one.member].contains(one.value);
+  });
+  return row == std::end(kRecordLimits) ? Json() : record[row->member]["condition"];
+}
+
+bool makes_through_vias_only(const Json& record) {
+  // Each bracket is a stack that is drilled by itself: (1*2+15*16), but ((1*2)+(15*16)) and [2:1+(2*15)+16:15].
+  static const RE2 one_stack(R"(\s*\(\s*\d+(?:\s*[*+]\s*\d+)*\s*\)\s*)");
+  return RE2::FullMatch(record["layerSetup"]["value"].as_text(), one_stack);
 }
 
 Json fab_summary(const Json& record, const Json& args, const Json& stack) {

@@ -62,16 +62,27 @@ inline std::string design_board() {
 </board></drawing></eagle>)xml";
 }
 
-/// A design without the nets that nobody routed. `element` is what it calls a net.
+/// A design without some of the nets that nobody routed. `element` is what it calls a net.
 inline std::string without_open_nets(std::string design, const std::string& element) {
-  for (const char* net : {"VCC", "GND", "SIG", "D_P", "D_N"}) {
+  for (const char* net : {"GND", "SIG"}) {
     const std::size_t start = design.find("<" + element + " name=\"" + net);
     const std::string end = "</" + element + ">";
     design.erase(start, design.find(end, start) + end.size() - start);
   }
   return design;
 }
-inline std::string routed_board() { return without_open_nets(design_board(), "signal"); }
+/// The others are routed.
+inline std::string routed_board() {
+  std::string board = without_open_nets(design_board(), "signal");
+  const auto route = [&](const std::string& last_pad, const char* tracks) {
+    board.insert(board.find("</signal>", board.find(last_pad)), tracks);
+  };
+  route(R"(element="C1" pad="1")", R"(<wire x1="18" y1="15.4" x2="18" y2="25" width="0.25" layer="1"/>
+<wire x1="18" y1="25" x2="34.15" y2="25" width="0.25" layer="1"/>)");
+  route(R"(element="J3" pad="1")", R"(<wire x1="7.5" y1="15" x2="7.5" y2="25" width="0.25" layer="1"/>)");
+  route(R"(element="J3" pad="2")", R"(<wire x1="8.5" y1="15" x2="8.5" y2="25" width="0.25" layer="1"/>)");
+  return board;
+}
 
 inline std::string design_schematic() {
   return R"xml(<eagle version="9.6.2"><drawing><grid distance="0.1" unitdist="inch" unit="inch"/><layers/>

@@ -62,7 +62,8 @@ class Reads(BoardTest):
                 lines = "".join(wire % (*a, *b) for a, b in zip(points, points[1:]))
                 self.open("amp.brd", poured([(1, 1, 29, 19, "")]).replace("</plain>", lines + "</plain>"))
                 state = self.read("routing_state")
-                self.assertEqual((state["unconnected"], state["splitNets"][0].get("milledApart", 0)), (1 + apart, apart))
+                self.assertEqual(state["unconnected"], 1 + apart)
+                self.assertEqual(state["splitNets"][0].get("milledApart", 0), apart)
 
     def test_poured_copper_joins_what_lies_in_it(self):
         hole = f"<polygonholelist>{ring('polygonholesegments', 23, 3, 27, 7)}</polygonholelist>"

@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Chips with a drawn body, and a plug; C2 is a spare that joins nothing.
+/// Chips with a drawn body, and a plug; only one end of C2 is wired.
 constexpr std::string_view kPackages = R"xml(<packages>
 <package name="SO4"><smd name="1" x="-2" y="1" dx="1" dy="0.6" layer="1"/><smd name="2" x="-2" y="-1" dx="1" dy="0.6" layer="1"/>
 <smd name="3" x="2" y="-1" dx="1" dy="0.6" layer="1"/><smd name="4" x="2" y="1" dx="1" dy="0.6" layer="1"/>
@@ -48,7 +48,8 @@ const std::string kBoard =
     R"xml(<element name="FID1" library="parts" package="TEST" value="" x="4" y="4" rot="MR0"/></elements><signals>
 <signal name="VIN"><contactref element="U1" pad="1"/><contactref element="C1" pad="1"/>
 <wire x1="10" y1="16" x2="18" y2="16" width="0.25" layer="1"/></signal>
-<signal name="GND"><contactref element="U1" pad="2"/><contactref element="C1" pad="2"/><contactref element="J1" pad="2"/>
+<signal name="GND"><contactref element="U1" pad="2"/><contactref element="C1" pad="2"/><contactref element="J1" pad="2"/><contactref element="C2" pad="1"/>
+<wire x1="18" y1="14" x2="18" y2="5" width="0.25" layer="1"/><wire x1="18" y1="5" x2="24.15" y2="5" width="0.25" layer="1"/>
 <wire x1="8" y1="14" x2="18" y2="14" width="0.25" layer="1"/><via x="8" y="14" extent="1-16" drill="0.3" diameter="0.7"/>
 <wire x1="8" y1="14" x2="8" y2="20" width="0.25" layer="16"/><wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/></signal>
 <signal name="SIG"><contactref element="U1" pad="3"/><contactref element="R1" pad="1"/>
@@ -96,7 +97,7 @@ const std::string kSchematic =
     R"xml(</parts><sheets><sheet><plain/><instances><instance part="U1" gate="G$1" x="0" y="0"/><instance part="R1" gate="G$1" x="20.32" y="0"/>
 <instance part="R2" gate="G$1" x="40.64" y="0"/><instance part="C1" gate="G$1" x="60.96" y="0"/><instance part="C2" gate="G$1" x="81.28" y="0"/>
 <instance part="J1" gate="G$1" x="101.6" y="0"/></instances><busses/><nets>)xml" +
-    net("VIN", {{"U1", "1"}, {"C1", "1"}}) + net("GND", {{"U1", "2"}, {"C1", "2"}, {"J1", "2"}}) +
+    net("VIN", {{"U1", "1"}, {"C1", "1"}}) + net("GND", {{"U1", "2"}, {"C1", "2"}, {"J1", "2"}, {"C2", "1"}}) +
     net("SIG", {{"U1", "3"}, {"R1", "1"}}) + net("OUT", {{"U1", "4"}, {"R2", "1"}}) +
     net("VCC", {{"R1", "2"}, {"R2", "2"}, {"J1", "1"}}) + "</nets></sheet></sheets></schematic></drawing></eagle>";
 
@@ -139,11 +140,19 @@ const Fault kFaults[] = {
     {"a part missing on the board",
      "parts that the board lacks: C2",
      {{R"(<element name="C2")", R"(<element name="FID2")"},
-      {R"(package="0603" value="1u")", R"(package="TEST" value="1u")"}}},
+      {R"(package="0603" value="1u")", R"(package="TEST" value="1u")"},
+      {R"(<contactref element="C2" pad="1"/>)", ""}}},
     {"a part that the sheets lack",
      "parts that its schematic lacks: C2",
      {},
-     {{R"(<part name="C2")", R"(<part name="C2X")"}, {R"(<instance part="C2" gate="G$1" x="81.28" y="0"/>)", ""}}},
+     {{R"(<part name="C2")", R"(<part name="C2X")"},
+      {R"(<instance part="C2" gate="G$1" x="81.28" y="0"/>)", ""},
+      {R"(<pinref part="C2" gate="G$1" pin="1"/>)", ""}}},
+    {"a part that nobody has wired",
+     "No net joins C2 to anything",
+     {{R"(<contactref element="C2" pad="1"/>)", ""},
+      {R"(<wire x1="18" y1="5" x2="24.15" y2="5" width="0.25" layer="1"/>)", ""}},
+     {{R"(<pinref part="C2" gate="G$1" pin="1"/>)", ""}}},
     {"another value on the sheets",
      "R1 is 1k there and 10k here",
      {},
@@ -171,6 +180,10 @@ const Fault kFaults[] = {
      "edge is open",
      {{"</plain>",
        R"(<wire x1="50" y1="0" x2="60" y2="0" width="0" layer="20"/><wire x1="60" y1="0" x2="60" y2="9" width="0" layer="20"/><wire x1="60" y1="9" x2="50" y2="9" width="0" layer="20"/><wire x1="50" y1="9" x2="50" y2="0" width="0" layer="20"/></plain>)"}}},
+    {"a line round the board",
+     "two closed lines round the parts, one from (-5, -5) to (50, 35), one from (0, 0) to (40, 30)",
+     {{"</plain>",
+       R"(<wire x1="-5" y1="-5" x2="50" y2="-5" width="0" layer="20"/><wire x1="50" y1="-5" x2="50" y2="35" width="0" layer="20"/><wire x1="50" y1="35" x2="-5" y2="35" width="0" layer="20"/><wire x1="-5" y1="35" x2="-5" y2="-5" width="0" layer="20"/></plain>)"}}},
     {"a part beside the board", "C2 lie(s) beside the board", {{R"(x="25" y="5")", R"(x="-9" y="5")"}}},
     {"a part under another", "C2 and U1 stand in each other", {{R"(x="25" y="5")", R"(x="20" y="15")"}}},
     {"a pad under the solder mask",
@@ -200,6 +213,17 @@ const Fault kFaults[] = {
     {"a slot across a track, on the milling layer",
      "cuts through a track of SIG",
      {{"</plain>", R"(<wire x1="26" y1="12" x2="26" y2="15" width="1" layer="46"/></plain>)"}}},
+    {"a cut through a pour",
+     "The milling cuts the pours of GND, which alone join U1.2 and J1.2",
+     {{R"(<wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/>)",
+       R"(<polygon width="0.2" layer="16"><vertex x="5" y="18"/><vertex x="38" y="18"/><vertex x="38" y="22"/><vertex x="5" y="22"/></polygon>)"},
+      {"</plain>", R"(<wire x1="20" y1="17.5" x2="20" y2="23" width="1" layer="46"/></plain>)"}}},
+    {"a text in copper across two nets",
+     "The copper text 'V1.2' joins nets: 1 error(s), at (27.425, 14.6) by a wire of SIG and a wire of OUT",
+     {{"</plain>", R"(<text x="27.85" y="13" size="1" layer="1" rot="R90">V1.2</text></plain>)"}}},
+    {"a via that ends within the board",
+     "vias F.Cu to In1.Cu against JLCPCB's F.Cu to B.Cu",
+     {{R"((1*16))", R"((1*2+15*16))"}, {R"(extent="1-16")", R"(extent="1-2")"}}},
     {"a screw's hole in a track",
      "is drilled through a track of SIG",
      {{"</plain>", R"(<hole x="26" y="14" drill="2"/></plain>)"}}},
@@ -231,7 +255,10 @@ const Fault kFaults[] = {
     {"pins too close for the machine",
      "pin pitch",
      {{R"(x="-2" y="-1" dx="1" dy="0.6")", R"(x="-2" y="0.75" dx="1" dy="0.02")"}}},
-    {"no order number", "LCSC number", {{R"(value="C14")", R"(value="")"}}, {{R"(value="C14")", R"(value="")"}}},
+    {"no order number",
+     "1 line(s) without one, C2: add the numbers",
+     {{R"(value="C14")", R"(value="")"}},
+     {{R"(value="C14")", R"(value="")"}}},
     {"an order number to come",
      "LCSC number",
      {{R"(value="C14")", R"(value="TBD")"}},

@@ -81,6 +81,8 @@ struct PathCase {
 const PathCase kPaths[] = {
     {"covered on the whole length", track("CLK", "F.Cu", 2, 18), kTwoLayers, "", ""},
     {"reference nets are no signals", track("gnd", "F.Cu", 2, 38) + "," + track("", "F.Cu", 2, 38), kTwoLayers, "", ""},
+    {"nor are supplies", track("VBUS", "F.Cu", 22, 38), kTwoLayers, "", ""},
+    {"unless they are asked for", track("VBUS", "F.Cu", 22, 38), kTwoLayers, ", 'nets': ['VBUS']", "VBUS F.Cu 16.0; "},
     {"a layer that the stack-up lacks", track("CLK", "In7.Cu", 22, 38), kTwoLayers, "", ""},
     {"a plane on one side is enough", track("CLK", "F.Cu", 2, 38), "{'layers': [{}, {'kind': 'plane'}, {}]}", "", ""},
     {"a layer alone has no reference", track("CLK", "F.Cu", 2, 4), "{'layers': [{}]}", "", "CLK F.Cu 2.0; "},
@@ -102,6 +104,16 @@ TEST(return_path, JudgesTracksByTheirNeighbours) {
     EXPECT_EQ(rows(answer), c.rows);
     EXPECT_EQ(answer["ok"].is_true(), std::string_view(c.rows).empty());
   }
+}
+
+TEST(return_path, ASplitPlaneIsAGapAndACrossedTrackIsNone) {
+  const auto check = [](const std::string& tracks) {
+    const char* rest =
+        ", {'layer': 'B.Cu', 'net': 'GND', 'fills': [{'outline': [[21, 0], [40, 0], [40, 10], [21, 10]]}]}";
+    return rows(return_path(tracks, kTwoLayers, std::string(kHalfPour) + rest));
+  };
+  EXPECT_EQ(check(track("CLK", "F.Cu", 2, 38)), "CLK F.Cu 0.5; ");
+  EXPECT_EQ(check(track("CLK", "F.Cu", 2, 38) + "," + track("D", "B.Cu", 20.1, 20.4)), "");
 }
 
 TEST(return_path, GroupsGapsThatLieTogether) {
@@ -161,10 +173,9 @@ TEST(return_path, PlansNoPourWhereNoneCanLie) {
             "[0, 10]], 'holes': [[[4.5, 4.5], [5.5, 4.5], [5.5, 5.5], [4.5, 5.5]]]}]}]}",
             {track("CLK", "F.Cu", 5, end), polygons, cutouts, kTwoLayers})));
   };
-  EXPECT_EQ(rows(check(15, "")), "CLK F.Cu 0.4; ");
-  EXPECT_TRUE(check(15, "")["fix"].is_null());
+  EXPECT_EQ(rows(check(15, "")), "") << "round its own via";
   EXPECT_EQ(check(30, "")["fix"]["patches"], Json(1));
-  EXPECT_EQ(check(30, "")["fix"]["args"]["pours"][0]["name"], Json("Return CLK 2"));
+  EXPECT_EQ(check(30, "")["fix"]["args"]["pours"][0]["name"], Json("Return CLK 1"));
   const char* cutout = "{'layer': 'B.Cu', 'points': [[20, 0], [40, 0], [40, 10], [20, 10]]}";
   EXPECT_TRUE(check(30, "", cutout)["fix"].is_null());
   const char* whole = "{'net': 'GND', 'layer': 'B.Cu', 'points': [[0, 0], [40, 0], [40, 10], [0, 10]]}";

@@ -108,6 +108,12 @@ const TierCase kTiers[] = {
      kUsual,
      "3 line(s) without one: add the numbers, or send JLCPCB the parts",
      "3 line(s) without one: add the numbers, or send JLCPCB the parts"},
+    {"lines whose parts are known",
+     {},
+     "{'lcscMissing': [{'designators': ['R1', 'R2']}, {'designators': ['C1']}]}",
+     kUsual,
+     "2 line(s) without one, R1, R2, C1: add the numbers, or send JLCPCB the parts",
+     "2 line(s) without one, R1, R2, C1: add the numbers, or send JLCPCB the parts"},
     {"too large a panel", {}, "{'panelMm': [300, 200]}", kUsual, "300 x 200 mm", "300 x 200 mm"},
     {"a small panel is still too small for one", {}, "{'panelMm': [50, 60]}", kUsual, "", "50 x 60 mm"},
 };

@@ -277,6 +277,28 @@ TEST(cross_check, FindsWhatTheSchematicMeansOtherwise) {
   }
 }
 
+TEST(cross_check, FindsPartsThatNoNetJoinsToAnything) {
+  const char *two_pins = "{'designator': 'R1', 'pins': [{'number': '1'}, {'number': '2'}]}", *open = "{}, {}";
+  const struct {
+    const char *name, *sheet_parts, *component, *pads, *unwired;
+  } kCases[] = {
+      {"all open", two_pins, "", open, "[R1]"},
+      {"one end wired", two_pins, "", "{'net': 'A'}, {}", "[]"},
+      {"not fitted", two_pins, ", 'fitted': false", open, "[]"},
+      {"copper of the board itself", two_pins, ", 'soldered': false", open, "[]"},
+      {"a spacer, which has no pins", "{'designator': 'R1', 'pins': []}", "", open, "[]"},
+      {"without sheets, by its pads", "", "", open, "[R1]"},
+      {"a single pad", "", "", "{}", "[]"},
+  };
+  for (const auto& c : kCases) {
+    const std::string pads = replace_all(replace_all(c.pads, "{'", "{'ref': 'R1', '"), "{}", "{'ref': 'R1'}");
+    const Json answer = run("cross_check", json(fill("{'sheetParts': [{}], 'board': {'components': [{'ref': 'R1'{}}], "
+                                                     "'pads': [{}]}}",
+                                                     {c.sheet_parts, c.component, pads})));
+    EXPECT_EQ(plain(answer["unwiredParts"]), c.unwired) << c.name;
+  }
+}
+
 TEST(cross_check, ABoardMayKeepAValueWithoutWhatASheetAdds) {
   const struct {
     const char *sheet, *board;

@@ -168,21 +168,34 @@ TEST(fab_check, ReadsCompanions) {
             "{limit:maxLayers,limit_:2,board:4}]");
 }
 
+TEST(fab_check, KnowsWhichViasAFabMakes) {
+  const auto outside = [](std::string_view ends, std::string_view setup) {
+    return plain(check(fill("'vias': [{'net': 'A', 'position': {'x': 1, 'y': 2}, 'layers': [{}]}]", {ends}),
+                       fill(", 'fab': {'layerSetup': {'value': '{}', 'url': 'u'}}", {setup}))["outsideLimits"]);
+  };
+  EXPECT_EQ(outside("'F.Cu', 'In1.Cu'", "(1*2+15*16)"),
+            "[{limit:vias,limit_:F.Cu to B.Cu,board:F.Cu to In1.Cu,at:{net:A,at:[1.0,2.0]},source:{url:u}}]");
+  EXPECT_EQ(outside("'F.Cu', 'B.Cu'", "(1*2+15*16)"), "[]");
+  for (const char* setup : {"((1*2)+(15*16))", "[2:1+(2*15)+16:15]", ""})
+    EXPECT_EQ(outside("'F.Cu', 'In1.Cu'", setup), "[]") << setup;
+}
+
 TEST(fab_check, ReadsAFabsRecord) {
   const Json answer = check(
-      "'tracks': [{'layer': 'F.Cu', 'width': 0.15}]",
+      "'tracks': [{'layer': 'F.Cu', 'width': 0.15}], 'vias': [{'drill': 0.1, 'size': 0.6}]",
       ", 'stack': {'copperLayers': 2, 'layers': [{'copperUm': 70}]}, 'args': {'vendor': 'mine', 'limits': {'minTrack': "
       "0.2}},"
       "'fab': {'process': 'pool', 'layerCount': 4, 'sources': [{'url': 'u', 'dateRead': 'd'}], 'notes': ['n'],"
       "'minTraceWidth': {'mm': 0.1, 'condition': '1 oz'}, 'minSpacing': {'mm': 0.1}, 'annularRing': {'viaMm': 0.13},"
-      "'minVia': {'drillMm': 0.2, 'padMm': 'x'}, 'maxBoardSize': {'xMm': 400}}");
+      "'minVia': {'drillMm': 0.2, 'padMm': 'x', 'condition': 'epoxy'}, 'maxBoardSize': {'xMm': 400}}");
   EXPECT_EQ(plain(answer["limitsChecked"]), "[minTrack,minClearance,minViaDrill,minPadAnnularRing,maxLayers]");
   EXPECT_EQ(plain(answer["outsideLimits"]),
-            "[{limit:minTrack,limitMm:0.2,boardMm:0.15,at:{net:null,layer:F.Cu,from:[null,null]},"
+            "[{limit:minTrack,limitMm:0.2,boardMm:0.15,at:{net:null,layer:F.Cu,from:[null,null]}},"
+            "{limit:minViaDrill,limitMm:0.2,boardMm:0.1,at:{net:null,at:[null,null]},condition:epoxy,"
             "source:{name:mine,url:u,read:d}}]")
-      << "the caller's own limit counts";
+      << "the caller's own limit counts, and isn't the fab's";
   EXPECT_EQ(plain(answer["fab"]),
-            "{name:mine,process:pool,layers:4,source:u,read:d,conditions:{minTraceWidth:1 oz},notes:[n],"
+            "{name:mine,process:pool,layers:4,source:u,read:d,conditions:{minTraceWidth:1 oz,minVia:epoxy},notes:[n],"
             "mismatch:the record is for 4 layers; the board has 2: pass the 2-layer record,copperOz:2.0,"
             "copperNote:the board's outer copper is heavier than the record's 1 oz condition: its notes give the wider "
             "track and gap limits for heavier copper; pass them as limits}");
