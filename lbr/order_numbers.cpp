@@ -65,12 +65,11 @@ bool lbr_is_order_number(std::string_view attribute) {
 Json lbr_numbers_lost(const Json& has, const LbrParameters& wanted) {
   LbrParameters old;
   for (const Json& each : has.items())
-    if (!each["value"].as_text().empty()) old.emplace_back(each["name"].as_text(), each["value"].as_text());
+    if (!trim(each["value"].as_text()).empty()) old.emplace_back(each["name"].as_text(), each["value"].as_text());
 
   std::set<std::string> renewed;
   const bool has_another_value = std::ranges::any_of(old, [&](const auto& each) {
-    return upper(each.first) == "VALUE" && !trim(each.second).empty() &&
-           std::ranges::any_of(wanted, [&](const auto& now) {
+    return upper(each.first) == "VALUE" && std::ranges::any_of(wanted, [&](const auto& now) {
              return upper(now.first) == "VALUE" && !says(now.second, each.second) && !says(each.second, now.second);
            });
   });

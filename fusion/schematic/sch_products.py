@@ -55,8 +55,8 @@ class Product(NamedTuple):
 
     @property
     def value(self):
-        """What Fusion gives a part of it as its value."""
-        return self.attributes.get("VALUE", "")
+        """What Fusion gives a part of it as its value. Generic resistors have a blank there."""
+        return self.attributes.get("VALUE", "").strip()
 
     def attributes_with(self, value):
         """Of a part with this value: without the order numbers when the product has another one."""
@@ -120,7 +120,7 @@ def is_product(part, product):
 
 def order_numbers(attributes):
     """Those of {name: value} that say what to buy."""
-    return {name: value for name, value in attributes.items() if value and is_order_number(name)}
+    return {name: value for name, value in attributes.items() if value.strip() and is_order_number(name)}
 
 
 def is_order_number(name):

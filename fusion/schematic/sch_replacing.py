@@ -86,11 +86,10 @@ def _part_on_sheet(edit, wanted):
 
 
 def _value_that_stays(lib, part, device):
-    """What somebody called the part says what it is to do, where the new product has no value of its own."""
-    value = lib.given_value(part)
-    is_products_own = value == lib.product_attributes(part).get("VALUE")
-    same_component = device.name == part.get("deviceset")
-    return "" if is_products_own or device.product.value or not (device.is_generic or same_component) else value
+    """What somebody called the part says what it is to do, unless the new product has another value than the old."""
+    value, own = lib.given_value(part), lib.product_attributes(part).get("VALUE", "").strip()
+    is_same_but_for_footprint = device.name == part.get("deviceset") and device.product.value in ("", own)
+    return value if value != own and (is_same_but_for_footprint or device.is_generic) else ""
 
 
 def _replace(edit, name, device):

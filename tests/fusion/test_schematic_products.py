@@ -139,6 +139,22 @@ class Ordering(ProductsTest):
         self.verb("sch_swap_part", **resistor, device="-3.3")
         self.assertEqual(self.bought_as("R9"), ("4.7k", {}))
 
+    def test_a_generic_part_keeps_its_value_on_another_footprint(self):
+        """Its products have a blank as VALUE and number."""
+        generic = re.sub("5V|IC-5[01]", " ", SUPPLIES)
+        self.open("generic.sch", SCHEMATIC.replace("<libraries>", f"<libraries>{generic}"))
+        resistor = {"library": "supplies", "symbol": "REG", "designator": "R9"}
+        self.verb("sch_place_part", **resistor, device="-5", comment="4k7", y=4000)
+        self.assertEqual(self.verb("sch_swap_part", **resistor, device="-5DPAK")["kept"], {"value": "4k7"})
+        self.assertEqual(self.bought_as("R9"), ("4k7", {}))
+
+    def test_a_part_that_somebody_called_otherwise_than_its_product_stays_so_on_another_footprint(self):
+        regulator = {"library": "supplies", "symbol": "REG", "designator": "U5"}
+        self.verb("sch_place_part", **regulator, device="-5", comment="4.5V", y=4000)
+        for device, bought in [("-5DPAK", ("4.5V", {})), ("-3.3", ("3.3V", {"PROD_ID": "IC-33"}))]:
+            self.verb("sch_swap_part", **regulator, device=device)
+            self.assertEqual(self.bought_as("U5"), bought)
+
     def test_a_number_of_another_product_leaves_none_of_the_old_one(self):
         given = {"MPN": "OLD", "LCSC": "C1", "MANUFACTURER": "ACME", "DNP": "1"}
         page = "https://shop.example/OLD"
