@@ -249,7 +249,9 @@ Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoin
   lbr_element_set(device, "package", lbr_name(package));
   device.children.remove_if([](const LbrElement& child) { return child.tag == "connects"; });
   device.children.push_front(std::move(joining.connects));
-  return Json::object({{"footprint", lbr_name(package)}, {"pinmap", pinmap}, {"as", joining.as}});
+  Json told = Json::object({{"footprint", lbr_name(package)}, {"pinmap", pinmap}, {"as", joining.as}});
+  lbr_tell_open_pads(told, package, device);
+  return told;
 }
 
 }  // namespace lbr

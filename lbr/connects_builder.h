@@ -31,7 +31,8 @@ struct LbrJoining {
 LbrJoining lbr_join_footprint(const LbrElement& library, const LbrElement& component, const LbrElement& package,
                               const std::optional<std::string>& pinmap = {}, const LbrElement* device = nullptr);
 
-/// Puts the device on the footprint. Answers what callers are told about it: {footprint, pinmap, as}.
+/// Puts the device on the footprint. Answers what callers are told about it: {footprint, pinmap, as,
+/// padsWithoutPin?}.
 Json lbr_put_on_footprint(LbrElement& device, const LbrElement& package, LbrJoining joining);
 
 }  // namespace lbr

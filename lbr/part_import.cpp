@@ -209,6 +209,10 @@ void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::str
   const LbrElement* old = lbr_find_named_ci(lbr_contents(library, "devicesets"), "deviceset", spec.name);
   LbrElement component = make_component(library, spec, old, pins);
   const std::vector<std::string> changed = also_changed(old, component, package);
+  Json joined = Json::object({{"add_models", package ? spec.pins.size() : 0}, {"footprint", report["footprint"]}});
+  for (const LbrElement& device : lbr_contents(component, "devices"))
+    if (package && lbr_attr_text(device.attributes, "package") == lbr_name(*package))
+      lbr_tell_open_pads(joined, *package, device);
   const bool replaced = remove_component(library, spec.name);
   lbr_container_elem(library, "symbols").children.push_back(make_symbol(spec, pins.pinmap));
   lbr_container_elem(library, "devicesets").children.push_back(std::move(component));
@@ -220,8 +224,7 @@ void import_symbol(LbrElement& root, LbrSymbolSpec spec, const std::set<std::str
                                                  {"mode", read_mode(args["mode"])},
                                                  {"modesInSpec", std::max<std::size_t>(spec.modes, 1)},
                                                  {"replaced", replaced}}));
-  report.member("steps").push_back(
-      Json::object({{"add_models", package ? spec.pins.size() : 0}, {"footprint", report["footprint"]}}));
+  report.member("steps").push_back(std::move(joined));
   if (!changed.empty()) report.member("steps").push_back(Json::object({{"also_changed", changed}}));
   set_params(root, spec.name, args, report);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "core/base/text.h"
@@ -40,6 +41,16 @@ struct WantedPads {
 };
 
 }  // namespace
+
+void lbr_tell_open_pads(Json& told, const LbrElement& package, const LbrElement& device) {
+  std::set<std::string> joined;
+  for (const LbrElement& connect : lbr_contents(device, "connects"))
+    for (const std::string& pad : split_words(lbr_attr_text(connect.attributes, "pad"))) joined.insert(pad);
+  Json open = Json::array();
+  for (const std::string& pad : lbr_pad_names(package))
+    if (!joined.contains(pad)) open.push_back(pad);
+  if (!open.items().empty()) told.set("padsWithoutPin", open);
+}
 
 std::string lbr_pad_base(const std::string& pad) { return pad.substr(0, pad.find('@')); }
 

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/base/json.h"
 #include "lbr/component.h"
 #include "lbr/element.h"
 
@@ -13,6 +14,10 @@ namespace lbr {
 
 /// The names of a package's pads in its order.
 std::vector<std::string> lbr_pad_names(const LbrElement& package);
+
+/// Tells a caller under padsWithoutPin which of a package's pads the device has no pin on, if there are any. A chip's
+/// heat-sink that its symbol lacks would be soldered to nothing.
+void lbr_tell_open_pads(Json& told, const LbrElement& package, const LbrElement& device);
 
 /// The number that a pad's name stands for: "3" for 3@2.
 std::string lbr_pad_base(const std::string& pad);

@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "lbr/component.h"
+#include "lbr/component_builder.h"
 #include "lbr/error.h"
 #include "lbr/new_library.h"
 #include "lbr/xml.h"
@@ -45,6 +46,16 @@ Imported import(const LbrPartSource& source, std::string_view args = "{}", LbrEl
   } catch (const LbrError& error) {
     return {error.what(), {}, {}};
   }
+}
+
+TEST(lbr_import_part, TellsPadsThatTheSymbolLacks) {
+  const Imported part = import({"META|QFN|q\nPAD|1|-2|0|1|1|rect|0|top|0\nPAD|EP|0|0|1|1|rect|0|top|0\n",
+                                "META|BUCK|b|U\nPIN|0|1|VIN|-500|200|right|200|0|power\n",
+                                {}});
+  EXPECT_EQ(json_text(part.report["steps"][2]), R"({"add_models":1,"footprint":"QFN","padsWithoutPin":["EP"]})");
+  LbrElement root = part.root;
+  const Json joined = lbr_create_component(root, {"BUCK", {}, {}, "QFN", "1:G$1.VIN"})["joined"];
+  EXPECT_EQ(json_text(joined["padsWithoutPin"]), R"(["EP"])");
 }
 
 TEST(lbr_import_part, JoinsSymbolAndFootprintInANewLibrary) {
