@@ -25,8 +25,8 @@ constexpr const char* kInstallOnlyHint =
     "capture:false - the library is placed at libraryPath and nothing was opened in Fusion. Call fusion_create_library "
     "{parts} later to bind and prove.";
 constexpr const char* kNothingToBindHint =
-    "Installed, but no deviceset could be paired with a STEP, so there is nothing to bind or prove. Add STEPs named "
-    "like the deviceset or its package and call again.";
+    "Installed, but no deviceset could be paired with a STEP, so there is nothing to bind or prove, and nothing was "
+    "saved to the cloud. Add STEPs named like the deviceset or its package and call again.";
 constexpr const char* kProvingHint =
     "Installed to libraryPath. The bind chain runs in the background, then PROVE captures four evidence frames per "
     "part (about {} s more): poll fusion_prove_result {runId}. From an AI thread pass prove:false to skip proof (bind "

@@ -483,6 +483,11 @@ class Cloud(CommandsTest):
         self.assertEqual(refusal["errorCode"], "ambiguous_cloud_file")
         self.assertEqual(len({row["fileId"] for row in refusal["candidates"]}), 2)
 
+    def test_a_model_is_opened_though_its_step_file_lies_beside(self):
+        self.ask("save_to_cloud", documentName="Untitled", name="lid")
+        self.app.data.activeProject.rootFolder._entity.save("lid", "step", b"")
+        self.ask("open_cloud_file", fileName="lid")
+
     def test_only_a_design_that_was_not_open_counts_as_opened(self):
         self.open("amp.sch", SCHEMATIC_FILE)
         urn = self.ask("save_to_cloud", name="amp")["fileId"]

@@ -10,6 +10,7 @@ from .refusals import the_one
 from .replies import CommandFailed
 
 ELECTRONICS_DESIGNS = ("fprj", "fsch", "fbrd")
+OWN_FILES = ("f3d", "f3z", "flbr")  # Fusion's, as against a STEP model beside them
 
 # How far a running walk through the cloud has come; the server's /status shows it.
 walk_progress = None

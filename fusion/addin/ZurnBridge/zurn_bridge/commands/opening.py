@@ -130,7 +130,8 @@ def files_by_name(app, args):
     for file in named(str) or named(str.casefold):
         designs.setdefault((file.parentFolder.id, file.name), []).append(file)
     places = [files for files in map(whole_design, designs.values()) if files]
-    places = places or [[file] for files in designs.values() for file in files]  # a library that was delivered again
+    others = [[file] for files in designs.values() for file in files]  # of a library, each delivery may be one
+    places = places or [one for one in others if one[0].fileExtension in cloud.OWN_FILES] or others
     found = the_one("cloud_file", name, places, lambda files: cloud.place_row(files[-1]), WHICH_FILE)
     if not found:
         kind = f" of the kind .{extension}" if extension else ""
