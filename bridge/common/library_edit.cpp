@@ -51,6 +51,36 @@ Json edit_reply(const LibraryEdit& edit, const std::string& path) {
                   {"_hint", kWrittenHint}});
 }
 
+LibraryEdit edit_as_read(const std::string& path, bool may_create, bool dry_run,
+                         const std::function<Json(LibraryDraft&)>& arm) {
+  using End = LibraryEdit::End;
+  const FileText old = read_text_file(path);
+  const bool is_new = old.status == ReadStatus::missing;
+  if (!old && !(is_new && may_create)) return {End::unreadable, old.problem, {}, {}, {}};
+
+  LibraryEdit edit;
+  std::string text;
+  try {
+    LibraryDraft draft{path, lbr::lbr_parse(is_new ? lbr::lbr_new_library_xml(lbr::kNewLibraryDescription) : old.text),
+                       is_new};
+    if (lbr::lbr_find_all_deep(draft.root, "library").size() > 1)
+      throw lbr::LbrError::refused("this file holds several libraries, as boards and schematics do: pass a .lbr file");
+    edit.data = arm(draft);
+    text = lbr::lbr_to_xml(draft.root);
+  } catch (const lbr::LbrError& error) {
+    return {End::refused, error.what(), {}, {}, {}};
+  }
+
+  edit.preflight = lbr::lbr_preflight_summary(lbr::lbr_preflight_text(text)).problems;
+  edit.end = !edit.preflight.empty() ? End::not_clean : dry_run ? End::dry_run : End::written;
+  if (edit.end != End::written) return edit;
+
+  if (!is_new) edit.backup = path + ".bak";
+  edit.problem = is_new ? write_file(path, text) : write_file_and_backup(path, text, edit.backup.as_text(), old.text);
+  if (!edit.problem.empty()) edit.end = End::not_written;
+  return edit;
+}
+
 }  // namespace
 
 FileText read_text_file(const std::string& path) {
@@ -85,32 +115,12 @@ std::string component_arg(const Json& args) { return required_text_arg(args, {"s
 
 LibraryEdit edit_library_file(const std::string& path, bool may_create, bool dry_run,
                               const std::function<Json(LibraryDraft&)>& arm) {
-  using End = LibraryEdit::End;
   const FileLock lock(path);
-  const FileText old = read_text_file(path);
-  const bool is_new = old.status == ReadStatus::missing;
-  if (!old && !(is_new && may_create)) return {End::unreadable, old.problem, {}, {}, {}};
-
   LibraryEdit edit;
-  std::string text;
-  try {
-    LibraryDraft draft{path, lbr::lbr_parse(is_new ? lbr::lbr_new_library_xml(lbr::kNewLibraryDescription) : old.text),
-                       is_new};
-    if (lbr::lbr_find_all_deep(draft.root, "library").size() > 1)
-      throw lbr::LbrError::refused("this file holds several libraries, as boards and schematics do: pass a .lbr file");
-    edit.data = arm(draft);
-    text = lbr::lbr_to_xml(draft.root);
-  } catch (const lbr::LbrError& error) {
-    return {End::refused, error.what(), {}, {}, {}};
-  }
-
-  edit.preflight = lbr::lbr_preflight_summary(lbr::lbr_preflight_text(text)).problems;
-  edit.end = !edit.preflight.empty() ? End::not_clean : dry_run ? End::dry_run : End::written;
-  if (edit.end != End::written) return edit;
-
-  if (!is_new) edit.backup = path + ".bak";
-  edit.problem = is_new ? write_file(path, text) : write_file_and_backup(path, text, edit.backup.as_text(), old.text);
-  if (!edit.problem.empty()) edit.end = End::not_written;
+  (void)with_latest_file([&] {  // the lock keeps verbs apart, and not the user's own editor
+    edit = edit_as_read(path, may_create, dry_run, arm);
+    return edit.problem;
+  });
   return edit;
 }
 

@@ -86,7 +86,7 @@ std::string replace_library(const std::string& library, const std::string& bound
                             const std::string& old) {
   std::error_code error;
   if (!std::filesystem::exists(copy, error) && write_file_and_backup(library, bound, copy, old).empty()) return {};
-  return write_file(library, bound);  // also without a copy: the mint took minutes
+  return write_changed_file(library, bound, old);  // also without a copy: the mint took minutes
 }
 
 /// Into the file as it is now: a mint takes minutes, in which others may have edited it. Answers the pristine copy.
@@ -94,14 +94,16 @@ Json write_binding(const std::string& library, const std::string& component, con
   const auto not_written = [&](const std::string& why) {
     return Refusal{plain_failure("binding write failed: " + why, {{"wip_urn", binding.wip_urn}})};
   };
-  const FileLock lock(library);
-  const FileText file = read_file(library);
-  if (!file) throw not_written(read_problem(file));
-  const std::optional<std::string> bound = lbr::lbr_bind_component_text(file.text, component, binding);
-  if (!bound) throw not_written(fill("the library has no {} on the footprint {}", {component, binding.footprint}));
   const std::string copy = library + ".prebind";
-  if (const std::string problem = replace_library(library, *bound, copy, file.text); !problem.empty())
-    throw not_written(problem);
+  const FileLock lock(library);
+  const std::string problem = with_latest_file([&] {
+    const FileText file = read_file(library);
+    if (!file) return read_problem(file);
+    const std::optional<std::string> bound = lbr::lbr_bind_component_text(file.text, component, binding);
+    if (!bound) return fill("the library has no {} on the footprint {}", {component, binding.footprint});
+    return replace_library(library, *bound, copy, file.text);
+  });
+  if (!problem.empty()) throw not_written(problem);
   std::error_code error;
   return std::filesystem::exists(copy, error) ? Json(copy) : Json();
 }

@@ -147,6 +147,10 @@ class LibraryBuild {
   /// Empty on success, else what went wrong.
   std::string write_bindings() const {
     const FileLock lock(target_);
+    return with_latest_file([&] { return bind_as_read(); });
+  }
+
+  std::string bind_as_read() const {
     const FileText file = read_file(source());
     if (!file) return read_problem(file);
     std::string bound = file.text;
@@ -160,7 +164,7 @@ class LibraryBuild {
       if (!with_own) return fill("{} has no {} on the footprint {}", {source(), component, binding.footprint});
       bound = std::move(*with_own);
     }
-    return write_file(target_, bound);
+    return source() == target_ ? write_changed_file(target_, bound, file.text) : write_file(target_, bound);
   }
 
   /// With the URNs, so that nothing has to be minted again.

@@ -73,6 +73,7 @@ std::string why_not_replaceable(const fs::path& target) {
 struct WriteOptions {
   FileAccess access = {};  // without a word the file keeps its own
   bool waits_for_disk = true;
+  std::optional<std::string_view> old = std::nullopt;  // what is replaced, and nothing else
 };
 
 std::string replace_file(const fs::path& path, std::string_view bytes, WriteOptions options) {
@@ -91,9 +92,10 @@ std::string replace_file(const fs::path& path, std::string_view bytes, WriteOpti
   file.write(bytes);
   if (options.waits_for_disk) file.wait_for_disk();
   error = file.close();
-  if (!error) error = move_over(temporary, target);
-  if (error) remove_entry(temporary);
-  return problem_text(error);
+  const bool is_saved_meanwhile = !error && options.old && read_file(target).text != *options.old;
+  if (!error && !is_saved_meanwhile) error = move_over(temporary, target);
+  if (error || is_saved_meanwhile) remove_entry(temporary);
+  return is_saved_meanwhile ? kSavedMeanwhile : problem_text(error);
 }
 
 std::error_code append_to(const fs::path& path, std::string_view bytes) {
@@ -126,11 +128,21 @@ std::string write_file_copy(const fs::path& path, std::string_view bytes) {
   return replace_file(path, bytes, {.waits_for_disk = false});
 }
 
+std::string write_changed_file(const fs::path& path, std::string_view bytes, std::string_view old) {
+  return replace_file(path, bytes, {.old = old});
+}
+
+std::string with_latest_file(const std::function<std::string()>& change) {
+  std::string problem = kSavedMeanwhile;
+  for (int tries = 0; tries < 5 && problem == kSavedMeanwhile; ++tries) problem = change();
+  return problem;
+}
+
 std::string write_file_and_backup(const fs::path& path, std::string_view bytes, const fs::path& backup,
                                   std::string_view old) {
   std::string problem = why_not_replaceable(real_path(path));  // then the earlier backup stays too
   if (problem.empty()) problem = replace_file(backup, old, {.access = {.like = path}});
-  return problem.empty() ? write_file(path, bytes) : problem;
+  return problem.empty() ? write_changed_file(path, bytes, old) : problem;
 }
 
 KeptFile write_file_keeping_old(const fs::path& path, std::string_view bytes) {
@@ -140,6 +152,7 @@ KeptFile write_file_keeping_old(const fs::path& path, std::string_view bytes) {
   // By the second time, only the earlier backup may hold the work.
   const std::string backup = path_text(free_path(path_text(path) + ".bak"));
   std::string problem = write_file_and_backup(path, bytes, backup, old.text);
+  if (problem == kSavedMeanwhile) return write_file_keeping_old(path, bytes);
   return problem.empty() ? KeptFile{{}, backup} : KeptFile{std::move(problem), {}};
 }
 

@@ -43,7 +43,14 @@ std::string_view without_byte_order_mark(std::string_view text);
 [[nodiscard]] std::string write_private_file(const std::filesystem::path& path, std::string_view bytes);
 /// The same for copies that can be made again: quicker, since it doesn't wait for the disk.
 [[nodiscard]] std::string write_file_copy(const std::filesystem::path& path, std::string_view bytes);
-/// The same, after the `old` text of the file has gone to `backup`, which nobody can read who can't read the file.
+/// What writes that replace the `old` text answer when the file holds another: it stays, and is to be read anew.
+inline constexpr const char* kSavedMeanwhile = "somebody has saved the file meanwhile";
+/// For a file that the caller has read, as `old`, and changed.
+[[nodiscard]] std::string write_changed_file(const std::filesystem::path& path, std::string_view bytes,
+                                             std::string_view old);
+/// Reads, changes and writes a file by `change`, anew where that answers kSavedMeanwhile.
+[[nodiscard]] std::string with_latest_file(const std::function<std::string()>& change);
+/// write_changed_file, after `old` has gone to `backup`, which nobody can read who can't read the file.
 [[nodiscard]] std::string write_file_and_backup(const std::filesystem::path& path, std::string_view bytes,
                                                 const std::filesystem::path& backup, std::string_view old);
 struct KeptFile {

@@ -50,6 +50,22 @@ TEST_F(LibraryEditTest, KeepsTheOldLibraryBesideTheNewOne) {
   EXPECT_EQ(text_of(path + ".bak"), second);
 }
 
+TEST_F(LibraryEditTest, KeepsWhatSomebodySavesMeanwhile) {
+  const auto saved = [&](const std::string& mark) { return library_with("<package name=\"" + mark + "\"/>"); };
+  int saves = 0;
+  const auto edit = [&](int wanted) {
+    return edit_library_file(path, false, false, [&](LibraryDraft&) {
+      if (saves < wanted) folder.write("my.lbr", saved("his" + std::to_string(++saves)));
+      return Json::object();
+    });
+  };
+  EXPECT_EQ(edit(2).end, LibraryEdit::End::written);
+  EXPECT_TRUE(contains(text_of(path), "his2"));
+  EXPECT_EQ(text_of(path + ".bak"), saved("his2"));
+  EXPECT_EQ(edit(100).end, LibraryEdit::End::not_written);
+  EXPECT_EQ(text_of(path), saved("his" + std::to_string(saves)));
+}
+
 TEST_F(LibraryEditTest, RefusesAWriteProtectedLibrary) {
   fs::permissions(path, fs::perms::owner_read);
   EXPECT_EQ(copy(path, "B")["errorCode"], Json("write_failed"));

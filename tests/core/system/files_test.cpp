@@ -60,6 +60,16 @@ TEST(write_file_and_backup, LeavesAWriteProtectedFileAndItsBackupAlone) {
   EXPECT_EQ(read_file(file).text + " " + read_file(backup).text, "old older");
 }
 
+TEST(write_changed_file, LeavesWhatSomebodyHasSavedMeanwhile) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.write("my.lbr", "his");
+  EXPECT_EQ(write_changed_file(file, "new", "old"), kSavedMeanwhile);
+  EXPECT_EQ(write_file_and_backup(file, "new", folder.path() / "my.lbr.bak", "old"), kSavedMeanwhile);
+  EXPECT_EQ(read_file(file).text, "his");
+  EXPECT_EQ(write_changed_file(file, "new", "his"), "");
+  EXPECT_EQ(read_file(file).text, "new");
+}
+
 TEST(write_file_keeping_old, KeepsOnlyWhatIsReplaced) {
   const TemporaryFolder folder;
   const fs::path file = folder.path() / "my.brd", backup = folder.path() / "my.brd.bak";
