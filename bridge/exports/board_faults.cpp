@@ -152,7 +152,7 @@ void check_connections(const Json& board, Json::Array& faults) {
     if (milled_apart > 0)
       faults.push_back(order_issue("routing_state",
                                    fill("The milling cuts the pours of {}, which alone join {}",
-                                        {net, some_of(text_items(split["pads"]), " and ")}),
+                                        {net, some_of(text_items(split["pads"]), ", ")}),
                                    kMilledHint));
     if (split["pieces"].as_int() - 1 > milled_apart) nets.push_back(net);
     open -= milled_apart;

@@ -143,7 +143,7 @@ def _line(edge):
 
 
 def _place(point):
-    x, y = point
+    x, y = rounded_point(point)
     return f"({x:g}, {y:g})"
 
 

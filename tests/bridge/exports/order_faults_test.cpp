@@ -214,7 +214,7 @@ const Fault kFaults[] = {
      "cuts through a track of SIG",
      {{"</plain>", R"(<wire x1="26" y1="12" x2="26" y2="15" width="1" layer="46"/></plain>)"}}},
     {"a cut through a pour",
-     "The milling cuts the pours of GND, which alone join U1.2 and J1.2",
+     "The milling cuts the pours of GND, which alone join U1.2, J1.2",
      {{R"(<wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/>)",
        R"(<polygon width="0.2" layer="16"><vertex x="5" y="18"/><vertex x="38" y="18"/><vertex x="38" y="22"/><vertex x="5" y="22"/></polygon>)"},
       {"</plain>", R"(<wire x1="20" y1="17.5" x2="20" y2="23" width="1" layer="46"/></plain>)"}}},
