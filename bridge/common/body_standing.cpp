@@ -12,10 +12,11 @@ constexpr const char* kFile = "bodies_on_pads.json";  // {urn: {"why", "pads": {
 
 constexpr const char* kPadsChanged = "its pads were changed after the body was put on them, so bind the body anew";
 
+/// Holes without copper have no number; a body with pegs has leads as well.
 Json places_of(const Json& pads) {
   Json places = Json::object();
   for (const Json& pad : pads.items())
-    if (pad["number"].is_text()) places.set(pad["number"].as_text(), pad["at"]);
+    if (!pad["number"].as_text().empty()) places.set(pad["number"].as_text(), pad["at"]);
   return places;
 }
 
@@ -49,7 +50,8 @@ std::string why_body_is_doubtful(const std::filesystem::path& settings_dir, cons
   if (!body.is_object()) return {};
   const Json& places = body["pads"];
   const auto has_moved = [&](const Json& pad) {
-    return pad["number"].is_text() && !is_where_it_was(pad, places[pad["number"].as_text()]);
+    const std::string& number = pad["number"].as_text();
+    return !number.empty() && !is_where_it_was(pad, places[number]);
   };
   if (places_of(pads).size() != places.size() || std::ranges::any_of(pads.items(), has_moved)) return kPadsChanged;
   return body["why"].as_text();
