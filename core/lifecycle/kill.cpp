@@ -30,6 +30,8 @@ constexpr std::chrono::milliseconds kClockError{200};
 constexpr std::array<double, 5> kPatience = {3, 6, 10, 10, 10};
 
 constexpr double kCopySeconds = 90;
+/// How long the command that Fusion carries out for some verb may take to its end.
+constexpr double kCommandSeconds = 60;
 
 constexpr const char* kNotCopiedError = "Fusion was not ended: {}";
 constexpr const char* kNotCopiedHint =
@@ -79,10 +81,21 @@ std::string close_document(HandlerContext& context, const Json& document) {
   return addin_request_failed(answer) ? "no answer" : text_member(answer, "error", "?");
 }
 
-/// Of all unsaved work. Only a Fusion whose main thread is free can write them: null from any other.
+/// Of all unsaved work. Only a Fusion whose main thread is free can write them: null from one that hangs. One that
+/// carries out a verb's command will be free.
 Json leave_copies(HandlerContext& context) {
-  if (addin_health_get(context, 2).value_or(Json())["main_thread"] != Json("free")) return {};
-  return addin_post(context, "copy_work", Json::object(), kCopySeconds);
+  const double deadline = now_secs() + kCommandSeconds;
+  while (true) {
+    const Json state = addin_health_get(context, 2).value_or(Json())["main_thread"];
+    if (state == Json("free")) {
+      Json copies = addin_post(context, "copy_work", Json::object(), kCopySeconds);
+      if (copies["errorCode"] != Json("main_thread_busy")) return copies;
+    } else if (state != Json("busy")) {
+      return {};
+    }
+    if (now_secs() >= deadline) return {};
+    sleep_secs(1);
+  }
 }
 
 }  // namespace

@@ -283,6 +283,19 @@ TEST(fusion_kill, EndsNoFusionWhoseWorkCannotBeCopied) {
   }
 }
 
+TEST(fusion_kill, LetsTheCommandOfAnotherVerbEndAndCopiesWork) {
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  open_changed_document(fusion, "preamp");
+  const auto other = std::async(std::launch::async, [&] {
+    program.run("run_modeling_script", Json::object({{"script", "import time\ntime.sleep(1)"}}));
+  });
+  ASSERT_TRUE(eventually([&] { return !fusion.asked("addin", "run_modeling_script").empty(); }));
+  const Json killed = program.run("fusion_kill", Json::object({{"skipCleanClose", true}}));
+  EXPECT_TRUE(killed["success"].is_true()) << killed;
+  EXPECT_EQ(killed["rescuedWork"][0]["documents"], Json::array({"preamp"})) << killed;
+}
+
 TEST(fusion_kill, EndsNoFusionThatWaitsForItsUser) {
   const Simulator fusion;
   const TemporaryProgram program(fusion);
