@@ -73,7 +73,7 @@ Json keeping_changes(HandlerContext& context, const std::vector<std::string>& pa
   for (const std::string& path : paths) {
     if (!is_absolute_path(path)) continue;
     const FileText old = read_file(path);
-    Earlier& file = files.emplace_back(path, old ? Json(sha256_hex(old.text)) : Json());
+    Earlier& file = files.emplace_back(Earlier{path, old ? Json(sha256_hex(old.text)) : Json()});
     if (file.content.is_null() || file.content == notes[key_of(path)]["content"]) continue;
     file.copy = path_text(free_path(path + ".bak"));
     if (const std::string problem = write_file(file.copy, old.text); !problem.empty())

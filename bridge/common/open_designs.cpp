@@ -31,7 +31,7 @@ Json write_design_file(HandlerContext& context, const Json& args, std::string_vi
   const Json design = docs_script_call(context, "asked_design", args);
   if (!design["success"].is_true()) return design;
   DesignFiles files(context, design);
-  const std::string name = safe_file_stem(design["name"].as_text());
+  const std::string name = safe_file_stem(design["boardName"].as_text());
   const std::string path = fill("{}/{}{}", {whole["outputDir"].as_text(), name, ending});
   try {
     return files.let_write(path, [&] { return write(whole); });

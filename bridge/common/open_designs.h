@@ -17,7 +17,7 @@ std::string asked_design_name(HandlerContext& context, const Json& args, std::st
 /// FOLDER/NAME below the system's temporary folder, for that design's files alone.
 std::string asked_design_folder(HandlerContext& context, const Json& args, std::string_view folder);
 
-/// Has Fusion write the design's file "NAME`ending`" into the caller's `outputDir`. Another board may have that name:
+/// Has Fusion write the board's file "NAME`ending`" into the caller's `outputDir`. Another board may have that name:
 /// its file isn't replaced, and what somebody has changed in this one's stays in a copy.
 Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
                        const std::function<Json(const Json& args)>& write);

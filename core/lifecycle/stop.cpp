@@ -39,7 +39,7 @@ constexpr const char* kUploadingHint =
 
 constexpr const char* kHoldsWork = "{} has unsaved changes";
 constexpr const char* kNothingClosedError =
-    "Fusion was not stopped, and nothing was closed: {} hold unsaved changes that the bridge did not make.";
+    "Fusion was not stopped, and nothing was closed: it has unsaved changes that the bridge did not make, in {}.";
 constexpr const char* kAtWorkError = "Fusion was not {}: the user works in it at this moment.";
 constexpr const char* kAtWorkHint =
     "Nothing was closed. Ask him; he can do it himself. Once he has done nothing in it for a minute, this verb does "

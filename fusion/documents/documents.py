@@ -1,7 +1,8 @@
 """What Fusion has open, and pictures of it.
 
 handle(app, args, action), by action:
-  asked_design           expectDocument or documentName (else the design in front) -> name, documentId, design
+  asked_design           expectDocument or documentName (else the design in front) -> name, documentId, design, and
+                         boardName: the one that files about its board bear
   document_info          -> name, kind, productType, saved, modified, path, version, project of the document in front
   render_board_3d        see board_picture.py
   project_files          see design_files.py
@@ -41,8 +42,9 @@ def document_info(app, args):
 def design_name(app, args):
     design = asked_design(app, args)
     document = next(iter(design.values()))
-    key = design_key(design.get("board", document))  # as answers about the board have it
-    return {"name": plain_name(document), "documentId": identity(document), "design": key}
+    board = design.get("board", document)
+    names = {"name": plain_name(document), "documentId": identity(document), "boardName": plain_name(board)}
+    return {**names, "design": design_key(board)}  # as answers about the board have it
 
 
 ACTIONS = {

@@ -108,10 +108,11 @@ def refuse_to_leave_work(app, document):
 
 def close_unless_work(app, document):
     if as_opened.holds_work(app, document):
+        to_save = "Pass save true to save it in place" if document.isSaved else "fusion_save_to_cloud gives it a place"
         raise CommandFailed(
             f"'{document.name}' has unsaved changes, which may be a person's.",
             "unsaved_changes",
-            "Pass save true to save it in place first. To lose the changes, pass save false with this documentId.",
+            f"{to_save} first. To lose the changes, pass save false with this documentId.",
             documentName=document.name,
             documentId=documents.identity(document),
         )
