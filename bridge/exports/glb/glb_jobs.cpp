@@ -34,12 +34,12 @@ constexpr const char* kUnknownHint =
     "Start one with fusion_export_optimized_glb {async: true}; its response carries the exportId.";
 
 /// What only the export knows, and a later fetch doesn't.
-constexpr const char* kExportKeys[] = {"boardPath",   "boardNote",        "stepPath",        "fabZipPath",
-                                       "gerbersNote", "exportRecordPath", "exportRecordNote"};
+constexpr const char* kExportKeys[] = {"documentName", "documentId",  "boardPath",        "boardNote",       "stepPath",
+                                       "fabZipPath",   "gerbersNote", "exportRecordPath", "exportRecordNote"};
 constexpr const char* kResultKeys[] = {
-    "glbPath",    "sizeBytes",  "meshesAfter", "moleculeAnchored", "silkscreenApplied", "gates",         "boardPath",
-    "boardNote",  "fabZipPath", "gerbersNote", "exportRecordPath", "exportRecordNote",  "footprintPath", "symbolPath",
-    "webGlbPath", "keptCopies", "_hint"};
+    "documentName",  "documentId", "glbPath",    "sizeBytes",  "meshesAfter", "moleculeAnchored", "silkscreenApplied",
+    "gates",         "boardPath",  "boardNote",  "fabZipPath", "gerbersNote", "exportRecordPath", "exportRecordNote",
+    "footprintPath", "symbolPath", "webGlbPath", "keptCopies", "_hint"};
 
 struct GlbJob {
   std::string phase = "exporting-step";  // then "optimizing", and at last "complete" or "failed"

@@ -7,6 +7,7 @@
 #include "bridge/common/refusal.h"
 #include "bridge/exports/glb/export_record.h"
 #include "core/base/arguments.h"
+#include "core/base/json_copy.h"
 #include "core/base/members.h"
 #include "core/base/text.h"
 #include "core/base/zip.h"
@@ -21,6 +22,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view kEnding = ".glb";
+constexpr const char* kDocumentKeys[] = {"documentName", "documentId"};
 
 std::string reason(const Json& answer) { return opt_text_member(answer, {"error", "message"}).value_or("None"); }
 
@@ -34,6 +36,7 @@ Json write_source(HandlerContext& context, std::string_view command, const Json&
 
 std::string export_step(HandlerContext& context, const std::string& path, GlbSources& sources) {
   const Json answer = write_source(context, "export_step", Json::object({{"outputPath", path}}), sources);
+  if (sources.design.empty()) copy_known(answer, kDocumentKeys, sources.design);
   if (answer["success"].is_true()) return path;
   refuse_plainly(
       "STEP export failed: " + reason(answer),
@@ -115,6 +118,7 @@ GlbSources export_glb_sources(HandlerContext& context, const GlbPath& glb, const
 
   GlbSources sources;
   Json::Array shown{context.addin("show_3d_board")};  // fails for a plain 3D design, which can be exported as it is
+  if (shown[0]["success"].is_true()) copy_known(shown[0], kDocumentKeys, sources.design);
   sources.step = export_step(context, glb.sibling(".step"), sources);
   if (!args["silkscreen"].is_false()) capture_silkscreen(context, glb, sources);
 

@@ -50,7 +50,7 @@ struct Export {
     Json reply = Json::object({{"boardNote", sources.board_note},
                                {"fabZipPath", sources.fab_zip ? Json(sources.fab_zip->path) : Json()},
                                {"gerbersNote", sources.gerbers_note}});
-    return reply.merge(record);
+    return reply.merge(record).merge(sources.design);
   }
 
   Json pending_reply(const PolledJob& job, const Json& links, std::int64_t wait) const {

@@ -65,7 +65,9 @@ TEST_F(GlbVerbs, WriteTheModelWithItsSourcesAndTheirRecord) {
   EXPECT_EQ(reply["gates"]["pinSize"], Json("a&b"));
   EXPECT_TRUE(reply["_hint"].as_text().starts_with("Publish gates NOT met: molecule_anchored")) << reply["_hint"];
   EXPECT_EQ(fusion.asked("conversion", "convert").at(0)["uploads"].size(), 4U);
-  EXPECT_EQ(program.run("get_app_state")["data"]["productType"], Json("BoardProductType"));
+  const Json front = program.run("get_app_state")["data"];
+  EXPECT_EQ(front["productType"], Json("BoardProductType"));
+  EXPECT_EQ(reply["documentId"], front["documentId"]) << "whose board it is";
 
   const Json record = read_json_file(folder + "export.json").value();
   EXPECT_EQ(values(record["files"], "role"), "step board_eagle_brd silk_png_top silk_png_bottom fab_zip");
@@ -135,6 +137,7 @@ TEST_F(GlbVerbs, RunInTheBackground) {
   const Json done = wait_for(started);
   EXPECT_EQ(done["phase"], Json("complete")) << done;
   EXPECT_EQ(done["glbPath"], Json(folder + "Amp.glb"));
+  EXPECT_EQ(done["documentName"], Json("amp"));
   EXPECT_EQ(done["fabZipPath"], Json(folder + "Amp-fab.zip"));
 
   fusion.drops_the_connection_on("export_step");
