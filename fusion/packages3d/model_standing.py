@@ -67,8 +67,9 @@ def _under_model(pad):
     (x, y), (width, height) = pad["at"], pad["sizeMm"]
     cos, sin = (abs(part(math.radians(pad["rotation"]))) for part in (math.cos, math.sin))
     dx, dy = (width * cos + height * sin) / 2, (width * sin + height * cos) / 2
-    box = [x - dx, y - dy, x + dx, y + dy]
-    return {"box": box, "drilled": pad["type"] != "smd", "isHole": pad["type"] == "npth"}
+    ring = (min(width, height) - (pad.get("drillMm") or min(width, height))) / 2
+    box, hole = ([x - dx + by, y - dy + by, x + dx - by, y + dy - by] for by in (0, ring))
+    return {"box": box, "hole": hole, "drilled": pad["type"] != "smd", "isHole": pad["type"] == "npth"}
 
 
 def _middle(pads):

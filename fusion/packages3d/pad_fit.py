@@ -1,12 +1,13 @@
 """How a 3D model has to be turned and moved to stand on the pads of its footprint.
 
 Boxes are (low, high), two points in mm: round each face of the model. Quarter turns keep boxes boxes, so the model
-itself isn't moved to try one. A flat box is (x1, y1, x2, y2). A pad is {"box", flat, "drilled", "isHole"}; a hole
-without copper takes a peg, or nothing.
+itself isn't moved to try one. A flat box is (x1, y1, x2, y2). A pad is {"box", "hole", both flat, "drilled", "isHole"};
+a hole without copper takes a peg, or nothing.
 """
 
 import collections
 import math
+import operator
 import statistics
 from typing import NamedTuple
 
@@ -15,12 +16,17 @@ _LEVEL = 0.01  # mm between contacts; the body is higher than its leads
 _AROUND = 0.1  # mm that a lead may be wider than its pad
 _UNDER_BODY = 0.7  # mm to where the balls or contacts are that a maker has left out
 _ASIDE = 1  # mm
+_ALIKE = 0.02  # mm between the feet of one part
+_NARROWEST = 0.1  # mm that a foot is wide; what is narrower is an edge
 _TIPS = ((0, 0), (0, 1), (0, 3), (1, 1), (1, 3), (0, 2))  # about x or y: each brings another side to the top
 
 # What holds for 300 models of KiCad's on their own footprints, and for few of them on others.
 _ON_PAD = 0.1  # of the smaller one's area that pad and contact share
 _MOST_BESIDE = 0.6  # contacts beside the pads for each that is on one; plastic rests on the board, too
 _OFF_THE_ENDS = 0.36  # of the footprint's size, from the last contact to the end of its pad
+_MOST_FEET, _ALL_FEET = 0.6, 0.95  # of those that look alike; the latter when there are more of them than pads
+_OF_FOOT = 0.3  # lies on its pad
+_OF_MODULE = 8  # leads, whose own board may reach far beyond them
 _LARGEST, _LARGEST_BARE = (1.6, 0.6), (1.25, 0.3)  # a body's size: times that of its pads, and mm
 
 _NEARLY, _MOSTLY = 0.9, 0.6  # as good as the best
@@ -68,7 +74,7 @@ class Fit(NamedTuple):
 
 def fits(boxes, pads):
     """All ways that are as good as the best, the least change first."""
-    holes = [pad["box"] for pad in pads if pad["drilled"]]
+    holes = [pad for pad in pads if pad["drilled"]]
     copper = [pad for pad in pads if not pad["isHole"] and not _is_via(pad, pads)]
     if not boxes or not copper:
         return []
@@ -123,9 +129,10 @@ def _ways(tip, boxes, pads, holes):
     tipped = [Turn(*tip).box(box) for box in boxes]
     size = max(_size(_hull(map(_flat, tipped))))
     tipped = [box for box in tipped if _area(_flat(box))]  # the side of a bent lead is wider than the lead
-    widest_lead = max((max(_size(hole)) + 2 * _AROUND for hole in holes), default=0)
+    widest_lead = max((max(_size(hole["box"])) + 2 * _AROUND for hole in holes), default=0)
     rests_at = min((box[0][2] for box in tipped if max(_size(_flat(box))) > widest_lead), default=0)
-    as_drawn = _near_board(tipped) if rests_at >= -_TOUCHING else []
+    top = max((box[1][2] for box in tipped), default=0)
+    as_drawn = _near_board(tipped) if rests_at >= -min(_TOUCHING, top / 2) else []  # the smallest are 0.13 mm high
     on_board = _near_board(_shifted(box, (0, 0, -rests_at)) for box in tipped)
 
     ways = []
@@ -157,7 +164,7 @@ def _best_place(turn, tries, size, pads, holes):
         # Without metal on its pads, a model stands only as it was drawn, and if it has their size.
         if hold.own > 0.5 or not turn.tip and not any((x, y, z)) and size <= _at_most(_LARGEST_BARE, of_pads):
             found.append(Fit(turn, (x, y, z), hold))
-    return _best(found, lambda way: way.hold.on_pads, 0.8)[:1]  # makers' origins are seldom the pads' very middle
+    return _best(found, lambda way: way.hold.on_pads, 0.65)[:1]  # makers' origins are seldom the pads' very middle
 
 
 def _at_most(limit, of_pads):
@@ -168,12 +175,20 @@ def _at_most(limit, of_pads):
 def _hold(low, pads, holes):
     """None when a pad has neither lead nor contact, or a lead no hole. `low` are the boxes near the board."""
     leads = [_flat(box) for box in low if box[0][2] < -_TOUCHING]
-    if not all(any(_covers(hole, lead, _AROUND) for hole in holes) for lead in leads):
+    if not all(any(_covers(hole["box"], lead, _AROUND) for hole in holes) for lead in leads):
         return None
-    if not all(any(_covers(pad["box"], lead, _AROUND) for lead in leads) for pad in pads if pad["drilled"]):
+    if not all(any(_is_in_hole(lead, pad) for lead in leads) for pad in pads if pad["drilled"]):
         return None
     flat = [tuple(pad["box"]) for pad in pads if not pad["drilled"]]
     return _hold_of_contacts([box for box in low if box[0][2] >= -_TOUCHING], flat) if flat else Hold(1, 1)
+
+
+def _is_in_hole(lead, pad):
+    """What is wider than the hole, as a lead's shoulder, has its middle there."""
+    off = (abs(at - middle) for at, middle in zip(_middle([lead]), _middle([pad["hole"]])))
+    sizes = zip(_size(pad["hole"]), _size(lead))
+    room = ((hole - wide if wide <= hole else hole) / 2 + _AROUND for hole, wide in sizes)
+    return _covers(pad["box"], lead, _AROUND) and all(one <= most for one, most in zip(off, room))
 
 
 def _hold_of_contacts(above, pads):
@@ -186,10 +201,42 @@ def _hold_of_contacts(above, pads):
     bare = [pad for pad, ones in met.items() if not any(serves[one] == 1 for one in ones)]
     if not all(met[pad] or any(_shared(_flat(box), pad) >= _area(pad) / 2 for box in above) for pad in bare):
         return None
+    if not _have_pads(_feet(above), pads, len(bare) >= len(pads) / 2):
+        return None
     level = min((low[2] for low, _ in above), default=0) + _LEVEL
     resting = {_flat(box) for box in above if box[0][2] <= level}
     on_pads = sum(min(sum(_shared(one, pad) for one in resting), _area(pad)) for pad in pads)
     return Hold(1 - len(bare) / len(pads), on_pads / sum(map(_area, resting)))
+
+
+def _feet(boxes):
+    """The flat faces near the board, in lists of such that look alike: the leads of one part do."""
+    alike = collections.defaultdict(set)
+    for low, high in boxes:
+        size = sorted(_size(_flat((low, high))))
+        if low[2] <= _TOUCHING and high[2] - low[2] <= _ALIKE and size[0] >= _NARROWEST:
+            # Nobody draws lengths that lie on a border between two.
+            alike[tuple(math.floor(length / _ALIKE + 0.37) for length in (*size, low[2]))].add(_flat((low, high)))
+    return [feet for feet in alike.values() if len(feet) > 1]
+
+
+def _have_pads(feet, pads, is_bare):
+    """Whether each kind of feet has its pads. One that has none is plastic, unless the pads are bare of other metal."""
+    for alike in feet:
+        on_pad = {pad: {foot for foot in alike if _shared(foot, pad) >= _OF_FOOT * _area(foot)} for pad in pads}
+        share = len(set().union(*on_pad.values())) / len(alike)
+        least = _MOST_FEET if len(alike) <= len(pads) else _ALL_FEET
+        if share < least and (share or is_bare) or len(alike) > 2 and _are_uneven(on_pad):
+            return False
+    return True
+
+
+def _are_uneven(on_pad):
+    """Of leads with a finer pitch, two meet on a pad while one like it has a single one."""
+    counts = collections.defaultdict(set)
+    for pad, feet in on_pad.items():
+        counts[tuple(sorted(round(length, 2) for length in _size(pad)))].add(len(feet))
+    return any(len(each) > 1 and max(each) > 1 for each in counts.values())
 
 
 def _is_spread_like(on_pads, contacts, pads):
@@ -197,7 +244,9 @@ def _is_spread_like(on_pads, contacts, pads):
     usual = statistics.median(map(_area, on_pads))
     beside = sum(usual / 3 < _area(one) < usual * 3 for one in contacts if one not in on_pads)
     all_pads = _hull(pads)
-    off = max(abs(end - end_of_pads) for end, end_of_pads in zip(_hull(on_pads), all_pads))
+    leads = [one for one in on_pads if on_pads[one] == 1]
+    ends = [_hull(on_pads), *([_hull(leads)] if len(leads) >= _OF_MODULE else [])]
+    off = min(max(map(abs, map(operator.sub, one, all_pads))) for one in ends)
     return beside <= _MOST_BESIDE * len(on_pads) and off <= _OFF_THE_ENDS * max(_size(all_pads))
 
 

@@ -20,9 +20,17 @@ def box(x1, y1, z1, x2, y2, z2, rounds=()):
     return solids.Body("Body", [one / 10 for one in (x1, y1, z1)], [one / 10 for one in (x2, y2, z2)], rounds)
 
 
-def pads(places, size, kind="smd"):
-    rows = [(str(number), list(at)) for number, at in enumerate(places, 1)]
-    return [{"number": number, "type": kind, "at": at, "sizeMm": size, "rotation": 0.0} for number, at in rows]
+def pads(places, size, kind="smd", drill=None):
+    rows = [{"number": str(number), "at": list(at)} for number, at in enumerate(places, 1)]
+    return [{**row, "type": kind, "sizeMm": size, "drillMm": drill, "rotation": 0.0} for row in rows]
+
+
+def chip_with_leads(width, length, places, lead):
+    """A flat body round the origin, and leads that reach from 0 to 0.2 mm."""
+    x, y = lead[0] / 2, lead[1] / 2
+    return [box(-width / 2, -length / 2, 0.1, width / 2, length / 2, 1.2)] + [
+        box(at_x - x, at_y - y, 0, at_x + x, at_y + y, 0.2) for at_x, at_y in places
+    ]
 
 
 # Five pins in a row, the first at the origin; they reach 3 mm into the board and 8.5 mm above it.
@@ -117,6 +125,31 @@ class Standing(FusionTest):
             with self.subTest(name):
                 found, _, corners = self.stand(bodies, footprint)
                 self.assertEqual((found, [round(corners[at + 3] - corners[at], 3) for at in range(3)]), (status, size))
+
+    def test_leads_that_look_alike_have_a_pad_and_a_hole_each(self):
+        def rows(x, pitch, count):
+            return [(side * x, (at - (count - 1) / 2) * pitch) for side in (-1, 1) for at in range(count)]
+
+        drilled = pads([(x * 2.29, y * 1.98) for x in range(5) for y in range(3)], [1.6, 1.6], "thru", 1.0)
+        other_rows = [box(x * 2.29 - 0.15, y * 2.54 - 0.71, -3, x * 2.29 + 0.15, y * 2.54 - 0.41, 5)
+                      for x in range(5) for y in range(3)]
+        module = [*chip_with_leads(16, 18, rows(8, 1.27, 14), [1, 0.8]), box(-8, -9, 0, 8, 16, 1)]
+        ends = [box(x - 0.05, -0.1, 0, x + 0.05, 0.1, 0.13) for x in (-0.15, 0.15)]
+        smallest = [box(-0.1, -0.1, 0.01, 0.1, 0.1, 0.13), *ends]
+        cases = [
+            ("30 leads on their pads", chip_with_leads(6, 9.7, rows(3.7, 0.65, 15), [0.6, 0.2]),
+             pads(rows(3.7, 0.65, 15), [1.5, 0.45]), "stands"),
+            ("44 leads of a finer pitch", chip_with_leads(6, 11, rows(3.7, 0.5, 22), [0.6, 0.2]),
+             pads(rows(3.7, 0.65, 15), [1.5, 0.45]), "unclear"),
+            ("all leads beside the pads, and the body on them", chip_with_leads(10, 10, rows(5.6, 0.5, 16), [0.8, 0.2]),
+             pads(rows(4.2, 0.65, 9), [1.5, 0.4]), "unclear"),
+            ("a module that reaches far beyond its leads", module, pads(rows(8, 1.27, 14), [1.6, 0.9]), "stands"),
+            ("pins that touch copper, and no hole", other_rows, drilled, "unclear"),
+            ("0.13 mm high", smallest, pads([(-0.25, 0), (0.25, 0)], [0.4, 0.3]), "stands"),
+        ]
+        for name, bodies, footprint, status in cases:
+            with self.subTest(name):
+                self.assertEqual(self.report(bodies, footprint)["standing"]["status"], status)
 
     def test_says_when_it_has_guessed(self):
         def small(*marks):
