@@ -2,6 +2,8 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
+#include <map>
 #include <set>
 
 #include "bridge/chains/bundle_unpack.h"
@@ -80,6 +82,20 @@ void leave_out_installs(OsHost& os, const std::string& own_library, lbr::LbrBund
   std::erase_if(scan.libraries, is_installed);
 }
 
+/// Of a model that lies there twice, one is enough.
+std::vector<std::string> without_copies(const std::vector<std::string>& models) {
+  std::map<std::string, std::vector<std::string>> by_name;
+  for (const std::string& model : models) by_name[lbr::lbr_file_stem(model)].push_back(model);
+  std::vector<std::string> different;
+  for (const std::string& model : models) {
+    const std::vector<std::string>& namesakes = by_name[lbr::lbr_file_stem(model)];
+    const auto earlier = std::ranges::subrange(namesakes.begin(), std::ranges::find(namesakes, model));
+    const auto is_copy = [&](const std::string& other) { return read_file(other).text == read_file(model).text; };
+    if (std::ranges::none_of(earlier, is_copy)) different.push_back(model);
+  }
+  return different;
+}
+
 /// Those that lie deeper are older ones, or examples.
 void refuse_several_libraries(const std::vector<std::string>& libraries, const std::string& nearest) {
   const auto depth = [](const fs::path& file) { return std::distance(file.begin(), file.end()); };
@@ -102,6 +118,7 @@ StagedBundle::StagedBundle(OsHost& os, const Json& args) {
     take_zip(os, given);
   else
     take_library(os, given);
+  scan_.step_models = without_copies(scan_.step_models);
   library_name_ = trim(text_arg(args, "libraryName"));
   if (library_name_.empty()) library_name_ = lbr::lbr_file_stem(given);
 }
@@ -154,8 +171,10 @@ InstalledBundle place_of_bundle(OsHost& os, const StagedBundle& bundle) {
 InstalledBundle install_bundle_library(OsHost& os, const StagedBundle& bundle) {
   InstalledBundle installed = place_of_bundle(os, bundle);
   installed.backup = install_library(bundle.library_file(), installed.copy_of(bundle.library_file()));
+  std::map<std::string, int> of_one_name;  // different models, of which none gets bound
+  for (const std::string& model : bundle.models()) ++of_one_name[installed.copy_of(model)];
   for (const std::string& model : bundle.models())
-    if (const std::string target = installed.copy_of(model); !is_same_file(model, target))
+    if (const std::string target = installed.copy_of(model); of_one_name[target] == 1 && !is_same_file(model, target))
       write_or_refuse(target, read_or_refuse(model));
   return installed;
 }

@@ -50,16 +50,15 @@ std::vector<std::string> names_to_look_for(const DevicesetCandidate& part) {
 /// How well a model's name fits a part's, the best first.
 enum class Fit { exact, same_letters, same_beginning };
 
-/// The bundle's models by name; of two with the same name the later one counts.
+/// The bundle's models by name.
 class ModelIndex {
  public:
   ModelIndex(const std::vector<std::string>& models, const std::vector<DevicesetCandidate>& parts) {
     for (const std::string& model : models) {
       const std::string stem = lbr::lbr_file_stem(model);
-      exact_[stem] = model;
-      const std::string key = normalise_model_name(stem);
-      if (key.empty()) continue;  // it would be the beginning of every name
-      if (normalised_.insert_or_assign(key, model).second) keys_in_order_.push_back(key);
+      exact_[stem].push_back(model);
+      // Without letters it would be the beginning of every name.
+      if (const std::string key = normalise_model_name(stem); !key.empty()) normalised_[key].push_back(model);
     }
     for (const DevicesetCandidate& part : parts)
       for (const Fit fit : {Fit::exact, Fit::same_letters})
@@ -67,37 +66,41 @@ class ModelIndex {
           for (const std::string& model : called(name, fit)) suitors_[model].push_back({&part, fit});
   }
 
-  struct Taken {
-    std::string model;
-    std::string name;  // of the part or its footprint, after which the model is called
+  struct Found {
+    std::vector<std::string> models;
+    std::string name;  // of the part or its footprint, after which they are called
   };
 
-  /// The best of the models that nobody has taken yet. With `own_only`, one that is called after the component.
-  std::optional<Taken> take(const DevicesetCandidate& part, bool own_only) {
+  /// The best of the models that nobody has taken yet: the part takes it, or several that fit alike, of which it takes
+  /// none. With `own_only`, those that are called after the component.
+  std::optional<Found> take(const DevicesetCandidate& part, bool own_only) {
     std::vector<std::string> names = names_to_look_for(part);
     if (own_only) names.resize(1);
     for (const std::string& name : names)
       for (const Fit fit : {Fit::exact, Fit::same_letters})
-        if (const auto taken = take(part, name, fit)) return taken;
+        if (auto found = take(part, name, fit)) return found;
     for (const std::string& name : names)
-      if (const auto taken = own_only ? std::nullopt : take(part, name, Fit::same_beginning)) return taken;
+      if (auto found = own_only ? std::nullopt : take(part, name, Fit::same_beginning)) return found;
     return std::nullopt;
   }
 
   bool is_taken(const std::string& model) const { return taken_.contains(model); }
 
  private:
-  using Models = std::map<std::string, std::string>;
+  using Models = std::map<std::string, std::vector<std::string>>;
 
   struct Suitor {
     const DevicesetCandidate* part;
     Fit fit;
   };
 
-  std::optional<Taken> take(const DevicesetCandidate& part, const std::string& name, Fit fit) {
-    for (const std::string& model : called(name, fit))
-      if (!fits_another_better(model, part, fit) && taken_.insert(model).second) return Taken{model, name};
-    return std::nullopt;
+  std::optional<Found> take(const DevicesetCandidate& part, const std::string& name, Fit fit) {
+    std::vector<std::string> models = called(name, fit);
+    std::erase_if(models,
+                  [&](const std::string& model) { return is_taken(model) || fits_another_better(model, part, fit); });
+    if (models.empty()) return std::nullopt;
+    if (models.size() == 1) taken_.insert(models.front());
+    return Found{std::move(models), name};
   }
 
   std::vector<std::string> called(const std::string& name, Fit fit) const {
@@ -105,10 +108,11 @@ class ModelIndex {
     const std::string key = fit == Fit::exact ? name : normalise_model_name(name);
     if (fit != Fit::same_beginning) {
       const Models& index = fit == Fit::exact ? exact_ : normalised_;
-      if (const auto found = index.find(key); found != index.end()) models.push_back(found->second);
+      if (const auto found = index.find(key); found != index.end()) models = found->second;
     } else if (key.size() >= kShortestPrefix) {
-      for (const std::string& other : keys_in_order_)
-        if (other.starts_with(key) || key.starts_with(other)) models.push_back(normalised_.at(other));
+      for (const auto& [other, of_that_name] : normalised_)
+        if (other.starts_with(key) || key.starts_with(other))
+          models.insert(models.end(), of_that_name.begin(), of_that_name.end());
     }
     return models;
   }
@@ -120,15 +124,29 @@ class ModelIndex {
   }
 
   Models exact_, normalised_;
-  std::vector<std::string> keys_in_order_;
   std::map<std::string, std::vector<Suitor>> suitors_;  // by model
   std::set<std::string> taken_;
 };
 
+UnboundPart unbound(const DevicesetCandidate& part, std::string why) {
+  return {part.deviceset, part.device, part.package_or_deviceset(), std::move(why)};
+}
+
 UnboundPart without_model(const DevicesetCandidate& part) {
-  return {part.deviceset, part.device, part.package_or_deviceset(),
-          fill("no STEP in the bundle named like the package {} or the device {}",
-               {py_str_literal(part.package), py_str_literal(part.part_name())})};
+  return unbound(part, fill("no STEP in the bundle named like the package {} or the device {}",
+                            {py_str_literal(part.package), py_str_literal(part.part_name())}));
+}
+
+/// Tells the models by their paths from the folder that holds them all.
+UnboundPart with_several_models(const DevicesetCandidate& part, const std::string& name,
+                                std::vector<std::string> models) {
+  const auto [low, high] = std::ranges::minmax_element(models);
+  const auto differ = static_cast<std::size_t>(std::ranges::mismatch(*low, *high).in1 - low->begin());
+  const std::size_t in_folder = low->rfind('/', differ) + 1;
+  for (std::string& model : models) model.erase(0, in_folder);
+  return unbound(part, fill("several STEPs in the bundle are named like {}: {}. Leave the one that is meant, or name "
+                            "it {}.step and the others differently",
+                            {py_str_literal(name), join(models, ", "), name}));
 }
 
 }  // namespace
@@ -150,12 +168,14 @@ ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset
   for (const DevicesetCandidate& part : candidates) {
     const auto claim = claimed_by.find(part.package);
     const bool is_claimed = claim != claimed_by.end();
-    if (const auto taken = index.take(part, is_claimed)) {
+    if (const auto found = index.take(part, is_claimed); found && found->models.size() > 1) {
+      result.unbound.push_back(with_several_models(part, found->name, found->models));
+    } else if (found) {
       const auto shares = [&](const DevicesetCandidate& other) {
         return &other != &part && !part.package.empty() && other.package == part.package;
       };
-      const bool is_own = taken->name != part.package && std::ranges::any_of(candidates, shares);
-      pair(part, taken->model, is_own);
+      const bool is_own = found->name != part.package && std::ranges::any_of(candidates, shares);
+      pair(part, found->models.front(), is_own);
       if (!is_own && !part.package.empty()) claimed_by.emplace(part.package, part.deviceset);
     } else if (is_claimed) {
       result.shared.push_back({part.deviceset, part.package, claim->second});

@@ -32,8 +32,8 @@ struct ModelPairing {
 };
 
 /// Each footprint of each component gets one model at most, earlier components first: the one with the component's
-/// name, else the footprint's, else one of the same beginning; letters and digits count. None gets a model whose
-/// name fits another part better. Components without a model of their own share the one that is named after their
-/// footprint. The only part gets the only model.
+/// name, else the footprint's, else one of the same beginning; letters and digits count. Where several fit alike, it
+/// gets none. None gets a model whose name fits another part better. Components without a model of their own share the
+/// one that is named after their footprint. The only part gets the only model.
 ModelPairing pair_devicesets_with_steps(const std::vector<lbr::LbrPartsDeviceset>& devicesets,
                                         const std::vector<std::string>& models);

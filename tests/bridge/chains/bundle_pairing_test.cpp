@@ -54,7 +54,15 @@ const PairingCase kCases[] = {
     {"a later part on the same footprint", {"AAAA :P", "AAAA1 :P"}, {"AAAA1.step"}, "AAAA1@P=AAAA1.step AAAA?P"},
     {"the only one", {"A :P"}, {"whatever.step"}, "P=whatever.step"},
     {"not the only one", {"A 1:P 2:Q"}, {"whatever.step"}, "A?P A?Q left:whatever.step"},
-    {"the later of two", {"A :X"}, {"a/X.step", "b/X.step"}, "X=b/X.step left:a/X.step"},
+    {"two of one name", {"A :X", "B :X"}, {"a/X.step", "b/X.step"}, "A?X B?X left:a/X.step left:b/X.step"},
+    {"two of one beginning",
+     {"TPS5632 :Q"},
+     {"TPS5632A.step", "TPS5632B.step"},
+     "TPS5632?Q left:TPS5632A.step left:TPS5632B.step"},
+    {"one of them taken",
+     {"TPS5632B :P", "TPS5632 :Q"},
+     {"TPS5632A.step", "TPS5632B.step"},
+     "P=TPS5632B.step Q=TPS5632A.step"},
     {"no footprint", {"GND"}, {}, "GND?GND"},
 };
 
@@ -65,6 +73,10 @@ TEST(pair_devicesets_with_steps, FindsEachPartsModelByItsName) {
     for (const std::string& text : c.components) devicesets.push_back(component(text));
     EXPECT_EQ(outcome(pair_devicesets_with_steps(devicesets, c.models)), c.outcome);
   }
+  const ModelPairing several =
+      pair_devicesets_with_steps({component("A :X")}, {"/tmp/zip/a/X.step", "/tmp/zip/b/X.stp"});
+  EXPECT_TRUE(several.unbound[0].why.starts_with("several STEPs in the bundle are named like 'X': a/X.step, b/X.stp."))
+      << several.unbound[0].why;
 }
 
 }  // namespace

@@ -48,6 +48,19 @@ TEST_F(install_library_bundle, PlacesTheFilesAndSplitsOffThePartsThatHaveAModel)
   EXPECT_EQ(reply["started"], Json(false));
 }
 
+TEST_F(install_library_bundle, BindsNeitherOfTwoDifferentModelsOfOneName) {
+  const Json reply = install_zip({{"Lib.lbr", kLibrary},
+                                  {"new/0603.step", "solid"},
+                                  {"old/0603.step", "other"},
+                                  {"new/0805.step", "the same"},
+                                  {"old/0805.stp", "the same"}});
+  ASSERT_EQ(reply["partsToBind"], Json(1)) << reply;
+  EXPECT_EQ(reply["parts"][0]["package"], Json("0805"));
+  EXPECT_EQ(reply["unbound"].size(), 2u);
+  EXPECT_TRUE(contains(reply["unbound"][0]["why"].as_text(), "'0603': new/0603.step, old/0603.step.")) << reply;
+  EXPECT_FALSE(fs::exists(installed / "0603.step"));
+}
+
 TEST_F(install_library_bundle, RefusesABadZipAndLeavesNothingBehind) {
   const std::pair<std::vector<Zipped>, std::string> cases[] = {
       {{{"../a.step"}}, "unsafe zip entry: ../a.step"},
