@@ -41,7 +41,8 @@ const char* view_command(std::string_view step_id) {
 
 DemoStepEnd demo_make_project(DemoRun& run, const DemoStep& step) {
   demo_wait_addin(run.context);
-  const Json answer = make_test_project(Json::object({{"libraryPath", run.state.library_path}}), run.context);
+  const Json answer = make_test_project(
+      Json::object({{"libraryPath", run.state.library_path}, {"deviceset", run.state.deviceset}}), run.context);
   if (!answer["success"].is_true()) return without_design(run, step, answer);
   return with_design(run, step, answer["schDocumentId"], answer["brdDocumentId"]);
 }

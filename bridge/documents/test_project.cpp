@@ -1,6 +1,7 @@
 #include "bridge/documents/test_project.h"
 
 #include "bridge/boards/board_files.h"
+#include "bridge/common/part_names.h"
 #include "bridge/opening/local_designs.h"
 #include "core/base/arguments.h"
 #include "core/base/members.h"
@@ -40,10 +41,12 @@ constexpr const char* testproject_opened_hint =
     "Document.newDesignFromLocal or open_board. Generated from NOTHING but the component's .lbr - no cloud, no "
     "sign-in.";
 
-std::string first_deviceset(const LbrElement& library) {
-  const LbrElement* deviceset = lbr::lbr_find_deep(library, "deviceset");
-  if (!deviceset) throw lbr::LbrError::refused("no deviceset found in the library");
-  return lbr::lbr_name(*deviceset);
+std::string component_meant(const LbrElement& library, const std::string& path, const std::string& asked) {
+  if (!asked.empty()) return asked;
+  const std::vector<std::string> components = lbr::lbr_list_library(library).devicesets;
+  const std::string* only = only_component(path, components, "deviceset");
+  if (!only) throw lbr::LbrError::refused("no deviceset found in the library");
+  return *only;
 }
 
 /// In a library with one footprint any 3D package is that footprint's, even one that names none.
@@ -85,7 +88,7 @@ ActivityBanner show_banner(const std::string& deviceset, HandlerContext& context
 }
 
 struct Generated {
-  std::string deviceset;
+  std::string deviceset, device, footprint;
   designs::TestProject documents;
 };
 
@@ -93,8 +96,7 @@ struct Generated {
 Generated generate(const std::string& path, const std::string& library_text, const Json& args,
                    HandlerContext& context) {
   const LbrElement library = lbr::lbr_parse_to_read(to_utf8(library_text));
-  std::string deviceset = text_arg(args, "deviceset");
-  if (deviceset.empty()) deviceset = first_deviceset(library);
+  const std::string deviceset = component_meant(library, path, text_arg(args, "deviceset"));
   const designs::DevicesetParts parts = designs::deviceset_parts(library, deviceset, arg_str(args, "device"));
   const ProjectPart part{parts, library, project_library_name(path), urn3d(library, parts)};
   std::optional<LbrElement> sample;
@@ -103,7 +105,8 @@ Generated generate(const std::string& path, const std::string& library_text, con
     sample = sample_resistor_library();
     resistor.emplace(series_resistor(sample, context.settings_dir()));
   }
-  return {deviceset, designs::test_project_documents(part, resistor, !args["silkLabels"].is_false())};
+  return {deviceset, parts.device, lbr::lbr_name(*parts.package),
+          designs::test_project_documents(part, resistor, !args["silkLabels"].is_false())};
 }
 
 struct ProjectFile {
@@ -164,7 +167,7 @@ Json make_test_project(const Json& args, HandlerContext& context) {
   } catch (const lbr::LbrError& error) {
     return plain_failure(error.what());
   }
-  const auto& [deviceset, documents] = project;
+  const auto& [deviceset, device, footprint, documents] = project;
   const ActivityBanner banner = show_banner(deviceset, context);
   ProjectFiles files = project_files(deviceset, context);
   std::string problem = write_file(files.schematic.path, documents.schematic);
@@ -182,6 +185,8 @@ Json make_test_project(const Json& args, HandlerContext& context) {
                   {"schDocumentId", files.schematic.id},
                   {"brdDocumentId", files.board.id},
                   {"deviceset", deviceset},
+                  {"device", device},
+                  {"footprint", footprint},
                   {"steps", steps},
                   {"circuit", fill(args["withResistor"].is_true() ? "R1 (330) in series with {}; VCC/GND stubs"
                                                                   : "JUST {} on a small board (solo demo layout)",

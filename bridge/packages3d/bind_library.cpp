@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
 #include "bridge/packages3d/make_package.h"
@@ -12,7 +13,6 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/arguments.h"
-#include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -26,8 +26,6 @@
 #include "lbr/xml.h"
 
 namespace {
-
-constexpr const char* kWhichComponent = "Pass deviceset, the component that the model is for.";
 
 const std::string& text(std::string_view key) { return package_text("bind", key); }
 
@@ -47,9 +45,7 @@ const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::stri
   const std::vector<std::string> names =
       components ? lbr::lbr_find_all_named(components->children, "deviceset") : std::vector<std::string>();
   if (names.empty()) refuse_plainly("no deviceset in the library");
-  const auto told = [](const std::string& name) { return Json::object({{"deviceset", name}}); };
-  const std::string file = library.substr(library.rfind('/') + 1);
-  const std::string& name = !asked.empty() ? asked : *the_one("component", file, names, told, kWhichComponent);
+  const std::string& name = !asked.empty() ? asked : *only_component(library, names, "deviceset");
   const lbr::LbrElement* named = lbr::lbr_find_named_ci(components->children, "deviceset", name);
   if (!named) refuse_plainly(fill("no deviceset {} in the library", {name}));
   return *named;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "bridge/common/library_edit.h"
+#include "bridge/common/part_names.h"
 #include "bridge/views/part_in_3d.h"
-#include "core/base/choice.h"
 #include "core/base/quoting.h"
 #include "core/base/text.h"
 #include "lbr/connects_check.h"
@@ -121,13 +121,7 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
 
   part.name = trim(name);
   if (part.name.empty())
-    if (const std::string* only = the_one(
-            "component", library_path.substr(library_path.rfind('/') + 1), part.names.devicesets,
-            [](const std::string& component) {
-              return Json::object({{"name", component}});
-            },
-            "Pass name."))
-      part.name = *only;
+    if (const std::string* only = only_component(library_path, part.names.devicesets, "name")) part.name = *only;
   choose_packages(part);
   choose_component(part);
   part.symbol = symbol_of(part);

@@ -186,7 +186,8 @@ void show_generated_schematic(TourRun& run, Beat& beat) {
                                                : "your hub has no board by that name, or APS is not signed in";
   announce(run, beat, fill("{} - generating a board around {} instead", {why, run.sample.deviceset}), 60000);
   narrate_beat(run.tour, "schematic-solo");
-  const Json made = make_test_project(Json::object({{"libraryPath", run.sample.lbr}}), run.context);
+  const Json made = make_test_project(
+      Json::object({{"libraryPath", run.sample.lbr}, {"deviceset", run.sample.deviceset}}), run.context);
   beat.step.set("makeProject", outcome_of(made)).set("why", why);
   if (!made["success"].is_true()) return beat.conclude(made);
   run.board = made["brdDocumentId"];

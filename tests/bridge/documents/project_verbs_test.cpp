@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "bridge/documents/test_project.h"
+#include "core/base/text.h"
 #include "core/system/files.h"
 #include "tests/support/simulator.h"
 #include "tests/support/temporary_program.h"
@@ -102,6 +103,7 @@ TEST(make_test_project, IsShownAgainLater) {
   const Json reply = program.run("make_test_project", Json::object({{"libraryPath", library}, {"withResistor", true}}));
   EXPECT_EQ(json_text(reply["steps"]), R"(["board open: ok","schematic open: ok"])") << reply;
   EXPECT_EQ(reply["circuit"], Json("R1 (330) in series with SHUNT 5m; VCC/GND stubs"));
+  EXPECT_EQ(reply["device"], Json("-0603"));
   EXPECT_EQ((*testproject_last(program.settings_dir()))["docBase"], Json("zurn-test-shunt_5m"));
 
   const Json shown = program.run("show_project");
@@ -109,6 +111,17 @@ TEST(make_test_project, IsShownAgainLater) {
   EXPECT_TRUE(shown["screenshot"].is_text());
   const Json board = program.run("routing_state", Json::object({{"expectDocument", shown["documentId"]}}));
   EXPECT_EQ(board["components"].size(), 2u) << board;
+}
+
+TEST(make_test_project, AsksWhichOfSeveralComponentsIsMeant) {
+  const TemporaryProgram program;
+  const TemporaryFolder folder;
+  constexpr std::string_view kEnd = "</devicesets>";
+  const std::string two = replace_all(kLibrary, kEnd, fill(R"(<deviceset name="LED"/>{})", {kEnd}));
+  const std::string library = path_text(folder.write("parts.lbr", two));
+  const Json reply = program.run("make_test_project", Json::object({{"libraryPath", library}}));
+  EXPECT_EQ(reply["errorCode"], Json("ambiguous_component")) << reply;
+  EXPECT_EQ(json_text(reply["candidates"]), R"([{"deviceset":"SHUNT 5m"},{"deviceset":"LED"}])");
 }
 
 TEST(project_create, MakesAProjectThatIsTheUsers) {
