@@ -100,8 +100,9 @@ std::optional<std::string> export_gerbers(HandlerContext& context, const std::st
 }  // namespace
 
 std::optional<GlbPath> GlbPath::from(const Json& args) {
-  std::string path = replace_all(arg_str(args, {"outputPath", "output_path"}).value_or(""), "\\", "/");
-  if (path.empty()) return std::nullopt;
+  const std::string given = replace_all(arg_str(args, {"outputPath", "output_path"}).value_or(""), "\\", "/");
+  if (given.empty()) return std::nullopt;
+  std::string path = path_text(absolute_path(given));  // Fusion has another working folder
   if (!ascii_lower(path).ends_with(kEnding)) path += kEnding;
   return GlbPath(std::move(path));
 }

@@ -9,7 +9,7 @@
 
 class HandlerContext;
 
-/// A GLB's path with "/" between folders.
+/// A GLB's whole path with "/" between folders.
 class GlbPath {
  public:
   /// args.outputPath or output_path, with ".glb" at its end; nothing without either.

@@ -160,6 +160,8 @@ TEST(export_record, TakesTheStackupFromTheGerberJob) {
   GlbSources sources;
   sources.fab_zip = FabZip{"", {}, *parse_json(R"({"Header": {"GenerationSoftware": {"Application": "Fusion"}},
                                                    "Overall": {"BoardThickness": 1.57, "LayerNumber": 4}})")};
+  const std::string relative = GlbPath::from(Json::object({{"outputPath", "out/a"}}))->text();
+  EXPECT_EQ(relative, path_text(std::filesystem::current_path()) + "/out/a.glb");  // Fusion works in another folder
   const Json record = export_record(*GlbPath::from(Json::object({{"outputPath", "C:\\out\\a.b"}})), sources);
   EXPECT_EQ(record["design"], Json("a.b"));
   EXPECT_EQ(record["toolVersion"], Json("Fusion"));
