@@ -75,10 +75,12 @@ Json attach_package(const Json& args, HandlerContext& context) {
   steps.push_back("Create3DPackage: ok (Package3DEnvironment)");
 
   const lbr::LbrElement tree = read_library_tree(*library);
+  const lbr::LbrElement* footprint = first_footprint(tree);
+  const std::string name = footprint ? lbr::lbr_name(*footprint) : package;
   const Json imported = run_package_model(context, generator, "attach",
                                           Json::object({{"modelPath", *model},
                                                         {"orient", !args["orient"].is_false()},
-                                                        {"pads", pads_under_model(first_footprint(tree))},
+                                                        {"pads", pads_under_model(footprint)},
                                                         {"layersOff", layers_off(args)}}));
   if (!imported["success"].is_true()) return stage_failed(stage_error("import/orient", imported), steps);
   refuse_misfit(imported["data"]["result"]["standing"]);
@@ -89,8 +91,8 @@ Json attach_package(const Json& args, HandlerContext& context) {
   if (run_package_model(context, generator, "finish")["data"]["result"]["finished"].is_false())
     return stage_failed("FINISH (Package3DStop) failed: Fusion did not run the command", steps);
   steps.push_back("FINISH (Package3DStop): executed");
-  return success({{"output", fill(text("attached"), {package.empty() ? *library : package})},
-                  {"data", Json::object({{"steps", steps}, {"package", package}})},
+  return success({{"output", fill(text("attached"), {name})},
+                  {"data", Json::object({{"steps", steps}, {"package", name}})},
                   {"savePending", true},
                   {"_hint", text("save_pending_hint")}});
 }

@@ -66,7 +66,8 @@ class Mint {
     start_generator();
     const lbr::LbrElement library = read_library_tree(request_.library);
     const lbr::LbrElement* footprint = first_footprint(library);
-    if (footprint) check_loaded_footprint(lbr::lbr_name(*footprint));
+    if (footprint) footprint_ = lbr::lbr_name(*footprint);
+    check_loaded_footprint(footprint_);
     before_ = capture_footprint();
     pads_ = pads_under_model(footprint);
     Json answer = place_and_save();
@@ -177,6 +178,7 @@ class Mint {
       (void)write_file(context_.settings_dir() / "r3d-urn.json",
                        json_text(Json::object({{std::string(kSampleResistor), urn}})));
     return success({{"wip_urn", urn},
+                    {"footprint", footprint_},
                     {"lineageUrn", result["path"]},
                     {"dims_mm", result["dims"]},
                     {"standing", result["standing"]},
@@ -207,6 +209,7 @@ class Mint {
           upload_package(context_, work_folder_.project_id, *work_folder_.folder_id, local_path, file_name);
       note_body(context_.settings_dir(), urn, result["standing"], pads_);
       reply = success({{"wip_urn", urn},
+                       {"footprint", footprint_},
                        {"dims_mm", result["dims"]},
                        {"standing", result["standing"]},
                        {"warnings", warnings(request_, result["standing"])},
@@ -262,6 +265,7 @@ class Mint {
   WorkFolder work_folder_;
   Json source_;
   Json pads_;                  // on which the model has to stand
+  std::string footprint_;      // on which the model lands: the library's first
   Json generator_;             // the id of its design
   Json design_;                // that design's row; null once it is closed
   bool name_is_free_ = false;  // no open document has the requested name

@@ -175,7 +175,7 @@ class Proof {
   /// `about` are the members that say what the frame is of.
   Json editor_frame(const EvidenceStep& step, const std::string& name, std::string_view view,
                     std::initializer_list<Json::Member> about = {}) {
-    const Json shown = show_library_view(context_, name, view, path_);
+    const Json shown = open_library_view(context_, name, view, path_);
     if (!shown["success"].is_true()) {
       Json frame = failed_frame(step, about);
       reject_frame(frame, first_chars(text_member(shown, "error", "None"), 160));

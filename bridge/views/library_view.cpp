@@ -153,9 +153,10 @@ void add_library_names(const std::string& path, Json& reply) {
   }
 }
 
-/// The reply without what it says of the whole library.
-Json edit_in_fusion(HandlerContext& context, const std::string& wanted, std::string_view view,
-                    const std::string& library_path) {
+}  // namespace
+
+Json open_library_view(HandlerContext& context, const std::string& wanted, std::string_view view,
+                       const std::string& library_path) {
   const ViewWords words = words_for(view);
   const ActivityBanner banner(context, fill("{}: {} of {}", {display_name(library_path), words.label, wanted}), "",
                               timing_eta_known(context.settings_dir(), "show_library_view"));
@@ -179,8 +180,6 @@ Json edit_in_fusion(HandlerContext& context, const std::string& wanted, std::str
   sleep_secs(1);
   return Json::object({{"success", true}, {"view", view}, {"name", part.name}, {"resolvedName", part.name}});
 }
-
-}  // namespace
 
 Json bring_library_to_front(HandlerContext& context, const std::string& library_path) {
   const Json in_front = ensure_library_in_front(context, library_path, 30);
@@ -215,7 +214,7 @@ std::string xml_name_attr(const Json& args, std::string_view fragment_key) {
 Json show_library_view(HandlerContext& context, const std::string& name, std::string_view view,
                        const std::string& library_path) {
   const EditorTurn turn;
-  Json reply = edit_in_fusion(context, name, view, library_path);
+  Json reply = open_library_view(context, name, view, library_path);
   if (!reply["success"].is_true()) return reply;
   if (!library_path.empty()) add_library_names(library_path, reply);
   const Json library =

@@ -14,6 +14,9 @@ class HandlerContext;
 /// and has the part.
 Json show_library_view(HandlerContext& context, const std::string& name, std::string_view view,
                        const std::string& library_path);
+/// The same without its picture and the library's names, for who looks at it in his own way.
+Json open_library_view(HandlerContext& context, const std::string& name, std::string_view view,
+                       const std::string& library_path);
 
 /// args.name, else the name of the XML element under `fragment_key`, or the first one in it; empty without any.
 std::string xml_name_attr(const Json& args, std::string_view fragment_key);

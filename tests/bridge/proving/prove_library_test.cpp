@@ -44,6 +44,8 @@ TEST_F(ProveLibrary, PhotographsEveryPackageOfAPartAndLeavesNothingOpen) {
   EXPECT_EQ(frames(proof["evidence"].items()),
             "symbol, footprint DIP8, footprint SOIC8, package3d DIP8, package3d SOIC8, ganged");
   EXPECT_EQ(proof["imagesCaptured"], Json(6));
+  // One of each frame, and one of each 3D design that opens.
+  EXPECT_EQ(fusion.asked("agent", "desktop_screenshot_window").size(), 8u);
   EXPECT_EQ(proof["artifacts"]["package3d"]["thumbnail"], Json("ready"));
   EXPECT_EQ(proof["evidence"][3]["bboxMm3"], Json(8.0));
   EXPECT_NE(proof["evidence"][0]["thumbnailDataUrl"], proof["evidence"][1]["thumbnailDataUrl"]);
