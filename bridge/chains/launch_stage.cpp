@@ -37,7 +37,7 @@ void start_fusion(ChainRunContext& run) {
   run.host.run_step("start", Json::object({{"wait", true}}), 400);
 }
 
-/// False when the restart was refused to spare somebody's work.
+/// False when the restart was refused to spare the user, or his work.
 bool restart_fusion(ChainRunContext& run, const Json& info) {
   const std::string why = text_arg(run.args, "restartReason", "add-in not answering; caller passed allowRestart:true");
   run.record.merge(
@@ -50,9 +50,10 @@ bool restart_fusion(ChainRunContext& run, const Json& info) {
       run.host.run_step("restart_for_addin", Json::object({{"save", true}, {"auto", true}, {"wait", true}}), 900);
   Json& result = run.record.member("restartResult");
   for (const char* key : {"success", "error", "errorCode"}) result.set(key, answer[key]);
-  // A silent add-in lists no documents: only the restart finds out what is unsaved.
-  const bool refused = answer["restartAborted"].is_true() || answer["errorCode"] == Json("unsaved_named_document") ||
-                       answer["errorCode"] == Json("save_failed");
+  // A silent add-in lists no documents: only the restart finds out what is unsaved. One that took place says whether
+  // the add-in is ready.
+  const bool refused = answer["success"].is_false() && !answer.contains("addinReady") &&
+                       answer["errorCode"] != Json("restart_under_way");
   if (refused)
     for (const char* key : {"restarts", "restartChoice", "restartReason"}) run.record.erase(key);
   if (!answer["discarded"].empty())

@@ -11,7 +11,6 @@
 #include "core/lifecycle/kill.h"
 #include "core/lifecycle/probes.h"
 #include "core/lifecycle/restart.h"
-#include "core/lifecycle/restart_policy.h"
 #include "core/lifecycle/start.h"
 #include "core/lifecycle/stop.h"
 #include "core/records/settings.h"
@@ -31,14 +30,6 @@ Json readiness(const Json& args, HandlerContext& context) {
 }
 
 Json start(const Json&, HandlerContext& context) { return handle_start(context); }
-
-/// The user himself may press "Save and restart"; who posts a verb asks him first.
-Json restart_for_addin(const Json& args, HandlerContext& context) {
-  const bool closes_his_documents =
-      !args["decline"].is_true() && !args["save"].is_false() && restart_policy(context.settings_dir()) != "force";
-  auto refusal = closes_his_documents ? refuse_while_user_works(context, "restarted") : std::nullopt;
-  return refusal ? *std::move(refusal) : handle_restart_for_addin(args, context);
-}
 
 Json close(const Json& args, HandlerContext& context) {
   Json reply = handle_stop(args, context);
@@ -82,7 +73,7 @@ VerbTable lifecycle_verbs() {
       {.name = "kill", .handler = handle_kill, .owner = "addinOwner"},
       {.name = "plan_library_import", .handler = handle_plan_library_import, .timed = false},
       {.name = "readiness", .handler = readiness, .timed = false},
-      {.name = "restart_for_addin", .handler = restart_for_addin, .owner = "addinOwner"},
+      {.name = "restart_for_addin", .handler = handle_restart_for_addin, .owner = "addinOwner"},
       {.name = "start", .handler = start},
       {.name = "stop", .handler = handle_stop, .owner = "addinOwner"},
   };

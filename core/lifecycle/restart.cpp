@@ -375,6 +375,14 @@ Json decline(HandlerContext& context, const Json& args) {
 }  // namespace
 
 Json handle_restart_for_addin(const Json& args, HandlerContext& context) {
+  const bool closes_his_documents =
+      !args["decline"].is_true() && !args["save"].is_false() && restart_policy(context.settings_dir()) != "force";
+  if (closes_his_documents)
+    if (auto refusal = refuse_while_user_works(context, "restarted")) return *std::move(refusal);
+  return restart_for_addin(args, context);
+}
+
+Json restart_for_addin(const Json& args, HandlerContext& context) {
   if (args["decline"].is_true()) return decline(context, args);
   if (auto refusal = refuse_beside_second_fusion(context)) return *std::move(refusal);
   constexpr std::string_view kVerb = "fusion_restart_for_addin";

@@ -284,8 +284,6 @@ Stop stop_fusion(HandlerContext& context, const Json& args) {
   if (auto refusal = refuse_behind_users_dialog("fusion_stop", dialogs))
     return {StopOutcome::unsaved_work, *std::move(refusal)};
   if (auto refusal = refuse_as_a_whole(context)) return *std::move(refusal);
-  if (const MainWindows open = fusion_main_windows(context); open.windows.empty())
-    return nothing_to_close(context, open);
   for (const Json& update : updates) request_close(context, update["hwnd"].as_int());
   const FusionProcesses processes = fusion_processes(context);
   CleanClose documents;

@@ -244,15 +244,16 @@ TEST_P(chain_launch, GetsTheAddinToAnswerOrSaysWhyNot) {
 
 INSTANTIATE_TEST_SUITE_P(silent_addin, chain_launch, testing::ValuesIn(kLaunchCases));
 
-TEST_F(create_library, AsksTheUserWhenTheRestartMeetsUnsavedWork) {
+TEST_F(create_library, AsksTheUserWhenTheRestartIsRefusedForHisSake) {
   host->fusion_runs = true;
   host->addin_answers_at = kStart + kNever;
-  host->answers("restart_for_addin",
-                *parse_json(R"({"success": false, "errorCode": "restart_needs_decision", "restartAborted": true})"));
-  const Json ended = run(R"({"allowRestart": true})");
-  EXPECT_EQ(ended["errorCode"], Json("awaiting_user_restart"));
-  EXPECT_EQ(ended["restartResult"]["errorCode"], Json("restart_needs_decision"));
-  EXPECT_FALSE(ended.contains("restartReason") || ended.contains("restarts")) << ended;
+  for (const char* code : {"restart_needs_decision", "user_at_work", "blocked_by_dialog"}) {
+    host->answers("restart_for_addin", failure(code, "not now"));
+    const Json ended = run(R"({"allowRestart": true})");
+    EXPECT_EQ(ended["errorCode"], Json("awaiting_user_restart"));
+    EXPECT_EQ(ended["restartResult"]["errorCode"], Json(code));
+    EXPECT_FALSE(ended.contains("restartReason") || ended.contains("restarts")) << ended;
+  }
 }
 
 TEST_F(create_library, CanBeCancelledWhileItWaitsForTheUser) {

@@ -211,7 +211,7 @@ class WhoseDocument : public TwoParts {
          {"design"}},  // the others were asked for
         {"kill's clean close", [&] { close_documents_cleanly(context); }, all},
         {"stop", is_refused("stop", "{}", "unsaved_work"), {}},
-        {"restart", is_refused("restart_for_addin", R"({"wait": true})", "unsaved_named_document"), {"design"}},
+        {"restart", is_refused("restart_for_addin", R"({"wait": true})", "unsaved_named_document"), {}},
     };
   }
 
@@ -236,7 +236,6 @@ TEST_F(WhoseDocument, NoWorkIsLostAndNoScratchPilesUp) {
       scratch[kind.name] = id_in_front();
     }
     fusion.control("forget");
-    const bool saves = closer.name == std::string_view("restart");
 
     closer.close();
 
@@ -245,15 +244,14 @@ TEST_F(WhoseDocument, NoWorkIsLostAndNoScratchPilesUp) {
     const auto is_left = [&](const Json& id) {
       return std::ranges::any_of(left, [&](const Json& row) { return row["documentId"] == id; });
     };
-    for (const auto& [name, row] : work)
-      ASSERT_TRUE(is_left(row["documentId"]) || (saves && row["isSaved"].is_true())) << name;
+    for (const auto& [name, row] : work) ASSERT_TRUE(is_left(row["documentId"])) << name;
     for (const std::string& name : closer.takes) EXPECT_FALSE(is_left(scratch[name])) << name;
   }
 
-  // The restart has saved those that have a place.
+  // The restart was refused, so it has saved nobody's half-finished work.
   for (const char* name : {"zurn-test-saved", "saved_3d"}) {
     succeeds("open_cloud_file", {{"fileName", name}});
-    EXPECT_EQ(run("document_info", {})["version"], Json(2)) << name;
+    EXPECT_EQ(run("document_info", {})["version"], Json(1)) << name;
   }
 
   // Only whoever says so gives work up.
