@@ -30,21 +30,24 @@ constexpr double kStepPatience = 60;
 constexpr double kAtDesk = 60;  // so long after his last input in Fusion, the user counts as working there
 constexpr double kPause = 2;    // without input
 constexpr double kBetweenLooks = 0.5;
-constexpr double kLongestWait = 10;  // for all steps of a verb: who never pauses gets his tab back all the same
+constexpr double kLongestWait = 10;  // until a verb has kept his tab and given it back: he may never pause
 
 std::string address_from(std::string address) {
   while (address.ends_with('/')) address.pop_back();
   return address;
 }
 
-/// What the add-in is told of the verb. While the user works in Fusion, a step waits for a pause, and his tab comes
-/// back after it. `turn` remembers how long the verb has waited so far.
+/// What the add-in is told of the verb. While the user works in Fusion, a step waits for a pause before it takes his
+/// tab, which comes back after it. `turn` remembers how long the verb has waited so far, and whether it has the tab
+/// now.
 Json turn_of_step(OsHost& host, Json& turn) {
   Json told = turn;
-  told.erase("waited");
+  for (const char* own : {"waited", "hasTab"}) told.erase(own);
   if (!turn["keepsTab"].is_true() || !host.user_works_in_fusion(kAtDesk)) return told;
   double waited = turn["waited"].as_double();
-  for (; waited < kLongestWait && host.user_works_in_fusion(kPause); waited += kBetweenLooks) sleep_secs(kBetweenLooks);
+  if (!turn["hasTab"].is_true())
+    for (; waited < kLongestWait && host.user_works_in_fusion(kPause); waited += kBetweenLooks)
+      sleep_secs(kBetweenLooks);
   turn.set("waited", waited);
   told.set("givesBack", !HeldTab::is_held());
   return told;
@@ -95,7 +98,10 @@ Json HandlerContext::addin(std::string_view command, const Json& args) {
     sleep_secs(0.5);
     answer = send(sent);
   }
-  if (answer.erase("movedTab")) steps_.moved_tab = true;
+  const bool has_tab = answer.erase("movedTab");
+  if (steps_.turn["hasTab"].is_true() && !has_tab) steps_.turn.erase("waited");
+  steps_.turn.set("hasTab", has_tab);
+  steps_.moved_tab |= has_tab;
   return answer;
 }
 

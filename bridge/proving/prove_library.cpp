@@ -18,6 +18,7 @@
 #include "core/base/text.h"
 #include "core/context.h"
 #include "core/editor_turn.h"
+#include "core/held_tab.h"
 #include "core/records/run_registry.h"
 #include "core/system/files.h"
 #include "core/system/paths.h"
@@ -170,6 +171,8 @@ class Proof {
   void keep(Json frame) {
     frame_sink_append(trim(text_arg(args_, "_frameSink")), frame);
     evidence_.push_back(std::move(frame));
+    const ReleasedTab released;  // the next view brings its document forward itself
+    context_.addin("get_app_state");
   }
 
   /// `about` are the members that say what the frame is of.

@@ -1,6 +1,9 @@
 // Proofs of library parts in a simulated Fusion.
 
+#include "bridge/proving/prove_library.h"
+#include "bridge/common/background_steps.h"
 #include "core/channels/addin_client.h"
+#include "core/desktop/windows.h"
 #include "core/records/run_registry.h"
 #include "tests/bridge/proving/proving_lab.h"
 #include "tests/support/fusion_documents.h"
@@ -199,6 +202,27 @@ TEST_F(ProveLibrary, TakesAFrameAnewWhenSomebodyElseShowsAnotherDocumentMeanwhil
   const Json proof = prove(path, "R");
   EXPECT_EQ(frames(proof["evidence"].items()), "symbol, footprint 0603, package3d 0603, ganged") << proof["error"];
   EXPECT_EQ(looks, 8);
+}
+
+TEST_F(ProveLibrary, GivesTheUsersTabBackBetweenTwoViews) {
+  const std::string path = library(bound("0603"));
+  open_changed_document(fusion, "his");
+  HandlerContext context = program.context();
+  fusion.control("user", Json::object({{"works_on", true}, {"focus", *fusion_windows(context).main}}));
+  Json in_front = "his";
+  int returns = 0;
+  program.program()->gates.around = [&](HandlerContext& own, const std::string&, const Json&,
+                                        const std::function<Json()>& send) {
+    Json answer = send();
+    const Json now = addin_post(own, "get_app_state", Json::object(), 60)["data"]["activeDocument"];
+    returns += now == Json("his") && in_front != now;
+    in_front = now;
+    return answer;
+  };
+  const BackgroundSteps steps(context);  // as in a library's run
+  const Json proof = handle_prove_library(Json::object({{"libraryPath", path}, {"name", "R"}}), context);
+  EXPECT_EQ(proof["imagesCaptured"], Json(4)) << proof["error"];
+  EXPECT_EQ(returns, 4);
 }
 
 TEST_F(ProveLibrary, LeavesTheUsersDesignOpen) {
