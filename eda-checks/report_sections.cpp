@@ -148,8 +148,11 @@ ReportSection fab_section(const Json& answer) {
   const Json& outside = answer["outsideLimits"];
   ReportSection section{fab_title(answer), count_text(outside) + " outside the fab's limits"};
   add_rows(section, outside, kAll, [](const Json& limit) {
+    const bool length = limit.contains("boardMm");
+    const char* unit = length ? " mm" : "";
     return Row{in_words(limit["limit"]),
-               fill("board {} mm, limit {} mm", {value_text(limit["boardMm"]), value_text(limit["limitMm"])})};
+               fill("board {}{}, limit {}{}", {value_text(limit[length ? "boardMm" : "board"]), unit,
+                                               value_text(limit[length ? "limitMm" : "limit_"]), unit})};
   });
   for (const char* key : {"track", "viaDrill", "padHole", "edgeClearance", "silkText", "boardSize"}) {
     const Json* measured = answer["measured"].find(key);

@@ -123,21 +123,40 @@ Json strays(const BoardModel& board, const std::vector<std::string>& board_only)
   return refs;
 }
 
+/// The nets that lead from a part to another, or to copper that is drawn, such as an antenna.
+std::set<NameId> joining_nets(const BoardModel& board) {
+  std::set<NameId> nets;
+  const auto add_all = [&](const auto& copper) {
+    for (const auto& piece : copper) nets.insert(piece.net);
+  };
+  add_all(board.tracks);
+  add_all(board.arcs);
+  add_all(board.polygons);
+  std::map<NameId, NameId> first_part;
+  for (const Pad& pad : board.pads)
+    if (first_part.try_emplace(pad.net, pad.ref).first->second != pad.ref) nets.insert(pad.net);
+  nets.erase(0);
+  return nets;
+}
+
 /// Parts that somebody would solder, and that no net joins to anything. Not so what has fewer than two pins to be
 /// wired, such as a spacer; without any sheets the pads alone tell.
 Json unwired(const BoardModel& board, const SheetParts& sheet_parts) {
+  const std::set<NameId> nets = joining_nets(board);
   std::map<NameId, int> pads;
   std::set<NameId> wired;
   for (const Pad& pad : board.pads) {
-    if (pad.net > 0) wired.insert(pad.ref);
+    if (nets.contains(pad.net)) wired.insert(pad.ref);
     if (has_copper(pad)) ++pads[pad.ref];
   }
   const auto has_pins = [&](const Component& component) {
     if (sheet_parts.empty()) return true;
     const auto part = sheet_parts.find(ascii_upper(board.ref(component)));
     if (part == sheet_parts.end()) return false;
-    return std::ranges::count_if((*part->second)["pins"].items(),
-                                 [](const Json& pin) { return !pin["number"].as_text().empty(); }) > 1;
+    std::set<std::string> pins;  // one may have several pads
+    for (const Json& pin : (*part->second)["pins"].items())
+      if (!pin["number"].as_text().empty()) pins.insert(pin["name"].as_text());
+    return pins.size() > 1;
   };
   Json refs = Json::array();
   for (const Component& component : board.components)

@@ -20,6 +20,8 @@ const SectionCase kCases[] = {
      " 'measured': {'boardSize': {'mm': [20.0, 10.5]}, 'track': {'mm': 0.1}}}",
      "Fab limits (JLC)", "1 outside the fab's limits", Verdict::needs_work,
      "min track: board 0.1 mm, limit 0.127 mm | measured track: 0.1 mm | measured board size: 20.0, 10.5 mm"},
+    {"fab_check", "{'fits': false, 'outsideLimits': [{'limit': 'maxLayers', 'board': 4, 'limit_': 2}]}", "Fab limits",
+     "1 outside the fab's limits", Verdict::needs_work, "max layers: board 4, limit 2"},
     {"fab_check", "{'fits': true, 'fab': {'vendor': 'jlcpcb', 'name': 'x'}}", "Fab limits (jlcpcb)",
      "0 outside the fab's limits", Verdict::pass, ""},
     {"fab_check", "{'fab': {'name': '12345678901234567890123456789012345678901234567890'}}",

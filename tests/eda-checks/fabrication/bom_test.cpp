@@ -278,23 +278,27 @@ TEST(cross_check, FindsWhatTheSchematicMeansOtherwise) {
 }
 
 TEST(cross_check, FindsPartsThatNoNetJoinsToAnything) {
-  const char *two_pins = "{'designator': 'R1', 'pins': [{'number': '1'}, {'number': '2'}]}", *open = "{}, {}";
+  const char *two_pins = "{'designator': 'R1', 'pins': [{'number': '1', 'name': 'A'}, {'number': '2', 'name': 'B'}]}",
+             *open = "{'ref': 'R1'}, {'ref': 'R1'}", *stubs = "{'ref': 'R1', 'net': 'A'}, {'ref': 'R1', 'net': 'B'}";
   const struct {
-    const char *name, *sheet_parts, *component, *pads, *unwired;
+    const char *name, *sheet_parts, *component, *pads, *unwired, *tracks = "";
   } kCases[] = {
       {"all open", two_pins, "", open, "[R1]"},
-      {"one end wired", two_pins, "", "{'net': 'A'}, {}", "[]"},
+      {"one end wired", two_pins, "", "{'ref': 'R1', 'net': 'A'}, {'ref': 'R1'}, {'ref': 'R2', 'net': 'A'}", "[]"},
+      {"wires that end in nothing", two_pins, "", stubs, "[R1]"},
+      {"a drawn antenna", two_pins, "", stubs, "[]", "{'net': 'A', 'layer': 'F.Cu'}"},
       {"not fitted", two_pins, ", 'fitted': false", open, "[]"},
       {"copper of the board itself", two_pins, ", 'soldered': false", open, "[]"},
       {"a spacer, which has no pins", "{'designator': 'R1', 'pins': []}", "", open, "[]"},
+      {"a screw's nut", "{'designator': 'R1', 'pins': [{'number': '1', 'name': 'A'}, {'number': '2', 'name': 'A'}]}",
+       "", open, "[]"},
       {"without sheets, by its pads", "", "", open, "[R1]"},
-      {"a single pad", "", "", "{}", "[]"},
+      {"a single pad", "", "", "{'ref': 'R1'}", "[]"},
   };
   for (const auto& c : kCases) {
-    const std::string pads = replace_all(replace_all(c.pads, "{'", "{'ref': 'R1', '"), "{}", "{'ref': 'R1'}");
     const Json answer = run("cross_check", json(fill("{'sheetParts': [{}], 'board': {'components': [{'ref': 'R1'{}}], "
-                                                     "'pads': [{}]}}",
-                                                     {c.sheet_parts, c.component, pads})));
+                                                     "'pads': [{}], 'tracks': [{}]}}",
+                                                     {c.sheet_parts, c.component, c.pads, c.tracks})));
     EXPECT_EQ(plain(answer["unwiredParts"]), c.unwired) << c.name;
   }
 }
