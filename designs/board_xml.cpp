@@ -14,6 +14,8 @@ namespace designs {
 
 namespace {
 
+constexpr int kFileDecimals = 9;
+
 struct Attributes {
   const LbrElement& element;
   double operator[](std::string_view key) const { return lbr_attr_f64(element.attributes, key); }
@@ -122,7 +124,9 @@ void shift_element_tree(LbrElement& element, double dx, double dy) {
   for (const auto& [x_key, y_key] : kPlaceKeys)
     for (auto& [key, value] : element.attributes) {
       if (key != x_key && key != y_key) continue;
-      if (const auto number = parse_float(value)) value = num_text(*number + (key == x_key ? dx : dy));
+      // As exact as Fusion's files: copper may keep its distance to a hair.
+      if (const auto number = parse_float(value))
+        value = plain_number_text(round_to(*number + (key == x_key ? dx : dy), kFileDecimals) + 0.0);
     }
   for (LbrElement& child : element.children) shift_element_tree(child, dx, dy);
 }

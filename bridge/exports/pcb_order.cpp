@@ -41,7 +41,7 @@ constexpr std::string_view kNumbersHint =
     "Give the parts the attribute LCSC in the schematic (fusion_sheet_params), and order again. Numbers that are "
     "written into the bill itself stay in a copy when it is made anew: order with that one, and pass lcscMissing [].";
 constexpr std::string_view kNeedsPanel =
-    "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one takes it only in a panel";
+    "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one takes it only in a panel ({})";
 constexpr std::string_view kNoService =
     "JLCPCB's Economic assembly doesn't take this board ({}), and its Standard one lacks {}";
 constexpr std::string_view kPanelHint = "fusion_panelize makes the panel: order that one.";
@@ -149,7 +149,7 @@ Json check_assembly(HandlerContext& context, const Json& args, Issues& issues) {
   if (!economic.empty()) {
     const std::string why = join(economic, "; ");
     if (assembly["panelHelps"].is_true())
-      issues.add("assembly_check", fill(kNeedsPanel, {why}), kPanelHint);
+      issues.add("assembly_check", fill(kNeedsPanel, {why, standard.front()}), kPanelHint);
     else if (!standard.empty())
       issues.add("assembly_check", fill(kNoService, {why, join(standard, "; ")}));
   }

@@ -26,6 +26,7 @@ constexpr double kSamePlace = 0.01;  // mm; pads closer than this are one pad dr
 constexpr double kTolerance = 1e-6;
 constexpr double kMostPanel = 250;  // mm, each way
 constexpr std::size_t kFiducials = 2;
+constexpr double kSmallestFiducial = 0.5;  // mm
 
 /// What a service can do; lengths in mm.
 struct Tier {
@@ -99,8 +100,14 @@ bool is_tiny(std::string_view pattern) {
 
 bool is_fiducial(const Pad& pad) { return pad.ref <= 0 && ascii_upper(pad.name()).starts_with("FID"); }
 
+/// A dot of copper that belongs to nothing, as on a panel's rails.
+bool is_drawn_fiducial(const Track& track) {
+  return distance(track.start, track.end) == 0 && track.net == 0 && track.ref == 0 && track.width >= kSmallestFiducial;
+}
+
 BoardFacts read_board_facts(const BoardModel& board) {
   BoardFacts facts;
+  facts.fiducials = static_cast<std::size_t>(std::ranges::count_if(board.tracks, is_drawn_fiducial));
   std::set<NameId> refs_with_pads;
   for (const Pad& pad : board.pads) {
     refs_with_pads.insert(pad.ref);

@@ -233,7 +233,8 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
       nearest.add_line(points[i - 1], points[i], arc.width, "arc", arc.json);
   }
   for (const Via& via : board.vias) nearest.add_via(via);
-  for (const Pad& pad : board.pads) nearest.add_pad(pad);
+  for (const Pad& pad : board.pads)
+    if (has_copper(pad)) nearest.add_pad(pad);
   for (const Polygon& area : board.polygons) {
     if (board.layer(area).ends_with(".Cu") && !is_pour(area))
       nearest.add_area({area.points}, area.number("width"), "copper", area.json);

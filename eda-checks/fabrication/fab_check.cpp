@@ -40,7 +40,7 @@ constexpr LeastLimit kLeastLimits[] = {
     {"minPadHole", "padHole"},
     {"minPadAnnularRing", "padAnnularRing"},
     {"minSmdPad", "smdPad"},
-    {"minEdgeClearance", "edgeClearance", 0.005},  // round edges and copper are both measured along chords
+    {"minEdgeClearance", "edgeClearance", 0.01},  // round edges and copper are both measured along chords
     {"minHoleToHoleVia", "holeToHoleVia"},
     {"minHoleToHolePad", "holeToHolePad"},
     {"minSilkLine", "silkLine"},

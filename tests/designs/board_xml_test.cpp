@@ -56,5 +56,5 @@ TEST(shift_element_tree, MovesWhatIsBelowToo) {
   std::string text;
   lbr_write_element(signal, text, true);
   EXPECT_EQ(text, R"(<signal name="x"><wire x1="11" y1="0" x2="13" y2="2" width="0.1" />)"
-                  R"(<via x="10.1235" y="far" drill="1" /></signal>)");
+                  R"(<via x="10.12345" y="far" drill="1" /></signal>)");
 }

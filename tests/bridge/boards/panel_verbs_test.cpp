@@ -41,6 +41,8 @@ TEST(panelize, BuildsAPanelBesideTheOpenBoard) {
   EXPECT_EQ(panel["documentName"], Json("amp-panel-2x2"));
   EXPECT_EQ(json_text(panel["readBack"]), R"({"components":8,"expected":8,"unconnected":4,"outlineClosed":true})");
   EXPECT_EQ(json_text(panel["built"]), R"({"copies":4,"parts":8,"holes":3,"fiducials":3})");
+  const Json assembly = program.run("assembly_check", Json::object({{"expectDocument", panel["documentId"]}}));
+  EXPECT_EQ(assembly["board"]["fiducials"], Json(3)) << assembly;
 
   args.erase("separation");
   const Json uncut = program.run("panelize", args);

@@ -47,6 +47,8 @@ const MeasureCase kMeasures[] = {
      "'outlineLines': [{'points': [[10, 2], [10, 3.5]], 'width': 0.4}, {'points': [[0, 0], [20, 0]], 'width': 1}], "
      "'tracks': [{'layer': 'F.Cu', 'net': 'A', 'width': 0.2, 'start': {'x': 4, 'y': 4}, 'end': {'x': 16, 'y': 4}}]",
      "edgeClearance", "{track:A,layer:F.Cu,at:[10.0,4.0],mm:0.4}"},
+    {"a hole is no copper", "'pads': [{'name': 'H1', 'x': 10, 'y': 7.6, 'drill': 0.6, 'sizeX': 0.6, 'sizeY': 0.6}]",
+     "edgeClearance", "null"},
     {"a plated slot is no edge",
      "'outlineCutouts': [[[9.5, 3.8], [10.5, 3.8], [10.5, 4.2], [9.5, 4.2]]], "
      "'pads': [{'ref': 'J1', 'name': 'S', 'x': 10, 'y': 4, 'sizeX': 2, 'sizeY': 1, 'drill': 0.4}]",
