@@ -4,7 +4,10 @@
 
 #include <cctype>
 
+#include "core/base/names.h"
 #include "core/base/text.h"
+#include "core/system/files.h"
+#include "core/system/paths.h"
 
 namespace {
 
@@ -42,4 +45,12 @@ bool document_shows_library(std::string_view document_name, std::string_view lib
   if (shown.empty() || library.empty()) return false;
   if (begins_with_name(shown, library) && are_marks(std::string_view(shown).substr(library.size()))) return true;
   return is_short_form(shown, library);
+}
+
+bool is_of_another_file(const Json& document, const std::string& path) {
+  const auto key = [](const std::string& file) {
+    return folded_name(path_text(absolute_path(file).lexically_normal()));
+  };
+  const Json& file = document["openedFrom"];
+  return file.is_text() && key(file.as_text()) != key(path);
 }

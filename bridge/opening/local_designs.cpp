@@ -15,13 +15,27 @@
 namespace {
 
 constexpr double kPollSeconds = 3;
+/// How long the steps of other verbs may keep Fusion from opening the file.
+constexpr double kPatience = 60;
+
+/// The command's answer, once Fusion has taken it up.
+Json when_free(HandlerContext& context, std::string_view command, const Json& args) {
+  const double deadline = now_secs() + kPatience;
+  Json answer = context.addin(command, args);
+  while (answer["notRun"].is_true() && now_secs() < deadline && !time_is_up(context)) {
+    sleep_secs(1);
+    answer = context.addin(command, args);
+  }
+  return answer;
+}
 
 /// A design that came up after the add-in had answered. Null without one, and where another of that name came as well.
-Json find_late(HandlerContext& context, const Json::Array& before, std::string_view kind, const std::string& name) {
+Json find_late(HandlerContext& context, const Json::Array& before, std::string_view kind, const std::string& file) {
+  const std::string name = path_text(std::filesystem::path(file).stem());
   Json::Array late = list_open_documents(context.addin_call()).value_or(Json::Array());
   std::erase_if(late, [&](const Json& document) {
     return is_among(before, document) || document["productType"] != Json(kind) ||
-           !document_shows_library(document["name"].as_text(), name);
+           !document_shows_library(document["name"].as_text(), name) || is_of_another_file(document, file);
   });
   return late.size() == 1 ? late.front() : Json();
 }
@@ -34,12 +48,13 @@ std::string path_for_fusion(HandlerContext& context, const std::string& path) {
 
 LocalDesign open_file(HandlerContext& context, const std::string& file, int polls, bool replaces) {
   const char* kind = lower(file).ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
-  const std::optional<Json::Array> before = list_open_documents(context.addin_call());
+  const auto patient = [&](std::string_view command, const Json& args) { return when_free(context, command, args); };
+  const std::optional<Json::Array> before = list_open_documents(patient);
   Json note = opens(kind, Whose::users, file);
   if (replaces) note.set("replaces", true);
   const Json answer =
-      context.addin("execute_text_command",
-                    Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
+      when_free(context, "execute_text_command",
+                Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
   LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text(), .earlier_copies = {}};
   if (answer["errorCode"] == Json("open_document_has_changes")) {
     if (const Json& changed = answer["candidates"][0]; changed["openedFrom"].is_text())
@@ -52,7 +67,7 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
   const bool may_come = before && !answer["commandRan"].is_false();
   for (int poll = 0; may_come && poll < polls && opened.is_null() && !time_is_up(context); ++poll) {
     sleep_secs(kPollSeconds);
-    opened = find_late(context, *before, kind, path_text(std::filesystem::path(file).stem()));
+    opened = find_late(context, *before, kind, file);
     note_opened(opened["documentId"]);
   }
   design.id = opened["documentId"];
@@ -63,7 +78,7 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
 /// Closes what was opened from the file before. What somebody has changed stays.
 LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& file, LocalDesign design) {
   if (design.id.is_null()) return design;
-  const Json answer = context.addin("replace_earlier", Json::object({{"documentId", design.id}, {"file", file}}));
+  const Json answer = when_free(context, "replace_earlier", Json::object({{"documentId", design.id}, {"file", file}}));
   design.earlier_copies = answer["data"]["earlierCopies"];
   return design;
 }

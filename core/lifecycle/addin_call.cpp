@@ -101,6 +101,7 @@ Json addin_call(HandlerContext& context, std::string_view command, const Json& a
     const DialogWatch watch(context, command, timeout_seconds);
     answer = addin_post(context, command, args, timeout_seconds);
   }
+  if (answer["notRun"].is_true()) answer.set("commandRan", false);  // another verb's command had the main thread
   if (addin_timed_out(answer) && context.program().gates.on_timeout) {
     Json diagnosis = context.program().gates.on_timeout(context, std::string(command));
     return tell_fate(std::move(diagnosis), fate_of_command(context, answer), command, timeout_seconds);

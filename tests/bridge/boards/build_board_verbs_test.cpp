@@ -126,3 +126,31 @@ TEST(build_board, ReadsItsOwnBoardBackWhenTheUserTurnsToItsNamesake) {
   EXPECT_EQ(built["documentName"], Json("Buck")) << built;
   EXPECT_EQ(built["placed"], Json(1));
 }
+
+TEST(build_board, WaitsForOtherVerbsAndTakesNoneOfTheirBoards) {
+  const LibraryOnDisk library;
+  const Simulator fusion;
+  const TemporaryProgram program(fusion);
+  const auto build = [&](const std::string& board, bool open) {
+    Json args = library.args(R"({"parts": [{"ref": "R1", "footprint": "R0603", "x": 5, "y": 5}]})");
+    args.set("pcbPath", board);
+    args.set("open", open);
+    return program.run("build_board", args);
+  };
+  const std::string theirs = path_text(library.folder.path() / "theirs" / "Buck.brd");
+  build(theirs, false);
+  int busy = 0;
+  program.program()->gates.around = [&](HandlerContext&, const std::string& command, const Json& args,
+                                        const std::function<Json()>& send) {
+    const bool opens_ours = command == "execute_text_command" && contains(args["command"].as_text(), library.board);
+    if (!opens_ours || busy == 0) return send();
+    --busy;
+    program.run("open_board", Json::object({{"filePath", theirs}}));
+    return Json::object({{"success", false}, {"errorCode", "main_thread_busy"}, {"notRun", busy > 0}});
+  };
+  busy = 2;
+  const Json lost = build(library.board, true);
+  EXPECT_EQ(busy, 0);
+  EXPECT_EQ(lost["errorCode"], Json("open_failed")) << "theirs is another Buck: " << lost;
+  EXPECT_EQ(build(library.board, true)["placed"], Json(1));
+}

@@ -48,3 +48,10 @@ TEST(document_shows_library, KnowsALibraryByItsDocumentsName) {
 TEST(library_document_name, IsTheDocumentsName) {
   for (const PathCase& c : kPathCases) EXPECT_EQ(library_document_name(c.path), c.name);
 }
+
+TEST(is_of_another_file, TellsNamesakesApart) {
+  const auto opened_from = [](const Json& file) { return Json::object({{"name", "PCB"}, {"openedFrom", file}}); };
+  EXPECT_TRUE(is_of_another_file(opened_from("/theirs/PCB.brd"), "/ours/PCB.brd"));
+  EXPECT_FALSE(is_of_another_file(opened_from("/ours/PCB.brd"), "/ours/./PCB.brd"));
+  EXPECT_FALSE(is_of_another_file(opened_from({}), "/ours/PCB.brd")) << "Fusion doesn't tell";
+}
