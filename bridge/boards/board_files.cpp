@@ -85,7 +85,9 @@ OpenedBoard open_and_read_back(HandlerContext& context, const std::string& board
         fill("Fusion did not open {}: {}", {board_path, design.error.empty() ? "no document came up" : design.error}),
         board_path, backup);
   fit_window(context, design.id);
-  Json state = live_module_call(context, "routing_state", Json::object({{"expectDocument", design.id}}));
+  Json state = when_free(context, [&] {
+    return live_module_call(context, "routing_state", Json::object({{"expectDocument", design.id}}));
+  });
   if (state["success"].is_false()) refuse_opening("readback_failed", state["error"], board_path, backup, design.name);
   return {design.name, design.id, std::move(state), design.earlier_copies};
 }

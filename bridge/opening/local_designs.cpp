@@ -18,17 +18,6 @@ constexpr double kPollSeconds = 3;
 /// How long the steps of other verbs may keep Fusion from opening the file.
 constexpr double kPatience = 60;
 
-/// The command's answer, once Fusion has taken it up.
-Json when_free(HandlerContext& context, std::string_view command, const Json& args) {
-  const double deadline = now_secs() + kPatience;
-  Json answer = context.addin(command, args);
-  while (answer["notRun"].is_true() && now_secs() < deadline && !time_is_up(context)) {
-    sleep_secs(1);
-    answer = context.addin(command, args);
-  }
-  return answer;
-}
-
 /// A design that came up after the add-in had answered. Null without one, and where another of that name came as well.
 Json find_late(HandlerContext& context, const Json::Array& before, std::string_view kind, const std::string& file) {
   const std::string name = path_text(std::filesystem::path(file).stem());
@@ -48,13 +37,15 @@ std::string path_for_fusion(HandlerContext& context, const std::string& path) {
 
 LocalDesign open_file(HandlerContext& context, const std::string& file, int polls, bool replaces) {
   const char* kind = lower(file).ends_with(".brd") ? "BoardProductType" : "SchematicProductType";
-  const auto patient = [&](std::string_view command, const Json& args) { return when_free(context, command, args); };
+  const auto patient = [&](std::string_view command, const Json& args) {
+    return when_free(context, [&] { return context.addin(command, args); });
+  };
   const std::optional<Json::Array> before = list_open_documents(patient);
   Json note = opens(kind, Whose::users, file);
   if (replaces) note.set("replaces", true);
   const Json answer =
-      when_free(context, "execute_text_command",
-                Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
+      patient("execute_text_command",
+              Json::object({{"command", "Document.newDesignFromLocal " + file}, {"opens", std::move(note)}}));
   LocalDesign design{.id = {}, .name = {}, .error = answer["error"].as_text(), .earlier_copies = {}};
   if (answer["errorCode"] == Json("open_document_has_changes")) {
     if (const Json& changed = answer["candidates"][0]; changed["openedFrom"].is_text())
@@ -78,12 +69,23 @@ LocalDesign open_file(HandlerContext& context, const std::string& file, int poll
 /// Closes what was opened from the file before. What somebody has changed stays.
 LocalDesign in_place_of_earlier(HandlerContext& context, const std::string& file, LocalDesign design) {
   if (design.id.is_null()) return design;
-  const Json answer = when_free(context, "replace_earlier", Json::object({{"documentId", design.id}, {"file", file}}));
+  const Json args = Json::object({{"documentId", design.id}, {"file", file}});
+  const Json answer = when_free(context, [&] { return context.addin("replace_earlier", args); });
   design.earlier_copies = answer["data"]["earlierCopies"];
   return design;
 }
 
 }  // namespace
+
+Json when_free(HandlerContext& context, const std::function<Json()>& step) {
+  const double deadline = now_secs() + kPatience;
+  Json answer = step();
+  while (answer["notRun"].is_true() && now_secs() < deadline && !time_is_up(context)) {
+    sleep_secs(1);
+    answer = step();
+  }
+  return answer;
+}
 
 LocalDesign open_local_design(HandlerContext& context, const std::string& path, int polls) {
   const std::string file = path_for_fusion(context, path);

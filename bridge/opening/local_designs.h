@@ -2,6 +2,7 @@
 // design. It goes through a text command, so no dialog is involved.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "core/base/json.h"
@@ -23,6 +24,9 @@ LocalDesign open_local_design(HandlerContext& context, const std::string& path, 
 /// The same for a file that the program has written anew. What was opened from it before closes, unless somebody has
 /// changed it: then it stays as one of the `earlier_copies`, under another name where Fusion allows that.
 LocalDesign open_remade_design(HandlerContext& context, const std::string& path, int polls);
+
+/// What a step in Fusion answers once that takes it up: the steps of other verbs may keep it busy for a while.
+Json when_free(HandlerContext& context, const std::function<Json()>& step);
 
 /// Shows the whole of that document.
 void fit_window(HandlerContext& context, const Json& document_id);
