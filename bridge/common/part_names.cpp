@@ -212,11 +212,9 @@ ResolvedName resolve_library_name(const std::string& wanted, std::string_view vi
   return LibraryNames(library_path).resolve(wanted, view);
 }
 
-const std::string* only_component(const std::string& library_path, const std::vector<std::string>& components,
-                                  std::string_view argument) {
+const std::string* only_component(const std::vector<std::string>& components, std::string_view argument) {
   const auto told = [&](const std::string& name) { return Json::object({{std::string(argument), name}}); };
-  return the_one("component", library_path.substr(library_path.rfind('/') + 1), components, told,
-                 fill("Pass {}, the component that you mean.", {argument}));
+  return the_one("component", "", components, told, fill("Pass {}.", {argument}));
 }
 
 Json edit_command(std::string_view name, std::string_view view) {

@@ -41,10 +41,10 @@ constexpr const char* testproject_opened_hint =
     "Document.newDesignFromLocal or open_board. Generated from NOTHING but the component's .lbr - no cloud, no "
     "sign-in.";
 
-std::string component_meant(const LbrElement& library, const std::string& path, const std::string& asked) {
+std::string component_meant(const LbrElement& library, const std::string& asked) {
   if (!asked.empty()) return asked;
   const std::vector<std::string> components = lbr::lbr_list_library(library).devicesets;
-  const std::string* only = only_component(path, components, "deviceset");
+  const std::string* only = only_component(components, "deviceset");
   if (!only) throw lbr::LbrError::refused("no deviceset found in the library");
   return *only;
 }
@@ -96,7 +96,7 @@ struct Generated {
 Generated generate(const std::string& path, const std::string& library_text, const Json& args,
                    HandlerContext& context) {
   const LbrElement library = lbr::lbr_parse_to_read(to_utf8(library_text));
-  const std::string deviceset = component_meant(library, path, text_arg(args, "deviceset"));
+  const std::string deviceset = component_meant(library, text_arg(args, "deviceset"));
   const designs::DevicesetParts parts = designs::deviceset_parts(library, deviceset, arg_str(args, "device"));
   const ProjectPart part{parts, library, project_library_name(path), urn3d(library, parts)};
   std::optional<LbrElement> sample;

@@ -40,12 +40,12 @@ lbr::LbrElement read_library(const std::string& path) {
 }
 
 /// The one of that name, or the library's only one for an empty name.
-const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& library, const std::string& asked) {
+const lbr::LbrElement& component_of(const lbr::LbrElement& root, const std::string& asked) {
   const lbr::LbrElement* components = lbr::lbr_find_deep(root, "devicesets");
   const std::vector<std::string> names =
       components ? lbr::lbr_find_all_named(components->children, "deviceset") : std::vector<std::string>();
   if (names.empty()) refuse_plainly("no deviceset in the library");
-  const std::string& name = !asked.empty() ? asked : *only_component(library, names, "deviceset");
+  const std::string& name = !asked.empty() ? asked : *only_component(names, "deviceset");
   const lbr::LbrElement* named = lbr::lbr_find_named_ci(components->children, "deviceset", name);
   if (!named) refuse_plainly(fill("no deviceset {} in the library", {name}));
   return *named;
@@ -135,7 +135,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const std::optional<std::string> library = arg_path(args, "libraryPath"), model = arg_path(args, "stepPath");
   if (!library || !model) refuse_plainly("libraryPath (.lbr) and stepPath (.step) required (Windows paths).");
   const lbr::LbrElement root = read_library(*library);
-  const lbr::LbrElement& component = component_of(root, *library, text_arg(args, "deviceset"));
+  const lbr::LbrElement& component = component_of(root, text_arg(args, "deviceset"));
   const std::string& name = lbr::lbr_name(component);
   const std::string footprint = footprint_of(component, text_arg(args, "footprint"));
   if (const std::string urn = linked_package3d_urn(root, name, footprint); !urn.empty() && !args["force"].is_true())

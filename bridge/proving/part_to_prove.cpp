@@ -121,7 +121,7 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
 
   part.name = trim(name);
   if (part.name.empty())
-    if (const std::string* only = only_component(library_path, part.names.devicesets, "name")) part.name = *only;
+    if (const std::string* only = only_component(part.names.devicesets, "name")) part.name = *only;
   choose_packages(part);
   choose_component(part);
   part.symbol = symbol_of(part);

@@ -14,6 +14,7 @@ from typing import NamedTuple
 _TOUCHING = 0.15  # mm; models stand a little above or below the board
 _LEVEL = 0.01  # mm between contacts; the body is higher than its leads
 _AROUND = 0.1  # mm that a lead may be wider than its pad
+_BENT = 0.15  # mm that a lead gives way into its hole
 _UNDER_BODY = 0.7  # mm to where the balls or contacts are that a maker has left out
 _ASIDE = 1  # mm
 _ALIKE = 0.02  # mm between the feet of one part
@@ -187,7 +188,7 @@ def _is_in_hole(lead, pad):
     """What is wider than the hole, as a lead's shoulder, has its middle there."""
     off = (abs(at - middle) for at, middle in zip(_middle([lead]), _middle([pad["hole"]])))
     sizes = zip(_size(pad["hole"]), _size(lead))
-    room = ((hole - wide if wide <= hole else hole) / 2 + _AROUND for hole, wide in sizes)
+    room = ((hole - wide if wide <= hole else hole) / 2 + _BENT for hole, wide in sizes)
     return _covers(pad["box"], lead, _AROUND) and all(one <= most for one, most in zip(off, room))
 
 
@@ -233,10 +234,16 @@ def _have_pads(feet, pads, is_bare):
 
 def _are_uneven(on_pad):
     """Of leads with a finer pitch, two meet on a pad while one like it has a single one."""
-    counts = collections.defaultdict(set)
-    for pad, feet in on_pad.items():
-        counts[tuple(sorted(round(length, 2) for length in _size(pad)))].add(len(feet))
-    return any(len(each) > 1 and max(each) > 1 for each in counts.values())
+    counts = [{len(on_pad[pad]) for pad in alike} for alike in _alike(on_pad)]
+    return any(len(each) > 1 and max(each) > 1 for each in counts)
+
+
+def _alike(pads):
+    """The pads in lists of those that have one size."""
+    alike = collections.defaultdict(list)
+    for pad in pads:
+        alike[tuple(sorted(round(length, 2) for length in _size(pad)))].append(pad)
+    return list(alike.values())
 
 
 def _is_spread_like(on_pads, contacts, pads):
@@ -252,12 +259,21 @@ def _is_spread_like(on_pads, contacts, pads):
 
 def _onto_pads(boxes, pads):
     """From the middle of what touches or enters the board to the middle of the pads."""
-    lowest = -_TOUCHING if any(pad["drilled"] for pad in pads) else _TOUCHING
-    low = [_flat(box) for box in boxes if box[0][2] <= lowest]
+    is_drilled = any(pad["drilled"] for pad in pads)
+    low = [_flat(box) for box in boxes if box[0][2] <= (-_TOUCHING if is_drilled else _TOUCHING)]
     if not low:
         return 0.0, 0.0
-    from_middle, to_middle = _middle(low), _middle([pad["box"] for pad in pads])
-    return tuple(to - start for start, to in zip(from_middle, to_middle))
+    flat = [tuple(pad["box"]) for pad in pads]
+    feet = [] if is_drilled else _feet(boxes)
+    # Plastic may reach beyond the pads: then some leads and as many pads tell more.
+    pairs = [(low, flat), *((some, alike) for some in feet for alike in _alike(flat) if len(some) == len(alike))]
+    shifts = [tuple(to - start for start, to in zip(*map(_middle, pair))) for pair in pairs]
+    feet = [foot for some in feet for foot in some]
+    return max(shifts, key=lambda by: sum(_shared(_moved(foot, by), pad) for foot in feet for pad in flat))
+
+
+def _moved(flat, shift):
+    return flat[0] + shift[0], flat[1] + shift[1], flat[2] + shift[0], flat[3] + shift[1]
 
 
 def _shifted(box, shift):

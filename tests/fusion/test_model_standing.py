@@ -82,7 +82,13 @@ class Standing(FusionTest):
         one_more = [*SOIC_PADS, *pads([(9, 9)], [1, 1])]
         chip = [box(-0.8, -0.4, 0, 0.8, 0.4, 0.45)]
         chip_pads = pads([(-0.75, 0), (0.75, 0)], [0.9, 0.95])
+        # Its plastic lies on the board, too, and reaches beyond the pads on one side.
+        socket = [box(2, -1, 0, 10, 3.5, 2), box(1.5, 0.5, 0, 2.5, 2.5, 1), box(9.5, 0.5, 0, 10.5, 2.5, 1)]
+        socket += [box(x - 0.1, 3.5, 0, x + 0.1, 4.5, 0.2) for x in (4.5, 5.5, 6.5, 7.5)]
+        socket_pads = pads([(-1.5, 1), (-0.5, 1), (0.5, 1), (1.5, 1)], [0.6, 1.6])
+        socket_pads += pads([(-4, -1.5), (4, -1.5)], [1.2, 2.2])
         cases = [
+            ("a socket, drawn elsewhere", socket, socket_pads, UP, "moved", [-4.5, -4, 0, 4.5, 1.5, 2]),
             ("a header is flat, and right", HEADER, HEADER_PADS, UP, "stands", upright),
             ("a header that lies on its side", HEADER, HEADER_PADS, ON_EDGE, "turned", upright),
             ("pin 1 is not the footprint's origin", HEADER, CENTRED_PADS, UP, "moved", centred),
