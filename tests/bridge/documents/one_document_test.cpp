@@ -1,6 +1,7 @@
 // A verb works on the design that its caller names, with all its steps, whatever the user has in front.
 
 #include <future>
+#include <utility>
 
 #include "core/base/text.h"
 #include "core/channels/addin_client.h"
@@ -80,6 +81,35 @@ TEST_F(OneDocument, AnswersAreTheSameHoweverOftenTheUserClicksOnOtherTabsMeanwhi
       program.program()->gates.around = nullptr;
       steps = first;
     }
+  }
+}
+
+TEST_F(OneDocument, WithoutANameTheOneThatWasInFrontAtFirstIsMeant) {
+  const std::string glb = path_text(fusion.home() / "it.glb");
+  const std::pair<const char*, Json> cases[] = {{"board_stackup", Json::object()},
+                                                {"export_optimized_glb", Json::object({{"outputPath", glb}})},
+                                                {"project_info", Json::object()},
+                                                {"render_board_3d", Json::object()},
+                                                {"render_board_layers", Json::object()}};
+  const Json other = program.open_document("other", "BoardProductType"), amp = program.open_document("amp");
+  for (const auto& [verb, args] : cases) {
+    SCOPED_TRACE(verb);
+    program.run("activate_document", Json::object({{"name", other}}));
+    bool has_left = false;
+    program.program()->gates.around = [&](HandlerContext& context, const std::string&, const Json& sent,
+                                          const std::function<Json()>& send) {
+      Json answer = send();
+      if (sent["turn"].is_object() && !std::exchange(has_left, true))
+        addin_post(context, "activate_document", Json::object({{"name", amp}}), 60);
+      return answer;
+    };
+    const Json answer = program.run(verb, args);
+    program.program()->gates.around = nullptr;
+    EXPECT_TRUE(has_left && answer["success"].is_true()) << answer;
+    if (verb == std::string_view("export_optimized_glb"))
+      EXPECT_TRUE(contains(read_file(fusion.home() / "it.brd").text, "U9"));
+    else
+      EXPECT_TRUE(contains(json_text(answer), "\"other") && !contains(json_text(answer), "\"amp")) << answer;
   }
 }
 
