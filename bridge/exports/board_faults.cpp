@@ -1,11 +1,13 @@
 #include "bridge/exports/board_faults.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "bridge/checks/native_checks.h"
 #include "bridge/common/output_files.h"
 #include "bridge/schematic/design_comparison.h"
 #include "core/base/arguments.h"
@@ -15,7 +17,7 @@
 
 namespace {
 
-constexpr std::size_t kPlacesNamed = 3;
+constexpr std::size_t kPlacesNamed = 3, kOpenPinsNamed = 40;
 constexpr std::string_view kRuleHint =
     "fusion_run_drc lists them all. What is right as it is can be approved in Fusion's list of errors.";
 
@@ -32,6 +34,11 @@ constexpr std::string_view kOutOfStepHint =
     "differences.";
 constexpr std::string_view kUnwiredHint =
     "Wire them in the schematic, or mark them as not fitted. What only holds something has a symbol without pins.";
+constexpr std::string_view kCircuitHint =
+    "No board made of such a schematic works. fusion_schematic_review lists all that it finds.";
+constexpr std::string_view kEmptyPourHint =
+    "Copper of its own net has to reach it: place a via into it (fusion_place_vias) and order again, or take it away "
+    "(fusion_remove_pours).";
 constexpr std::string_view kDrilledHint = "Such a hole has no copper of its own: move it, or what it cuts.";
 constexpr std::string_view kMilledHint =
     "The fab mills along each line of the milling layer: move it, or route round it. Notes belong on another layer.";
@@ -130,6 +137,50 @@ void check_schematic(HandlerContext& context, const Json& expect_document, Board
     found.notes.push_back(unwired);
 }
 
+/// The pins that the sheets leave open.
+std::vector<std::string> open_pins(const Json& review) {
+  std::vector<std::string> pins;
+  for (const Json& finding : review["warnings"].items()) {
+    if (finding["check"] != Json("unconnected_pin")) continue;
+    if (finding["pin"].is_text()) pins.push_back(finding["pin"].as_text() + " " + finding["name"].as_text());
+    for (std::string& pin : text_items(finding["of"])) pins.push_back(std::move(pin));
+  }
+  return pins;
+}
+
+/// Of the parts that have another pad on a net.
+std::vector<std::string> open_pads(const Json& board) {
+  std::set<std::string> wired;
+  for (const Json& pad : board["pads"].items())
+    if (!pad["net"].as_text().empty()) wired.insert(pad["ref"].as_text());
+  std::vector<std::string> pads;
+  for (const Json& pad : board["pads"].items())
+    if (pad["net"].as_text().empty() && wired.contains(pad["ref"].as_text())) pads.push_back(pad["key"].as_text());
+  return pads;
+}
+
+/// What is wrong with the circuit is wrong with each board that follows it.
+void check_circuit(HandlerContext& context, const Json& named, const Json& board, BoardFaults& found) {
+  const Json review = handle_native_check("schematic_review", named, context);
+  const bool is_alone = review["errorCode"] == Json("no_schematic");
+  if (review["success"].is_false() && !is_alone)
+    found.issues.push_back(order_issue("schematic_review", review["error"], review["_hint"]));
+  for (const Json& finding : review["errors"].items()) {
+    // The others may be meant so: many chips pull their reset themselves, and many symbols call an open drain an
+    // output.
+    const std::string& check = finding["check"].as_text();
+    if (check == "polarity" || check == "unconnected_pin")
+      found.issues.push_back(order_issue("schematic_review", finding["message"], kCircuitHint));
+    else
+      found.notes.push_back(finding["message"]);
+  }
+  // One of them may be a net that was forgotten.
+  const std::vector<std::string> open = is_alone ? open_pads(board) : open_pins(review);
+  if (open.empty()) return;
+  const std::string which = open.size() > kOpenPinsNamed ? std::to_string(open.size()) + " pins" : join(open, ", ");
+  found.notes.push_back("On no net: " + which);
+}
+
 // The pads' openings
 
 void check_openings(const Json& board, Json::Array& faults) {
@@ -178,6 +229,7 @@ BoardFaults board_faults(HandlerContext& context, const Json& expect_document) {
         order_issue("routing_state", "The board's edge is open: " + board["outlineProblem"].as_text(), kOpenEdgeHint));
   check_openings(board, faults);
   check_schematic(context, expect_document, found);
+  check_circuit(context, named, board, found);
   if (board["uncutPanel"].is_text()) found.notes.push_back(fill(kOnePlate, {board["uncutPanel"].as_text()}));
   return found;
 }
@@ -225,5 +277,10 @@ Json::Array measured_faults(const Json& measured) {
                                  fill("The plane of {} on {} reaches the board's edge, where the cutter tears it",
                                       {pour["net"].as_text(), pour["layer"].as_text()}),
                                  kPlaneHint));
+  for (const Json& pour : measured["poursWithoutCopper"].items())
+    faults.push_back(
+        order_issue("fab_check",
+                    fill("The pour of {} on {} has no copper at all", {pour["net"].as_text(), pour["layer"].as_text()}),
+                    kEmptyPourHint));
   return faults;
 }

@@ -35,8 +35,11 @@ constexpr std::string_view kHint =
     "the rotations in JLCPCB's preview. Fusion has no Silkscreen Preparation: silk goes out as drawn "
     "(fusion_apply_silkscreen tidies it).";
 constexpr std::string_view kUnknownStack =
-    "the board's rules give no thickness or copper weight: set them with fusion_set_design_rules {druText}, for two "
-    "layers of 1 oz and 1.6 mm the lines 'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
+    "the board's rules give no thickness, or not for all of its layers: set them with "
+    "fusion_set_design_rules {druText}, for {} layers in 1.6 mm the lines {}";
+constexpr std::string_view kTwoLayers = "'mtCopper = 0.035mm 0.035mm' and 'mtIsolate = 1.53mm'";
+constexpr std::string_view kFourLayers =
+    "'mtCopper = 0.035mm 0.0175mm 0.0175mm 0.035mm' and 'mtIsolate = 0.2mm 1.1mm 0.2mm'";
 constexpr std::string_view kNumbersHint =
     "Give the parts the attribute LCSC in the schematic (fusion_sheet_params), and order again. Numbers that are "
     "written into the bill itself stay in a copy when it is made anew: order with that one, and pass lcscMissing [].";
@@ -264,7 +267,10 @@ Json order(const Json& args, HandlerContext& context) {
   for (const Json& file : files.items()) design_files.note(file);
   const Json assembly = check_assembly(context, args, issues);
   const Json stack = live_module_call(context, "layer_stack", args);
-  if (stack["success"].is_true() && !stack["totalUm"].is_number()) issues.add("layer_stack", kUnknownStack);
+  if (stack["success"].is_true() && !stack["totalUm"].is_number()) {
+    const bool two = stack["copperLayers"].as_int() <= 2;
+    issues.add("layer_stack", fill(kUnknownStack, {two ? "two" : "four", two ? kTwoLayers : kFourLayers}));
+  }
 
   const bool fits = !fab["success"].is_false() && fab["outsideLimits"].is_array() && fab["outsideLimits"].empty();
   const bool ready = fits && !assembly["service"].is_null() && !gerbers["path"].is_null() && issues.list.empty();

@@ -239,9 +239,14 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
     if (board.layer(area).ends_with(".Cu") && !is_pour(area))
       nearest.add_area({area.points}, area.number("width"), "copper", area.json);
   }
-  Json at_edge = Json::array();
+  Json at_edge = Json::array(), empty = Json::array();
+  bool is_poured = false;
   for (const Json& pour : pours) {
     if (!pour["layer"].as_text().ends_with(".Cu")) continue;
+    if (!pour["fills"].empty())
+      is_poured = true;
+    else if (pour["pour"] != Json("hatch"))
+      empty.push_back(Json::object({{"net", pour["net"]}, {"layer", pour["layer"]}}));
     double gap = kFarAway;
     for (const Json& fill : pour["fills"].items()) {
       std::vector<Ring> rings{json_point_list(fill["outline"])};  // the copper's true edge
@@ -252,6 +257,7 @@ void add_edge_clearance(const BoardModel& board, const Json::Array& pours, Json&
   }
   nearest.add_to(measured);
   measured.set("poursAtEdge", at_edge);
+  if (is_poured) measured.set("poursWithoutCopper", empty);
   measured.set("partsOffBoard", parts_off_board(board, nearest));
   measured.set("partsThatMeet", meeting_parts(board));
 }

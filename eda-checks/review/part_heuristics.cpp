@@ -154,6 +154,35 @@ void check_led_resistor(const Schematic& schematic, SchFindings& findings) {
   }
 }
 
+// Where the design has a rail below ground, nobody can tell the right way round.
+bool is_below_ground(const SchNet& net) {
+  const std::string name = ascii_upper(net.name);
+  return name.starts_with("-") || name.starts_with("V-") || contains(name, "VEE") || contains(name, "NEG");
+}
+
+const SchNet* net_of_pin(const SchPart& part, std::initializer_list<std::string_view> names) {
+  for (const SchPin* pin : part.pins)
+    if (is_one_of(normalize_pin_name(pin->name), names)) return pin->net;
+  return nullptr;
+}
+
+/// An LED that would never light, and a capacitor across a supply that would burst.
+void check_polarity(const Schematic& schematic, SchFindings& findings) {
+  if (std::ranges::any_of(schematic.nets(), is_below_ground)) return;
+  for (const auto& [designator, part] : schematic.parts()) {
+    const bool is_led = part.role == PartRole::led;
+    if (part.pins.size() != 2 || (!is_led && part.role != PartRole::capacitor)) continue;
+    const SchNet *plus = net_of_pin(part, {"A", "ANODE", "+"}), *minus = net_of_pin(part, {"C", "K", "CATHODE", "-"});
+    if (!plus || !minus) continue;
+    const bool from_ground = plus->ground && !minus->ground, to_supply = minus->supply && !plus->supply;
+    if (is_led ? !from_ground && !to_supply : !from_ground || !to_supply) continue;
+    add_design_finding(findings, Severity::error, "polarity", {designator}, {plus->name, minus->name},
+                       fill("{} is the wrong way round: its positive pin is on {}, its negative one on {}",
+                            {designator, plus->name, minus->name}),
+                       fill("Exchange the nets of the two pins of {}.", {designator}));
+  }
+}
+
 using NetsByName = std::map<std::string_view, const SchNet*>;
 
 NetsByName nets_of_pins(const SchPart& part, std::string_view type, std::initializer_list<std::string_view> names) {
@@ -321,6 +350,7 @@ void review_part_heuristics(const Schematic& schematic, SchFindings& findings) {
   check_i2c_pullups(schematic, findings);
   check_reset_enable(schematic, findings);
   check_led_resistor(schematic, findings);
+  check_polarity(schematic, findings);
   check_regulator_caps(schematic, findings);
   check_bulk_capacitance(schematic, findings);
   check_annotation(schematic, findings);

@@ -9,6 +9,7 @@
 #include "eda-checks/base/designators.h"
 #include "eda-checks/base/records.h"
 #include "eda-checks/checks.h"
+#include "eda-checks/fabrication/bom_records.h"
 #include "eda-checks/review/repeated_findings.h"
 #include "eda-checks/review/schematic_rules.h"
 
@@ -16,8 +17,9 @@ namespace eda {
 namespace {
 
 constexpr std::string_view kHint =
-    "errors stop a board (a power pin on no net, two outputs on one net, a floating reset or enable, a designator "
-    "unannotated or used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC "
+    "errors stop a board (a power pin joined to nothing, a resistor, diode or the like with one end open, an LED or "
+    "capacitor the wrong way round, two outputs on one net, a floating reset or enable, a designator unannotated or "
+    "used twice); warnings deserve a look (pins on no net, one-pin nets, inputs nothing drives, an IC "
     "supply with no capacitor to ground, I2C with no pull-up, an LED with no resistor, a regulator without its "
     "capacitors, a no-connect flag on a wired pin, two names on one net); infos are gaps (a rail with no bulk "
     "capacitor). Each design finding has message and fix; what holds for many is one "
@@ -34,13 +36,46 @@ bool is_named_unconnected(const SchPin& pin) {
   return is_one_of(name, {"NC", "N/C", "DNC", "NO CONNECT"}) || name.starts_with("NC_");
 }
 
-void check_unconnected_pins(const Schematic& schematic, SchFindings& findings) {
+/// Without it the part does nothing: a supply, and one end of a resistor, a diode and the like whose other end is
+/// wired.
+bool is_needed(const SchPart& part, const SchPin& pin) {
+  const std::string prefix = designator_prefix(part.designator);
+  if (part.role == PartRole::connector || is_one_of(prefix, {"BAT", "CON", "JP", "K", "SV", "USB", "X"})) return false;
+  if (pin.type == "power") return true;
+  const bool has_two_ends = part.pins.size() == 2 && (part.pins[0]->net || part.pins[1]->net);
+  return has_two_ends && (part.role == PartRole::capacitor || part.role == PartRole::resistor ||
+                          part.role == PartRole::led || is_one_of(prefix, {"D", "F", "FB", "L"}));
+}
+
+/// As "U1.8". The sheets don't tell what a module joins, nor that a supply pin without a symbol is on the net of its
+/// name.
+std::set<std::string> pads_joined_on(const BoardModel& board) {
+  std::map<NameId, std::vector<std::string>> nets;
+  for (const Pad& pad : board.pads)
+    if (pad.net > 0) nets[pad.net].push_back(pad_label(board, pad));
+  std::set<std::string> joined;
+  for (const auto& [net, pads] : nets)
+    if (pads.size() > 1) joined.insert(pads.begin(), pads.end());
+  return joined;
+}
+
+/// `board` may be null.
+void check_unconnected_pins(const Schematic& schematic, const BoardModel* board, SchFindings& findings) {
+  const std::set<std::string> joined = board ? pads_joined_on(*board) : std::set<std::string>();
+  std::set<std::string> not_fitted;
+  for (const BomRecord& part : bom_records(schematic.sheet_parts(), {}).records)
+    if (part.dnp) not_fitted.insert(part.designator);
   for (const auto& [key, pin] : schematic.pins()) {
-    if (pin.net || pin.type == "not_connected" || is_named_unconnected(pin)) continue;
-    if (is_reset_input(schematic.parts().at(pin.designator), pin)) continue;  // reported as floating
-    findings.add(
-        pin.type == "power" ? Severity::error : Severity::warning,
-        Json::object({{"check", "unconnected_pin"}, {"pin", pin.label()}, {"name", pin.name}, {"type", pin.type}}));
+    const SchPart& part = schematic.parts().at(pin.designator);
+    const bool is_alone = pin.net && pin.type == "power" && pin.net->nodes.size() < 2;
+    if ((pin.net && !is_alone) || pin.type == "not_connected" || is_named_unconnected(pin)) continue;
+    if (is_reset_input(part, pin)) continue;  // reported as floating
+    const bool needed = is_needed(part, pin) && !joined.contains(pin.label()) && !not_fitted.contains(part.designator);
+    if (is_alone && !needed) continue;  // reported as a net of one pin
+    Json finding =
+        Json::object({{"check", "unconnected_pin"}, {"pin", pin.label()}, {"name", pin.name}, {"type", pin.type}});
+    if (needed) finding.set("message", fill("{} {} is joined to nothing", {pin.label(), pin.name}));
+    findings.add(needed ? Severity::error : Severity::warning, std::move(finding));
   }
 }
 
@@ -58,7 +93,10 @@ void check_net(const SchNet& net, SchFindings& findings) {
   }
   if (outputs >= 2) {
     findings.add(Severity::error,
-                 Json::object({{"check", "outputs_together"}, {"net", net.name}, {"outputs", outputs}}));
+                 Json::object({{"check", "outputs_together"},
+                               {"net", net.name},
+                               {"outputs", outputs},
+                               {"message", fill("{} outputs drive {}", {std::to_string(outputs), net.name})}}));
   }
   if (typed > 0 && inputs == typed) {
     findings.add(Severity::warning, Json::object({{"check", "undriven_input"}, {"net", net.name}, {"inputs", inputs}}));
@@ -163,7 +201,7 @@ Json engine_schematic_review(const CheckInput& input) {
   const Json decoupling = check_decoupling(schematic, findings);
   review_part_heuristics(schematic, findings);
   for (const SchNet& net : schematic.nets()) check_net(net, findings);
-  check_unconnected_pins(schematic, findings);
+  check_unconnected_pins(schematic, engine_board(input), findings);
   const Json& drawing = engine_companion(input, "sheetDrawing");
   for (Json& finding : review_drawing(member_or_self(drawing, "sheets").items())) {
     findings.add(Severity::warning, std::move(finding));

@@ -62,23 +62,18 @@ inline std::string design_board() {
 </board></drawing></eagle>)xml";
 }
 
-/// A design without some of the nets that nobody routed. `element` is what it calls a net.
-inline std::string without_open_nets(std::string design, const std::string& element) {
-  for (const char* net : {"GND", "SIG"}) {
-    const std::size_t start = design.find("<" + element + " name=\"" + net);
-    const std::string end = "</" + element + ">";
-    design.erase(start, design.find(end, start) + end.size() - start);
-  }
-  return design;
-}
-/// The others are routed.
+/// With all its nets routed.
 inline std::string routed_board() {
-  std::string board = without_open_nets(design_board(), "signal");
+  std::string board = design_board();
   const auto route = [&](const std::string& last_pad, const char* tracks) {
     board.insert(board.find("</signal>", board.find(last_pad)), tracks);
   };
   route(R"(element="C1" pad="1")", R"(<wire x1="18" y1="15.4" x2="18" y2="25" width="0.25" layer="1"/>
 <wire x1="18" y1="25" x2="34.15" y2="25" width="0.25" layer="1"/>)");
+  route(R"(element="C1" pad="2")", R"(<wire x1="20" y1="15" x2="23" y2="18" width="0.25" layer="1"/>
+<wire x1="23" y1="18" x2="35.85" y2="18" width="0.25" layer="1"/><wire x1="35.85" y1="18" x2="35.85" y2="25" width="0.25" layer="1"/>)");
+  route(R"(element="J1" pad="1")", R"(<wire x1="30.85" y1="8" x2="30.85" y2="5" width="0.25" layer="1"/>
+<wire x1="30.85" y1="5" x2="5" y2="5" width="0.25" layer="1"/>)");
   route(R"(element="J3" pad="1")", R"(<wire x1="7.5" y1="15" x2="7.5" y2="25" width="0.25" layer="1"/>)");
   route(R"(element="J3" pad="2")", R"(<wire x1="8.5" y1="15" x2="8.5" y2="25" width="0.25" layer="1"/>)");
   return board;
@@ -137,8 +132,6 @@ inline std::string design_schematic() {
 <wire x1="66.04" y1="50.8" x2="66.04" y2="60.96" width="0.1524" layer="91"/></segment></net></nets></sheet></sheets>
 </schematic></drawing></eagle>)xml";
 }
-
-inline std::string routed_schematic() { return without_open_nets(design_schematic(), "net"); }
 
 class OpenDesign : public testing::Test {
  protected:

@@ -10,10 +10,7 @@ constexpr std::string_view kOfR1 = R"(x="30" y="8" package3d_urn="urn:adsk.eagle
 
 class Manufacturing : public OpenDesign {
  protected:
-  Manufacturing() {
-    open("amp.sch", routed_schematic());
-    open("amp.brd", routed_board());
-  }
+  Manufacturing() { open("amp.brd", routed_board()); }
 
   Json into_folder(std::string_view verb, std::string_view args = "{}") const {
     Json with_folder = *parse_json(args);

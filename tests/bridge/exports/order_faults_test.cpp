@@ -9,7 +9,7 @@
 
 namespace {
 
-/// Chips with a drawn body, and a plug; only one end of C2 is wired.
+/// Chips with a drawn body, and a plug; only one pin of the plug K2 is wired.
 constexpr std::string_view kPackages = R"xml(<packages>
 <package name="SO4"><smd name="1" x="-2" y="1" dx="1" dy="0.6" layer="1"/><smd name="2" x="-2" y="-1" dx="1" dy="0.6" layer="1"/>
 <smd name="3" x="2" y="-1" dx="1" dy="0.6" layer="1"/><smd name="4" x="2" y="1" dx="1" dy="0.6" layer="1"/>
@@ -44,11 +44,11 @@ const std::string kBoard =
 <param name="mtIsolate" value="1.53mm"/></designrules><elements>)xml" +
     element("U1", "SO4", "AMP", R"(x="20" y="15")", "C11") + element("R1", "0603", "10k", R"(x="30" y="14")", "C12") +
     element("R2", "0603", "10k", R"(x="30" y="16")", "C12") + element("C1", "0805", "100n", R"(x="10" y="15")", "C13") +
-    element("C2", "0603", "1u", R"(x="25" y="5")", "C14") + element("J1", "PLUG", "PLUG", R"(x="36" y="17")", "C15") +
+    element("K2", "0603", "1u", R"(x="25" y="5")", "C14") + element("J1", "PLUG", "PLUG", R"(x="36" y="17")", "C15") +
     R"xml(<element name="FID1" library="parts" package="TEST" value="" x="4" y="4" rot="MR0"/></elements><signals>
 <signal name="VIN"><contactref element="U1" pad="1"/><contactref element="C1" pad="1"/>
 <wire x1="10" y1="16" x2="18" y2="16" width="0.25" layer="1"/></signal>
-<signal name="GND"><contactref element="U1" pad="2"/><contactref element="C1" pad="2"/><contactref element="J1" pad="2"/><contactref element="C2" pad="1"/>
+<signal name="GND"><contactref element="U1" pad="2"/><contactref element="C1" pad="2"/><contactref element="J1" pad="2"/><contactref element="K2" pad="1"/>
 <wire x1="18" y1="14" x2="18" y2="5" width="0.25" layer="1"/><wire x1="18" y1="5" x2="24.15" y2="5" width="0.25" layer="1"/>
 <wire x1="8" y1="14" x2="18" y2="14" width="0.25" layer="1"/><via x="8" y="14" extent="1-16" drill="0.3" diameter="0.7"/>
 <wire x1="8" y1="14" x2="8" y2="20" width="0.25" layer="16"/><wire x1="8" y1="20" x2="36" y2="20" width="0.25" layer="16"/></signal>
@@ -93,11 +93,11 @@ const std::string kSchematic =
     component("PLUG", "PLUG", 2) +
     R"xml(</devicesets></library></libraries><attributes/><variantdefs/><classes><class number="0" name="default" width="0" drill="0"/></classes><parts>)xml" +
     part("U1", "AMP", "AMP", "C11") + part("R1", "CHIP", "10k", "C12") + part("R2", "CHIP", "10k", "C12") +
-    part("C1", "CAP", "100n", "C13") + part("C2", "CHIP", "1u", "C14") + part("J1", "PLUG", "PLUG", "C15") +
+    part("C1", "CAP", "100n", "C13") + part("K2", "CHIP", "1u", "C14") + part("J1", "PLUG", "PLUG", "C15") +
     R"xml(</parts><sheets><sheet><plain/><instances><instance part="U1" gate="G$1" x="0" y="0"/><instance part="R1" gate="G$1" x="20.32" y="0"/>
-<instance part="R2" gate="G$1" x="40.64" y="0"/><instance part="C1" gate="G$1" x="60.96" y="0"/><instance part="C2" gate="G$1" x="81.28" y="0"/>
+<instance part="R2" gate="G$1" x="40.64" y="0"/><instance part="C1" gate="G$1" x="60.96" y="0"/><instance part="K2" gate="G$1" x="81.28" y="0"/>
 <instance part="J1" gate="G$1" x="101.6" y="0"/></instances><busses/><nets>)xml" +
-    net("VIN", {{"U1", "1"}, {"C1", "1"}}) + net("GND", {{"U1", "2"}, {"C1", "2"}, {"J1", "2"}, {"C2", "1"}}) +
+    net("VIN", {{"U1", "1"}, {"C1", "1"}}) + net("GND", {{"U1", "2"}, {"C1", "2"}, {"J1", "2"}, {"K2", "1"}}) +
     net("SIG", {{"U1", "3"}, {"R1", "1"}}) + net("OUT", {{"U1", "4"}, {"R2", "1"}}) +
     net("VCC", {{"R1", "2"}, {"R2", "2"}, {"J1", "1"}}) + "</nets></sheet></sheets></schematic></drawing></eagle>";
 
@@ -137,22 +137,29 @@ const Fault kFaults[] = {
      "The schematic joins pads otherwise",
      {},
      {{R"(<pinref part="R2" gate="G$1" pin="1"/>)", ""}}},
+    {"a chip's supply left open on the sheets, so that the board lacks it too",
+     "U1.1 1 is joined to nothing",
+     {{R"(<contactref element="U1" pad="1"/>)", ""},
+      {R"(<wire x1="10" y1="16" x2="18" y2="16")", R"(<wire x1="10" y1="16" x2="12" y2="16")"}},
+     {{R"(<symbol name="S4"><pin name="1" x="0" y="0"/>)",
+       R"(<symbol name="S4"><pin name="1" x="0" y="0" direction="pwr"/>)"},
+      {R"(<pinref part="U1" gate="G$1" pin="1"/>)", ""}}},
     {"a part missing on the board",
-     "parts that the board lacks: C2",
-     {{R"(<element name="C2")", R"(<element name="FID2")"},
+     "parts that the board lacks: K2",
+     {{R"(<element name="K2")", R"(<element name="FID2")"},
       {R"(package="0603" value="1u")", R"(package="TEST" value="1u")"},
-      {R"(<contactref element="C2" pad="1"/>)", ""}}},
+      {R"(<contactref element="K2" pad="1"/>)", ""}}},
     {"a part that the sheets lack",
-     "parts that its schematic lacks: C2",
+     "parts that its schematic lacks: K2",
      {},
-     {{R"(<part name="C2")", R"(<part name="C2X")"},
-      {R"(<instance part="C2" gate="G$1" x="81.28" y="0"/>)", ""},
-      {R"(<pinref part="C2" gate="G$1" pin="1"/>)", ""}}},
+     {{R"(<part name="K2")", R"(<part name="K2X")"},
+      {R"(<instance part="K2" gate="G$1" x="81.28" y="0"/>)", ""},
+      {R"(<pinref part="K2" gate="G$1" pin="1"/>)", ""}}},
     {"a part that nobody has wired",
-     "No net joins C2 to anything",
-     {{R"(<contactref element="C2" pad="1"/>)", ""},
+     "No net joins K2 to anything",
+     {{R"(<contactref element="K2" pad="1"/>)", ""},
       {R"(<wire x1="18" y1="5" x2="24.15" y2="5" width="0.25" layer="1"/>)", ""}},
-     {{R"(<pinref part="C2" gate="G$1" pin="1"/>)", ""}}},
+     {{R"(<pinref part="K2" gate="G$1" pin="1"/>)", ""}}},
     {"another value on the sheets",
      "R1 is 1k there and 10k here",
      {},
@@ -164,9 +171,9 @@ const Fault kFaults[] = {
      {{R"(<part name="R1" library="parts" deviceset="CHIP" device="" value="10k">)",
        R"(<part name="R1" library="parts" deviceset="CHIP" device="" value="110k">)"}}},
     {"another footprint on the sheets",
-     "C2 is 0805 there and 0603 here",
+     "K2 is 0805 there and 0603 here",
      {},
-     {{R"(<part name="C2" library="parts" deviceset="CHIP")", R"(<part name="C2" library="parts" deviceset="CAP")"}}},
+     {{R"(<part name="K2" library="parts" deviceset="CHIP")", R"(<part name="K2" library="parts" deviceset="CAP")"}}},
     {"an open edge",
      "edge is open",
      {{R"(x2="0" y2="0" width="0" layer="20")", R"(x2="0" y2="0.3" width="0" layer="20")"}}},
@@ -184,8 +191,8 @@ const Fault kFaults[] = {
      "two closed lines round the parts, one from (-5, -5) to (50, 35), one from (0, 0) to (40, 30)",
      {{"</plain>",
        R"(<wire x1="-5" y1="-5" x2="50" y2="-5" width="0" layer="20"/><wire x1="50" y1="-5" x2="50" y2="35" width="0" layer="20"/><wire x1="50" y1="35" x2="-5" y2="35" width="0" layer="20"/><wire x1="-5" y1="35" x2="-5" y2="-5" width="0" layer="20"/></plain>)"}}},
-    {"a part beside the board", "C2 lie(s) beside the board", {{R"(x="25" y="5")", R"(x="-9" y="5")"}}},
-    {"a part under another", "C2 and U1 stand in each other", {{R"(x="25" y="5")", R"(x="20" y="15")"}}},
+    {"a part beside the board", "K2 lie(s) beside the board", {{R"(x="25" y="5")", R"(x="-9" y="5")"}}},
+    {"a part under another", "K2 and U1 stand in each other", {{R"(x="25" y="5")", R"(x="20" y="15")"}}},
     {"a pad under the solder mask",
      "The solder mask covers U1.1",
      {{R"(dy="0.6" layer="1"/>)", R"(dy="0.6" layer="1" stop="no"/>)"}}},
@@ -194,6 +201,12 @@ const Fault kFaults[] = {
      "reaches the board's edge",
      {{R"(<signal name="VCC">)",
        R"(<signal name="VCC"><polygon width="0.2" layer="1"><vertex x="34" y="13"/><vertex x="45" y="13"/><vertex x="45" y="15"/><vertex x="34" y="15"/></polygon>)"}}},
+    {"a plane that nothing of its net reaches",
+     "The pour of SIG on B.Cu has no copper",
+     {{R"(<signal name="SIG">)",
+       R"(<signal name="SIG"><polygon width="0.2" layer="16"><vertex x="12" y="2"/><vertex x="30" y="2"/><vertex x="30" y="8"/><vertex x="12" y="8"/></polygon>)"},
+      {R"(<signal name="GND">)",
+       R"(<signal name="GND"><polygon width="0.2" layer="16"><vertex x="2" y="12"/><vertex x="12" y="12"/><vertex x="12" y="16"/><vertex x="2" y="16"/></polygon>)"}}},
     {"copper up to the edge",
      "minEdgeClearance",
      {{R"(<signal name="VIN">)",
@@ -243,7 +256,7 @@ const Fault kFaults[] = {
      "layer 5 has copper",
      {{R"(<signal name="VIN">)", R"(<signal name="VIN"><wire x1="1" y1="1" x2="9" y2="1" width="0.25" layer="5"/>)"}}},
     {"a part below, on a small board",
-     "on the bottom: C2), and its Standard one",
+     "on the bottom: K2), and its Standard one",
      {{R"(x="25" y="5")", R"(x="25" y="5" rot="MR0")"}}},
     {"parts on both sides, and nothing for the camera",
      "lacks fiducials and edge rails: 1 fiducial(s)",
@@ -256,7 +269,7 @@ const Fault kFaults[] = {
      "pin pitch",
      {{R"(x="-2" y="-1" dx="1" dy="0.6")", R"(x="-2" y="0.75" dx="1" dy="0.02")"}}},
     {"no order number",
-     "1 line(s) without one, C2: add the numbers",
+     "1 line(s) without one, K2: add the numbers",
      {{R"(value="C14")", R"(value="")"}},
      {{R"(value="C14")", R"(value="")"}}},
     {"an order number to come",
@@ -264,7 +277,7 @@ const Fault kFaults[] = {
      {{R"(value="C14")", R"(value="TBD")"}},
      {{R"(value="C14")", R"(value="TBD")"}}},
     {"another order number on the sheets",
-     "C2 has the lcsc number C99 in the schematic and C14 on the board",
+     "K2 has the lcsc number C99 in the schematic and C14 on the board",
      {},
      {{R"(value="C14")", R"(value="C99")"}}},
     {"one number for two values",
@@ -326,7 +339,7 @@ TEST_F(OrderFaults, WhatIsRightIsNone) {
     const char* note;
     std::vector<Change> board, schematic = {};
   } kCases[] = {
-      {"nets under other names", "", {{R"(<signal name="SIG">)", R"(<signal name="N$1">)"}}},
+      {"nets under other names", "On no net: K2.2 2", {{R"(<signal name="SIG">)", R"(<signal name="N$1">)"}}},
       {"a cut between two copies, and a plated slot",
        "",
        {{"</plain>", R"(<wire x1="15" y1="0" x2="15" y2="12" width="0" layer="46"/></plain>)"},
@@ -335,7 +348,7 @@ TEST_F(OrderFaults, WhatIsRightIsNone) {
 <wire x1="-1.2" y1="-2.7" x2="0.3" y2="-2.7" width="0" layer="46"/><wire x1="0.3" y1="-2.7" x2="0.3" y2="-3.3" width="0" layer="46" curve="-180"/>
 <wire x1="0.3" y1="-3.3" x2="-1.2" y2="-3.3" width="0" layer="46"/><pad name="1" x="0" y="-3")"}}},
       {"a part that isn't fitted, by its value",
-       "Not fitted: C2",
+       "Not fitted: K2",
        {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}},
        {{R"(value="1u")", R"(value="N.C.")"}, {R"(value="C14")", R"(value="")"}}},
   };
@@ -347,5 +360,6 @@ TEST_F(OrderFaults, WhatIsRightIsNone) {
   }
   const Json alone = order({}, {}, false);
   EXPECT_TRUE(alone["ready"].is_true()) << alone["issues"];
-  EXPECT_TRUE(contains(json_text(alone["notes"]), "compared with no schematic")) << alone["notes"];
+  for (const char* note : {"compared with no schematic", "On no net: K2.2"})
+    EXPECT_TRUE(contains(json_text(alone["notes"]), note)) << alone["notes"];
 }

@@ -10,10 +10,7 @@ namespace {
 
 class PcbOrder : public OpenDesign {
  protected:
-  PcbOrder() {
-    open("amp.sch", routed_schematic());
-    open("amp.brd", routed_board());
-  }
+  PcbOrder() { open("amp.brd", routed_board()); }
 
   std::set<std::string> files() const {
     std::set<std::string> names;

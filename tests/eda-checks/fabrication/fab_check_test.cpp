@@ -109,6 +109,17 @@ TEST(fab_check, NoPlaneReachesTheEdge) {
   }
 }
 
+TEST(fab_check, NamesPoursThatCameOutEmpty) {
+  const auto without_copper = [](const char* other_fills) {
+    return plain(
+        check("'tracks': []", fill(", 'pours': [{'net': 'GND', 'layer': 'B.Cu', 'fills': []}, {'net': 'GND', 'layer': "
+                                   "'F.Cu', 'fills': [{}]}]",
+                                   {other_fills}))["measured"]["poursWithoutCopper"]);
+  };
+  EXPECT_EQ(without_copper("{'outline': [[1, 1], [9, 1], [9, 7]]}"), "[{net:GND,layer:B.Cu}]");
+  EXPECT_EQ(without_copper(""), "null") << "nothing was poured yet";
+}
+
 TEST(fab_check, MeasuresNothingFromAnOpenEdge) {
   const Json measured = check("'outlineClosed': false, 'pads': [{'ref': 'R1', 'x': 30, 'y': 4}]")["measured"];
   EXPECT_TRUE(measured["edgeClearance"].is_null() && measured["partsOffBoard"].is_null()) << measured;

@@ -61,18 +61,29 @@ const Case kNetCases[] = {
     {"pins on no net",
      {"U1 | 1 VDD Power-In, 2 A in, 3 B pwr, 4 nc_3 io, 5 N/C io, 6 X nc, 7 NCX io", "X | - A pwr"},
      {kSupplied},
-     {"error unconnected_pin: U1.1 VDD power", "error unconnected_pin: U1.3 B power",
+     {"error unconnected_pin: U1.1 VDD is joined to nothing", "error unconnected_pin: U1.3 B is joined to nothing",
       "warning unconnected_pin: U1.2 A input", "warning unconnected_pin: U1.7 NCX io"}},
     {"supply pins of a chip whose symbol has them as I/O",
      {"U1 | 1 18-VDD io, 2 VSS_PA@F23 io, 3 43-VDDOUT io, 4 VCC out", "J1 | 1 VDD io"},
      {kSupplied},
-     {"error unconnected_pin: U1.1 18-VDD power", "error unconnected_pin: U1.2 VSS_PA@F23 power",
-      "warning unconnected_pin: J1.1 VDD io", "warning unconnected_pin: U1.3 43-VDDOUT io",
-      "warning unconnected_pin: U1.4 VCC output"}},
+     {"error unconnected_pin: U1.1 18-VDD is joined to nothing",
+      "error unconnected_pin: U1.2 VSS_PA@F23 is joined to nothing", "warning unconnected_pin: J1.1 VDD io",
+      "warning unconnected_pin: U1.3 43-VDDOUT io", "warning unconnected_pin: U1.4 VCC output"}},
     {"two outputs on a net, in any letter case",
      {"u1 | a1 Y out", "U2 | 1 Y output"},
      {"N: U1.A1 U2.1"},
-     {"error outputs_together: N 2"}},
+     {"error outputs_together: 2 outputs drive N"}},
+    {"a supply pin alone on a misspelt net, and what a plug offers",
+     {"U1 | 1 A pwr", "JP1 | 1 A pwr, 2 B pwr"},
+     {"VC: U1.1", "VD: JP1.1"},
+     {"error unconnected_pin: U1.1 A is joined to nothing", "warning no_decoupling: VC [\"U1\"]",
+      "warning single_pin_net: U1.1 VC", "warning single_pin_net: JP1.1 VD", "warning unconnected_pin: JP1.2 B power"}},
+    {"one open end of a part with two, and what may stay open",
+     {"R1 | 1 A pas, 2 B pas", "D1 | 1 A pas, 2 B pas", "C1 | 1 A pas, 2 B pas", "R2 DNP | 1 A pas, 2 B pas"},
+     {"N: R1.1 D1.2 J1.1 R2.1"},
+     {"error unconnected_pin: D1.1 A is joined to nothing", "error unconnected_pin: R1.2 B is joined to nothing",
+      "warning unconnected_pin: C1.1 A passive", "warning unconnected_pin: C1.2 B passive",
+      "warning unconnected_pin: R2.2 B passive"}},
     {"inputs alone", {"X1 | 1 A in", "X2 | 1 A input"}, {"N: X1.1 X2.1 X3.1"}, {"warning undriven_input: N 2"}},
     {"a passive pin may drive", {"X1 | 1 A in", "X2 | 1 A pas"}, {"N: X1.1 X2.1"}, {}},
     {"one pin on a net",
@@ -137,6 +148,17 @@ const Case kPartCases[] = {
       "LED3 | 1 K pas, 2 A pas", "R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
      {"GND: D1.1 D2.1 LED3.1 R2.1", "N: D1.2 R1.1", "3V3: R1.2 R2.2 LED3.2 D2.2"},
      {"warning led_resistor: LED LED3 has no series resistor on either side"}},
+    {"LEDs and a capacitor the wrong way round, and a capacitor that may be right",
+     {"LED1 | 1 C pas, 2 A pas", "LED2 | 1 K pas, 2 A pas", "C1 | 1 + pas, 2 C pas", "C2 | 1 + pas, 2 C pas",
+      "R1 | 1 A pas, 2 B pas", "R2 | 1 A pas, 2 B pas"},
+     {"GND: LED1.2 C1.1 C2.1", "3V3: LED2.1 C1.2", "N: LED1.1 R1.1", "M: LED2.2 R2.1", "L: C2.2 R1.2 R2.2"},
+     {"error polarity: C1 is the wrong way round: its positive pin is on GND, its negative one on 3V3",
+      "error polarity: LED1 is the wrong way round: its positive pin is on GND, its negative one on N",
+      "error polarity: LED2 is the wrong way round: its positive pin is on M, its negative one on 3V3"}},
+    {"an LED for a rail below ground",
+     {"LED1 | 1 C pas, 2 A pas", "R1 | 1 A pas, 2 B pas"},
+     {"GND: LED1.2 J1.2", "N: LED1.1 R1.1", "-12V: R1.2 J1.1"},
+     {}},
     {"a regulator without its capacitors",
      {"U1 AMS1117-3.3 | 1 GND power, 2 VOUT supply, 3 VIN power"},
      {"GND: U1.1 J1.1", "OUT: U1.2 J1.2", "IN: U1.3 J1.3"},
@@ -179,6 +201,14 @@ TEST(schematic_review, JudgesPinsAgainstNets) {
 
 TEST(schematic_review, JudgesTheDesignOfParts) {
   for (const Case& c : kPartCases) expect_findings(c);
+}
+
+TEST(schematic_review, ASupplyMayBeJoinedOnTheBoardAlone) {
+  Json input = schematic({"U1 | 14 VCC pwr", "U2 | 8 V+ pwr"}, {"RAIL: U2.8"});
+  EXPECT_EQ(run("schematic_review", input)["errors"].size(), 2u);
+  input.set("board", json("{'pads': [{'ref': 'U1', 'name': '14', 'net': 'VCC'}, {'ref': 'U2', 'name': '8', 'net': "
+                          "'VCC'}]}"));
+  EXPECT_EQ(run("schematic_review", input)["errors"].size(), 0u);
 }
 
 TEST(schematic_review, CountsTheUnitsOfAPart) {
