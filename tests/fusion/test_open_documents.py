@@ -96,6 +96,20 @@ class Names(OpenDocumentsTest):
         answer = self.ask("activate_document", name="amp", productType="SchematicProductType")
         self.assertEqual(answer["productType"], "SchematicProductType")
 
+    def called(self, name):
+        return [row for row in self.ask("document_info")["openDocuments"] if row["name"] == name]
+
+    def test_a_designs_name_closes_all_of_it_or_nothing(self):
+        for name in ("amp", "psu"):
+            self.open_from("old", f"{name}.sch", SCHEMATIC_FILE)
+            self.open_from("old", f"{name}.brd", BOARD_FILE)
+        self.ask("show_schematic")
+        self.ask("electron_run", command="VALUE 'R1' '2k';", fromCaller=True)
+        for flags in ({}, {"save": True}, {"save": False}):
+            self.refused("close_document", name="psu", **flags)
+        self.ask("close_document", name="amp")
+        self.assertEqual((len(self.called("amp")), len(self.called("psu"))), (0, 2))
+
     def test_letter_case_tells_the_agents_board_from_the_users_schematic(self):
         self.open("Amp.brd", BOARD_FILE)
         self.open("amp.sch", SCHEMATIC_FILE)

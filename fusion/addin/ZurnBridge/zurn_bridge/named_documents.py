@@ -66,14 +66,9 @@ def find_one(app, name, kinds=None):
 
 
 def find_to_close(app, name):
-    """The one document that the name fits, or the project of the one design. None without any."""
+    """The one document that the name fits, or all of the one design, whose project takes the others along."""
     found = _of_one_design(app, name)
-    if len(found) > 1:
-        projects = [document for document in found if product_type(document) == PROJECT]
-        if not projects:
-            raise _ambiguous(app, name, found)
-        found = projects
-    return next(iter(found), None)
+    return [document for document in found if product_type(document) == PROJECT] or found
 
 
 def _of_one_design(app, name, may_be=lambda document: True):

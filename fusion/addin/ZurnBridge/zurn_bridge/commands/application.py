@@ -6,7 +6,7 @@
     activate_document    name, productType? (among documents of one name) -> activeDocument, activeWorkspace,
                          productType
     close_document       documentId or name (else the active one, if a verb has opened it), save?, saveToClose? ->
-                         closed: its name
+                         closed: its name. A name closes the whole design that bears it
     close_all_documents  save?, force? -> closed [name], saved [name], wouldPrompt [name]: changes that nobody decided
                          about. While there are any, nothing is saved or closed; with force true, for whoever ends
                          Fusion all the same, what has a place is saved
@@ -76,24 +76,32 @@ def activate_document(app, args):
 
 def close_document(app, args):
     asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
-    document = documents.find_to_close(app, asked) if asked else own_documents.own_in_front(app)
-    gives_work_up = args.get("save") is False and asked == documents.identity(document)
+    found = documents.find_to_close(app, asked) if asked else [own_documents.own_in_front(app)]
     if args.get("save") is True:
-        if documents.product_type(document) == documents.PROJECT:
+        for document in found:
+            if documents.product_type(document) == documents.PROJECT:
+                refuse_to_leave_work(app, document)
+            if document.isModified:
+                save_in_place(document)
+    elif args.get("saveToClose") is True and (at_stake := [one for one in found if as_opened.holds_work(app, one)]):
+        return AnswerFirst(prompt_shown(at_stake[0]), lambda: ask_and_close(app, found))
+    elif not (args.get("save") is False and asked == documents.identity(found[0])):
+        for document in found:
             refuse_to_leave_work(app, document)
-        if document.isModified:
-            save_in_place(document)
-    elif args.get("saveToClose") is True and as_opened.holds_work(app, document):
-        return AnswerFirst(prompt_shown(document), lambda: closing.ask_and_close(app, document))
-    elif not gives_work_up:
-        refuse_to_leave_work(app, document)
-        return close_unless_work(app, document)
-    return closed(app, document)
+            refuse_to_lose_work(app, document)
+    return closed(app, found)
 
 
-def closed(app, document):
-    document_id = documents.identity(document)
-    return success({"closed": closing.close(app, document)}, documentId=document_id)
+def closed(app, found):
+    document_id = documents.identity(found[0])
+    names = [closing.close(app, document) for document in found if document.isValid]  # one may take others along
+    return success({"closed": names[0]}, documentId=document_id)
+
+
+def ask_and_close(app, found):
+    for document in found:
+        if document.isValid:
+            closing.ask_and_close(app, document)
 
 
 def refuse_to_leave_work(app, document):
@@ -106,7 +114,7 @@ def refuse_to_leave_work(app, document):
         )
 
 
-def close_unless_work(app, document):
+def refuse_to_lose_work(app, document):
     if as_opened.holds_work(app, document):
         to_save = "Pass save true to save it in place" if document.isSaved else "fusion_save_to_cloud gives it a place"
         raise CommandFailed(
@@ -116,7 +124,6 @@ def close_unless_work(app, document):
             documentName=document.name,
             documentId=documents.identity(document),
         )
-    return closed(app, document)
 
 
 def save_in_place(document):
@@ -160,7 +167,8 @@ def close_all_documents(app, args):
     for document, name in [] if would_prompt or failed else tabs:
         with noting_failure(failed, name):
             if document.isValid and not as_opened.serves_work(app, document):
-                close_unless_work(app, document)
+                refuse_to_lose_work(app, document)
+                closing.close(app, document)
             if not document.isValid:
                 closed.append(name)
     data = {"closed": closed, "saved": saved, "wouldPrompt": would_prompt}
