@@ -1,5 +1,6 @@
 // Verbs that show a library, or a part of it, in Fusion's editor.
 
+#include <algorithm>
 #include <optional>
 
 #include "bridge/common/document_names.h"
@@ -47,6 +48,9 @@ constexpr const char* kOtherInFrontHint =
     "may "
     "be the user's: leave it open.";
 
+constexpr const char* kOpenFirstHint =
+    "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case.";
+
 std::string library_path(const Json& args) { return replace_all(text_arg(args, "libraryPath"), "\\", "/"); }
 
 // One part
@@ -92,24 +96,34 @@ Json show_footprint(const Json& args, HandlerContext& context) {
 /// What the caller asked for, and how to tell whether Fusion shows it.
 struct WantedLibrary {
   std::string path, name;
+  Json id = {};  // of the open one that the name means
 
   explicit WantedLibrary(const Json& args) : path(library_path(args)), name(trim(text_arg(args, "name"))) {}
   std::string label() const { return name.empty() ? library_document_name(path) : name; }
-  /// A name is the caller's own word for the document, a path tells the whole name.
-  bool is(const FrontDocument& front) const {
-    if (!path.empty()) return front.shows_library(path);
-    return may_be_library(front.product_type) && contains(lower(front.name), lower(name));
-  }
+  bool is(const FrontDocument& front) const { return path.empty() ? Json(front.id) == id : front.shows_library(path); }
 };
 
+/// Brings the open library of that name forward; why it can't be done, else.
+std::optional<Json> show_open_library(HandlerContext& context, WantedLibrary& wanted) {
+  const FrontDocument front = front_document(context);
+  const auto is_library = [](const Json& document) { return contains(document["productType"].as_text(), "Library"); };
+  const auto any = std::ranges::find_if(front.documents, is_library);
+  if (any != front.documents.end()) {
+    const Json shown = context.addin("activate_document",
+                                     Json::object({{"name", wanted.name}, {"productType", (*any)["productType"]}}));
+    if (shown["errorCode"] == Json("ambiguous_document")) return shown;
+    wanted.id = shown["data"]["documentId"];
+    if (is_library(shown["data"])) return std::nullopt;
+  }
+  return plain_failure(fill("no open library is named {}, and no libraryPath was given", {py_str_literal(wanted.name)}),
+                       {{"_hint", kOpenFirstHint}});
+}
+
 /// The refusal when the library isn't open afterwards.
-std::optional<Json> open_wanted(HandlerContext& context, const WantedLibrary& wanted) {
+std::optional<Json> open_wanted(HandlerContext& context, WantedLibrary& wanted) {
   if (wanted.path.empty()) {
     if (wanted.name.empty()) return plain_failure("libraryPath or name required.");
-    if (wanted.is(front_document(context))) return std::nullopt;
-    return plain_failure(
-        fill("library {} is not the active document and no libraryPath was given", {py_str_literal(wanted.name)}),
-        {{"_hint", "Pass libraryPath (WINDOWS .lbr path) to open it; name alone only handles the already-open case."}});
+    return show_open_library(context, wanted);
   }
   const Json opened = handle_open_lbr(Json::object({{"filePath", wanted.path}}), context);
   if (opened["commandRan"].is_false()) return opened;
@@ -136,7 +150,7 @@ Json has_3d_package(const std::string& path) {
 }
 
 Json show_library(const Json& args, HandlerContext& context) {
-  const WantedLibrary wanted(args);
+  WantedLibrary wanted(args);
   const EditorTurn turn;
   if (const auto refusal = open_wanted(context, wanted)) return *refusal;
   const FrontDocument front = front_document(context);

@@ -222,6 +222,18 @@ TEST(library_views, ShowTheViewsOfADesign) {
   EXPECT_TRUE(contains(missing["_hint"].as_text(), "fusion_state lists")) << missing;
 }
 
+TEST(library_views, FindAnOpenLibraryByItsWholeName) {
+  const Desk desk;
+  for (const char* name : {"amp.lbr", "preamp.lbr"})
+    ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write(name, library())}})["success"].is_true());
+  for (const char* name : {"amp", "Preamp"})
+    EXPECT_EQ(desk.run("show_library", {{"name", name}})["activeDocument"], Json(lower(name)));
+  const Json part = desk.run("show_library", {{"name", "pre"}});
+  EXPECT_EQ(part["error"], Json("no open library is named 'pre', and no libraryPath was given"));
+  ASSERT_TRUE(desk.run("open_lbr", {{"path", desk.write("old/amp.lbr", library())}})["success"].is_true());
+  EXPECT_EQ(desk.run("show_library", {{"name", "amp"}})["errorCode"], Json("ambiguous_document"));
+}
+
 TEST(library_views, RefuseWhatNeedsNoFusion) {
   const TemporaryProgram program;
   const TemporaryFolder folder;
