@@ -19,9 +19,6 @@ Json handle_aps_recent(const Json& args, HandlerContext& context);
 Json handle_aps_versions(const Json& args, HandlerContext& context);
 Json handle_aps_file_info(const Json& args, HandlerContext& context);
 
-/// Those of a search's hits that are called exactly so, with or without extension; all when none is.
-Json::Array called_so(const std::string& asked, Json::Array hits);
-
 /// The id of the folder that holds a hit of a search; nothing when the cloud doesn't tell.
 std::optional<std::string> folder_of_hit(const HandlerContext& context, const Json& hit);
 

@@ -9,25 +9,26 @@
 #include <thread>
 
 #include "bridge/cloud/cloud.h"
+#include "bridge/cloud/cloud_file.h"
+#include "bridge/common/refusal.h"
 #include "core/base/arguments.h"
 #include "core/base/choice.h"
 #include "core/base/members.h"
 #include "core/base/quoting.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
+#include "core/cloud/search.h"
 #include "core/context.h"
 #include "core/desktop/dialogs.h"
 #include "core/desktop/screenshots.h"
 
 namespace {
 
-constexpr int kHits = 50;
-
 constexpr const char* kBlockedHint =
     "A modal dialog is blocking Fusion — see blockingDialogs for the classified cause + resolution. The multi-link "
     "'Select Electronics Design File' picker is a CEF dialog that must be resolved on the desktop; recovery prompts "
     "use fusion_dismiss_recovery; an update nag must be cleared on the desktop.";
-constexpr const char* kWhichFileHint = "fusion_open_by_urn {urn} opens the one that you mean: its id is the urn.";
+constexpr const char* kWhichFileHint = "fusion_open_cloud_file {urn} opens the one that you mean.";
 constexpr const char* kStartFirstHint =
     "Fusion isn't running — call fusion_start, then fusion_aps_open again to open it.";
 constexpr const char* kOpeningHint =
@@ -50,8 +51,8 @@ void report_blocking_dialogs(Json& reply, HandlerContext& context) {
   reply.set("hint", kBlockedHint);
 }
 
-/// Files that are one design share project, folder and name.
-std::string design_key(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
+/// Files of one place and name share it.
+std::string place_key(const HandlerContext& context, const Json& hit, const Json::Array& hits) {
   const auto is_namesake = [&](const Json& other) {
     return other["name"] == hit["name"] && other["projectId"] == hit["projectId"];
   };
@@ -59,18 +60,34 @@ std::string design_key(const HandlerContext& context, const Json& hit, const Jso
   return std::ranges::count_if(hits, is_namesake) == 1 ? key : key + "\n" + folder_of_hit(context, hit).value_or("");
 }
 
-/// The newest file of the one design that is meant: of those that are called so, if there are any. Null without one.
-Json design_found(const HandlerContext& context, const std::string& asked, Json::Array hits) {
-  hits = called_so(asked, std::move(hits));
-  std::map<std::string, Json> designs;
-  for (const Json& hit : hits) designs.try_emplace(design_key(context, hit, hits), hit);
-  const auto found = std::views::values(designs);
-  const Json* one = the_one(
-      "cloud_file", asked, found, [](const Json& hit) { return hit; }, kWhichFileHint);
+/// The newest file of each design, and all that belongs to none: of a library, each delivery may be a file.
+Json::Array one_of_each_design(const HandlerContext& context, const Json::Array& hits) {
+  static const RE2 drawing(R"((?i)\.(?:fprj|fsch|fbrd)$)");
+  const auto is_drawing = [&](const Json& hit) { return RE2::PartialMatch(full_name(context, hit), drawing); };
+  std::map<std::string, Json::Array> places;
+  for (const Json& hit : hits) places[place_key(context, hit, hits)].push_back(hit);
+  Json::Array found;
+  for (const Json::Array& files : std::views::values(places)) {
+    const bool is_design = files.size() > 1 && std::ranges::any_of(files, is_drawing);
+    found.insert(found.end(), files.begin(), is_design ? files.begin() + 1 : files.end());
+  }
+  std::ranges::stable_sort(found, newest_first);
+  return found;
+}
+
+/// A file of the one design that is meant; null without one.
+Json design_found(HandlerContext& context, const std::string& asked, const Json& project_id) {
+  Json::Array hits = files_called(context, asked, project_id);
+  // Fusion's own file, as against a STEP model beside it.
+  const auto has_that_name = [&](const Json& hit) { return lower(hit["name"].as_text()) == lower(asked); };
+  if (std::ranges::any_of(hits, has_that_name)) std::erase_if(hits, std::not_fn(has_that_name));
+  hits = one_of_each_design(context, hits);
+  const auto told = [&](const Json& hit) { return told_apart(context, hit, hits); };
+  const Json* one = the_one("cloud_file", asked, hits, told, kWhichFileHint);
   return one ? *one : Json();
 }
 
-struct CloudFile {
+struct FoundFile {
   Json match;  // the search's row
   std::string asked;
 
@@ -86,21 +103,21 @@ struct CloudFile {
 };
 
 /// The cloud's index may know an address that Fusion doesn't.
-Json open_found(const CloudFile& file, HandlerContext& context) {
+Json open_found(const FoundFile& file, HandlerContext& context) {
   const Json answer = context.addin("open_by_urn", file.by_urn());
   if (answer["success"].is_true()) return answer;
   const Json by_name = context.addin("open_cloud_file", file.by_name());
   return by_name["success"].is_true() ? by_name : answer;
 }
 
-Json open_and_wait(const CloudFile& file, HandlerContext& context) {
+Json open_and_wait(const FoundFile& file, HandlerContext& context) {
   Json answer = open_found(file, context);
   answer.member("data").set("match", file.match);
   if (answer["success"].is_true()) answer.member("data").set("postOpenScreenshot", screenshot_with_dialogs(context, 2));
   return answer;
 }
 
-Json open_in_background(const CloudFile& file, HandlerContext& context) {
+Json open_in_background(const FoundFile& file, HandlerContext& context) {
   std::thread([file, own = HandlerContext(context.program_pointer(), context.caller())]() mutable {
     open_found(file, own);
   }).detach();
@@ -108,6 +125,20 @@ Json open_in_background(const CloudFile& file, HandlerContext& context) {
                   {"data", Json::object({{"match", file.match}, {"opening", true}})},
                   {"statusVerb", "fusion_get_app_state"},
                   {"_hint", kOpeningHint}});
+}
+
+Json open_found_file(const Json& args, HandlerContext& context) {
+  const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
+  if (name.empty()) return plain_failure("Missing query/fileName.");
+  const FoundFile file{design_found(context, name, args["projectId"]), name};
+  if (!file.match.is_object())
+    return plain_failure(fill("No cloud file matching '{}'.", {name}),
+                         {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
+  if (!context.launcher() || context.fusion_pids().empty())
+    return success({{"output", file.found() + "."},
+                    {"data", Json::object({{"match", file.match}, {"openArgs", file.by_name()}})},
+                    {"_hint", kStartFirstHint}});
+  return args["wait"].is_true() ? open_and_wait(file, context) : open_in_background(file, context);
 }
 
 }  // namespace
@@ -121,23 +152,7 @@ Json handle_open_cloud_file(const Json& args, HandlerContext& context) {
   return reply;
 }
 
-Json handle_aps_open(const Json& args, HandlerContext& context) {
-  const std::string name(trim(arg_str(args, {"query", "fileName"}).value_or("")));
-  if (name.empty()) return plain_failure("Missing query/fileName.");
-  const Json search =
-      handle_aps_search(Json::object({{"query", name}, {"limit", kHits}, {"projectId", args["projectId"]}}), context);
-  // Not being able to search is not the same as finding nothing.
-  if (!search["success"].is_true()) return search;
-  const CloudFile file{design_found(context, name, search["data"]["results"].items()), name};
-  if (!file.match.is_object())
-    return plain_failure(fill("No cloud file matching '{}'.", {name}),
-                         {{"_hint", "Run fusion_aps_search to see candidates, or refine the query."}});
-  if (!context.launcher() || context.fusion_pids().empty())
-    return success({{"output", file.found() + "."},
-                    {"data", Json::object({{"match", file.match}, {"openArgs", file.by_name()}})},
-                    {"_hint", kStartFirstHint}});
-  return args["wait"].is_true() ? open_and_wait(file, context) : open_in_background(file, context);
-}
+Json handle_aps_open(const Json& args, HandlerContext& context) { return refuses<open_found_file>(args, context); }
 
 Json show_cloud_design(const std::string& urn, const std::string& name, HandlerContext& context) {
   if (!urn.empty()) return context.addin("open_by_urn", Json::object({{"urn", urn}, {"intent", "electronics"}}));

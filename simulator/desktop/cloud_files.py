@@ -62,6 +62,8 @@ class Files:
         kind, id, *what = steps
         if kind == "folders":
             folder = _find_folder(project, id)
+            if not what:
+                return 200, {"data": _place(folder, "folders")}
             return (self._contents if what == ["contents"] else self._search)(request, folder, settings)
         file = self._cloud.find_file(id)
         if not file or file not in _files_below(project):

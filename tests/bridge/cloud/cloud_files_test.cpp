@@ -99,6 +99,16 @@ TEST_F(CloudFiles, AreTheOnesThatWereNamed) {
   const Json design = saved("amp");
   EXPECT_EQ(design["candidates"][0]["name"], Json("amp.fbrd")) << "both are called amp there: " << design;
   EXPECT_EQ(design["candidates"][1]["name"], Json("amp.fsch"));
+  EXPECT_EQ(saved("amp.fsch")["data"]["name"], Json("amp.fsch")) << "by the name that the refusal gives it";
+  EXPECT_EQ(saved("amp.flbr")["error"], Json("No cloud file matching 'amp.flbr'."));
+
+  upload("lid.step", make_folder("old"), "old");
+  upload("lid.step", make_folder("new"), "new");
+  const Json lids = saved("lid");
+  EXPECT_EQ(lids["candidates"][0]["folder"], Json("new")) << lids;
+  EXPECT_EQ(lids["candidates"][1]["folder"], Json("old"));
+  upload("LID.step", root_id, "capitals");
+  EXPECT_EQ(saved("LID")["data"]["name"], Json("LID.step")) << "only one is written so";
 }
 
 TEST_F(CloudFiles, OfALargeHubAreSearchedInTheProjectThatIsMeant) {

@@ -114,6 +114,21 @@ TEST_F(Designs, AreOpenedFromTheCloud) {
   EXPECT_EQ(several["errorCode"], Json("ambiguous_cloud_file")) << several;
   EXPECT_EQ(several["candidates"].size(), 2u) << several;
 
+  // Each delivery of a library makes a file of its own, in one folder.
+  for (const char* folder : {"1", "2"}) {
+    const std::string library = path_text(fusion.home() / folder / "parts.lbr");
+    ASSERT_EQ(write_file(library, "<eagle version=\"9.6.2\"><drawing><layers/><library/></drawing></eagle>"), "");
+    fusion.control("open_document", Json::object({{"path", library}}));
+    ASSERT_TRUE(run("save_to_cloud", R"({"documentName": "parts", "name": "parts"})")["success"].is_true());
+    close("parts");
+  }
+  const Json deliveries = run("aps_open", R"({"query": "parts"})")["candidates"];
+  EXPECT_EQ(deliveries.size(), 2u);
+  EXPECT_EQ(deliveries[0]["name"], Json("parts.flbr")) << deliveries;
+  const Json first = Json::object({{"urn", deliveries[1]["urn"]}});
+  EXPECT_TRUE(program.run("open_cloud_file", first)["success"].is_true());
+  close("parts");
+
   fusion.shows_dialog("save_changes");
   fusion.control("fault", *parse_json(R"({"where": "addin", "command": "open_cloud_file", "kind": "error"})"));
   const Json refused = run("open_cloud_file", R"({"fileName": "Preamp"})");
