@@ -1,4 +1,5 @@
-"""3D designs: components with bodies, and where each is placed. A body is a box; lengths are in cm, as in Fusion."""
+"""3D designs: components with bodies, and where each is placed. A body is a box, but those that come from a file know
+the boxes round their faces. Lengths are in cm, as in Fusion."""
 
 import itertools
 import json
@@ -17,6 +18,10 @@ def new_token():
     return str(uuid.uuid4())
 
 
+def corners(low, high):
+    return list(itertools.product(*zip(low, high)))
+
+
 class Round(NamedTuple):
     """A round edge."""
 
@@ -33,21 +38,22 @@ class Round(NamedTuple):
 
 
 class Body:
-    def __init__(self, name, low, high, rounds=(), shown=True):
+    def __init__(self, name, low, high, rounds=(), shown=True, faces=()):
         self.token = new_token()
         self.name = name
         self.low = tuple(low)
         self.high = tuple(high)
         self.rounds = [Round(tuple(centre), tuple(normal), *more) for centre, normal, *more in rounds]
         self.shown = shown
+        self.faces = [tuple(map(tuple, face)) for face in faces]  # (low, high) of each; none for a box
         self.colour = None  # the viewport's choice
         self.cut_away = 0.0  # of the volume, by engravings
 
     def corners(self):
-        return list(itertools.product(*zip(self.low, self.high)))
+        return corners(self.low, self.high)
 
     def to_json(self):
-        return {"name": self.name, "low": self.low, "high": self.high, "rounds": self.rounds, "shown": self.shown}
+        return {key: getattr(self, key) for key in ("name", "low", "high", "rounds", "shown", "faces")}
 
     @property
     def volume(self):

@@ -125,8 +125,16 @@ class _Reader:
             corners += [point for edge in rounds for point in _farthest(edge)]
             if corners:
                 body_name = self._name(solid) or f"Body{len(component.bodies) + 1}"
-                component.bodies.append(Body(body_name, map(min, zip(*corners)), map(max, zip(*corners)), rounds))
+                component.bodies.append(Body(body_name, *_box(corners), rounds, faces=self._faces(solid)))
         return component
+
+    def _faces(self, solid):
+        """The box round each, unless the solid is a box itself."""
+        shell = self._references(solid)[0]
+        faces = [self._corners_and_rounds(face) for face in self._references(shell)]
+        boxes = [_box(corners + [point for edge in rounds if edge.is_whole for point in _farthest(edge)])
+                 for corners, rounds in faces if corners or rounds]
+        return boxes if len(boxes) > len(BOX_FACES) else []
 
     def _corners_and_rounds(self, solid):
         corners, rounds = [], []
@@ -158,6 +166,10 @@ def _cm_per_unit(text):
         return 2.54
     prefix = re.search(r"SI_UNIT\s*\(\s*([.A-Z$]+)\s*,\s*\.METRE\.", text)
     return {"$": 100, ".CENTI.": 1}.get(prefix and prefix[1], 1 / _MM_PER_CM)
+
+
+def _box(points):
+    return [tuple(map(pick, zip(*points))) for pick in (min, max)]
 
 
 def _farthest(edge):

@@ -77,11 +77,13 @@ class BRepBodies(Collection):
 
 
 class BRepFaces(Collection):
-    """Of a box."""
-
     def _items(self):
-        corners = self._entity.corners()
-        return [BRepFace(self._entity, [corners[index] for index in face]) for face in solids.BOX_FACES]
+        body = self._entity
+        if own := body._entity.faces:
+            around = [[matrices.apply(body._matrix, one) for one in solids.corners(*box)] for box in own]
+            return [BRepFaceInBox(body, corners) for corners in around]
+        corners = body.corners()
+        return [BRepFace(body, [corners[index] for index in face]) for face in solids.BOX_FACES]
 
 
 class BRepFace(Base):
@@ -115,6 +117,19 @@ class BRepFace(Base):
     def boundingBox(self):
         sides = list(zip(*(corner.asArray() for corner in self._corners)))
         return BoundingBox3D(map(min, sides), map(max, sides))
+
+
+class BRepFaceInBox(BRepFace):
+    """One of any shape, of which only the box round it is known. It counts as that box's largest side."""
+
+    def __init__(self, body, corners):
+        sides = [[corners[index] for index in face] for face in solids.BOX_FACES]
+        super().__init__(body, max(sides, key=lambda side: BRepFace(body, side).area))
+        self._box = [[pick(values) for values in zip(*corners)] for pick in (min, max)]
+
+    @property
+    def boundingBox(self):
+        return BoundingBox3D(*self._box)
 
 
 class BRepEdges(Collection):

@@ -147,6 +147,8 @@ class Standing(FusionTest):
              pads(rows(3.7, 0.65, 15), [1.5, 0.45]), "stands"),
             ("44 leads of a finer pitch", chip_with_leads(6, 11, rows(3.7, 0.5, 22), [0.6, 0.2]),
              pads(rows(3.7, 0.65, 15), [1.5, 0.45]), "unclear"),
+            ("8 leads on pads of half their pitch", chip_with_leads(3.9, 4.9, rows(2.7, 1.27, 4), [0.6, 0.42]),
+             pads(rows(2.7, 0.635, 4), [1.55, 0.6]), "unclear"),
             ("all leads beside the pads, and the body on them", chip_with_leads(10, 10, rows(5.6, 0.5, 16), [0.8, 0.2]),
              pads(rows(4.2, 0.65, 9), [1.5, 0.4]), "unclear"),
             ("a module that reaches far beyond its leads", module, pads(rows(8, 1.27, 14), [1.6, 0.9]), "stands"),

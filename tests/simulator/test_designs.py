@@ -51,6 +51,14 @@ class Designs(FusionTest):
         measured = self.app.measureManager.getOrientedBoundingBox(chip.bRepBodies.item(0), along, across)
         self.assertAlmostEqual(measured.length, 0.4)
 
+    def test_a_body_from_a_file_has_the_faces_that_it_has_there(self):
+        chip = solids.Component("chip")
+        chip.bodies.append(solids.Body("Body", (0, 0, 0), (0.4, 0.2, 0.1), [((0.1, 0.1, 0.1), (0, 0, 1), 0.02)]))
+        step_files.write(self.model, chip)
+        faces = [self.box(face) for face in self.import_model().bRepBodies.item(0).faces]
+        self.assertEqual(len(faces), 7)
+        self.assertIn([0.08, 0.08, 0.1, 0.12, 0.12, 0.1], faces)
+
     def test_a_design_survives_the_cloud_and_a_file(self):
         self.import_model()
         document = self.app.activeDocument
