@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr const char* kFile = "bodies_on_pads.json";  // {urn: {"why", "pads": {number: [x, y]}}}
+constexpr const char* kFile = "bodies_on_pads.json";  // {urn: {"why", "pads": {number: [x, y]}, "model"}}
 
 constexpr const char* kPadsChanged = "its pads were changed after the body was put on them, so bind the body anew";
 
@@ -27,6 +27,19 @@ bool is_where_it_was(const Json& pad, const Json& place) {
   return place.is_array() && std::hypot(x, y) <= std::min(width, height) / 2;
 }
 
+bool have_moved(const Json& pads, const Json& places) {
+  const auto has_moved = [&](const Json& pad) {
+    const std::string& number = pad["number"].as_text();
+    return !number.empty() && !is_where_it_was(pad, places[number]);
+  };
+  return places_of(pads).size() != places.size() || std::ranges::any_of(pads.items(), has_moved);
+}
+
+/// Null for a body that another program, or another machine, has made.
+Json noted_body(const std::filesystem::path& settings_dir, const std::string& urn) {
+  return parse_json(read_file(settings_dir / kFile).text).value_or(Json())[urn];
+}
+
 }  // namespace
 
 Json pads_under_model(const lbr::LbrElement* footprint) {
@@ -38,21 +51,22 @@ Json pads_under_model(const lbr::LbrElement* footprint) {
 }
 
 void note_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing,
-               const Json& pads) {
+               const Json& pads, const Json& model_hash) {
   const Json why = standing["status"].as_text() == "unclear" ? standing["why"] : Json();
   (void)update_json_file(settings_dir / kFile, [&](Json& bodies) {
-    bodies.set(urn, Json::object({{"why", why}, {"pads", places_of(pads)}}));
+    bodies.set(urn, Json::object({{"why", why}, {"pads", places_of(pads)}, {"model", model_hash}}));
   });
 }
 
+bool is_outdated_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads,
+                      const Json& model_hash) {
+  const Json body = noted_body(settings_dir, urn);
+  if (!body.is_object()) return false;
+  return (body["model"].is_text() && body["model"] != model_hash) || have_moved(pads, body["pads"]);
+}
+
 std::string why_body_is_doubtful(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads) {
-  const Json body = parse_json(read_file(settings_dir / kFile).text).value_or(Json())[urn];
+  const Json body = noted_body(settings_dir, urn);
   if (!body.is_object()) return {};
-  const Json& places = body["pads"];
-  const auto has_moved = [&](const Json& pad) {
-    const std::string& number = pad["number"].as_text();
-    return !number.empty() && !is_where_it_was(pad, places[number]);
-  };
-  if (places_of(pads).size() != places.size() || std::ranges::any_of(pads.items(), has_moved)) return kPadsChanged;
-  return body["why"].as_text();
+  return have_moved(pads, body["pads"]) ? kPadsChanged : body["why"].as_text();
 }

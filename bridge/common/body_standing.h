@@ -11,9 +11,13 @@
 /// What a model has to stand on, as `lbr_read_pads` tells it: the holes, and the pads that are on top. None for null.
 Json pads_under_model(const lbr::LbrElement* footprint);
 
-/// After a body was saved under that URN, with its `standing` on those pads from package_model.py.
+/// After a body was saved under that URN: its `standing` on those pads from package_model.py, and its STEP's SHA-256.
 void note_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& standing,
-               const Json& pads);
+               const Json& pads, const Json& model_hash);
+
+/// Whether that body was made of another STEP model, or for pads that lie elsewhere by now. False for an unknown one.
+bool is_outdated_body(const std::filesystem::path& settings_dir, const std::string& urn, const Json& pads,
+                      const Json& model_hash);
 
 /// Why that body may not stand on the footprint's pads as they are now: it wasn't sure from the beginning, or they were
 /// changed since. Empty for all others.

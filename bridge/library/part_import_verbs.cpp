@@ -64,6 +64,7 @@ Json bind_body(HandlerContext& context, const std::string& library, const std::s
 void add_body(const Json& bound, Json& steps, Json& reply) {
   const bool success = bound["success"].is_true();
   steps.push_back(Json::object({{"add_body", success}, {"error", bound["error"]}, {"wipUrn", bound["wip_urn"]}}));
+  if (bound["warnings"].is_array()) reply.set("warnings", bound["warnings"]);
   if (success) return;
   reply.set("success", false);
   reply.set("errorCode", "add_body_failed");

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "bridge/common/body_standing.h"
 #include "bridge/common/part_names.h"
 #include "bridge/common/refusal.h"
 #include "bridge/opening/open_library.h"
@@ -13,6 +14,7 @@
 #include "bridge/views/library_in_front.h"
 #include "bridge/views/part_in_3d.h"
 #include "core/base/arguments.h"
+#include "core/base/hashes.h"
 #include "core/base/members.h"
 #include "core/base/names.h"
 #include "core/base/text.h"
@@ -138,19 +140,25 @@ Json bind_library(const Json& args, HandlerContext& context) {
   const lbr::LbrElement& component = component_of(root, text_arg(args, "deviceset"));
   const std::string& name = lbr::lbr_name(component);
   const std::string footprint = footprint_of(component, text_arg(args, "footprint"));
-  if (const std::string urn = linked_package3d_urn(root, name, footprint); !urn.empty() && !args["force"].is_true())
+  const lbr::LbrElement* drawn = find_footprint(root, footprint);
+  if (!drawn) refuse_plainly(fill("no package {} in the library", {footprint}));
+  const std::string urn = linked_package3d_urn(root, name, footprint);
+  const auto is_done = [&] {
+    const std::string hash = sha256_hex(read_file(*model).text);
+    return !urn.empty() && !is_outdated_body(context.settings_dir(), urn, pads_under_model(drawn), Json(hash));
+  };
+  if (!args["force"].is_true() && is_done())
     return success({{"alreadyBound", true},
                     {"wip_urn", urn},
                     {"deviceset", name},
                     {"libraryPath", *library},
                     {"_hint", text("already_bound_hint")}});
 
-  if (!find_footprint(root, footprint)) refuse_plainly(fill("no package {} in the library", {footprint}));
   const EditorTurn turn;
   const Work work;
   const Json minted = mint(context, *library, *model, name, footprint);
-  const std::string& urn = minted["wip_urn"].as_text();
-  Json reply = reopen(context, *library, name, urn, write_binding(*library, name, {footprint, urn}));
+  const std::string& new_urn = minted["wip_urn"].as_text();
+  Json reply = reopen(context, *library, name, new_urn, write_binding(*library, name, {footprint, new_urn}));
   if (const std::string warning = standing_warning(minted["standing"]); !warning.empty())
     reply.set("warnings", Json::array({warning}));
   return reply;

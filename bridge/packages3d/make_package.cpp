@@ -173,7 +173,7 @@ class Mint {
   }
 
   Json saved(const std::string& urn, const Json& result) const {
-    note_body(context_.settings_dir(), urn, result["standing"], pads_);
+    note_body(context_.settings_dir(), urn, result["standing"], pads_, source_["sha256"]);
     if (contains(request_.library, kSampleResistor))
       (void)write_file(context_.settings_dir() / "r3d-urn.json",
                        json_text(Json::object({{std::string(kSampleResistor), urn}})));
@@ -207,7 +207,7 @@ class Mint {
     try {
       const std::string urn =
           upload_package(context_, work_folder_.project_id, *work_folder_.folder_id, local_path, file_name);
-      note_body(context_.settings_dir(), urn, result["standing"], pads_);
+      note_body(context_.settings_dir(), urn, result["standing"], pads_, source_["sha256"]);
       reply = success({{"wip_urn", urn},
                        {"footprint", footprint_},
                        {"dims_mm", result["dims"]},

@@ -19,7 +19,7 @@ Json plug(const char* more) {
 TEST(body_standing, IsInDoubtOncePadsLieElsewhere) {
   const TemporaryFolder settings;
   note_body(settings.path(), "urn", Json::object({{"status", "stands"}}),
-            plug(R"(<smd name="2" x="1" y="0" dx="1" dy="2" layer="1"/>)"));
+            plug(R"(<smd name="2" x="1" y="0" dx="1" dy="2" layer="1"/>)"), "hash");
   const struct {
     const char *name, *pads;
     bool is_in_doubt;

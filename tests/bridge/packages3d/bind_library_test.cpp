@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <utility>
 
 #include "bridge/packages3d/build_library.h"
 #include "bridge/packages3d/step_stories.h"
@@ -72,6 +73,21 @@ TEST_F(BindLibraryTest, PassesOnThatThePinsDoNotTellHowTheModelStands) {
   EXPECT_EQ(bind(json_text(args).c_str())["warnings"].size(), 1u);
 }
 
+TEST_F(BindLibraryTest, BindsAnewWhatWasCorrectedSince) {
+  std::string urn = bind("{}")["wip_urn"].as_text();
+  const auto is_bound_anew = [&](const Json& more) {
+    const Json reply = bind(json_text(more).c_str());
+    EXPECT_TRUE(reply["success"].is_true()) << reply;
+    return std::exchange(urn, urn_in(library, "LM358")) != urn;
+  };
+  const Json other = Json::object({{"stepPath", model("corrected", R"({"mark":[-2,1.5]})")}});
+  EXPECT_TRUE(is_bound_anew(other)) << "another model";
+  EXPECT_FALSE(is_bound_anew(other));
+  const std::string corrected = replace_all(read_file(library).text, R"(x="-2")", R"(x="-9")");
+  ASSERT_EQ(write_file(library, corrected), "");
+  EXPECT_TRUE(is_bound_anew(other)) << "other pads";
+}
+
 TEST_F(BindLibraryTest, AComponentOnABoundFootprintGetsALinkOfItsOwn) {
   ASSERT_EQ(write_file(library, replace_all(kTwoParts, R"(package="R0603")", R"(package="SO8")")), "");
   const Json first = bind("{}"), second = bind(R"({"deviceset":"R/10K"})");
@@ -138,6 +154,7 @@ TEST_F(BindLibraryTest, GivesAnImportedPartItsBody) {
   EXPECT_TRUE(body["add_body"].is_true());
   EXPECT_EQ(urn_in(library, imported["symbol"].as_text()), body["wipUrn"].as_text());
   EXPECT_EQ(urn_in(library, "LM358"), "");
+  EXPECT_EQ(imported["warnings"].size(), 1u) << "its one pin can't stand on both pads";
 }
 
 class BuildLibraryTest : public TwoParts {
