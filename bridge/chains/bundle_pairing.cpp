@@ -16,6 +16,7 @@ constexpr std::size_t kShortestPrefix = 4;
 
 struct DevicesetCandidate {
   std::string deviceset, device, package;
+  bool is_only = true;  // of its component
 
   std::string part_name() const { return deviceset + device; }
   const std::string& package_or_deviceset() const { return package.empty() ? deviceset : package; }
@@ -25,11 +26,13 @@ struct DevicesetCandidate {
 std::vector<DevicesetCandidate> candidates_of(const std::vector<lbr::LbrPartsDeviceset>& devicesets) {
   std::vector<DevicesetCandidate> candidates;
   for (const lbr::LbrPartsDeviceset& deviceset : devicesets) {
+    const std::size_t before = candidates.size();
     std::set<std::string> packages;
     for (const lbr::LbrVariant& variant : deviceset.variants)
       if (!variant.package.empty() && packages.insert(variant.package).second)
         candidates.push_back({deviceset.name, variant.device, variant.package});
     if (packages.empty()) candidates.push_back({deviceset.name, "", ""});
+    for (std::size_t i = before; i < candidates.size(); ++i) candidates[i].is_only = packages.size() < 2;
   }
   return candidates;
 }
@@ -41,10 +44,17 @@ std::string normalise_model_name(std::string_view name) {
   return letters;
 }
 
-/// Its own name first: several components may share a footprint.
+/// With its variant, and without it where that can't mean another footprint.
+std::vector<std::string> own_names(const DevicesetCandidate& part) {
+  if (part.device.empty() || !part.is_only) return {part.part_name()};
+  return {part.part_name(), part.deviceset};
+}
+
+/// Its own names first: several components may share a footprint.
 std::vector<std::string> names_to_look_for(const DevicesetCandidate& part) {
-  if (part.package.empty()) return {part.part_name()};
-  return {part.part_name(), part.package};
+  std::vector<std::string> names = own_names(part);
+  if (!part.package.empty()) names.push_back(part.package);
+  return names;
 }
 
 /// How well a model's name fits a part's, the best first.
@@ -74,8 +84,7 @@ class ModelIndex {
   /// The best of the models that nobody has taken yet: the part takes it, or several that fit alike, of which it takes
   /// none. With `own_only`, those that are called after the component.
   std::optional<Found> take(const DevicesetCandidate& part, bool own_only) {
-    std::vector<std::string> names = names_to_look_for(part);
-    if (own_only) names.resize(1);
+    const std::vector<std::string> names = own_only ? own_names(part) : names_to_look_for(part);
     for (const std::string& name : names)
       for (const Fit fit : {Fit::exact, Fit::same_letters})
         if (auto found = take(part, name, fit)) return found;
