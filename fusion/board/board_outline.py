@@ -120,9 +120,13 @@ def _boards_beside(loops):
 
 
 def _board_within(loops, parts):
-    """What is wrong when all that is soldered lies in one loop within the largest: that is no cutout; else None."""
+    """What is wrong when most pads lie in another loop than the largest, which then is no cutout; else None."""
     pads = [pad for part in parts for pad in part.pad_places()]
-    board = next((loop for loop in loops[1:] if pads and all(contains(_points(loop), pad) for pad in pads)), None)
+
+    def holds_most(loop):
+        return 2 * sum(contains(_points(loop), pad) for pad in pads) > len(pads)
+
+    board = next((loop for loop in loops[1:] if _drawn_like(loops[0], loop) and holds_most(loop)), None)
     if board is None:
         return None
     return f"the dimension layer has two closed lines round the parts, {_extents(loops[0], board)}"

@@ -210,14 +210,17 @@ class Outline(unittest.TestCase):
                 self.assertEqual((model["outlineClosed"], not model["outlineProblem"]), (closed, closed))
 
     def test_a_line_round_all_parts_is_no_cutout(self):
-        around = "".join(
-            f'<wire x1="{x1}" y1="{y1}" x2="{x2}" y2="{y2}" width="0" layer="20"/>'
-            for x1, y1, x2, y2 in ((-5, -5, 25, -5), (25, -5, 25, 15), (25, 15, -5, 15), (-5, 15, -5, -5))
-        )
         pad = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>'
-        model = board(plain=SQUARE + around, package=pad, element='x="9" y="5"')["board"]
-        self.assertFalse(model["outlineClosed"])
-        self.assertIn("one from (-5, -5) to (25, 15), one from (0, 0) to (20, 10)", model["outlineProblem"])
+        for x0, y0, x1, y1 in ((-5, -5, 25, 15), (4, 3, 25, 14)):  # round the board, and a larger one across it
+            with self.subTest(x0):
+                other = "".join(
+                    f'<wire x1="{a}" y1="{b}" x2="{c}" y2="{d}" width="0" layer="20"/>'
+                    for a, b, c, d in ((x0, y0, x1, y0), (x1, y0, x1, y1), (x1, y1, x0, y1), (x0, y1, x0, y0))
+                )
+                model = board(plain=SQUARE + other, package=pad, element='x="9" y="5"')["board"]
+                self.assertFalse(model["outlineClosed"])
+                both = f"one from ({x0}, {y0}) to ({x1}, {y1}), one from (0, 0) to (20, 10)"
+                self.assertIn(both, model["outlineProblem"])
 
     def test_the_slot_of_a_part_beside_the_board_is_no_board(self):
         pad, slot = '<smd name="1" x="0" y="0" dx="1" dy="1" layer="1"/>', '<circle x="0" y="3" radius="1" layer="20"/>'
