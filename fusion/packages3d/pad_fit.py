@@ -17,6 +17,7 @@ _AROUND = 0.1  # mm that a lead may be wider than its pad
 _BENT = 0.15  # mm that a lead gives way into its hole
 _UNDER_BODY = 0.7  # mm to where the balls or contacts are that a maker has left out
 _ASIDE = 1  # mm
+_ON_PINS = 2  # mm from its lowest point to the body: a part for holes
 _ALIKE = 0.02  # mm between the feet of one part
 _NARROWEST = 0.1  # mm that a foot is wide; what is narrower is an edge
 _TIPS = ((0, 0), (0, 1), (0, 3), (1, 1), (1, 3), (0, 2))  # about x or y: each brings another side to the top
@@ -135,6 +136,8 @@ def _ways(tip, boxes, pads, holes):
     top = max((box[1][2] for box in tipped), default=0)
     as_drawn = _near_board(tipped) if rests_at >= -min(_TOUCHING, top / 2) else []  # the smallest are 0.13 mm high
     on_board = _near_board(_shifted(box, (0, 0, -rests_at)) for box in tipped)
+    if not holes and _bottom(tipped) - rests_at > _ON_PINS:
+        on_board = []
 
     ways = []
     for turn in (Turn(*tip, spin) for spin in range(4)):
@@ -148,6 +151,12 @@ def _ways(tip, boxes, pads, holes):
         ways += _best_place(turn, tries, size, pads, holes)
     ways = _best(ways, lambda way: way.hold.own, _NEARLY)
     return _best(ways, lambda way: way.hold.on_pads, _NEARLY)
+
+
+def _bottom(boxes):
+    """Of the body, which has the large faces."""
+    least = max((_area(_flat(box)) for box in boxes), default=0) / 3
+    return min((box[0][2] for box in boxes if _area(_flat(box)) >= least), default=0)
 
 
 def _near_board(boxes):
@@ -185,11 +194,10 @@ def _hold(low, pads, holes):
 
 
 def _is_in_hole(lead, pad):
-    """What is wider than the hole, as a lead's shoulder, has its middle there."""
+    """A shoulder is wider than the hole, but each lead has an end that fits."""
     off = (abs(at - middle) for at, middle in zip(_middle([lead]), _middle([pad["hole"]])))
-    sizes = zip(_size(pad["hole"]), _size(lead))
-    room = ((hole - wide if wide <= hole else hole) / 2 + _BENT for hole, wide in sizes)
-    return _covers(pad["box"], lead, _AROUND) and all(one <= most for one, most in zip(off, room))
+    room = [(hole - wide) / 2 for hole, wide in zip(_size(pad["hole"]), _size(lead))]
+    return min(room) >= -_AROUND and all(one <= max(free, 0) + _BENT for one, free in zip(off, room))
 
 
 def _hold_of_contacts(above, pads):

@@ -140,6 +140,7 @@ class Standing(FusionTest):
         other_rows = [box(x * 2.29 - 0.15, y * 2.54 - 0.71, -3, x * 2.29 + 0.15, y * 2.54 - 0.41, 5)
                       for x in range(5) for y in range(3)]
         module = [*chip_with_leads(16, 18, rows(8, 1.27, 14), [1, 0.8]), box(-8, -9, 0, 8, 16, 1)]
+        row = [pad["at"] for pad in HEADER_PADS]
         ends = [box(x - 0.05, -0.1, 0, x + 0.05, 0.1, 0.13) for x in (-0.15, 0.15)]
         smallest = [box(-0.1, -0.1, 0.01, 0.1, 0.1, 0.13), *ends]
         cases = [
@@ -153,6 +154,8 @@ class Standing(FusionTest):
              pads(rows(4.2, 0.65, 9), [1.5, 0.4]), "unclear"),
             ("a module that reaches far beyond its leads", module, pads(rows(8, 1.27, 14), [1.6, 0.9]), "stands"),
             ("pins that touch copper, and no hole", other_rows, drilled, "unclear"),
+            ("pins for holes, on flat pads", HEADER, pads(row, [1.7, 1.7]), "unclear"),
+            ("pins of 0.64 mm, and holes of 0.3 mm", HEADER, pads(row, [1.7, 1.7], "thru", 0.3), "unclear"),
             ("0.13 mm high", smallest, pads([(-0.25, 0), (0.25, 0)], [0.4, 0.3]), "stands"),
         ]
         for name, bodies, footprint, status in cases:
