@@ -154,6 +154,7 @@ Json bind_library(const Json& args, HandlerContext& context) {
                     {"libraryPath", *library},
                     {"_hint", text("already_bound_hint")}});
 
+  if (const auto refusal = write_protected(*library)) throw Refusal{*refusal};
   const EditorTurn turn;
   const Work work;
   const Json minted = mint(context, *library, *model, name, footprint);

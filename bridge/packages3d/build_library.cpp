@@ -202,6 +202,7 @@ Json build_library_3d_worker(HandlerContext& context, const Json& args, const Bu
   if (!arg_path(args, "lbrPath") || list_arg(args, "parts").empty())
     return plain_failure("lbrPath (combined .lbr) and parts[] are required.",
                          {{"_hint", package_text("build", "no_parts_hint")}});
+  if (const auto refusal = write_protected(bound_library_path(args))) return *refusal;
   const Work work;
   LibraryBuild build(context, args);
   const bool cancelled = !build.mint_parts(progress, own_run);

@@ -28,6 +28,15 @@ std::string name_before_extension(std::string_view path) {
   return dot == std::string_view::npos ? "" : std::string(file.substr(0, dot));
 }
 
+std::optional<Json> write_protected(const std::string& library) {
+  using std::filesystem::perms;
+  std::error_code missing;
+  const std::filesystem::file_status file = std::filesystem::status(library, missing);
+  if (!exists(file) || (file.permissions() & perms::owner_write) != perms::none) return std::nullopt;
+  return failure("write_protected", library + " is write-protected, so no 3D package was made.",
+                 "Pass a copy of it, or allow writing to it.");
+}
+
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root) { return lbr::lbr_find_deep(root, "package"); }
 
 const lbr::LbrElement* find_footprint(const lbr::LbrElement& root, std::string_view name) {

@@ -2,6 +2,7 @@
 // footprint of the library in front, and on no other.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,6 +18,9 @@ std::string stage_error(std::string_view stage, const Json& answer);
 
 /// "R_4k7" of "C:/parts/R_4k7.step"; empty for a file without an extension.
 std::string name_before_extension(std::string_view path);
+
+/// The refusal of a library in which nothing could be bound: bodies take minutes, and stay in the user's hub.
+std::optional<Json> write_protected(const std::string& library);
 
 /// Null when the library has none.
 const lbr::LbrElement* first_footprint(const lbr::LbrElement& root);

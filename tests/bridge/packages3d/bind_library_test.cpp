@@ -144,6 +144,17 @@ TEST_F(BindLibraryTest, LeavesTheFileAloneWhenItFails) {
   EXPECT_FALSE(read_file(library + ".prebind"));
 }
 
+TEST_F(BindLibraryTest, MakesNoBodyForALibraryThatCantBeWritten) {
+  using std::filesystem::perms;
+  std::filesystem::permissions(library, perms::owner_read);
+  const Json part = Json::object({{"package", "SO8"}, {"lbrPath", library}, {"modelPath", model("chip")}});
+  const Json args = Json::object({{"lbrPath", library}, {"parts", Json::array({part})}, {"async", false}});
+  for (const Json& reply : {bind("{}"), program.run("build_library_3d", args)})
+    EXPECT_EQ(reply["errorCode"], Json("write_protected")) << reply;
+  std::filesystem::permissions(library, perms::owner_read | perms::owner_write);
+  EXPECT_TRUE(fusion.asked("addin", "execute_text_command").empty());
+}
+
 TEST_F(BindLibraryTest, GivesAnImportedPartItsBody) {
   const Json imported =
       run("fusion_import_part", {{"libraryPath", library}, {"step", model("chip")}},
