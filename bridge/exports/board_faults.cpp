@@ -47,6 +47,8 @@ constexpr std::string_view kMeetingHint =
 constexpr std::string_view kOnePlate =
     "The panel's {} copies come as one plate: nothing cuts them apart. fusion_panelize with separation vscore or tabs "
     "does.";
+constexpr std::string_view kNoPasteHint =
+    "They would be placed and not soldered: edit their footprints in the library, or mark them as not fitted.";
 constexpr std::string_view kClosedPadHint = "Its footprint leaves the opening out: edit it in the library.";
 
 /// The first few of them, and how many more there are.
@@ -242,6 +244,9 @@ Json::Array wrong_parts(const Json& checks) {
         fill("{} has the {} number {} in the schematic and {} on the board",
              {one["ref"].as_text(), one["number"].as_text(), one["schematic"].as_text(), one["board"].as_text()}),
         kTwoNumbersHint));
+  if (const std::vector<std::string> parts = text_items(checks["withoutPaste"]); !parts.empty())
+    faults.push_back(
+        order_issue("bom", fill("The stencil has no opening for any pad of {}", {join(parts, ", ")}), kNoPasteHint));
   for (const Json& one : checks["inconsistent"].items())
     if (one["wrongPart"].is_true())
       faults.push_back(order_issue("bom",

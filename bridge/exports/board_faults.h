@@ -14,7 +14,7 @@ struct BoardFaults {
 /// board's connections, its edge and the openings of its pads. What the designer has approved is no fault.
 BoardFaults board_faults(HandlerContext& context, const Json& expect_document);
 
-/// The parts that would be fitted in place of others, by the bill of materials' `checks`.
+/// The parts that would be fitted in place of others, or not be soldered, by the bill of materials' `checks`.
 Json::Array wrong_parts(const Json& checks);
 
 /// Parts that lie beside the board or in each other, copper that is drilled away, and planes that reach the edge or

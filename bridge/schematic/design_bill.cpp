@@ -123,7 +123,7 @@ Json board_bom(const Json& args, HandlerContext& context) {
   reply.set("lines", board_lines(bill["lines"]));
   reply.set("lineCount", bill["lineCount"]);
   reply.set("excluded", left_out(bill["checks"]));
-  for (const char* check : {"inconsistent", "numbersDiffer"}) reply.set(check, bill["checks"][check]);
+  for (const char* check : {"inconsistent", "numbersDiffer", "withoutPaste"}) reply.set(check, bill["checks"][check]);
   if (parts.schematic["success"].is_false())
     reply.set("warning", kWithoutSchematic + parts.schematic["error"].as_text());
   if (arg_path(args, "outputDir")) {

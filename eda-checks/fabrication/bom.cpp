@@ -23,7 +23,8 @@ constexpr const char* kHint =
     "(find "
     "them with zurn-parts-search and write them back with sheet_params), parts of one part number that differ "
     "otherwise (checks.inconsistent), parts with another number on the board than in the schematic "
-    "(checks.numbersDiffer), JLCPCB lines with no LCSC number, and parts on the sheets but not the board or "
+    "(checks.numbersDiffer), parts to buy whose footprint has no paste on any pad (checks.withoutPaste), JLCPCB lines "
+    "with no LCSC number, and parts on the sheets but not the board or "
     "the other "
     "way "
     "round.";
@@ -246,6 +247,10 @@ Json order_checks(const BomRecords& parts, const Json& lines, bool has_board) {
             {{"mouser", missing(kMouserNames)}, {"digikey", missing(kDigikeyNames)}, {"lcsc", missing(kLcscNames)}})},
        {"inconsistent", inconsistencies(records)},
        {"numbersDiffer", disputed_numbers(records)},
+       {"withoutPaste", designators_where(records,
+                                          [](const BomRecord& record) {
+                                            return record.orderable() && !record.soldered && record.pads.size() > 1;
+                                          })},
        {"dnp", designators_where(records, [](const BomRecord& record) { return record.dnp; })},
        {"excludedKinds",
         designators_where(records, [](const BomRecord& record) { return !record.fitted() && !record.dnp; })},

@@ -41,6 +41,8 @@ bool values_agree(std::string_view a, std::string_view b) {
 
 bool footprints_agree(std::string_view a, std::string_view b) { return a.empty() || b.empty() || ascii_iequals(a, b); }
 
+constexpr int kSupplyPin = 7;  // a pin's `electrical`
+
 using SheetParts = std::map<std::string, const Json*>;  // by upper-case designator
 
 /// The parts of which `agree` says no.
@@ -74,6 +76,13 @@ JoinedPads joined_pads(const BoardModel& board, const SheetParts& sheet_parts, c
   for (const auto& [net, labels] : nets.members())
     for (const Json& label : labels.items())
       if (const auto pad = pads.find(label.as_text()); pad != pads.end()) pad->second.sheet = net;
+  // A supply pin whose symbol is on no sheet is on the net of its name.
+  for (const auto& [ref, part] : sheet_parts)
+    for (const Json& pin : (*part)["pins"].items()) {
+      const auto pad = pads.find(member_text((*part)["designator"]) + "." + pin["number"].as_text());
+      if (pad == pads.end() || pin["electrical"] != Json(kSupplyPin) || !pad->second.sheet.empty()) continue;
+      if (pad->second.board == pin["name"].as_text()) pad->second.sheet = pad->second.board;
+    }
 
   for (std::string JoinedPad::*side : {&JoinedPad::sheet, &JoinedPad::board}) {
     std::map<std::string, int> count;

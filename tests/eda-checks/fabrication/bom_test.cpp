@@ -254,6 +254,9 @@ TEST(cross_check, FindsWhatTheSchematicMeansOtherwise) {
        "[] [] [{pad:U1.2,schematic:,board:B},{pad:U2.2,schematic:,board:B}]"},
       {"two in one", "", "{'A': ['U1.1', 'U2.1', 'U1.2', 'U2.2']}",
        "[] [] [{pad:U1.2,schematic:A,board:B},{pad:U2.2,schematic:A,board:B}]"},
+      {"a supply pin without a symbol",
+       ", 'pins': [{'number': '2', 'name': 'B', 'electrical': 7}, {'number': '1', 'name': 'A', 'electrical': 4}]",
+       "{'B': ['U1.2']}", "[] [] [{pad:U1.1,schematic:,board:A},{pad:U2.1,schematic:,board:A}]"},
       {"another part", ", 'value': '1k', 'package': 'QFN'", "{'A': ['U1.1', 'U2.1'], 'B': ['U1.2', 'U2.2']}",
        "[{ref:U2,schematic:1k,board:10k}] [{ref:U2,schematic:QFN,board:SO8}] []"},
   };
