@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "bridge/checks/check_run.h"
+#include "bridge/common/board_edge.h"
 #include "bridge/common/run_engine.h"
 #include "core/base/json_copy.h"
 #include "core/channels/scripts.h"
@@ -87,6 +88,7 @@ Json handle_native_check(std::string_view check, const Json& args, HandlerContex
   Json result = run_engine(check, run.input);
   address_plans(run, result);
   copy_known(run.live, {"boardId", "documentName", "documentId", "revision", "copperWarning"}, result);
+  if (result["errorCode"] == Json("no_outline")) result.set("_hint", how_to_draw_edge(result["documentId"]));
   return steps.finish(run, std::move(result));
 }
 

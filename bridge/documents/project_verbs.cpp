@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "bridge/boards/board_files.h"
+#include "bridge/common/board_edge.h"
 #include "bridge/common/refusal.h"
 #include "bridge/common/view_manners.h"
 #include "bridge/documents/test_project.h"
@@ -26,7 +27,7 @@ constexpr double kBetweenDocuments = 2;
 constexpr std::size_t kLongestName = 64;
 constexpr const char* kCreatedHint =
     "An empty schematic and board, open in Fusion as a new design. Save it to the cloud with fusion_save_to_cloud "
-    "{name, projectName, folderPath}; the EAGLE files stay in project as the source.";
+    "{name, projectName, folderPath}; the EAGLE files stay in project as the source. ";
 constexpr const char* kRenamedHint = " In Fusion the design is called {}: that is its name in expectDocument.";
 
 struct NewProject {
@@ -94,7 +95,8 @@ Json write_project(const NewProject& project, const Json& args) {
 struct OpenedProject {
   Json steps = Json::array();  // one for each document
   std::string name;            // in Fusion
-  Json id;                     // of the schematic, which is in front
+  Json board_id;
+  Json id;  // of the schematic, which is in front
 };
 
 OpenedProject open_project(const NewProject& project, const Json& plan, HandlerContext& context) {
@@ -107,7 +109,7 @@ OpenedProject open_project(const NewProject& project, const Json& plan, HandlerC
       throw Refusal{failure("open_failed", fill("Fusion did not open the {}: {}", {kind, design.error}), {},
                             {{"plan", plan}, {"steps", steps}})};
     opened.name = design.name;
-    opened.id = design.id;
+    (path == project.board ? opened.board_id : opened.id) = design.id;
     sleep_secs(kBetweenDocuments);
   }
   return opened;
@@ -135,7 +137,8 @@ Json handle_project_create(const Json& args, HandlerContext& context) {
   reply.set("documentName", opened.name);
   reply.set("documentId", opened.id);
   reply.set("fabRules", recorded_fab(args));
-  reply.set("_hint", kCreatedHint + (opened.name == project.name ? "" : fill(kRenamedHint, {opened.name})));
+  reply.set("_hint", kCreatedHint + how_to_draw_edge(opened.board_id) +
+                         (opened.name == project.name ? "" : fill(kRenamedHint, {opened.name})));
   return reply;
 }
 

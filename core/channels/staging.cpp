@@ -42,8 +42,10 @@ StagedPath stage_for_fusion(const fs::path& settings_dir, const fs::path& file) 
   if (!has_blank(whole_path)) return {whole_path, {}};
   const StagedPath dir = stage_dir(settings_dir);
   if (!dir) return {{}, fill("cannot stage {} for Fusion: {}", {path, dir.problem})};
-  // Files of one name from two folders must not replace each other while Fusion has one open.
-  const fs::path folder = fs::path(dir.path) / sha256_hex(whole_path).substr(0, 8);
+  // Files of one name from two folders must not replace each other while Fusion has one open. A schematic and its board
+  // share a folder, by which they are known to be one design.
+  const std::string design = path_text(fs::path(whole_path).replace_extension());
+  const fs::path folder = fs::path(dir.path) / sha256_hex(design).substr(0, 8);
   const fs::path copy = folder / replace_all(file.filename().string(), " ", "_");
   fs::create_directories(folder, error);
   if (error) return {{}, fill("cannot create stage folder {}: {}", {path_text(folder), error.message()})};

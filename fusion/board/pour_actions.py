@@ -55,7 +55,8 @@ def _pour(board, row):
         raise Refused(
             "no_outline",
             f"A pour without points fills the whole board, whose edge is open: {board.model['outlineProblem']}",
-            _hint="Give it points, [[x, y], ...] in mm, or close the edge on the layer Dimension.",
+            _hint="Give it points, [[x, y], ...] in mm, or close the edge on the layer Dimension; the hint of "
+            "fusion_placement_check has a call that draws one.",
         )
     rank = None if row.get("rank") is None else _rank(row["rank"])
     record = _record(board, row, points, length(row, "width", _WIDTH_MM), rank)

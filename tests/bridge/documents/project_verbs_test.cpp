@@ -76,6 +76,18 @@ TEST(project_create, OpensSchematicAndBoard) {
   EXPECT_EQ(open_documents(program), before + 2);
   EXPECT_EQ(reply["documentName"], program.run("get_app_state")["data"]["activeDocument"]);
   EXPECT_NE(reply["_hint"].as_text().find("is called My_Hub"), std::string::npos);
+  const Json text = *parse_json(R"({"expectDocument": "My_Hub", "text": "Power", "at": [10, 100]})");
+  const Json drawn = program.run("sch_text", text);
+  EXPECT_EQ(drawn["documentId"], reply["documentId"]) << "by their common name, both files are one design: " << drawn;
+
+  const Json my_hub = Json::object({{"expectDocument", "My_Hub"}});
+  const std::string how = program.run("placement_check", my_hub)["_hint"].as_text();
+  EXPECT_NE(reply["_hint"].as_text().find(how), std::string::npos) << how;
+  const std::size_t call = how.find('{');
+  EXPECT_TRUE(
+      program.run("electron_run", *parse_json(how.substr(call, how.find('}') + 1 - call)))["success"].is_true());
+  EXPECT_EQ(json_text(program.run("board_summary", my_hub)["summary"]["board"]["outline"]),
+            "[[0.0,0.0],[50.0,0.0],[50.0,30.0],[0.0,30.0]]");
   const std::string schematic = read_file(reply["files"][0].as_text()).text;
   EXPECT_NE(schematic.find(R"(name="TITLE" value="a &quot;b&quot;&#10;c"/><attribute name="REV" value="2"/>)"),
             std::string::npos);
