@@ -1,8 +1,11 @@
 """Reads the arguments of the schematic's verbs; what doesn't fit is refused."""
 
-from argument_values import number_in
+from argument_values import number_in, whole_number_in
 from open_design import Refused
+from refusals import the_one
 from sch_reading import SchError, sfail
+
+_PART_KEYS = ("designator", "references", "refs", "pins", "from", "to")  # each names parts, or pins as U1.3
 
 
 def require(args, *names):
@@ -90,3 +93,36 @@ def refuse_all(failed, count):
         **{key: value for key, value in first.items() if len(failed) == 1 and key not in ("errorCode", "error")},
         failed=[{**row, **why} for row, why in failed],
     )
+
+
+def pick_sheet(sheets, args):
+    """The number and the element of the sheet that `sheet` names, else of the one with the parts that are named."""
+    if not sheets:
+        sfail("no_sheet", "The schematic has no sheets")
+    wanted = args.get("sheet")
+    if wanted is None:
+        wanted = _sheet_with_parts(sheets, args)
+    if isinstance(wanted, str):
+        described = [(sheet.findtext("description") or "").strip() for sheet in sheets]
+        if whole_number_in(wanted) is None and wanted.strip():
+            found = [i + 1 for i, text in enumerate(described) if text.lower() == wanted.strip().lower()]
+            told = "Pass the number of the sheet."
+            wanted = the_one("sheet", wanted, found, lambda i: {"sheet": i, "description": described[i - 1]}, told)
+    wanted = whole_number_in(wanted)
+    if wanted is None:
+        sfail("no_sheet", f"sheet is the sheet number (1 to {len(sheets)}) or its description")
+    if not 1 <= wanted <= len(sheets):
+        sfail("no_sheet", f"Sheet {wanted} does not exist: the schematic has {len(sheets)} sheet(s)")
+    return wanted, sheets[wanted - 1]
+
+
+def _sheet_with_parts(sheets, args):
+    """The only sheet that has all parts that the call names; else the first one."""
+    rows = [args, *(row for rows in args.values() if isinstance(rows, list) for row in rows if isinstance(row, dict))]
+    named = {name.split(".")[0] for row in rows for key in _PART_KEYS for name in names_of(row.get(key))}
+    having = [
+        number
+        for number, sheet in enumerate(sheets, 1)
+        if named <= {instance.get("part") for instance in sheet.findall("instances/instance")}
+    ]
+    return having[0] if len(having) == 1 else 1

@@ -8,11 +8,11 @@
 """
 
 from board_geometry import Placement
-from sch_arguments import number_of
+from sch_arguments import number_of, pick_sheet
 from sch_drawing import sheet_drawing
 from sch_geometry import at, rounded
 from sch_library import named
-from sch_reading import pick_sheet, sfail
+from sch_reading import sfail
 from sch_sheet_reads import module_size, ports_of
 
 _DEEPEST = 16  # levels of modules in modules

@@ -8,9 +8,10 @@ from functools import cached_property
 
 from editor_lines import on_fine_grid, type_line
 from open_design import Refused
+from sch_arguments import pick_sheet
 from sch_compare import changed_aspects
 from sch_editor import sheet_shown, take_back
-from sch_reading import pick_sheet, read_document, sch_snapshot, sfail
+from sch_reading import read_document, sch_snapshot, sfail
 from sch_sheet import Sheet
 from sch_shorts import cuts, shorts
 

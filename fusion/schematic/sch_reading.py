@@ -6,12 +6,10 @@ import zipfile
 from functools import cached_property
 from xml.etree import ElementTree
 
-from argument_values import whole_number_in
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import Refused, asked_name, find_design, partner, told
 from own_documents import told_closed
-from refusals import the_one
 from sch_library import Lib
 from user_programs import ulp_output
 
@@ -130,27 +128,6 @@ def _parsed(data, where):
     if root.find("drawing/schematic") is None:
         sfail("invalid_file", f"{where} holds no schematic")
     return root
-
-
-def pick_sheet(sheets, args):
-    """The number and the element of the sheet that `sheet` names; the first one without it."""
-    if not sheets:
-        sfail("no_sheet", "The schematic has no sheets")
-    wanted = args.get("sheet")
-    if wanted is None:
-        wanted = 1
-    if isinstance(wanted, str):
-        described = [(sheet.findtext("description") or "").strip() for sheet in sheets]
-        if whole_number_in(wanted) is None and wanted.strip():
-            found = [i + 1 for i, text in enumerate(described) if text.lower() == wanted.strip().lower()]
-            told = "Pass the number of the sheet."
-            wanted = the_one("sheet", wanted, found, lambda i: {"sheet": i, "description": described[i - 1]}, told)
-    wanted = whole_number_in(wanted)
-    if wanted is None:
-        sfail("no_sheet", f"sheet is the sheet number (1 to {len(sheets)}) or its description")
-    if not 1 <= wanted <= len(sheets):
-        sfail("no_sheet", f"Sheet {wanted} does not exist: the schematic has {len(sheets)} sheet(s)")
-    return wanted, sheets[wanted - 1]
 
 
 def current_sheet(app):

@@ -12,12 +12,12 @@ from editor_lines import at_points, quoted, type_line
 from host_files import file_stem
 from open_design import in_front
 from output_files import output_path
-from sch_arguments import names_of, number_of
+from sch_arguments import names_of, number_of, pick_sheet
 from sch_editor import sheet_shown, show_sheet
 from sch_extent import drawn_extent, texts_of_saving
 from sch_files import export_file
 from sch_geometry import at, box_round, rounded
-from sch_reading import SchError, pick_sheet, sch_snapshot, sfail
+from sch_reading import SchError, sch_snapshot, sfail
 from sch_sheet import Sheet
 from user_programs import ulp_output
 

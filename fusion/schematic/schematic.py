@@ -10,6 +10,7 @@ A Fusion schematic is one document with numbered sheets. Coordinates are in mill
 from open_design import Refused, asked_name, bring_forward, in_front
 from own_documents import own_in_front
 from rule_checks import erc_results
+from sch_arguments import pick_sheet
 from sch_batch import sch_batch
 from sch_board_links import BOARD_LINKS
 from sch_buses import BUS_EDITS
@@ -22,7 +23,7 @@ from sch_library_plan import PLAN_READS
 from sch_part_edits import PART_EDITS
 from sch_pin_pairs import PAIR_EDITS
 from sch_placing import PLACING_EDITS
-from sch_reading import pick_sheet, sch_doc, sch_snapshot, sfail
+from sch_reading import sch_doc, sch_snapshot, sfail
 from sch_regions import REGION_EDITS
 from sch_replacing import REPLACING_EDITS
 from sch_sheet import Sheet

@@ -59,6 +59,21 @@ class OneEdit(EditTest):
         self.type("TEXT here (2mm 2mm);")
         self.assertEqual(self.verb("sch_items", kinds=["texts"])["texts"][-1]["text"], "here")
 
+    def test_without_a_sheet_the_one_with_the_named_parts_is_meant(self):
+        cases = [
+            ("sch_pins", {"references": ["R3"]}, 2),
+            ("sch_edit", {"edits": [{"designator": "R3", "action": "comment", "text": "1k"}]}, 2),
+            ("sch_connect_pins", {"pairs": [{"from": "R3.2", "to": "R3.1"}], "dryRun": True}, 2),
+            ("sch_connect", {"connections": [{"designator": "R3", "pin": "2", "net": "OUT"}]}, 2),
+            ("sch_pins", {"references": ["R1"]}, 1),
+            ("sch_text", {"text": "R3", "at": [1, 1]}, 1),
+        ]
+        for action, args, sheet in cases:
+            with self.subTest(action):
+                self.assertEqual(self.verb(action, **args)["sheet"], sheet)
+        both = [{"designator": name, "action": "rotate", "degrees": 90} for name in ("R1", "R3")]
+        self.assertIn("R3 is on sheet 2", self.run_verb("sch_edit", edits=both)["error"])
+
     def test_what_fusion_declines_is_not_undone(self):
         self.tamper = lambda line: None if "TEXT" in line else line
         code, error = self.failure("sch_text", texts=TEXTS)

@@ -54,7 +54,7 @@ class Replacing(PartsTest):
     def test_what_is_refused(self):
         cases = [
             ("designator_not_found", {"designator": "R77"}),
-            ("designator_not_found", {"designator": "R3"}),  # on the second sheet
+            ("designator_not_found", {"designator": "R3", "sheet": 1}),  # on the second sheet
             ("not_supported", {"designator": "U1"}),
             ("not_supported", {"library": "chips", "symbol": "LMV321"}),
         ]
