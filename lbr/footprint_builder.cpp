@@ -288,7 +288,9 @@ std::string_view layout_layer_number(std::string_view layer) {
   };
   for (const auto& [name, number] : kLayers)
     if (name == layer) return number;
-  throw LbrError::refused(fill("unknown layer {}", {layer}));
+  std::string known;
+  for (const auto& [name, number] : kLayers) known += (known.empty() ? "" : ", ") + std::string(name);
+  throw LbrError::refused(fill("unknown layer {}: it is one of {}", {layer, known}));
 }
 
 Json lbr_create_footprint(LbrElement& root, std::string_view name, std::string_view description, const Json& layout) {

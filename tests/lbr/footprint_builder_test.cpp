@@ -109,8 +109,10 @@ TEST(lbr_create_footprint, Refuses) {
       {R"({"pads": [{"name": 1.5}]})", "a pad has no name"},
       {R"({"pads": [{"name": "1"}, {"name": 1}]})", "two pads are numbered 1"},
       {R"({"pads": [{"name": "1@2"}, {"name": 1}, {"name": 1}], "repeatedPads": true})", "two pads are numbered 1@2"},
-      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "discs": [{"layer": "Silk"}]})", "unknown layer Silk"},
-      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "lines": [{}]})", "unknown layer "},
+      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "discs": [{"layer": "Silk"}]})",
+       "unknown layer Silk: it is one of overlay, silk, fab, balls, courtyard, comment, document, copper, top"},
+      {R"({"pads": [{"name": "1", "w": 1, "h": 1}], "lines": [{}]})",
+       "unknown layer : it is one of overlay, silk, fab, balls, courtyard, comment, document, copper, top"},
   };
   for (const auto& [layout, error] : cases) EXPECT_EQ(from_layout(layout).error, error);
   EXPECT_EQ(from_layout(R"({"pads": [{"name": "1", "w": 1, "h": 1}]})", "sot23").error,
