@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "bridge/common/design_views.h"
 #include "bridge/common/front_document.h"
 #include "bridge/common/open_designs.h"
 #include "bridge/verbs.h"
@@ -113,6 +114,7 @@ Json handle_board_stackup(const Json& args, HandlerContext& context) {
   const auto measure = [&] { measured = run_script(context, embedded_script("scripts/board_thickness.py")); };
   // Else it may be of some other design.
   const bool is_boards = shown["success"].is_true() && look_at(context, shown["data"]["documentId"], measure);
+  close_new_views(context, shown);
   Json reply = success({{"documentName", exported["documentName"]}, {"documentId", exported["documentId"]}});
   reply.merge(stackup_of_board(board.text));
   reply.set("fr4", is_boards ? measured_board(measured) : Json());

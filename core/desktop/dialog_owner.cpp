@@ -34,8 +34,10 @@ Look look_at_user(HandlerContext& context) {
 
 /// Whether the program raised what came up since the last look. `main_thread` is the add-in's word for it.
 bool raised_by_program(const DesktopState& state, const Look& look, const Json& main_thread) {
-  // A command that still waits behind a dialog hasn't raised it.
-  const bool waits = main_thread == Json("blocked");
+  // A command that still waits behind a dialog hasn't raised it. Where the add-in doesn't tell, the dialog is the
+  // user's if he is at work in Fusion.
+  const bool is_his = main_thread.is_null() && look.user_in_fusion && look.at - look.last_input_at < kLateDialog;
+  const bool waits = is_his || main_thread == Json("blocked");
   if (!waits && (!state.at_work.empty() || state.worked_in_fusion_at > state.dialogs_noted_at)) return true;
   return state.user_in_fusion_at < state.dialogs_noted_at && look.at < state.dialogs_expected_until;
 }

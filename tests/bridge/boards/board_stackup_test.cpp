@@ -70,7 +70,10 @@ TEST(measured_board, FindsThePrintedLine) {
 }
 
 TEST_F(OpenDesign, TellsTheStackOfTheOpenBoard) {
+  const Json before = program.run("get_app_state")["data"];
   const Json stack = program.run("board_stackup");
+  EXPECT_EQ(program.run("get_app_state")["data"]["documents"].size(), before["documents"].size()) << "in 3D to measure";
+  EXPECT_EQ(program.run("get_app_state")["data"]["documentId"], before["documentId"]);
   EXPECT_EQ(json_text(stack["copperThickness_mm"]), "[0.035,0.035]") << stack;
   EXPECT_EQ(json_text(stack["fr4"]), R"({"x_mm":40.0,"y_mm":30.0,"dielectric_mm":1.57})") << stack;
 

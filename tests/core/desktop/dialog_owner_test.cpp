@@ -47,6 +47,15 @@ TEST(dialog_owner, TellsTheUsersDialogsFromLeftoversAndTheProgramsOwn) {
          return sleep_secs(5), input_in(main), dialog;
        },
        "user"},
+      {"his, found by a command while the add-in tells nothing",
+       [&] {
+         const std::int64_t dialog = (input_in(main), shows());
+         fusion.control("fault",
+                        *parse_json(R"({"where": "addin", "command": "/health", "kind": "refuse", "times": 1})"));
+         const WorkInFusion work(context);
+         return look(), dialog;
+       },
+       "user"},
       {"up soon after a command, with nobody in Fusion", [&] { return input_in(mail), command_runs(), shows(); },
        "program"},
       {"untouched for long",
