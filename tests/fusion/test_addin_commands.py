@@ -230,6 +230,12 @@ class Documents(CommandsTest):
         self.assertEqual(self.names().count("charger v1"), 3)
         self.assertEqual(self.ask("close_all_documents", save=True)["closed"].count("charger v1"), 3)
 
+    def test_a_hubs_design_closes_with_its_schematic_and_board(self):
+        self.ask("open_by_urn", urn=hub_designs.put(self.home / "cloud", "charger").id)
+        self.assertEqual(self.names().count("charger v1"), 3)
+        self.ask("close_document", name="charger")
+        self.assertNotIn("charger v1", self.names())
+
 
 class Scratch(CommandsTest):
     POUR = '<polygonpour><polygonoutlineobjects><vertex x="{}" y="0"/></polygonoutlineobjects>{}</polygonpour>'

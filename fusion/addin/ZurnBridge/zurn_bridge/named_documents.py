@@ -66,9 +66,8 @@ def find_one(app, name, kinds=None):
 
 
 def find_to_close(app, name):
-    """The one document that the name fits, or all of the one design, whose project takes the others along."""
-    found = _of_one_design(app, name)
-    return [document for document in found if product_type(document) == PROJECT] or found
+    """The one document that the name fits, or all of the one design: first its project, which may take others along."""
+    return sorted(_of_one_design(app, name), key=lambda document: product_type(document) != PROJECT)
 
 
 def _of_one_design(app, name, may_be=lambda document: True):

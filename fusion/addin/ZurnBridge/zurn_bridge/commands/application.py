@@ -77,6 +77,9 @@ def activate_document(app, args):
 def close_document(app, args):
     asked = arguments.text(args, "documentId", "name", "documentName", "expectDocument", default=None)
     found = documents.find_to_close(app, asked) if asked else [own_documents.own_in_front(app)]
+    halves = []
+    if documents.product_type(found[0]) == documents.PROJECT:  # It answers for the work in its halves.
+        found, halves = found[:1], found[1:]
     if args.get("save") is True:
         for document in found:
             if documents.product_type(document) == documents.PROJECT:
@@ -89,7 +92,7 @@ def close_document(app, args):
         for document in found:
             refuse_to_leave_work(app, document)
             refuse_to_lose_work(app, document)
-    return closed(app, found)
+    return closed(app, found + halves)
 
 
 def closed(app, found):
