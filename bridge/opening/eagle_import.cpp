@@ -12,6 +12,7 @@
 #include "core/records/run_registry.h"
 #include "core/system/clock.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "lbr/fusion_form.h"
 
 namespace fs = std::filesystem;
@@ -54,12 +55,13 @@ EagleFiles files_arg(const Json& args, bool waits) {
   return {schematic, arg_path(args, "brdPath").value_or(beside)};
 }
 
-void require_files(const EagleFiles& files) {
+/// With whole paths, since Fusion works in another folder.
+EagleFiles require_files(const EagleFiles& files) {
   std::vector<std::string> missing;
   std::error_code error;
   if (!fs::is_regular_file(files.schematic, error)) missing.emplace_back("schPath");
   if (!fs::is_regular_file(files.board, error)) missing.emplace_back("brdPath");
-  if (missing.empty()) return;
+  if (missing.empty()) return {path_text(absolute_path(files.schematic)), path_text(absolute_path(files.board))};
   throw Refusal{failure("eagle_files_missing", fill(kFilesMissing, {join(missing, " and ")}), kFilesMissingHint,
                         {{"schPath", files.schematic}, {"brdPath", files.board}, {"missing", missing}})};
 }
@@ -135,8 +137,7 @@ bool shell_auto_approved(const Json& agent_status) {
 Json handle_new_electronics_from_eagle(const Json& args, HandlerContext& context) {
   const bool waits = args["wait"].is_true();
   try {
-    const EagleFiles files = files_arg(args, waits);
-    require_files(files);
+    const EagleFiles files = require_files(files_arg(args, waits));
     require_drawing(files.schematic, "schematic");
     require_drawing(files.board, "board");
     if (waits) return import_eagle_files(files, args, context);

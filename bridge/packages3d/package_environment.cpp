@@ -15,6 +15,7 @@
 #include "core/context.h"
 #include "core/held_tab.h"
 #include "core/system/files.h"
+#include "core/system/paths.h"
 #include "lbr/xml.h"
 #include "os-win/os_host.h"
 
@@ -89,7 +90,9 @@ Json layers_off(const Json& args) {
 
 Json run_package_model(HandlerContext& context, const Json& generator, std::string_view action, const Json& args,
                        bool own_step) {
-  const Json sent = Json(args).merge(Json::object({{"document", generator}}));
+  Json sent = Json(args).merge(Json::object({{"document", generator}}));
+  if (const auto model = arg_path(args, "modelPath"))  // Fusion works in another folder
+    sent.set("modelPath", path_text(absolute_path(*model)));
   const ReleasedTab released;  // the generator comes forward by itself
   return run_script(context, module_script("packages3d/package_model.py", action, sent),
                     own_step ? Json::object({{"ownStepIn", generator}}) : Json::object());

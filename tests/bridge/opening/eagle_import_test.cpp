@@ -77,7 +77,8 @@ TEST(new_electronics_from_eagle, ImportsInTheBackgroundAndKeepsARecord) {
   // Two at once, each with dialogs of its own.
   std::vector<Json> runs, records;
   for (int i = 0; i < 2; ++i)
-    runs.push_back(program.run("new_electronics_from_eagle", Json::object({{"schPath", schematic}})));
+    runs.push_back(program.run("new_electronics_from_eagle",
+                               Json::object({{"schPath", path_text(std::filesystem::proximate(schematic))}})));
   for (const Json& started : runs) {
     EXPECT_EQ(started["partsExpected"], Json(2)) << started;
     const Json run = Json::object({{"runId", started["runId"]}});

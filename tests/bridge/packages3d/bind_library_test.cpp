@@ -40,7 +40,8 @@ class BindLibraryTest : public TwoParts {
 
 TEST_F(BindLibraryTest, BindsEachComponentOnItsOwnFootprint) {
   std::filesystem::permissions(library, std::filesystem::perms(0600));
-  const Json second = bind(R"({"deviceset":"R/10K"})");
+  const std::string near_by = path_text(std::filesystem::proximate(model("chip")));  // Fusion works in another folder
+  const Json second = bind(json_text(Json::object({{"deviceset", "R/10K"}, {"stepPath", near_by}})).c_str());
   ASSERT_TRUE(second["reopened"].is_true()) << second;
   EXPECT_EQ(urn_in(library, "R/10K"), second["wip_urn"].as_text());
   EXPECT_EQ(urn_in(library, "LM358"), "");
