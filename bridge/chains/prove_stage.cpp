@@ -6,10 +6,13 @@
 #include "bridge/chains/chain_stages.h"
 #include "bridge/chains/prove_part.h"
 #include "bridge/common/library_edit.h"
+#include "bridge/proving/prove_library.h"
 #include "core/base/arguments.h"
+#include "core/base/members.h"
 #include "core/base/reply.h"
 #include "core/base/text.h"
 #include "core/system/clock.h"
+#include "core/system/files.h"
 
 namespace {
 
@@ -46,6 +49,8 @@ constexpr const char* kCancelled =
 constexpr const char* kSlept =
     "The machine was asleep or the bridge was frozen for {} minutes; {} of {} parts were proven before that. Run the "
     "import again for a full proof.";
+
+constexpr const char* kChangedSince = "NOT proven - the part was changed after it had been proven in this run: {}";
 
 void give_verdict_without_proof(Json& record) {
   record.merge(
@@ -124,6 +129,19 @@ void retry_timing_misses(ChainRunContext& run, ProvePartContext& context, const 
   }
 }
 
+/// What somebody has broken in a part since it was proven: the verdict is on the library as it ends.
+void withdraw_broken_proofs(ChainRunContext& run, const Names& parts) {
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    Json& proof = run.record.member("provedParts").mutable_items()[i];
+    if (!proof["proven"].is_true()) continue;
+    const Names faults = faults_in_file(run.host.settings_folder(), run.library_path, parts[i],
+                                        text_member(run.record["bind"], "wip_urn"));
+    if (faults.empty()) continue;
+    proof.set("proven", false);
+    proof.set("error", fill(kChangedSince, {join(faults, ", ")}));
+  }
+}
+
 void give_verdict(Json& record) {
   const Json proofs = record["provedParts"];
   const std::size_t proven =
@@ -152,6 +170,7 @@ bool chain_prove_stage(ChainRunContext& run) {
     return true;
   }
   chain_stage_set(run, "proving (four evidence frames)");
+  const std::string before = read_file(run.library_path).text;
   const lbr::LbrListing library = list_library_file(run.library_path);
   const Names parts = parts_to_prove(run.args, library);
   run.record.set("partsToProve", parts.size());
@@ -161,6 +180,7 @@ bool chain_prove_stage(ChainRunContext& run) {
   ProvePartContext context{read_library_tree(run.library_path), library.device_packages};
   if (!prove_each_part(run, context, parts)) return false;
   retry_timing_misses(run, context, parts);
+  if (read_file(run.library_path).text != before) withdraw_broken_proofs(run, parts);
   chain_stage_done(run, "prove");
   give_verdict(run.record);
   return true;

@@ -85,22 +85,26 @@ void frame_sink_append(const std::filesystem::path& sink, const Json& frame) {
   if (is_new || ends_with_frame(sink)) (void)append_line(sink, json_text(frame));
 }
 
+BoundModel body_of(const PartToProve& part, const std::optional<std::string>& package, const std::string& f3d_urn) {
+  return find_bound_model(part.library, package, part.component, f3d_urn);
+}
+
+/// A picture shows a body, and not whether it was put there by guesswork, or on other pads.
+void check_standing(const std::filesystem::path& settings_dir, PartToProve& part, const std::string& f3d_urn) {
+  const lbr::LbrElements& footprints = lbr::lbr_contents(lbr::lbr_library_elem(part.library), "packages");
+  for (const auto& package : part.packages) {
+    const Json pads = pads_under_model(lbr::lbr_find_named(footprints, "package", package.value_or("")));
+    const std::string why = why_body_is_doubtful(settings_dir, body_of(part, package, f3d_urn).urn, pads);
+    if (!why.empty()) part.missing.push_back(fill("standing({}: {})", {package.value_or(part.name), why}));
+  }
+}
+
 /// One part's way through Fusion's editors, and the verdict at its end.
 class Proof {
  public:
   Proof(HandlerContext& context, const Json& args, std::string path, PartToProve part)
       : context_(context), args_(args), path_(std::move(path)), part_(std::move(part)) {
     std::ranges::sort(skipped_);
-  }
-
-  /// A picture shows a body, and not whether it was put there by guesswork, or on other pads.
-  void check_standing() {
-    const lbr::LbrElements& footprints = lbr::lbr_contents(lbr::lbr_library_elem(part_.library), "packages");
-    for (const auto& package : part_.packages) {
-      const Json pads = pads_under_model(lbr::lbr_find_named(footprints, "package", package.value_or("")));
-      const std::string why = why_body_is_doubtful(context_.settings_dir(), model_of(package).urn, pads);
-      if (!why.empty()) part_.missing.push_back(fill("standing({}: {})", {package.value_or(part_.name), why}));
-    }
   }
 
   void capture_frames() {
@@ -165,7 +169,7 @@ class Proof {
   bool has_package3d() const { return !part_.names.packages3d.empty(); }
 
   BoundModel model_of(const std::optional<std::string>& package) const {
-    return find_bound_model(part_.library, package, part_.component, text_arg(args_, "f3dUrn"));
+    return body_of(part_, package, text_arg(args_, "f3dUrn"));
   }
 
   void keep(Json frame) {
@@ -261,8 +265,8 @@ Json handle_prove_library(const Json& args, HandlerContext& context) {
                    {{"artifacts", part->artifacts}});
   remember_library(context, path);
 
+  check_standing(context.settings_dir(), *part, text_arg(args, "f3dUrn"));
   Proof proof(context, args, path, std::move(*part));
-  proof.check_standing();
   proof.capture_frames();
   const bool closed = close_library_copies(context, path);
   turn.reset();  // the cloud may take minutes, and needs no editor
@@ -272,4 +276,12 @@ Json handle_prove_library(const Json& args, HandlerContext& context) {
   record.set("scratchDocClosed", closed);
   prove_last_write(context.host(), record);
   return record.merge(proof.verdict());
+}
+
+std::vector<std::string> faults_in_file(const std::filesystem::path& settings_dir, const std::string& library_path,
+                                        const std::string& part, const std::string& f3d_urn) {
+  std::optional<PartToProve> now = read_part_to_prove(library_path, part);
+  if (!now) return {"the library can't be read any more"};
+  check_standing(settings_dir, *now, f3d_urn);
+  return now->missing;
 }

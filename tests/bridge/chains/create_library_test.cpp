@@ -383,6 +383,27 @@ TEST_F(create_library, APartWithABodyOfItsOwnSharesNoProof) {
   EXPECT_FALSE(host->asked("prove_library")[2].contains("_sharedWith"));
 }
 
+TEST_F(create_library, WhatIsBrokenAfterItsProofIsNotProven) {
+  const std::string bound =
+      lbr::lbr_bind_package3d_text(read_file(library).text, {{"0603", "urn:small"}, {"0805", "urn:large"}});
+  const struct {
+    const char *name, *from, *to;
+    int proven;
+  } cases[] = {
+      {"another value", "A resistor", "A coil", 3},
+      {"A pin of A that has lost its pad", R"(<connect gate="G$1" pin="2" pad="2"/>)", "", 2},
+  };
+  for (const auto& c : cases) {
+    ASSERT_EQ(write_file(library, bound), "");
+    during("prove_library", [&](const Json& args) {
+      std::string text = read_file(library).text;
+      if (const std::size_t at = text.find(c.from); args["name"] == Json("B") && at != std::string::npos)
+        ASSERT_EQ(write_file(library, text.replace(at, std::string(c.from).size(), c.to)), "");
+    });
+    EXPECT_EQ(run()["prove"]["partsProven"], Json(c.proven)) << c.name << record()["prove"];
+  }
+}
+
 TEST_F(create_library, WithoutAnyFrameNothingIsProven) {
   host->answers("prove_library", success({{"proven", true}}));
   const Json failed = run();
