@@ -110,6 +110,14 @@ void take_stock(PartToProve& part, const std::string& library_text) {
       part.missing.push_back(fill("package3d({} on {} is linked to none)", {part.component, *footprint}));
 }
 
+/// The component or footprint that a caller's word means, as the library writes it; the word itself without one.
+std::string stored_name(const lbr::LbrListing& names, const std::string& asked) {
+  if (holds(names.devicesets, asked) || holds(names.packages, asked)) return asked;
+  for (const Names* kind : {&names.devicesets, &names.packages})
+    if (const std::string* stored = lbr::str_list_find_ci(*kind, asked)) return *stored;
+  return asked;
+}
+
 }  // namespace
 
 std::optional<PartToProve> read_part_to_prove(const std::string& library_path, std::string_view name) {
@@ -119,7 +127,7 @@ std::optional<PartToProve> read_part_to_prove(const std::string& library_path, s
   part.names = lbr::lbr_list_library(part.library);
   if (part.names.symbols.empty() && part.names.packages.empty() && part.names.devicesets.empty()) return std::nullopt;
 
-  part.name = trim(name);
+  part.name = stored_name(part.names, std::string(trim(name)));
   if (part.name.empty())
     if (const std::string* only = only_component(part.names.devicesets, "name")) part.name = *only;
   choose_packages(part);

@@ -69,6 +69,7 @@ TEST(read_part_to_prove, AsksWhichOfSeveralComponentsIsMeant) {
   ASSERT_EQ(write_file(path, fill(library, {"<deviceset name='C'/>"})), "");
   EXPECT_THROW(read_part_to_prove(path, ""), Ambiguous);
   EXPECT_EQ(read_part_to_prove(path, "C")->name, "C");
+  EXPECT_EQ(read_part_to_prove(path, "c")->name, "C");
 }
 
 }  // namespace
