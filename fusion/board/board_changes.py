@@ -42,8 +42,12 @@ def _as_asked(name, before, after, added, removed):
 
 
 def _drawn(records):
-    """Without Fusion's own teardrops, which come and go with their tracks."""
-    return [record for record in records if "teardrop" not in record or record["kind"] == "pour"]
+    """Without Fusion's own teardrops, which come and go with their tracks. Drawn ones are pours like any other."""
+    return [
+        {name: value for name, value in record.items() if name != "teardrop"} if "teardrop" in record else record
+        for record in records
+        if "teardrop" not in record or record["kind"] == "pour"
+    ]
 
 
 def _differences(before, after):

@@ -13,7 +13,7 @@ import math
 
 from argument_values import whole_number_in
 from board_arguments import bad_args, flag, layer, length, net, point, refuse_unknown, rows, texts
-from board_changes import unexpected
+from board_changes import alike, unexpected
 from board_copper import Copper, drawn_pour, gap, point_distance
 from copper_actions import on_layers
 from editor_lines import at_point, at_points, quoted, straight
@@ -176,7 +176,10 @@ def change_pours(edit, args):
             for other in edit.board.zones
         ):
             raise Refused("no_free_rank", f"A pour of another net has the rank {settings['rank']} where they overlap")
-        changes += [(zone, settings) for zone in zones]
+        due = [(zone, {name: value for name, value in settings.items() if zone[name] != value}) for zone in zones]
+        changes += [(zone, others) for zone, others in due if others]
+    if not changes:
+        return {"changed": 0, "mutated": False}
     _draw(edit, [], changes)
     return {"changed": len(changes)}
 
@@ -236,12 +239,16 @@ def _draw(edit, new, changes=()):
         for name, value in settings.items()
     ]
     edit.run(lines + [_line(edit.board, *pour) for pour in new])
-    before = [_drawing(zone) for zone, _ in changes]
-    after = [{name: settings.get(name, zone[name]) for name in _drawing(zone)} for zone, settings in changes]
+    redrawn = [(zone, settings) for zone, settings in changes if not settings.keys() <= {"thermals", "orphans"}]
+    before = [_drawing(zone) for zone, _ in redrawn]
+    after = [{name: settings.get(name, zone[name]) for name in _drawing(zone)} for zone, settings in redrawn]
     added = {"polygons": [record for record, _ in new] + after}
     wrong = unexpected(edit.before.model, edit.board.model, added, {"polygons": before})
     if wrong:
         edit.undo(wrong[0].upper() + wrong[1:])
+    for zone, settings in changes:
+        if not any(alike(now, {**_drawing(zone), **settings}) for now in edit.board.zones):
+            edit.undo(f"The pour of {zone['net']} on {zone['layer']} doesn't have the settings asked for")
 
 
 def _line(board, record, switches):

@@ -108,6 +108,24 @@ class Pours(BoardTest):
         zone = self.read("pour_state")["zones"][0]
         self.assertEqual((zone["rank"], zone["isolate"], zone["thermals"]), (4, 0.4, False))
 
+    def test_pours_only_change_where_they_are_not_as_asked_yet(self):
+        whole, patch = {"net": "GND", "layer": "F.Cu", "isolate": 0.3}, {"net": "GND", "layer": "B.Cu"}
+        small = [[2, 2], [3, 2], [3, 3], [2, 3]]  # without thermals and with orphans it could be a teardrop
+        self.read("apply_pours", pours=[whole, {**patch, "points": small, "thermals": False}])
+        cases = [
+            ({"isolate": 0.3}, 1),
+            ({"isolate": 0.3}, 0),
+            ({"thermals": False}, 1),
+            ({"removeDead": False}, 2),
+            ({"removeDead": False, "thermals": True}, 2),
+        ]
+        for settings, changed in cases:
+            with self.subTest(settings):
+                answer = self.read("change_pours", pours=[{"net": "GND", **settings}])
+                self.assertEqual((answer["changed"], answer["mutated"]), (changed, changed > 0))
+        for zone in self.read("pour_state")["zones"]:
+            self.assertEqual((zone["isolate"], zone["thermals"], zone["orphans"]), (0.3, True, True))
+
     def test_teardrops_go_before_the_plane_that_they_lie_in(self):
         like_theirs = {"removeDead": False, "thermals": False}
         self.read("apply_pours", pours=[{"net": "GND", "layer": "F.Cu", **like_theirs}])
