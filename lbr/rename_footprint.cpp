@@ -17,6 +17,19 @@ std::string stored_name(const LbrElement& packages, std::string_view name) {
   return lbr_name(*package);
 }
 
+/// The next footprint of that name is another one, for which its body wasn't made.
+void remove_bodies(LbrElement& library, const std::string& footprint) {
+  LbrElement* packages3d = lbr_find_child(library.children, "packages3d");
+  if (!packages3d) return;
+  packages3d->children.remove_if([&](LbrElement& package3d) {
+    LbrElement* instances = lbr_find_child(package3d.children, "packageinstances");
+    if (!instances) return false;
+    const std::size_t before = instances->children.size();
+    instances->children.remove_if([&](const LbrElement& instance) { return lbr_name(instance) == footprint; });
+    return instances->children.empty() && before > 0;
+  });
+}
+
 }  // namespace
 
 std::vector<std::string> lbr_deviceset_using_package(const LbrElements& devicesets, std::string_view footprint) {
@@ -57,6 +70,7 @@ Json lbr_remove_footprint(LbrElement& root, std::string_view name) {
         fill("footprint {} is used by {}: remove or relink those first", {stored, join(users, ", ")}));
   packages.children.remove_if(
       [&](const LbrElement& package) { return package.tag == "package" && lbr_name(package) == stored; });
+  remove_bodies(library, stored);
   return Json::object({{"removed", stored}});
 }
 
