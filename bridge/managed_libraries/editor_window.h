@@ -12,6 +12,7 @@
 #include "bridge/common/refusal.h"
 #include "core/base/json.h"
 #include "core/desktop/dialog_owner.h"
+#include "core/desktop/windows.h"
 #include "core/editor_turn.h"
 
 class HandlerContext;
@@ -28,6 +29,7 @@ Json close_unread_dialogs(Json reply, const WindowHandles& before, HandlerContex
 template <VerbHandler verb>
 Json drives_editor(const Json& args, HandlerContext& context) {
   const EditorTurn turn;
+  note_dialogs(context, list_fusion_windows(context));  // what is there already isn't this verb's
   const WorkInFusion work(context);
   const WindowHandles before = shown_dialogs(context);
   return close_unread_dialogs(refuses<verb>(args, context), before, context);

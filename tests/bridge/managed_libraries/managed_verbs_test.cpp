@@ -6,6 +6,7 @@
 #include <future>
 
 #include "core/base/text.h"
+#include "core/lifecycle/addin_gates.h"
 #include "core/system/files.h"
 #include "lbr/new_library.h"
 #include "tests/support/simulator.h"
@@ -162,6 +163,15 @@ TEST_F(ManagedLibraryTest, ClosesADialogThatItCannotRead) {
   const Json preferences = run("prefs_open", R"({"section": "api"})");
   EXPECT_TRUE(preferences["success"].is_true()) << preferences;
   EXPECT_TRUE(run("prefs_close")["saved"].is_true());
+}
+
+TEST_F(ManagedLibraryTest, LeavesADialogThatTheUserHadOpenedBefore) {
+  program.program()->gates = addin_gates();
+  open_saved_library();
+  const Json dialog = fusion.shows_dialog("save_changes");
+  fusion.control("user", Json::object({{"idle", 0}, {"focus", dialog}}));
+  const Json refused = run("library_manager");
+  EXPECT_EQ(fusion.dialog_answers(), "") << refused;
 }
 
 TEST_F(ManagedLibraryTest, LeavesOtherWindowsAlone) {
