@@ -87,6 +87,10 @@ Json export_gerbers(const Json& args, HandlerContext& context) {
   return write_design_file(context, args, "-gerbers.zip", [&](const Json& whole) { return send(whole, context); });
 }
 
+Json save_to_cloud(const Json& args, HandlerContext& context) {
+  return saving_design(context, args, [&] { return send(args, context); });
+}
+
 /// Fusion can't open a path with a blank in it.
 Json open_local_file(const Json& args, HandlerContext& context) {
   const auto path = arg_path(args, "filePath");
@@ -133,7 +137,7 @@ VerbTable addin_verbs() {
       {.name = "open_design", .handler = open_local_file},
       {.name = "open_schematic", .handler = open_local_file},
       {.name = "run_modeling_script", .handler = send_callers, .turn = Turn::changes},
-      {.name = "save_to_cloud", .handler = send, .turn = Turn::changes},
+      {.name = "save_to_cloud", .handler = save_to_cloud, .turn = Turn::changes},
       {.name = "search_cloud_files", .handler = send},
       {.name = "show_2d_board", .handler = show_design, .owner = "addinOwner"},
       {.name = "show_3d_board", .handler = show_design, .owner = "addinOwner"},

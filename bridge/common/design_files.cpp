@@ -27,6 +27,8 @@ constexpr std::string_view kUnsaved = "unsaved:";
 
 fs::path notes_path(const HandlerContext& context) { return context.settings_dir() / "design-files.json"; }
 
+fs::path saved_path(const HandlerContext& context) { return context.settings_dir() / "saved-designs.json"; }
+
 std::string key_of(const fs::path& path) { return folded_name(path_text(absolute_path(path))); }
 
 /// "Amp 1" and "Amp_1" give files of one name.
@@ -111,9 +113,22 @@ void add_copies(const Json& step, Json& reply) {
   reply.set("keptCopies", copies);
 }
 
+void note_saved_as(HandlerContext& context, const std::string& design, const std::string& saved) {
+  if (!is_absolute_path(design) || design == saved) return;
+  const std::string problem = update_json_file(saved_path(context), [&](Json& all) {
+    Json there = Json::object({{design, saved}});
+    for (const auto& [path, key] : all.members())
+      if (path != design && entry_kind(path) != EntryKind::missing) there.set(path, key);
+    all = std::move(there);
+  });
+  if (!problem.empty()) log_line("saved-designs.json: " + problem);
+}
+
 DesignFiles::DesignFiles(HandlerContext& context, const Json& answer)
     : context_(context),
+      saved_as_(read_json_file(saved_path(context)).value_or(Json::object())),
       design_(text_member(answer, "design", text_member(answer, "boardId", "?"))),
+      document_id_(text_member(answer, "documentId", "?")),
       name_(text_member(answer, "documentName", text_member(answer, "name", "board"))) {}
 
 DesignFiles::~DesignFiles() {
@@ -141,12 +156,18 @@ Json DesignFiles::read_notes() {
 
 DesignFiles::Owner DesignFiles::owner(const Json& note) const {
   const std::string& design = note["design"].as_text();
-  if (design == design_) return Owner::this_design;
+  if (latest_key(design) == latest_key(design_)) return Owner::this_design;
+  if (design.starts_with(kUnsaved) && design.ends_with(document_id_)) return Owner::this_design;  // it is saved now
   if (!design.starts_with(kUnsaved)) return design.empty() ? Owner::nobody : Owner::another;
   const bool may_be_open = !open_.is_array() || std::ranges::any_of(open_.items(), [&](const Json& document) {
     return design.ends_with(document["documentId"].as_text());
   });
   return may_be_open ? Owner::another : Owner::nobody;
+}
+
+const std::string& DesignFiles::latest_key(const std::string& design) const {
+  const Json& saved = saved_as_[design];
+  return saved.is_text() ? saved.as_text() : design;
 }
 
 /// What bears another design's name may stay beside this one's files.

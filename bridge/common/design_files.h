@@ -24,6 +24,10 @@ Json write_keeping_changes(HandlerContext& context, const std::string& path, std
 /// Adds the `keptCopies` that a step has answered to those of its verb.
 void add_copies(const Json& step, Json& reply);
 
+/// A design that was opened from a file is known by that file's path until it is saved to the cloud, and by its place
+/// there from then on. Both are the same design to all `DesignFiles`.
+void note_saved_as(HandlerContext& context, const std::string& design, const std::string& saved);
+
 class DesignFiles {
  public:
   /// `answer` says of which design it is: the board module's, or that of "asked_design".
@@ -59,6 +63,7 @@ class DesignFiles {
   /// Whose a noted file is.
   enum class Owner { this_design, another, nobody };
   Owner owner(const Json& note) const;
+  const std::string& latest_key(const std::string& design) const;
   void refuse_others(const std::filesystem::path& path, const Json& note) const;
   /// `wanted`, with a number behind it where the notes have another design's files in there.
   std::string free_folder(const std::string& wanted, const Json& notes) const;
@@ -66,7 +71,8 @@ class DesignFiles {
   Json read_notes();
 
   HandlerContext& context_;
-  const std::string design_, name_;
+  const Json saved_as_;  // by the path of the file that a design was opened from
+  const std::string design_, document_id_, name_;
   Json open_;                      // the documents that are open; null until an unsaved design's files are met
   Json written_ = Json::object();  // notes that go into the record at the end, in one go
   Json copies_ = Json::array();

@@ -40,6 +40,15 @@ Json write_design_file(HandlerContext& context, const Json& args, std::string_vi
   }
 }
 
+Json saving_design(HandlerContext& context, const Json& args, const std::function<Json()>& save) {
+  const Json before = docs_script_call(context, "asked_design", args);
+  Json answer = save();
+  if (!answer["success"].is_true() || !before["design"].is_text()) return answer;
+  const Json now = docs_script_call(context, "asked_design", Json::object({{"documentId", before["documentId"]}}));
+  if (now["design"].is_text()) note_saved_as(context, before["design"].as_text(), now["design"].as_text());
+  return answer;
+}
+
 Json open_design_files(HandlerContext& context, const Json& args) {
   return docs_script_call(context, "project_files", args);
 }

@@ -22,6 +22,9 @@ std::string asked_design_folder(HandlerContext& context, const Json& args, std::
 Json write_design_file(HandlerContext& context, const Json& args, std::string_view ending,
                        const std::function<Json(const Json& args)>& write);
 
+/// Runs the step that saves the design that `args` mean to the cloud; the files about it stay its own.
+Json saving_design(HandlerContext& context, const Json& args, const std::function<Json()>& save);
+
 /// The documents and cloud files of the design that `args` mean; a failure when none is open.
 Json open_design_files(HandlerContext& context, const Json& args);
 /// The row of the design's open document of that kind ("schematic", "board"), or null.

@@ -60,6 +60,32 @@ TEST_F(PcbOrder, KeepsWhatTheUserWroteIntoItsFiles) {
   EXPECT_TRUE(order()["success"].is_true()) << "beside that copy";
 }
 
+TEST_F(PcbOrder, IsReplacedAlsoOnceTheDesignIsSaved) {
+  order();
+  ASSERT_TRUE(run("save_to_cloud")["success"].is_true());
+  EXPECT_TRUE(order()["success"].is_true()) << "the user had opened it";
+
+  const Json file = Json::object({{"filePath", path_text(fusion.home() / "built/power.brd")}});
+  ASSERT_EQ(write_file(file["filePath"].as_text(), routed_board()), "");
+  const Json power = Json::object({{"expectDocument", "power"}});
+  Json ordered = power;
+  ordered.set("outputDir", path_text(fusion.home() / "power"));
+  const Json close = *parse_json(R"({"expectDocument": "power", "save": true})");
+  const std::pair<std::string_view, Json> days[] = {
+      {"open_board", file},      {"save_to_cloud", power},
+      {"close_document", close}, {"open_cloud_file", Json::object({{"fileName", "power"}})},
+      {"close_document", close}, {"open_board", file},
+  };
+  for (const auto& [verb, args] : days) {
+    SCOPED_TRACE(verb);
+    const Json done = program.run(verb, args);
+    ASSERT_TRUE(done["success"].is_true()) << done;
+    if (verb == "close_document") continue;
+    const Json answer = program.run("jlcpcb_order", ordered);
+    EXPECT_TRUE(answer["success"].is_true()) << answer;
+  }
+}
+
 TEST_F(PcbOrder, LeavesTheFilesOfANamesakeAlone) {
   const auto in_front = [&] {
     return Json::object({{"expectDocument", program.context().addin("get_app_state")["data"]["documentId"]}});
