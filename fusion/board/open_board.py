@@ -17,7 +17,8 @@ def find_board(app, args):
         raise Refused("wrong_document", "expectDocument is required: the name of the board's design", _hint=_open(app))
     board = asked_design(app, {"expectDocument": args["expectDocument"]}).get("board")
     if not board:
-        raise Refused("wrong_document", f"{args['expectDocument']} has no board open", _hint=_open(app))
+        hint = "fusion_show_2d_board opens it; with make true, Fusion makes one that is missing."
+        raise Refused("wrong_document", f"{args['expectDocument']} has no board open", _hint=hint)
     return board
 
 

@@ -9,6 +9,7 @@ from xml.etree import ElementTree
 from eagle_copy import eagle_copy
 from eagle_form import parse
 from open_design import Refused, asked_name, find_design, partner, told
+from open_documents import open_tabs
 from own_documents import told_closed
 from sch_library import Lib
 from user_programs import ulp_output
@@ -32,7 +33,10 @@ def sch_doc(app, args):
     expected = asked_name(args)
     anchor = find_design(app, expected)
     if expected and not anchor:
-        sfail("wrong_document", f"No open document is named {expected}{told_closed(expected)}")
+        named = [tab.name for tab in open_tabs(app)]
+        raise SchError(
+            "wrong_document", f"No open document is named {expected}{told_closed(expected)}", openDocuments=named
+        )
     anchor = anchor or app.activeDocument
     if not anchor:
         sfail("no_document", "No document is open: open the electronics design first")
